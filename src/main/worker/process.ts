@@ -1,0 +1,249 @@
+import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_process';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import spawn from 'cross-spawn';
+
+const WINDOWS = process.platform === 'win32';
+
+/** How long a process may take to end by itself before it is forced. */
+const FORCE_AFTER_MS = 3000;
+const DEFAULT_MAX_BUFFER = 1024 * 1024;
+
+export interface CliOptions {
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  /** No input, output and errors read, unless told otherwise. */
+  stdio?: StdioOptions;
+}
+
+export interface ExecCliOptions {
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  /** Milliseconds; none means no limit. */
+  timeout?: number;
+  /** Most characters of standard output. */
+  maxBuffer?: number;
+}
+
+/** What `execCli` throws: the exit code or the system's code ("ENOENT"), and what the command had written. */
+export type CliFailure = Error & { code?: number | string; stdout: string; stderr: string };
+
+/**
+ * Starts a program found on PATH with its arguments unchanged. On macOS and Linux it leads a process group of its own,
+ * so that `killCli` reaches whatever it starts in turn.
+ */
+export function spawnCli(command: string, args: string[], options: CliOptions = {}): ChildProcess {
+  const child = spawn(command, args, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    ...options,
+    detached: !WINDOWS,
+    windowsHide: true,
+  });
+  if (!WINDOWS) groupLeaders.add(child);
+  return child;
+}
+
+/** The value as one word of a POSIX shell line. */
+export function posixShellQuote(value: string): string {
+  return `'${value.replaceAll("'", "'\\''")}'`;
+}
+
+/** Starts an agent tool as the person's own terminal would: through a login shell, with the PATH of their profile. */
+export function spawnUserCli(command: string, args: string[], options: CliOptions = {}): ChildProcess {
+  if (WINDOWS) return spawnCli(command, args, options);
+  const wanted = process.env.SHELL ?? '';
+  const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
+  return spawnCli(shell, ['-lc', [command, ...args].map(posixShellQuote).join(' ')], options);
+}
+
+/** Runs a command to its end; throws a `CliFailure` when it can't start, fails, takes too long or writes too much. */
+export function execCli(
+  command: string,
+  args: string[],
+  options: ExecCliOptions = {},
+): Promise<{ stdout: string; stderr: string }> {
+  const { cwd, env, timeout, maxBuffer = DEFAULT_MAX_BUFFER } = options;
+  return new Promise((resolve, reject) => {
+    const child = spawnCli(command, args, { cwd, env });
+    let stdout = '';
+    let stderr = '';
+    const timer = timeout ? setTimeout(() => stop(`${command} timed out after ${timeout}ms`), timeout) : undefined;
+    const fail = (error: Error, code?: number | string) => {
+      clearTimeout(timer);
+      reject(Object.assign(error, code === undefined ? { stdout, stderr } : { code, stdout, stderr }));
+    };
+    const stop = (reason: string) => {
+      killCli(child);
+      fail(new Error(reason));
+    };
+    child.stdout?.setEncoding('utf8').on('data', (chunk: string) => {
+      stdout += chunk;
+      if (stdout.length > maxBuffer) stop(`${command} output exceeded maxBuffer`);
+    });
+    child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
+      stderr += chunk;
+    });
+    child.once('error', fail);
+    whenEnded(child, (code) => {
+      clearTimeout(timer);
+      if (code === 0) resolve({ stdout, stderr });
+      else fail(new Error(`${command} exited with code ${code ?? 'unknown'}`), code ?? undefined);
+    });
+  });
+}
+
+/**
+ * Calls back once when the process has exited and its output is read. Something it left running in the background may
+ * hold its output open for ever: then the output counts as read after half a second of silence.
+ */
+export function whenEnded(child: ChildProcess, callback: (code: number | null) => void): void {
+  let silentTicks = 0;
+  let timer: NodeJS.Timeout | undefined;
+  const end = (code: number | null) => {
+    clearInterval(timer);
+    child.off('close', end);
+    callback(code);
+  };
+  child.once('close', end);
+  child.once('exit', (code) => {
+    const heard = () => {
+      silentTicks = 0;
+    };
+    child.stdout?.on('data', heard);
+    child.stderr?.on('data', heard);
+    timer = setInterval(() => {
+      silentTicks += 1;
+      if (silentTicks < 5) return;
+      child.stdout?.destroy();
+      child.stderr?.destroy();
+      end(code);
+    }, 100);
+  });
+}
+
+const groupLeaders = new WeakSet<ChildProcess>();
+/** Process groups that were asked to end and may still be there, with the time at which they are forced. */
+const endingGroups = new Map<number, number>();
+let endingTimer: NodeJS.Timeout | undefined;
+
+/** Ends a process with everything it started: asked first, forced after a few seconds. */
+export function killCli(child: ChildProcess): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (WINDOWS) {
+    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on('error', () => {});
+    return;
+  }
+  if (!groupLeaders.has(child)) {
+    child.kill('SIGTERM');
+    return;
+  }
+  const deadline = Date.now() + FORCE_AFTER_MS;
+  for (const group of groupsBelow(pid)) {
+    if (signalGroup(group, 'SIGTERM')) endingGroups.set(group, deadline);
+  }
+  watchEndingGroups();
+}
+
+function watchEndingGroups(): void {
+  if (endingTimer || endingGroups.size === 0) return;
+  process.once('exit', forceEndingGroups);
+  endingTimer = setInterval(() => {
+    for (const [group, deadline] of endingGroups) {
+      const gone = !signalGroup(group, 0);
+      if (!gone && Date.now() < deadline) continue;
+      if (!gone) signalGroup(group, 'SIGKILL');
+      endingGroups.delete(group);
+    }
+    if (endingGroups.size > 0) return;
+    clearInterval(endingTimer);
+    endingTimer = undefined;
+    process.off('exit', forceEndingGroups);
+  }, 100);
+  endingTimer.unref();
+}
+
+/** The program itself is leaving: nobody will be there to force them later. */
+function forceEndingGroups(): void {
+  for (const group of endingGroups.keys()) signalGroup(group, 'SIGKILL');
+}
+
+/** The process's own group and those that its descendants opened: agent tools give each shell command its own. */
+function groupsBelow(pid: number): Set<number> {
+  const groups = new Set([pid]);
+  let table: string;
+  try {
+    table = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,pgid='], {
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+  } catch {
+    return groups;
+  }
+  const children = new Map<number, { pid: number; group: number }[]>();
+  for (const line of table.split('\n')) {
+    const [id, parent, group] = line.trim().split(/\s+/).map(Number);
+    if (!id || !parent || !group) continue;
+    children.set(parent, [...(children.get(parent) ?? []), { pid: id, group }]);
+  }
+  const open = [pid];
+  for (let parent = open.pop(); parent !== undefined; parent = open.pop()) {
+    for (const child of children.get(parent) ?? []) {
+      groups.add(child.group);
+      open.push(child.pid);
+    }
+  }
+  return groups;
+}
+
+function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-group, signal);
+  } catch {
+    return false;
+  }
+}
+
+/** Where agent tools install themselves, whether or not PATH knows. */
+export function extraBinDirs(): string[] {
+  const home = homedir();
+  return [
+    join(home, '.local', 'bin'),
+    join(home, '.opencode', 'bin'),
+    join(home, '.claude', 'local'),
+    join(home, '.cursor', 'bin'),
+    '/usr/local/bin',
+  ];
+}
+
+/** For asking installed tools about themselves: found in their own folders too, and answering without colours. */
+export function noColorEnv(): NodeJS.ProcessEnv {
+  const path = Object.keys(process.env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
+  return {
+    ...process.env,
+    [path]: [...extraBinDirs(), process.env[path] ?? ''].join(delimiter),
+    NO_COLOR: '1',
+    FORCE_COLOR: '0',
+  };
+}
+
+/** Keys of the machine that a run takes away from its tool by sending them blank. */
+const EMPTY_OVERRIDE_KEYS = [
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'OPENAI_API_KEY',
+  'CODEX_API_KEY',
+];
+
+/** The environment of an agent run: the machine's, with the run's own variables over it. */
+export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = { ...process.env, ...runEnv };
+  if (!env.HOME?.trim()) env.HOME = homedir();
+  for (const key of EMPTY_OVERRIDE_KEYS) {
+    if (env[key]?.trim() === '') delete env[key];
+  }
+  // Under CI Claude Code insists on a key in the environment and ignores the person's own sign-in.
+  if (!env.ANTHROPIC_API_KEY) delete env.CI;
+  return env;
+}
