@@ -1,0 +1,121 @@
+/** The conversation of a room: its messages and what they carry. */
+import type { ClarifyingQuestion, McpToolRef, TodoItem } from './worker';
+
+export interface ChatAttachment {
+  id: string;
+  name: string;
+  mime: string;
+  size: number;
+  url: string;
+}
+
+export interface ToolApprovalRequest {
+  id: string;
+  agentId: string;
+  toolName: string;
+  detail: string;
+  path: string;
+  status: 'pending' | 'approved' | 'denied' | 'expired';
+  decidedByName?: string;
+}
+
+export interface SourceRef {
+  n: number;
+  kind: string;
+  title: string;
+  href: string;
+}
+
+/** Where a message of the team's spaces belongs. */
+export interface SpaceMeta {
+  origin?: 'space' | 'agent';
+  threadId?: string;
+  handoff?: { agentId: string; messageId: string };
+  mentionUserIds?: string[];
+  offRecord?: boolean;
+  spaceId?: string;
+  sources?: SourceRef[];
+  ambient?: boolean;
+}
+
+export interface ActionDraft {
+  id: string;
+  kind: string;
+  provider: string;
+  title: string;
+  args: Record<string, unknown>;
+  status: 'draft' | 'sending' | 'sent' | 'discarded' | 'failed';
+  fromLabel?: string;
+  decidedByName?: string;
+  error?: string;
+  runId?: string;
+}
+
+export interface MessageDoc {
+  id: string;
+  title: string;
+  version: number;
+  summary?: string;
+  excerpt?: string;
+  change?: 'created' | 'updated';
+}
+
+export interface GenerativeUiElement {
+  type: string;
+  props?: Record<string, unknown>;
+  children?: string[];
+  slots?: Record<string, string[]>;
+  visible?: unknown;
+  repeat?: unknown;
+}
+
+export interface GenerativeUiSpec {
+  root: string;
+  elements: Record<string, GenerativeUiElement>;
+  state?: Record<string, unknown>;
+}
+
+export type MessageStatus = 'streaming' | 'done' | 'error';
+
+export interface ChatMessage {
+  id: string;
+  roomId: string;
+  ts: number;
+  /** The seat that it belongs to, "space" for the team's spaces, absent for the room as a whole. */
+  agentId?: string;
+  role: 'user' | 'assistant' | 'tool' | 'system';
+  content: string;
+  status?: MessageStatus;
+  thinking?: string;
+  modelId?: string;
+  senderName?: string;
+  senderColor?: string;
+  senderUserId?: string;
+  attachments?: ChatAttachment[];
+  space?: SpaceMeta;
+  planStatus?: 'pending' | 'approved' | 'dismissed';
+  approval?: ToolApprovalRequest;
+  questions?: ClarifyingQuestion[];
+  ui?: { spec: GenerativeUiSpec; caption?: string };
+  docs?: MessageDoc[];
+  actionDrafts?: ActionDraft[];
+  toolName?: string;
+  integration?: McpToolRef;
+  diffPatch?: string;
+  reverted?: boolean;
+  todos?: TodoItem[];
+}
+
+/**
+ * One message out of a held copy and a newer one: every defined field of the newer one stands, but a blank thinking
+ * text never erases what was thought before.
+ */
+export function mergeChatMessage(held: ChatMessage | null | undefined, incoming: ChatMessage): ChatMessage {
+  if (!held || held.id !== incoming.id) return incoming;
+  const merged = { ...held } as Record<string, unknown>;
+  for (const [key, value] of Object.entries(incoming)) {
+    if (value !== undefined) merged[key] = value;
+  }
+  if (!incoming.thinking?.trim() && held.thinking?.trim()) merged.thinking = held.thinking;
+  return merged as unknown as ChatMessage;
+}

@@ -1,0 +1,241 @@
+/**
+ * What a page and the desktop host say to each other. Every channel stands once in one of the three tables below;
+ * the host's handlers and the page's `ploveDesktop` are typed from them.
+ */
+import type { ChatMessage } from './chat';
+import type { HostMenuAction } from './host-menu';
+import type { RoomAgent, RoomInfo } from './rooms';
+import type { ActiveRun, AgentToolInfo } from './worker';
+
+/** The tab set of a window, as it is kept over a restart. */
+export interface PersistedTabs {
+  hrefs: string[];
+  activeIndex: number;
+  pinned: boolean[];
+}
+
+/** What a window is started with. */
+export interface LaunchConfig {
+  serverUrl: string;
+  webUrl: string;
+  isDev: boolean;
+  version: string;
+  isPrimary: boolean;
+  initialPath: string | null;
+  initialTabs: PersistedTabs | null;
+}
+
+export interface AuthUser {
+  id: string;
+  email: string;
+  name: string;
+}
+
+export interface AuthState {
+  token: string;
+  user: AuthUser;
+}
+
+export interface DesktopSettings {
+  localAgentsEnabled: boolean;
+  notifyApprovals: boolean;
+  notifyReviews: boolean;
+  notifyRuns: boolean;
+  openAtLogin: boolean;
+  runInBackground: boolean;
+}
+
+export interface WorkerStatus {
+  state: 'off' | 'connecting' | 'connected' | 'disconnected' | 'error';
+  message?: string;
+  workerId?: string;
+  activeRuns: ActiveRun[];
+}
+
+export type WorkerLogLevel = 'info' | 'detail' | 'success' | 'warn' | 'error';
+
+export interface WorkerLogLine {
+  at: number;
+  level: WorkerLogLevel;
+  message: string;
+}
+
+export interface SessionSummary {
+  id: string;
+  name: string;
+  workingAgents: number;
+  pendingApprovals: number;
+}
+
+export type HubConnectionState = 'online' | 'connecting' | 'offline';
+
+export interface UpdateReadyState {
+  version: string;
+  mode: 'download' | 'install';
+}
+
+export interface FindResult {
+  active: number;
+  matches: number;
+}
+
+export interface DesktopBootstrap {
+  auth: AuthState | null;
+  settings: DesktopSettings;
+  worker: WorkerStatus;
+  sessions: SessionSummary[];
+  connection: HubConnectionState;
+}
+
+/** A detected agent tool; the Cursor entry also says whether it is signed in. */
+export interface CheckedAgentTool extends AgentToolInfo {
+  signedIn?: boolean;
+  account?: string;
+  error?: string;
+}
+
+/** A page of a room's cached transcript, oldest first. */
+export interface OfflineChat {
+  messages: ChatMessage[];
+  agents: RoomAgent[];
+  hasMoreHistory: boolean;
+  hasMoreByAgent: Record<string, boolean>;
+  syncedAt: number;
+  /** Set while the cache itself holds messages older than this page. */
+  olderCached?: { ts: number; id: string };
+}
+
+export interface OfflineUpsertPatch {
+  agents?: RoomAgent[];
+  hasMoreHistory?: boolean;
+  hasMoreByAgent?: Record<string, boolean>;
+  clearHasMoreByAgent?: boolean;
+}
+
+export interface TranscriptCommitOptions {
+  complete: boolean;
+  room?: RoomInfo | null;
+  agents?: RoomAgent[];
+}
+
+/** Every request that a page can make of the host: its arguments and its answer. */
+export interface HostRequests {
+  'app:bootstrap': () => DesktopBootstrap;
+  'auth:sign-in': () => void;
+  'auth:sign-out': () => void;
+  'settings:update': (patch: Partial<DesktopSettings>) => DesktopSettings;
+  'worker:status': () => WorkerStatus;
+  'worker:logs': () => WorkerLogLine[];
+  'worker:tools': () => CheckedAgentTool[];
+  'worker:cursor-login': () => boolean;
+  'update:ready': () => UpdateReadyState | null;
+  'update:install': () => void;
+  'update:check': () => void;
+  'shell:open-external': (url: string) => void;
+  'window:open': (path?: string) => void;
+  'window:fullscreen': () => boolean;
+  'offline:list-rooms': (scopeKey: string) => RoomInfo[];
+  'offline:get-room': (roomId: string) => RoomInfo | null;
+  'offline:get-chat': (roomId: string, before?: { ts: number; id: string }) => OfflineChat | null;
+  'offline:save-rooms': (rooms: RoomInfo[], replaceScopeKey?: string) => boolean;
+  'offline:touch-room': (roomId: string) => boolean;
+  'offline:upsert-messages': (roomId: string, messages: ChatMessage[], patch?: OfflineUpsertPatch) => boolean;
+  'offline:commit-transcript': (roomId: string, messages: ChatMessage[], opts: TranscriptCommitOptions) => boolean;
+  'offline:list-backfill': (limit: number) => string[];
+}
+
+/** One-way messages from a page to the host. */
+export interface HostMessages {
+  'window:active-path': (path: string | null) => void;
+  'window:tabs': (tabs: PersistedTabs) => void;
+  'window:close': () => void;
+  'window:theme': (dark: boolean) => void;
+  'find:start': (search: { text: string; forward?: boolean; findNext?: boolean }) => void;
+  'find:stop': () => void;
+  'menu:select': (action: HostMenuAction) => void;
+}
+
+/** One-way pushes from the host to a page. */
+export interface HostPushes {
+  'auth:changed': AuthState | null;
+  'auth:error': string;
+  'settings:changed': DesktopSettings;
+  'sessions:summary': SessionSummary[];
+  'connection:state': HubConnectionState;
+  'worker:status': WorkerStatus;
+  'worker:log': WorkerLogLine;
+  'update:ready': UpdateReadyState;
+  navigate: string;
+  shortcut: string;
+  'find:result': FindResult;
+  'window:fullscreen': boolean;
+  'window:focus': undefined;
+}
+
+export type HostRequestName = keyof HostRequests;
+export type HostMessageName = keyof HostMessages;
+export type HostPushName = keyof HostPushes;
+
+type Answer<K extends HostRequestName> = Promise<ReturnType<HostRequests[K]>>;
+type Push<K extends HostPushName> = (callback: (payload: HostPushes[K]) => void) => () => void;
+
+/** The object that the bridge script publishes into every page of ours. */
+export interface PloveDesktop {
+  platform: string;
+  launch: LaunchConfig;
+  bootstrap(): Answer<'app:bootstrap'>;
+  auth: {
+    signIn(): Answer<'auth:sign-in'>;
+    signOut(): Answer<'auth:sign-out'>;
+    onChange: Push<'auth:changed'>;
+    onError: Push<'auth:error'>;
+  };
+  settings: {
+    update(patch: Partial<DesktopSettings>): Answer<'settings:update'>;
+    onChange: Push<'settings:changed'>;
+  };
+  onSessions: Push<'sessions:summary'>;
+  onConnection: Push<'connection:state'>;
+  onNavigate: Push<'navigate'>;
+  reportActivePath(path: string | null): void;
+  reportTabs(tabs: PersistedTabs): void;
+  find: {
+    start(text: string, options?: { forward?: boolean; findNext?: boolean }): void;
+    stop(): void;
+    onResult: Push<'find:result'>;
+  };
+  worker: {
+    status(): Answer<'worker:status'>;
+    logs(): Answer<'worker:logs'>;
+    checkTools(): Answer<'worker:tools'>;
+    loginCursor(): Answer<'worker:cursor-login'>;
+    onStatus: Push<'worker:status'>;
+    onLog: Push<'worker:log'>;
+  };
+  updates: {
+    ready(): Answer<'update:ready'>;
+    install(): Answer<'update:install'>;
+    check(): Answer<'update:check'>;
+    onReady: Push<'update:ready'>;
+  };
+  openExternal(url: string): Answer<'shell:open-external'>;
+  openWindow(path?: string): Answer<'window:open'>;
+  closeWindow(): void;
+  isFullscreen(): Answer<'window:fullscreen'>;
+  onFullscreen: Push<'window:fullscreen'>;
+  setTheme(dark: boolean): void;
+  /** Carries out an entry of `HOST_MENU`. */
+  selectMenu(action: HostMenuAction): void;
+  onShortcut: Push<'shortcut'>;
+  onWindowFocus: Push<'window:focus'>;
+  offline: {
+    listRooms(scopeKey: string): Answer<'offline:list-rooms'>;
+    getRoom(roomId: string): Answer<'offline:get-room'>;
+    getChat(roomId: string, before?: { ts: number; id: string }): Answer<'offline:get-chat'>;
+    saveRooms(rooms: RoomInfo[], replaceScopeKey?: string): Answer<'offline:save-rooms'>;
+    touchRoom(roomId: string): Answer<'offline:touch-room'>;
+    upsertMessages(roomId: string, messages: ChatMessage[], patch?: OfflineUpsertPatch): Answer<'offline:upsert-messages'>;
+    commitTranscript(roomId: string, messages: ChatMessage[], opts: TranscriptCommitOptions): Answer<'offline:commit-transcript'>;
+    listBackfillRoomIds(limit: number): Answer<'offline:list-backfill'>;
+  };
+}

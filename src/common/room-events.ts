@@ -1,0 +1,171 @@
+/**
+ * The events of a room's socket (root namespace, query `roomId`). Connecting is joining; every answer is an event.
+ * Absent positional arguments travel as null.
+ */
+import type { ChatMessage, MessageStatus, SpaceMeta, ToolApprovalRequest } from './chat';
+import type {
+  AgentStatus,
+  CloudMeta,
+  ControlMode,
+  DriveRequest,
+  IntegrationJob,
+  ReviewPing,
+  RoomAgent,
+  RoomMember,
+  RoomParticipant,
+  RoomSnapshot,
+} from './rooms';
+
+export interface Space {
+  id: string;
+  name: string;
+  isDefault: boolean;
+  createdAt: number;
+  ambientVorn: boolean;
+}
+
+export interface DirectMessage {
+  id: string;
+  orgId: string;
+  senderId: string;
+  recipientId: string;
+  content: string;
+  createdAt: number;
+}
+
+export interface SpaceTyper {
+  socketId: string;
+  name: string;
+  threadId?: string;
+}
+
+export type TerminalState = 'connecting' | 'open' | 'closed' | 'error';
+
+/** What a person may send along with a message. */
+export interface PloveExtras {
+  attachmentIds?: string[];
+  docIds?: string[];
+  memory?: { include?: string[]; exclude?: string[]; off?: boolean };
+  space?: SpaceMeta;
+  echo?: { agentId: string; content: string };
+}
+
+export interface RoomServerEvents {
+  'room-snapshot': (snapshot: RoomSnapshot) => void;
+  'chat-history': (messages: ChatMessage[]) => void;
+  'chat-history-page': (page: { messages: ChatMessage[]; agentId?: string; hasMore: boolean }) => void;
+  'chat-message': (message: ChatMessage) => void;
+  'chat-delta': (
+    id: string,
+    content: string,
+    status: MessageStatus,
+    options?: { append?: boolean; thinking?: string } | null,
+  ) => void;
+  'chat-resync': (answer: { messages: ChatMessage[] }) => void;
+  'changes-reverted': (change: { messageId: string }) => void;
+  /** With an agent: its id, status and detail; without one: status and detail of the room. */
+  'agent-status': (agentIdOrStatus: string, statusOrDetail?: AgentStatus | string | null, detail?: string | null) => void;
+  agents: (agents: RoomAgent[]) => void;
+  'model-updated': (modelId: string, agentId?: string | null) => void;
+  'diff-update': (diff: string, agentId: string) => void;
+  'cloud-meta': (meta: CloudMeta) => void;
+  error: (sentence: string) => void;
+  typing: (typer: { socketId: string; agentId: string; name: string }) => void;
+  'typing-stop': (typer: { socketId: string; agentId?: string }) => void;
+  presence: (participants: RoomParticipant[]) => void;
+  'members-updated': (members: RoomMember[]) => void;
+  'drive-requested': (request: DriveRequest) => void;
+  'drive-request-pending': (request: { agentId?: string }) => void;
+  'drive-granted': () => void;
+  'drive-released': () => void;
+  kicked: (reason?: string | null) => void;
+  'tool-approvals': (pending: ToolApprovalRequest[]) => void;
+  'tool-approval-requested': (request: ToolApprovalRequest) => void;
+  'tool-approval-resolved': (request: Partial<ToolApprovalRequest> & { id: string }) => void;
+  'room-pings': (pings: ReviewPing[]) => void;
+  'review-flagged': (ping: ReviewPing) => void;
+  'review-acked': (ping: ReviewPing) => void;
+  'review-dismissed': (ping: { id: string }) => void;
+  'control-mode-updated': (mode: ControlMode) => void;
+  'integration-updated': (update: {
+    roomId: string;
+    branch?: string;
+    prUrl?: string;
+    integratorAgentId?: string;
+    job?: IntegrationJob;
+  }) => void;
+  'cursor-session-updated': (agentIdOrSession: string | null, sessionId?: string | null) => void;
+  'spaces-updated': (spaces: Space[]) => void;
+  'space-typing': (typers: SpaceTyper[]) => void;
+  'dm-message': (message: DirectMessage) => void;
+  'sandbox-terminal-output': (output: { agentId: string; terminalId: string; data: string }) => void;
+  'sandbox-terminal-status': (status: {
+    agentId: string;
+    terminalId: string;
+    state: TerminalState;
+    message?: string;
+  }) => void;
+  'machine-terminal-output': (output: { machineId: string; terminalId: string; data: string }) => void;
+  'machine-terminal-status': (status: {
+    machineId: string;
+    terminalId: string;
+    state: TerminalState;
+    message?: string;
+  }) => void;
+  'memory-updated': () => void;
+  'memory-proposal': () => void;
+  'memory-receipt': (receipt: unknown) => void;
+  'memory-context-stale': (stale: { agentId: string; receiptId: string }) => void;
+}
+
+export interface RoomClientEvents {
+  'load-chat-history': (bound: { agentId?: string; beforeTs?: number; beforeId?: string }) => void;
+  'resync-agent-messages': (since: { agentId: string; sinceTs: number }) => void;
+  'revert-changes': (change: { roomId: string; messageId: string; agentId: string }) => void;
+  'request-diff': (agentId?: string | null) => void;
+  /** agentId, text, extras or null; without an agent: text, null, extras or null. */
+  'plove-message': (agentIdOrText: string, textOrNull: string | null, extras?: PloveExtras | null) => void;
+  'space-message': (text: string, extras?: PloveExtras | null) => void;
+  typing: (agentId: string) => void;
+  'typing-stop': (agentId?: string | null) => void;
+  'request-drive': (agentId?: string | null) => void;
+  'release-drive': (agentId?: string | null) => void;
+  /** agentId and socket; without an agent: the socket alone. */
+  'grant-drive': (agentIdOrSocket: string, toSocketId?: string | null) => void;
+  'tool-approval-decision': (requestId: string, approved: boolean, options?: { alwaysAllow: true } | null) => void;
+  'approve-plan': (plan: { messageId: string; agentId: string }) => void;
+  'dismiss-plan': (plan: { messageId: string }) => void;
+  'flag-review': (review: { note?: string; targetUserIds?: string[] }) => void;
+  'ack-review': (pingId: string) => void;
+  'dismiss-review': (pingId: string) => void;
+  'leave-room': () => void;
+  'remove-member': (userId: string) => void;
+  'space-typing': (typing: boolean, threadId?: string | null) => void;
+  'sandbox-terminal-open': (open: { agentId: string; terminalId: string; cols: number; rows: number }) => void;
+  'sandbox-terminal-input': (input: { agentId: string; terminalId: string; data: string }) => void;
+  'sandbox-terminal-resize': (size: { agentId: string; terminalId: string; cols: number; rows: number }) => void;
+  'sandbox-terminal-close': (terminal: { agentId: string; terminalId: string }) => void;
+  'machine-terminal-open': (open: {
+    machineId: string;
+    terminalId: string;
+    agentId?: string;
+    cwd?: string;
+    cols: number;
+    rows: number;
+  }) => void;
+  'machine-terminal-input': (input: { machineId: string; terminalId: string; data: string }) => void;
+  'machine-terminal-resize': (size: { machineId: string; terminalId: string; cols: number; rows: number }) => void;
+  'machine-terminal-close': (terminal: { machineId: string; terminalId: string }) => void;
+}
+
+/** Notices of a person and of a workspace, on sockets of their own. */
+export interface NoticeServerEvents {
+  'user-notification': (notice: import('./workspaces').UserNotification) => void;
+  error: (failure: { message: string }) => void;
+  'memory-updated': () => void;
+  'memory-proposal': () => void;
+  'memory-epoch-bumped': () => void;
+  'integration-status': () => void;
+  'lease-requested': () => void;
+  'lease-updated': () => void;
+}

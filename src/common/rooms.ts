@@ -1,0 +1,182 @@
+/** Rooms, their agent seats and the people in them. */
+import type { ChatMessage, ToolApprovalRequest } from './chat';
+import type { AgentBackendKind, CliCommandCatalog } from './worker';
+
+export type RoomRole = 'owner' | 'editor' | 'viewer';
+export type ControlMode = 'open' | 'driver' | 'host';
+export type ApprovalMode = 'off' | 'dangerous' | 'all';
+export type RoomVisibility = 'team' | 'private';
+export type AgentRuntime = 'local' | 'cloud';
+export type AgentStatus = 'idle' | 'running' | 'error' | 'stopped';
+export type AgentAuthMode = 'cli' | 'byok' | 'server';
+
+export interface IntegrationJob {
+  status: string;
+  sourceAgentId?: string;
+  sourceLabel?: string;
+  queue: { sourceAgentId: string; sourceLabel: string }[];
+}
+
+export interface RoomInfo {
+  id: string;
+  name: string;
+  status: string;
+  orgId?: string;
+  orgName?: string;
+  ownerId: string;
+  myRole: RoomRole;
+  myCanManage: boolean;
+  visibility: RoomVisibility;
+  runtime: AgentRuntime;
+  agentRuntimes: AgentRuntime[];
+  modelId: string;
+  controlMode: ControlMode;
+  approvalMode: ApprovalMode;
+  repoUrl?: string;
+  repoPath?: string;
+  defaultMachineId?: string;
+  prUrl?: string;
+  cursorSessionId?: string;
+  integrationBranch?: string;
+  integrationPrUrl?: string;
+  integrationAgentId?: string;
+  integrationJob?: IntegrationJob;
+  slackNotifyConfigured: boolean;
+  createdAt?: number;
+}
+
+/** The parts that a robot face is drawn from; the known values stand in the face tables. */
+export interface AgentFaceConfig {
+  frame: string;
+  sen: string;
+  det: string;
+  color: string;
+}
+
+export interface AgentUsage {
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens: number;
+  cacheWriteTokens: number;
+  contextTokens?: number;
+  contextWindowTokens?: number;
+}
+
+export interface RoomAgent {
+  id: string;
+  roomId: string;
+  label: string;
+  kind?: 'integrator';
+  face?: AgentFaceConfig;
+  backend: AgentBackendKind;
+  runtime: AgentRuntime;
+  status: AgentStatus;
+  planMode: boolean;
+  modelId?: string;
+  sessionId?: string;
+  branch?: string;
+  prUrl?: string;
+  repoUrl?: string;
+  repoPath?: string;
+  hasRepo?: boolean;
+  scopePath?: string;
+  machineId?: string;
+  machineName?: string;
+  createdBy: string;
+  cliCommands?: CliCommandCatalog;
+  usage?: AgentUsage;
+}
+
+export interface RoomMember {
+  userId: string;
+  name: string;
+  email: string;
+  avatarUrl: string | null;
+  role: RoomRole;
+  online: boolean;
+  drivingAgentIds?: string[];
+}
+
+/** One connected window of a person in a room. */
+export interface RoomParticipant {
+  socketId: string;
+  userId: string;
+  name: string;
+  color: string;
+  avatarUrl?: string | null;
+  role: RoomRole;
+  isOwner?: boolean;
+  isDriver: boolean;
+  drivingAgentIds: string[];
+}
+
+export interface ReviewPing {
+  id: string;
+  status: string;
+  actorUserId: string;
+  actorName: string;
+  targets: 'everyone' | string[];
+  note?: string;
+  acks: { userId: string; name: string }[];
+  createdAt?: number;
+}
+
+export interface DriveRequest {
+  socketId: string;
+  agentId?: string;
+  name: string;
+}
+
+export interface CloudMeta {
+  repoUrl?: string;
+  branch?: string;
+  startingRef?: string;
+  prUrl?: string;
+  autoCreatePR?: boolean;
+}
+
+export interface RoomSnapshot {
+  messages: ChatMessage[];
+  agents: RoomAgent[];
+  hasMoreHistory: boolean;
+  hasMoreByAgent: Record<string, boolean>;
+  pendingApprovals: ToolApprovalRequest[];
+  openPings: ReviewPing[];
+  cloudMeta?: CloudMeta;
+  members: RoomMember[];
+}
+
+export interface RoomSeat {
+  agentId: string;
+  agentLabel: string;
+  working: boolean;
+  userId?: string;
+  name: string;
+  avatarUrl?: string | null;
+  backend: AgentBackendKind;
+  focus?: string;
+}
+
+export interface RoomListItem {
+  id: string;
+  name: string;
+  status: string;
+  visibility: RoomVisibility;
+  createdAt: number;
+  orgId?: string;
+  orgName?: string;
+  participantCount: number;
+  memberCount: number;
+  memberPreview: { userId: string; name: string; avatarUrl: string | null; online: boolean }[];
+  myCanManage: boolean;
+  agentRuntimes: AgentRuntime[];
+  agentAuthModes: AgentAuthMode[];
+  agentBackends: AgentBackendKind[];
+  seats: RoomSeat[];
+  workingAgents: number;
+  pendingApprovals: number;
+  repoUrl?: string;
+  repoPath?: string;
+  modelId?: string;
+  prUrl?: string;
+}

@@ -1,0 +1,129 @@
+/** Workspaces with their people, machines, keys and notices. */
+import type { AgentToolInfo, MachineStats, ModelOption } from './worker';
+
+export type OrgRole = 'owner' | 'admin' | 'member';
+
+export interface Org {
+  /** Begins with "pers_" for a personal workspace, and only there. */
+  id: string;
+  name: string;
+  isPersonal: boolean;
+  avatarUrl: string | null;
+  allowedDomains: string[];
+  /** The asking person's role. */
+  role: OrgRole;
+  memberCount: number;
+}
+
+export interface OrgMember {
+  userId: string;
+  name: string;
+  email: string;
+  role: OrgRole;
+  avatarUrl: string | null;
+}
+
+export interface OrgInvite {
+  code: string;
+  role: 'admin' | 'member';
+}
+
+export interface InviteEmailResult {
+  sent: string[];
+  failed: { email: string; error: string }[];
+}
+
+export interface UserNotification {
+  id: string;
+  kind: 'approval' | 'review' | 'run_finished' | 'run_failed' | 'automation_created' | 'automation_finished' | 'event';
+  title: string;
+  body: string;
+  roomName: string;
+  roomId?: string;
+  /** A path inside the app. */
+  href?: string;
+  readAt: number | null;
+  createdAt: number;
+}
+
+export type MachineVisibility = 'everyone' | 'admins' | 'selected';
+
+export interface Machine {
+  id: string;
+  name: string;
+  kind: 'personal' | 'team';
+  orgId?: string;
+  os: string;
+  arch: string;
+  hostname: string;
+  client: string;
+  headless: boolean;
+  online: boolean;
+  lastSeenAt: number;
+  createdAt: number;
+  activeRuns: number;
+  maxConcurrent: number;
+  agents: AgentToolInfo[];
+  stats: MachineStats | null;
+  allowedRoots: string[];
+  visibility: MachineVisibility;
+  memberIds: string[];
+  keyPolicy: 'team_keys' | 'machine';
+  terminalEnabled: boolean;
+  canManage: boolean;
+}
+
+export interface MachineSetupToken {
+  id: string;
+  name: string;
+  kind: 'personal' | 'team';
+  expiresAt: number;
+  uses: number;
+  maxUses: number;
+}
+
+export interface GithubStatus {
+  connected: boolean;
+  login?: string;
+  avatarUrl?: string;
+  hint?: string;
+  canManage: boolean;
+  oauthAvailable: boolean;
+  appAvailable: boolean;
+  appConnected: boolean;
+  appAccountLogin?: string;
+  appAvatarUrl?: string;
+}
+
+export type KeyProvider = 'cursor' | 'anthropic' | 'openai';
+
+export interface ProviderKey {
+  id: string;
+  owner: string;
+  provider: KeyProvider;
+  label: string;
+  configured: boolean;
+  hint: string | null;
+  canManage: boolean;
+}
+
+export interface AgentBackendOption {
+  backend: 'cursor' | 'claude-code' | 'codex' | 'opencode';
+  label: string;
+  ready: boolean;
+  reason: string | null;
+  auth: string;
+  defaultModel: string;
+  models: ModelOption[];
+}
+
+/** Absent, "personal" and the personal workspace's own id all name the personal workspace. */
+export function isPersonalWorkspace(orgId: string | null | undefined): boolean {
+  return !orgId || orgId === 'personal' || orgId.startsWith('pers_');
+}
+
+/** The body of every failed answer of the server. */
+export interface ApiErrorBody {
+  error: string;
+  code?: string;
+}

@@ -1,0 +1,43 @@
+import type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode } from '../../common/worker';
+
+export type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode };
+
+export interface BackendBuildOptions {
+  prompt: string;
+  /** "auto" or empty: the tool's own default. */
+  modelId: string;
+  /** The conversation to resume. */
+  sessionId: string | null;
+  mode: RunMode;
+  cwd: string;
+  mcpServers?: Record<string, McpServerSpec>;
+  env?: Record<string, string>;
+  /** Whether the installed OpenCode has its standalone run mode. */
+  opencodeStandalone?: boolean;
+  /** Where the tool asks before an edit or a command. */
+  gate?: RunGate;
+  /** A private folder of this run (mode 0700), removed after it: for files that hold secrets or settings. */
+  runDir: string;
+}
+
+/** What the run driver and a backend share while they read one run's output. */
+export interface StreamParseContext {
+  assistantBuf: { value: string };
+  thinkingBuf: { value: string };
+  gotTerminalEvent: { value: boolean };
+  /** The tool's whole standard error text so far. */
+  stderr: string;
+}
+
+/** One agent tool: how it is started and how its output lines are read. */
+export interface AgentBackend {
+  kind: AgentBackendKind;
+  available: boolean;
+  command: string;
+  buildArgs(options: BackendBuildOptions): string[];
+  /** Variables for this run only. */
+  buildEnv?(options: BackendBuildOptions): Record<string, string>;
+  parseLine(value: unknown, context: StreamParseContext): AgentEvent[];
+  /** Releases events that the backend held back. */
+  flush?(context: StreamParseContext): AgentEvent[];
+}

@@ -1,0 +1,165 @@
+/**
+ * The desktop shell as the host sees it: windows, the bridge to their pages, and what the system offers around them.
+ * The host knows only this interface, so that another shell can take the place of the one beside it.
+ */
+import type {
+  HostMessageName,
+  HostMessages,
+  HostPushes,
+  HostPushName,
+  HostRequestName,
+  HostRequests,
+  LaunchConfig,
+} from '../common/desktop';
+
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  /** Without a position the system chooses one. */
+  bounds: { width: number; height: number; x?: number; y?: number };
+  minSize: { width: number; height: number };
+  maximized?: boolean;
+  title: string;
+  background: string;
+  launch: LaunchConfig;
+}
+
+export interface WindowEvents {
+  /** Moved, resized, maximised or restored; comes once a movement has settled. */
+  bounds: () => void;
+  focus: () => void;
+  fullscreen: (on: boolean) => void;
+  /** The page has finished its first load. */
+  loaded: () => void;
+  closed: () => void;
+}
+
+/** One window. The getters answer what the window last reported, without waiting. */
+export interface ShellWindow {
+  readonly id: string;
+  readonly destroyed: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  readonly fullscreen: boolean;
+  readonly focused: boolean;
+  /** Place and size as they are when the window is neither maximised nor full screen. */
+  readonly normalBounds: Rect;
+  on<K extends keyof WindowEvents>(event: K, listener: WindowEvents[K]): () => void;
+  push<K extends HostPushName>(channel: K, payload: HostPushes[K]): void;
+  setBackground(color: string): void;
+  /** Restores the window when it is minimised and brings it to the front. */
+  focus(): void;
+  /** Loads the page again, past every cache. */
+  reload(): void;
+  close(): void;
+  find(text: string, options: { forward: boolean; findNext: boolean }): Promise<{ active: number; matches: number }>;
+  stopFind(): void;
+}
+
+export type RequestHandlers = {
+  [K in HostRequestName]: (
+    from: ShellWindow,
+    ...args: Parameters<HostRequests[K]>
+  ) => ReturnType<HostRequests[K]> | Promise<ReturnType<HostRequests[K]>>;
+};
+export type MessageHandlers = { [K in HostMessageName]: (from: ShellWindow, ...args: Parameters<HostMessages[K]>) => void };
+
+export interface ShellEvents {
+  /** Another start of the application was refused the lock; this was its command line. */
+  'second-instance': (argv: string[]) => void;
+  /** The system hands over a link of our scheme (macOS). */
+  'open-url': (url: string) => void;
+  /** The application was called to the front without a window, by the dock or the desktop. */
+  activate: () => void;
+  'window-all-closed': () => void;
+  /** The application is about to end. What a listener returns is waited for, a few seconds at most. */
+  'before-quit': () => void | Promise<void>;
+}
+
+export interface MenuItem {
+  label?: string;
+  /** A line between items; the other fields are ignored. */
+  separator?: boolean;
+  enabled?: boolean;
+  onSelect?: () => void;
+}
+
+export interface TrayState {
+  icon: string;
+  tooltip: string;
+  menu: MenuItem[];
+  onClick?: () => void;
+}
+
+export interface NativeNotice {
+  title: string;
+  body: string;
+  silent: boolean;
+  onClick?: () => void;
+}
+
+export interface MessageBox {
+  kind: 'info' | 'warning';
+  message: string;
+  detail?: string;
+  /** The first is the default, the last the answer to Escape. */
+  buttons: string[];
+}
+
+export interface FolderDialog {
+  title: string;
+  confirm: string;
+}
+
+export interface ShellOptions {
+  name: string;
+  appId: string;
+  /** The scheme of links that open the application. */
+  scheme: string;
+  version: string;
+  /** The per-user folder of the application's files. */
+  userData: string;
+  /** The folder of the built page files. */
+  pages: string;
+  /** The built bridge script. */
+  bridge: string;
+  /** Answers of this origin get the headers that let pages read them. */
+  serverOrigin: string;
+  /** The command line that starts this application again, for links and the login item. */
+  relaunch: string[];
+}
+
+export interface DesktopShell {
+  /** The origin of our pages. */
+  readonly pageOrigin: string;
+  /** False when another instance holds the lock; it has then been given our command line. */
+  requestLock(): Promise<boolean>;
+  on<K extends keyof ShellEvents>(event: K, listener: ShellEvents[K]): () => void;
+  /** Makes the application the system's handler of its link scheme. Fails with a sentence where it can't. */
+  registerScheme(): Promise<void>;
+  /** Brings up what windows need; nothing below may be called before it has finished. */
+  start(): Promise<void>;
+  handle(requests: RequestHandlers, messages: MessageHandlers): void;
+  openWindow(options: WindowOptions): ShellWindow;
+  windows(): ShellWindow[];
+  focusedWindow(): ShellWindow | null;
+  /** The usable area of each display. */
+  workAreas(): Rect[];
+  /** Opens a web or mail address with the system's own program. */
+  openExternal(url: string): Promise<void>;
+  showMessage(box: MessageBox): Promise<number>;
+  pickFolder(dialog: FolderDialog): Promise<string | null>;
+  /** Shows, changes or (null) removes the tray icon. False when the system has no tray. */
+  setTray(tray: TrayState | null): Promise<boolean>;
+  /** False when the system shows no notices. */
+  notify(notice: NativeNotice): Promise<boolean>;
+  setBadge(count: number): void;
+  setLoginItem(open: boolean): Promise<void>;
+  /** Runs the quit listeners, closes the windows and ends the process. */
+  quit(): void;
+}

@@ -1,0 +1,96 @@
+import type { ApiErrorBody } from '../../common/workspaces';
+import { API_BASE } from './platform';
+import { authHeaders } from './token';
+
+/** The detail of the window's event "plove-limit". */
+export interface PlanLimitDetail {
+  status: number;
+  code?: string;
+  message: string;
+}
+
+export const PLAN_LIMIT_EVENT = 'plove-limit';
+
+/** Raises the window's notice when an answer was refused for a plan or rate limit. */
+export function announceLimit(status: number, body: Partial<ApiErrorBody>): void {
+  if (status !== 402 && status !== 429 && body.code !== 'plan_limit' && body.code !== 'rate_limit') return;
+  const detail: PlanLimitDetail = {
+    status,
+    code: body.code,
+    message: body.error || (status === 429 ? 'Too many requests' : 'Plan limit reached'),
+  };
+  window.dispatchEvent(new CustomEvent(PLAN_LIMIT_EVENT, { detail }));
+}
+
+export async function readErrorBody(answer: Response): Promise<Partial<ApiErrorBody>> {
+  try {
+    const body = await answer.json();
+    return body && typeof body === 'object' ? body : {};
+  } catch {
+    return {};
+  }
+}
+
+/** The sentence of a failed answer; plan and rate limits also raise the window's notice. */
+export async function parseApiError(answer: Response, fallback: string): Promise<string> {
+  const body = await readErrorBody(answer);
+  announceLimit(answer.status, body);
+  return body.error || fallback;
+}
+
+export interface ApiRequest {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON; absent means no body. */
+  body?: unknown;
+  /** The error text when the server gives none. */
+  fallback?: string;
+  /**
+   * How a failure is told. "notice" (the default) also raises the window's plan-limit notice, "quiet" doesn't,
+   * "fixed" says the fallback whatever the server says.
+   */
+  failure?: 'notice' | 'quiet' | 'fixed';
+  /** Announces JSON although there is no body. */
+  json?: boolean;
+  headers?: Record<string, string>;
+}
+
+/** Sends a request and answers a successful response; a failed one throws a sentence for people. */
+export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
+  const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers } = request;
+  const answer = await fetch(API_BASE + path, {
+    method,
+    headers: {
+      ...((json || body !== undefined) && { 'Content-Type': 'application/json' }),
+      ...(headers ?? (await authHeaders())),
+    },
+    body: body === undefined ? undefined : JSON.stringify(body),
+  });
+  if (answer.ok) return answer;
+  if (failure === 'fixed') throw new Error(fallback);
+  if (failure === 'quiet') throw new Error((await readErrorBody(answer)).error || fallback);
+  throw new Error(await parseApiError(answer, fallback));
+}
+
+/** The parsed answer; nothing for an answer without content. */
+export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
+  const answer = await apiFetch(path, request);
+  return (answer.status === 204 ? undefined : await answer.json()) as T;
+}
+
+/** For calls whose answer isn't read. */
+export async function apiSend(path: string, request?: ApiRequest): Promise<void> {
+  await apiFetch(path, request);
+}
+
+/** "?a=1&b=2" of the values that are set, or nothing. */
+export function query(values: Record<string, string | number | null | undefined>): string {
+  const set = Object.entries(values).filter(([, value]) => value !== undefined && value !== null && value !== '');
+  return set.length === 0 ? '' : `?${new URLSearchParams(set.map(([key, value]) => [key, String(value)]))}`;
+}
+
+/** The query of calls that name a team workspace and leave the personal one out. */
+export function workspaceQs(orgId?: string | null): string {
+  return query({ orgId: orgId === 'personal' ? null : orgId });
+}
+
+export const segment = encodeURIComponent;

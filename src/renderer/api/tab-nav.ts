@@ -1,0 +1,52 @@
+import { createContext, useContext, useMemo } from 'react';
+import { desktop } from './platform';
+
+/** Where one tab is and how it moves. Changes only with the tab's own history. */
+export interface TabNav {
+  tabId: string;
+  href: string;
+  pathname: string;
+  search: string;
+  params: Record<string, string>;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  navigate(href: string, options?: { replace?: boolean }): void;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  openTab(href: string, options?: { background?: boolean }): void;
+  openWindow(href: string): void;
+}
+
+export const TabNavContext = createContext<TabNav | null>(null);
+
+export function useTabNav(): TabNav {
+  const nav = useContext(TabNavContext);
+  if (!nav) throw new Error('useTabNav must be used inside the desktop shell');
+  return nav;
+}
+
+export const usePathname = () => useContext(TabNavContext)?.pathname ?? '';
+
+export function useSearchParams(): URLSearchParams {
+  const { search } = useTabNav();
+  return useMemo(() => new URLSearchParams(search), [search]);
+}
+
+export const useParams = () => useTabNav().params;
+
+export function splitHref(href: string): { pathname: string; search: string } {
+  const place = href.split('#', 1)[0] ?? '';
+  const mark = place.indexOf('?');
+  return mark < 0
+    ? { pathname: place || '/', search: '' }
+    : { pathname: place.slice(0, mark) || '/', search: place.slice(mark) };
+}
+
+export const isExternalHref = (href: string) => /^(https?:|mailto:)/i.test(href);
+
+/** Outside links go to the system's browser, all others to the given navigation. */
+export function go(navigate: (href: string) => void, href: string): void {
+  if (isExternalHref(href)) void desktop.openExternal(href);
+  else navigate(href);
+}

@@ -1,0 +1,28 @@
+/** "personal", or the id of a team workspace. */
+export type WorkspaceScope = string;
+
+export const SELECTED_WORKSPACE_KEY = 'plove:selectedWorkspace';
+export const WORKSPACE_CHANGE_EVENT = 'plove:workspace-change';
+export const ORGS_CHANGE_EVENT = 'plove:orgs-change';
+
+/** Read from page storage each time, so that two readers never disagree. */
+export function readSelectedWorkspace(): WorkspaceScope {
+  try {
+    return localStorage.getItem(SELECTED_WORKSPACE_KEY)?.trim() || 'personal';
+  } catch {
+    return 'personal';
+  }
+}
+
+/** Announced even when it could not be stored: the open page follows the choice all the same. */
+export function writeSelectedWorkspace(scope: WorkspaceScope): void {
+  try {
+    localStorage.setItem(SELECTED_WORKSPACE_KEY, scope);
+  } catch {}
+  window.dispatchEvent(new CustomEvent<WorkspaceScope>(WORKSPACE_CHANGE_EVENT, { detail: scope }));
+}
+
+/** Tells the window that the person's workspaces, or one of their records, changed on the server. */
+export function notifyOrgsChanged(): void {
+  window.dispatchEvent(new Event(ORGS_CHANGE_EVENT));
+}

@@ -1,0 +1,33 @@
+import Sqlite from 'better-sqlite3';
+
+export type Database = Sqlite.Database;
+
+/** The tables of one family. Steps are only ever added at the end: each runs once, in order. */
+export interface Schema {
+  name: string;
+  migrations: string[];
+}
+
+export function openDatabase(path: string): Database {
+  const db = new Sqlite(path);
+  db.pragma('journal_mode = WAL');
+  db.pragma('synchronous = NORMAL');
+  db.pragma('busy_timeout = 4000');
+  db.pragma('foreign_keys = ON');
+  return db;
+}
+
+export function migrate(db: Database, schemas: Schema[]): void {
+  db.exec('CREATE TABLE IF NOT EXISTS migrations (family TEXT NOT NULL, step INTEGER NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (family, step)) WITHOUT ROWID');
+  const done = db.prepare<[string], { step: number | null }>('SELECT max(step) AS step FROM migrations WHERE family = ?');
+  const mark = db.prepare('INSERT INTO migrations (family, step, at) VALUES (?, ?, ?)');
+  for (const { name, migrations } of schemas) {
+    const next = (done.get(name)?.step ?? -1) + 1;
+    migrations.slice(next).forEach((sql, index) => {
+      db.transaction(() => {
+        db.exec(sql);
+        mark.run(name, next + index, Date.now());
+      })();
+    });
+  }
+}

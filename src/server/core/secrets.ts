@@ -1,0 +1,65 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+
+/** Encrypts what must not lie in the database in the clear. */
+export interface Secrets {
+  seal(text: string): string;
+  /** Null when the text was sealed with another key or was changed. */
+  open(sealed: string): string | null;
+}
+
+/** The key lives in a file of its own, so that a copy of the database alone gives nothing away. */
+export function openSecrets(keyFile: string): Secrets {
+  if (!existsSync(keyFile)) {
+    // Written aside and linked into place: two servers that start at once end up with the same key.
+    const fresh = `${keyFile}.${process.pid}`;
+    writeFileSync(fresh, randomBytes(32).toString('hex'), { mode: 0o600, flag: 'w' });
+    try {
+      linkSync(fresh, keyFile);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    } finally {
+      rmSync(fresh, { force: true });
+    }
+  }
+  const key = Buffer.from(readFileSync(keyFile, 'utf8').trim(), 'hex');
+  if (key.length !== 32) throw new Error(`${keyFile} holds no key. Restore it from a backup, or remove it to start without the stored keys.`);
+  return {
+    seal(text) {
+      const iv = randomBytes(12);
+      const cipher = createCipheriv('aes-256-gcm', key, iv);
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+      return Buffer.concat([iv, cipher.getAuthTag(), body]).toString('base64');
+    },
+    open(sealed) {
+      try {
+        const bytes = Buffer.from(sealed, 'base64');
+        const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12));
+        decipher.setAuthTag(bytes.subarray(12, 28));
+        return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8');
+      } catch {
+        return null;
+      }
+    },
+  };
+}
+
+/** An id of letters and digits: ids also stand in addresses and in Markdown. */
+export function newId(prefix = ''): string {
+  return prefix + randomBytes(12).toString('hex');
+}
+
+/** A long random code for links, tokens and one-time sign-ins. */
+export function newCode(): string {
+  return randomBytes(24).toString('base64url').replaceAll('-', 'A').replaceAll('_', 'B');
+}
+
+/** What is stored of a code that somebody else keeps. */
+export function hashCode(code: string): string {
+  return createHash('sha256').update(code).digest('hex');
+}
+
+/** The last characters of a key, for people to tell their keys apart. */
+export function keyHint(key: string): string {
+  return `…${key.slice(-4)}`;
+}

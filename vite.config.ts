@@ -1,0 +1,35 @@
+import { cp } from 'node:fs/promises';
+import tailwindcss from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
+import { defineConfig, type Plugin } from 'vite';
+
+/** The drawing board fetches its fonts from us, never from elsewhere; its 13 MB of Chinese glyphs stay out. */
+const drawingFonts: Plugin = {
+  name: 'drawing-fonts',
+  apply: 'build',
+  transform: (code, id) =>
+    id.includes('@excalidraw') && code.includes('https://esm.sh/')
+      ? // biome-ignore lint/suspicious/noTemplateCurlyInString: the page evaluates it
+        { code: code.replaceAll('https://esm.sh/', '${location.origin}/'), map: null }
+      : null,
+  writeBundle: async ({ dir }) => {
+    await cp('node_modules/@excalidraw/excalidraw/dist/prod/fonts', `${dir}/fonts`, {
+      recursive: true,
+      filter: (file) => !file.includes('Xiaolai'),
+    });
+  },
+};
+
+/** The pages. Host, server and bridge are built by the configurations beside this one. */
+export default defineConfig({
+  root: 'src/renderer',
+  publicDir: 'public',
+  plugins: [react(), tailwindcss(), drawingFonts],
+  build: {
+    outDir: '../../dist/pages',
+    emptyOutDir: true,
+    target: 'chrome120',
+    chunkSizeWarningLimit: 1500,
+    reportCompressedSize: false,
+  },
+});
