@@ -1,0 +1,124 @@
+import { existsSync, mkdirSync, readlinkSync, realpathSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import type { FolderListing } from '../../common/worker';
+
+const MAX_ENTRIES = 300;
+
+export const OUTSIDE_ROOTS = "That folder is outside this machine's allowed folders";
+
+/** Whether the path is the folder or lies below it; both resolved. */
+export function isWithin(folder: string, path: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+/**
+ * The absolute path with every link resolved. What does not exist yet is placed in its nearest existing folder, and a
+ * link to something missing counts as the place where writing through it would end up.
+ */
+export function realPath(path: string, linksLeft = 40): string {
+  const absolute = resolve(path);
+  try {
+    return realpathSync.native(absolute);
+  } catch {
+    const parent = dirname(absolute);
+    if (parent === absolute) return absolute;
+    const folder = realPath(parent, linksLeft);
+    let target: string;
+    try {
+      target = readlinkSync(join(folder, basename(absolute)));
+    } catch {
+      return join(folder, basename(absolute));
+    }
+    // Links in a circle lead nowhere: the system refuses to follow them too.
+    if (linksLeft === 0) return absolute;
+    return realPath(resolve(folder, target), linksLeft - 1);
+  }
+}
+
+/**
+ * Where a path inside a folder really leads, or null when that is outside. Use the answer in place of the path.
+ * For deleting, the path itself is not followed: a link goes, never its target, and the folder itself is no answer.
+ */
+export function resolveInside(folder: string, path: string, { forDelete = false } = {}): string | null {
+  if (path.includes('\0')) return null;
+  const root = realPath(folder);
+  const wanted = resolve(folder, path);
+  if (!forDelete) {
+    const real = realPath(wanted);
+    return isWithin(root, real) ? real : null;
+  }
+  const entry = join(realPath(dirname(wanted)), basename(wanted));
+  return entry !== root && isWithin(root, entry) ? entry : null;
+}
+
+function canonical(path: string): string {
+  const trimmed = path.trim();
+  return realPath(/^~(?=$|[/\\])/.test(trimmed) ? join(homedir(), trimmed.slice(1)) : trimmed);
+}
+
+function canonicalList(paths: string[]): string[] {
+  return [...new Set(paths.filter((path) => path.trim()).map(canonical))];
+}
+
+/** The folders of this machine in which the worker may act. Without any there is no limit. */
+export class WorkRoots {
+  private readonly local: string[];
+  private server: string[] = [];
+
+  constructor(local: string[] = []) {
+    this.local = canonicalList(local);
+  }
+
+  setServerRoots(roots: string[] = []): void {
+    this.server = canonicalList(roots);
+  }
+
+  get effective(): string[] {
+    return [...new Set([...this.local, ...this.server])];
+  }
+
+  /** Where new checkouts go; made when missing. */
+  get workRoot(): string {
+    const folder = this.local[0] ?? this.server[0] ?? join(homedir(), 'nuvra-work');
+    mkdirSync(folder, { recursive: true });
+    return folder;
+  }
+
+  isAllowed(path: string): boolean {
+    const roots = this.effective;
+    if (roots.length === 0) return true;
+    const real = canonical(path);
+    return roots.some((root) => isWithin(root, real));
+  }
+
+  /** The folder browser: the folders below one, or the top level without a path. */
+  async listDirs(path?: string): Promise<FolderListing> {
+    const roots = this.effective;
+    const tops = roots.length > 0 ? roots : [realPath(homedir())];
+    if (!path?.trim()) {
+      return { path: '', parent: null, roots, entries: tops.filter((top) => existsSync(top)).map(folderEntry) };
+    }
+    const folder = canonical(path);
+    if (!this.isAllowed(folder)) throw new Error(OUTSIDE_ROOTS);
+    if (!(await stat(folder)).isDirectory()) throw new Error('Not a folder');
+    const names = (await readdir(folder, { withFileTypes: true }))
+      .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+      .slice(0, MAX_ENTRIES)
+      .map((entry) => entry.name)
+      .sort((a, b) => a.localeCompare(b));
+    const above = dirname(folder);
+    const atTop = tops.includes(folder) || above === folder || !this.isAllowed(above);
+    return {
+      path: folder,
+      parent: atTop ? null : above,
+      roots,
+      entries: names.map((name) => folderEntry(join(folder, name))),
+    };
+  }
+}
+
+function folderEntry(path: string): FolderListing['entries'][number] {
+  return { name: basename(path) || path, path, isGitRepo: existsSync(join(path, '.git')) };
+}
