@@ -234,8 +234,16 @@ export interface PloveDesktop {
     getChat(roomId: string, before?: { ts: number; id: string }): Answer<'offline:get-chat'>;
     saveRooms(rooms: RoomInfo[], replaceScopeKey?: string): Answer<'offline:save-rooms'>;
     touchRoom(roomId: string): Answer<'offline:touch-room'>;
-    upsertMessages(roomId: string, messages: ChatMessage[], patch?: OfflineUpsertPatch): Answer<'offline:upsert-messages'>;
-    commitTranscript(roomId: string, messages: ChatMessage[], opts: TranscriptCommitOptions): Answer<'offline:commit-transcript'>;
+    upsertMessages(
+      roomId: string,
+      messages: ChatMessage[],
+      patch?: OfflineUpsertPatch,
+    ): Answer<'offline:upsert-messages'>;
+    commitTranscript(
+      roomId: string,
+      messages: ChatMessage[],
+      opts: TranscriptCommitOptions,
+    ): Answer<'offline:commit-transcript'>;
     listBackfillRoomIds(limit: number): Answer<'offline:list-backfill'>;
   };
 }

@@ -64,7 +64,11 @@ export interface RoomServerEvents {
   'chat-resync': (answer: { messages: ChatMessage[] }) => void;
   'changes-reverted': (change: { messageId: string }) => void;
   /** With an agent: its id, status and detail; without one: status and detail of the room. */
-  'agent-status': (agentIdOrStatus: string, statusOrDetail?: AgentStatus | string | null, detail?: string | null) => void;
+  'agent-status': (
+    agentIdOrStatus: string,
+    statusOrDetail?: AgentStatus | string | null,
+    detail?: string | null,
+  ) => void;
   agents: (agents: RoomAgent[]) => void;
   'model-updated': (modelId: string, agentId?: string | null) => void;
   'diff-update': (diff: string, agentId: string) => void;

@@ -57,7 +57,14 @@ export type AgentEvent =
   | { kind: 'cli_commands'; catalog: CliCommandCatalog }
   | { kind: 'thinking_delta' | 'thinking_final' | 'assistant_delta' | 'assistant_final'; text: string }
   | ({ kind: 'tool_start'; callId: string; name: string; detail: string } & ToolExtras)
-  | ({ kind: 'tool_done'; callId: string; name: string; detail: string; isError?: true; diffPatch?: string } & ToolExtras)
+  | ({
+      kind: 'tool_done';
+      callId: string;
+      name: string;
+      detail: string;
+      isError?: true;
+      diffPatch?: string;
+    } & ToolExtras)
   | { kind: 'done'; result: string; usage?: RunUsage }
   | { kind: 'error'; message: string };
 
@@ -237,21 +244,60 @@ export interface MachineTerminalStatus {
  */
 export interface WorkerRequests {
   'worker:pick-folder': { payload: object; answer: 'worker:folder-picked'; result: { path: string | null } };
-  'worker:list-models': { payload: { backend?: AgentBackendKind }; answer: 'worker:models-listed'; result: { models: ModelOption[] } };
-  'worker:list-sessions': { payload: { repoPath: string }; answer: 'worker:sessions-listed'; result: { sessions: CursorChatSession[] } };
+  'worker:list-models': {
+    payload: { backend?: AgentBackendKind };
+    answer: 'worker:models-listed';
+    result: { models: ModelOption[] };
+  };
+  'worker:list-sessions': {
+    payload: { repoPath: string };
+    answer: 'worker:sessions-listed';
+    result: { sessions: CursorChatSession[] };
+  };
   'worker:list-dirs': { payload: { path?: string }; answer: 'worker:dirs-listed'; result: { listing: FolderListing } };
-  'worker:workspace-dir': { payload: { repoPath: string; path: string }; answer: 'worker:workspace-dir-result'; result: { entries: WorkspaceEntry[] } };
-  'worker:workspace-file': { payload: { repoPath: string; path: string }; answer: 'worker:workspace-file-result'; result: { file: WorkspaceFile } };
-  'worker:workspace-search': { payload: { repoPath: string; query: string }; answer: 'worker:workspace-search-result'; result: { matches: WorkspaceSearchMatch[] } };
-  'worker:workspace-git': { payload: { repoPath: string; integrationBranch?: string }; answer: 'worker:workspace-git-result'; result: { snapshot: WorkspaceGitSnapshot } };
-  'worker:workspace-git-action': { payload: { repoPath: string; token?: string } & WorkerGitAction; answer: 'worker:workspace-git-action-result'; result: { ok: true; diff?: string } };
-  'worker:prepare-repo': { payload: { dir: string; repoUrl?: string; ref?: string; branch?: string; token?: string }; answer: 'worker:repo-prepared'; result: { path: string } };
-  'worker:finalize-git': { payload: { repoPath: string; branch: string; message?: string; token?: string }; answer: 'worker:git-finalized'; result: { pushed: boolean; branch: string } };
+  'worker:workspace-dir': {
+    payload: { repoPath: string; path: string };
+    answer: 'worker:workspace-dir-result';
+    result: { entries: WorkspaceEntry[] };
+  };
+  'worker:workspace-file': {
+    payload: { repoPath: string; path: string };
+    answer: 'worker:workspace-file-result';
+    result: { file: WorkspaceFile };
+  };
+  'worker:workspace-search': {
+    payload: { repoPath: string; query: string };
+    answer: 'worker:workspace-search-result';
+    result: { matches: WorkspaceSearchMatch[] };
+  };
+  'worker:workspace-git': {
+    payload: { repoPath: string; integrationBranch?: string };
+    answer: 'worker:workspace-git-result';
+    result: { snapshot: WorkspaceGitSnapshot };
+  };
+  'worker:workspace-git-action': {
+    payload: { repoPath: string; token?: string } & WorkerGitAction;
+    answer: 'worker:workspace-git-action-result';
+    result: { ok: true; diff?: string };
+  };
+  'worker:prepare-repo': {
+    payload: { dir: string; repoUrl?: string; ref?: string; branch?: string; token?: string };
+    answer: 'worker:repo-prepared';
+    result: { path: string };
+  };
+  'worker:finalize-git': {
+    payload: { repoPath: string; branch: string; message?: string; token?: string };
+    answer: 'worker:git-finalized';
+    result: { pushed: boolean; branch: string };
+  };
 }
 
 export type WorkerRequestName = keyof WorkerRequests;
 export type WorkerRequestPayload<K extends WorkerRequestName> = WorkerRequests[K]['payload'] & { requestId: string };
-export type WorkerAnswer<K extends WorkerRequestName> = { requestId: string } & (WorkerRequests[K]['result'] | { error: string });
+export type WorkerAnswer<K extends WorkerRequestName> = { requestId: string } & (
+  | WorkerRequests[K]['result']
+  | { error: string }
+);
 
 export const WORKER_ANSWERS: { [K in WorkerRequestName]: WorkerRequests[K]['answer'] } = {
   'worker:pick-folder': 'worker:folder-picked',
@@ -279,7 +325,13 @@ export interface WorkerToServer extends AnswerEvents {
   'worker:info': (payload: { agents?: AgentToolInfo[]; stats?: MachineStats }) => void;
   'worker:agent-event': (payload: { roomId: string; agentId: string; event: AgentEvent }) => void;
   'worker:file-diff': (payload: WorkerFileDiff) => void;
-  'worker:files-reverted': (payload: { roomId: string; agentId: string; filePaths: string[]; messageId: string; error?: string }) => void;
+  'worker:files-reverted': (payload: {
+    roomId: string;
+    agentId: string;
+    filePaths: string[];
+    messageId: string;
+    error?: string;
+  }) => void;
   'worker:terminal-output': (payload: { sessionId: string; data: string }) => void;
   'worker:terminal-status': (payload: MachineTerminalStatus) => void;
 }
@@ -289,7 +341,13 @@ export interface ServerToWorker extends RequestEvents {
   'worker:settings': (payload: { allowedRoots: string[]; maxConcurrent: number }) => void;
   'worker:run-prompt': (payload: RunPromptPayload) => void;
   'worker:abort': (payload: { roomId: string; agentId?: string }) => void;
-  'worker:revert-files': (payload: { roomId: string; agentId?: string; filePaths: string[]; messageId: string; repoPath?: string }) => void;
+  'worker:revert-files': (payload: {
+    roomId: string;
+    agentId?: string;
+    filePaths: string[];
+    messageId: string;
+    repoPath?: string;
+  }) => void;
   'worker:terminal-open': (payload: { sessionId: string; cwd?: string; cols?: number; rows?: number }) => void;
   'worker:terminal-input': (payload: { sessionId: string; data: string }) => void;
   'worker:terminal-resize': (payload: { sessionId: string; cols: number; rows: number }) => void;

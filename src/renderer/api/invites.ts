@@ -38,7 +38,12 @@ export const revokeInviteLink = (code: string) =>
   });
 
 const sendEmails = (path: string, data: { emails: string[]; role: string }) =>
-  apiJson<InviteEmailResult>(path, { method: 'POST', body: data, failure: 'quiet', fallback: 'Failed to send invites' });
+  apiJson<InviteEmailResult>(path, {
+    method: 'POST',
+    body: data,
+    failure: 'quiet',
+    fallback: 'Failed to send invites',
+  });
 
 export const sendInviteEmails = (roomId: string, data: { emails: string[]; role: InviteLink['role'] }) =>
   sendEmails(`/auth/${segment(roomId)}/invite/email`, data);

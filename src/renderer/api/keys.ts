@@ -84,8 +84,7 @@ export const setByokKey = (apiKey: string) => setOwnKey('/auth/byok-key', apiKey
 export const clearByokKey = () => clearOwnKey('/auth/byok-key', 'Failed to clear BYOK key');
 export const setAnthropicByokKey = (apiKey: string) =>
   setOwnKey('/auth/anthropic-byok-key', apiKey, 'Failed to save Anthropic API key');
-export const clearAnthropicByokKey = () =>
-  clearOwnKey('/auth/anthropic-byok-key', 'Failed to clear Anthropic API key');
+export const clearAnthropicByokKey = () => clearOwnKey('/auth/anthropic-byok-key', 'Failed to clear Anthropic API key');
 export const setOpenaiByokKey = (apiKey: string) =>
   setOwnKey('/auth/openai-byok-key', apiKey, 'Failed to save OpenAI API key');
 export const clearOpenaiByokKey = () => clearOwnKey('/auth/openai-byok-key', 'Failed to clear OpenAI API key');
@@ -116,11 +115,16 @@ export const clearOrgAnthropicKey = (orgId: string) =>
   clearOrgKey(orgId, 'anthropic-key', 'Failed to clear org Anthropic key');
 export const setOrgOpenaiKey = (orgId: string, apiKey: string) =>
   setOrgKey(orgId, 'openai-key', apiKey, 'Failed to save org OpenAI key');
-export const clearOrgOpenaiKey = (orgId: string) =>
-  clearOrgKey(orgId, 'openai-key', 'Failed to clear org OpenAI key');
+export const clearOrgOpenaiKey = (orgId: string) => clearOrgKey(orgId, 'openai-key', 'Failed to clear org OpenAI key');
 
 const sandboxAccountRequest = (path: string, method: 'GET' | 'PUT' | 'DELETE', fallback: string, body?: object) =>
-  apiJson<SandboxAccount>(`/workspace/sandbox-account${path}`, { method, body, json: true, failure: 'quiet', fallback });
+  apiJson<SandboxAccount>(`/workspace/sandbox-account${path}`, {
+    method,
+    body,
+    json: true,
+    failure: 'quiet',
+    fallback,
+  });
 
 export const fetchSandboxAccount = (orgId?: string) =>
   sandboxAccountRequest(query({ orgId }), 'GET', 'Failed to load cloud sandbox settings');

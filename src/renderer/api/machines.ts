@@ -31,7 +31,10 @@ export interface MachineRun {
 }
 
 export type MachinePatch = Partial<
-  Pick<Machine, 'name' | 'maxConcurrent' | 'allowedRoots' | 'visibility' | 'memberIds' | 'keyPolicy' | 'terminalEnabled'>
+  Pick<
+    Machine,
+    'name' | 'maxConcurrent' | 'allowedRoots' | 'visibility' | 'memberIds' | 'keyPolicy' | 'terminalEnabled'
+  >
 >;
 
 const machinePath = (machineId: string) => `/machines/${segment(machineId)}`;
@@ -42,7 +45,11 @@ export const fetchMachinesOverview = (orgId?: string) =>
 export const fetchMachines = async (orgId?: string) => (await fetchMachinesOverview(orgId)).machines;
 
 export const createMachineToken = (data: MachineTokenRequest) =>
-  apiJson<MachineSetupGrant>('/machines/tokens', { method: 'POST', body: data, fallback: 'Failed to create a setup token' });
+  apiJson<MachineSetupGrant>('/machines/tokens', {
+    method: 'POST',
+    body: data,
+    fallback: 'Failed to create a setup token',
+  });
 
 export const revokeMachineToken = (tokenId: string) =>
   apiSend(`/machines/tokens/${segment(tokenId)}`, { method: 'DELETE', fallback: 'Failed to revoke the token' });

@@ -13,7 +13,8 @@ async function changeOrg(path: string, request: ApiRequest): Promise<Org> {
 }
 
 export const fetchOrgs = async () =>
-  (await apiJson<{ orgs?: Org[] }>('/orgs', { failure: 'fixed', fallback: 'Failed to fetch organizations' })).orgs ?? [];
+  (await apiJson<{ orgs?: Org[] }>('/orgs', { failure: 'fixed', fallback: 'Failed to fetch organizations' })).orgs ??
+  [];
 
 export const fetchJoinableOrgs = async () =>
   (
@@ -57,7 +58,12 @@ export const joinOrgViaInvite = (code: string) =>
 
 /** `confirm` is the workspace's name as the person typed it. */
 export async function deleteOrg(orgId: string, confirm: string): Promise<void> {
-  await apiSend(orgPath(orgId), { method: 'DELETE', body: { confirm }, failure: 'quiet', fallback: 'Failed to delete team' });
+  await apiSend(orgPath(orgId), {
+    method: 'DELETE',
+    body: { confirm },
+    failure: 'quiet',
+    fallback: 'Failed to delete team',
+  });
   notifyOrgsChanged();
 }
 

@@ -1,0 +1,161 @@
+// What the commands need before they can do anything: packages, a browser and a fresh build.
+// Runs on a bare clone, so it imports nothing but Node itself.
+import { spawn, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { delimiter, dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
+const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+
+export const say = (line) => console.log(`• ${line}`);
+
+export function stop(sentence) {
+  console.error(`\n${sentence}\n`);
+  process.exit(1);
+}
+
+/** Runs a command in the project's folder; its output is kept and shown when it fails, or shown at once. */
+export function run(command, args, { show = false, env } = {}) {
+  return new Promise((done) => {
+    const child = spawn(command, args, {
+      cwd: root,
+      env: { ...process.env, ...env },
+      stdio: show ? 'inherit' : ['ignore', 'pipe', 'pipe'],
+      shell: process.platform === 'win32' && command.endsWith('.cmd'),
+    });
+    let output = '';
+    child.stdout?.on('data', (chunk) => (output += chunk));
+    child.stderr?.on('data', (chunk) => (output += chunk));
+    child.on('error', (error) => done({ code: 1, output: String(error) }));
+    child.on('close', (code) => done({ code: code ?? 1, output }));
+  });
+}
+
+const [major] = process.versions.node.split('.').map(Number);
+if (major < 20) stop(`Nuvra needs Node.js 20 or newer; this is ${process.version}.`);
+
+export async function ensurePackages() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const stamp = join(root, 'node_modules', '.nuvra-installed');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  say('Installing packages (a few minutes the first time)…');
+  const { code } = await run(npm, ['ci', '--no-audit', '--no-fund'], { show: true });
+  if (code !== 0) stop('The packages could not be installed. The lines above say why.');
+  writeFileSync(stamp, wanted);
+}
+
+const BROWSERS = {
+  linux: [
+    'chromium',
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+    'microsoft-edge-stable',
+  ],
+  darwin: ['Google Chrome', 'Chromium', 'Microsoft Edge'].map(
+    (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+  ),
+  win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) =>
+    [
+      'Google\\Chrome\\Application\\chrome.exe',
+      'Chromium\\Application\\chrome.exe',
+      'Microsoft\\Edge\\Application\\msedge.exe',
+    ].map((path) => join(process.env[folder] ?? 'C:\\', path)),
+  ),
+};
+
+function findBrowser() {
+  if (process.env.NUVRA_BROWSER) return process.env.NUVRA_BROWSER;
+  for (const name of BROWSERS[process.platform] ?? BROWSERS.linux) {
+    const places =
+      name.includes('/') || name.includes('\\')
+        ? [name]
+        : (process.env.PATH ?? '').split(delimiter).map((dir) => join(dir, name));
+    for (const place of places) {
+      try {
+        accessSync(place, constants.X_OK);
+        return place;
+      } catch {}
+    }
+  }
+  return null;
+}
+
+/** The browser that draws the windows. On Debian it is installed when that is possible without asking. */
+export async function ensureBrowser() {
+  let browser = findBrowser();
+  if (
+    !browser &&
+    process.platform === 'linux' &&
+    process.getuid?.() === 0 &&
+    spawnSync('apt-get', ['--version']).status === 0
+  ) {
+    say('Installing Chromium…');
+    const env = { DEBIAN_FRONTEND: 'noninteractive' };
+    await run('apt-get', ['update', '-qq'], { env });
+    const { code, output } = await run('apt-get', ['install', '-y', '-qq', 'chromium'], { env });
+    if (code !== 0) console.error(output);
+    browser = findBrowser();
+  }
+  if (!browser) stop('Nuvra draws its windows with Chromium, Chrome or Edge. Install one of them and start again.');
+  return browser;
+}
+
+function newest(path) {
+  const stat = statSync(path, { throwIfNoEntry: false });
+  if (!stat) return 0;
+  if (!stat.isDirectory()) return /\.test(-kit)?\.tsx?$/.test(path) ? 0 : stat.mtimeMs;
+  return readdirSync(path).reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
+}
+
+const PARTS = [
+  { name: 'pages', config: 'vite.config.ts', sources: ['src/renderer', 'src/common'] },
+  { name: 'node', config: 'vite.node.config.ts', sources: ['src/main', 'src/server', 'src/platform', 'src/common'] },
+  { name: 'bridge', config: 'vite.bridge.config.ts', sources: ['src/bridge', 'src/common'] },
+];
+
+/** Builds what is older than its sources. */
+export async function ensureBuild({ force = false } = {}) {
+  const stale = PARTS.filter(({ name, config, sources }) => {
+    const built = statSync(join(root, 'dist', `.${name}`), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    return force || [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path)) > built);
+  });
+  if (stale.length === 0) return;
+  say('Building…');
+  mkdirSync(join(root, 'dist'), { recursive: true });
+  await Promise.all(
+    stale.map(async ({ name, config }) => {
+      // Dated to the start, so that what changes meanwhile is built next time.
+      const started = new Date();
+      const { code, output } = await run(process.execPath, [
+        'node_modules/vite/bin/vite.js',
+        'build',
+        '--config',
+        config,
+        '--logLevel',
+        'warn',
+      ]);
+      if (code !== 0) {
+        console.error(output);
+        stop(`The ${name} could not be built.`);
+      }
+      writeFileSync(join(root, 'dist', `.${name}`), '');
+      utimesSync(join(root, 'dist', `.${name}`), started, started);
+    }),
+  );
+}

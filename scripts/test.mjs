@@ -1,0 +1,59 @@
+// Every check of the project, side by side where they don't meet. Ends with one line that counts them.
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ensureBrowser, ensureBuild, ensurePackages, run, say } from './setup.mjs';
+
+await ensurePackages();
+const browser = await ensureBrowser();
+const reports = mkdtempSync(join(tmpdir(), 'nuvra-tests-'));
+const total = { passed: 0, failed: 0, skipped: 0 };
+
+async function check(name, args) {
+  const { code, output } = await run(process.execPath, args);
+  total[code === 0 ? 'passed' : 'failed'] += 1;
+  say(`${name}: ${code === 0 ? 'fine' : 'not fine'}`);
+  if (code !== 0) console.log(output);
+}
+
+async function tests(project) {
+  const report = join(reports, `${project}.json`);
+  const { code, output } = await run(
+    process.execPath,
+    [
+      'node_modules/vitest/vitest.mjs',
+      'run',
+      '--project',
+      project,
+      '--reporter=dot',
+      '--reporter=json',
+      `--outputFile.json=${report}`,
+    ],
+    { env: { NUVRA_BROWSER: browser } },
+  );
+  let counted = null;
+  try {
+    counted = JSON.parse(readFileSync(report, 'utf8'));
+  } catch {}
+  const failed = counted ? counted.numFailedTests : 0;
+  total.passed += counted?.numPassedTests ?? 0;
+  total.skipped += (counted?.numPendingTests ?? 0) + (counted?.numTodoTests ?? 0);
+  // A file that breaks before its first test has no failed test, yet the run has failed.
+  total.failed += failed || (code === 0 ? 0 : 1);
+  say(`${project} tests: ${counted?.numPassedTests ?? 0} passed, ${failed} failed`);
+  if (code !== 0) console.log(output);
+}
+
+say('Checking types, style and tests…');
+await Promise.all([
+  check('Types of the programs', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.node.json']),
+  check('Types of the pages', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json']),
+  check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
+  tests('unit'),
+  ensureBuild(),
+]);
+await tests('app');
+
+rmSync(reports, { recursive: true, force: true });
+console.log(`${total.passed} passed, ${total.failed} failed${total.skipped ? `, ${total.skipped} skipped` : ''}`);
+process.exitCode = total.failed === 0 && total.passed > 0 ? 0 : 1;

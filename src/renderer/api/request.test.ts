@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { installDesktop } from '../desktop.test-kit';
+
+installDesktop();
+const { apiJson, PLAN_LIMIT_EVENT } = await import('./request');
+const { setTokenGetter } = await import('./token');
+const { fetchMachineRuns } = await import('./machines');
+const { deleteOrg } = await import('./orgs');
+
+const answers = vi.fn<typeof fetch>();
+vi.stubGlobal('fetch', answers);
+const notices: unknown[] = [];
+window.addEventListener(PLAN_LIMIT_EVENT, (event) => notices.push((event as CustomEvent).detail));
+
+beforeEach(() => {
+  answers.mockReset();
+  notices.length = 0;
+  setTokenGetter(async () => 'token');
+});
+
+describe('a refused request', () => {
+  it.each([
+    ['the sentence of the server', 403, '{"error":"Not yours."}', 'Not yours.', null],
+    ['an empty sentence', 400, '{"error":""}', 'Fallback', null],
+    ['a body that is not JSON', 500, '<html>', 'Fallback', null],
+    ['a plan limit', 402, '{"error":"Too many rooms.","code":"plan_limit"}', 'Too many rooms.', 'Too many rooms.'],
+    ['a rate limit without a body', 429, '', 'Fallback', 'Too many requests'],
+    ['a rate limit by its code', 400, '{"code":"rate_limit"}', 'Fallback', 'Plan limit reached'],
+  ])('%s', async (_name, status, body, message, notice) => {
+    answers.mockResolvedValue(new Response(body, { status }));
+    await expect(apiJson('/x', { fallback: 'Fallback' })).rejects.toThrow(message);
+    expect(notices.map((detail) => (detail as { message: string }).message)).toEqual(notice ? [notice] : []);
+  });
+
+  it('reads as no runs, while a lost connection stays a failure', async () => {
+    answers.mockResolvedValueOnce(new Response('', { status: 500 }));
+    expect(await fetchMachineRuns('m1')).toEqual([]);
+    answers.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to fetch');
+  });
+});
+
+it('announces JSON only where something is sent, and reads nothing from an empty answer', async () => {
+  answers.mockImplementation(async () => new Response(null, { status: 204 }));
+  expect(await apiJson('/x')).toBeUndefined();
+  await deleteOrg('team/1', 'Team');
+  const [[, plain], [address, withBody]] = answers.mock.calls as [[string, RequestInit], [string, RequestInit]];
+  expect(plain.headers).toEqual({ Authorization: 'Bearer token' });
+  expect(address).toMatch(/\/api\/orgs\/team%2F1$/);
+  expect(withBody).toMatchObject({ method: 'DELETE', body: '{"confirm":"Team"}' });
+  expect(withBody.headers).toMatchObject({ 'Content-Type': 'application/json' });
+});

@@ -1,0 +1,71 @@
+import type { ChatAttachment, ChatMessage } from '../../common/chat';
+import type { RoomAgent, RoomInfo } from '../../common/rooms';
+import { type ApiRequest, apiFetch, apiJson, query, segment } from './request';
+
+export interface AgentArtifact {
+  path: string;
+  name: string;
+  sizeBytes: number;
+}
+
+export interface RoomExport {
+  /** The transcript as Markdown. */
+  summary: string;
+  messages: ChatMessage[];
+  room: RoomInfo & { agents: RoomAgent[] };
+}
+
+function readAsDataUrl(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve((reader.result as string | null) ?? '');
+    reader.onerror = () => reject(new Error('Failed to read file'));
+    reader.readAsDataURL(file);
+  });
+}
+
+export async function uploadRoomFile(roomId: string, file: File): Promise<ChatAttachment> {
+  const data = await readAsDataUrl(file);
+  const answer = await apiJson<{ attachment: ChatAttachment }>(`/rooms/${segment(roomId)}/uploads`, {
+    method: 'POST',
+    body: { name: file.name, mime: file.type, data },
+    failure: 'quiet',
+    fallback: 'Failed to upload file',
+  });
+  return answer.attachment;
+}
+
+const blob = async (path: string, fallback: string, failure?: ApiRequest['failure']) =>
+  (await apiFetch(path, { fallback, failure })).blob();
+
+export const fetchRoomUploadBlob = (roomId: string, fileId: string) =>
+  blob(`/rooms/${segment(roomId)}/uploads/${segment(fileId)}`, 'Failed to load attachment', 'fixed');
+
+export const fetchIssueAttachmentBlob = (issueId: string, fileId: string) =>
+  blob(`/issues/${segment(issueId)}/attachments/${segment(fileId)}`, 'Failed to load attachment', 'fixed');
+
+export const fetchRoomAgentArtifactBlob = (roomId: string, agentId: string, path: string) =>
+  blob(
+    `/rooms/${segment(roomId)}/agents/${segment(agentId)}/artifacts/download${query({ path })}`,
+    'Failed to download artifact',
+  );
+
+export const fetchIssueArtifactBlob = (issueId: string, artifactId: string) =>
+  blob(`/issues/${segment(issueId)}/artifacts/${segment(artifactId)}`, 'Failed to download artifact');
+
+export const fetchAutomationRunArtifactBlob = (runId: string, artifactId: string) =>
+  blob(`/automations/runs/${segment(runId)}/artifacts/${segment(artifactId)}`, 'Failed to download file');
+
+export async function fetchRoomAgentArtifacts(roomId: string, agentId: string): Promise<AgentArtifact[]> {
+  const { artifacts } = await apiJson<{ artifacts: unknown }>(
+    `/rooms/${segment(roomId)}/agents/${segment(agentId)}/artifacts`,
+    { fallback: 'Failed to list artifacts' },
+  );
+  return Array.isArray(artifacts) ? artifacts : [];
+}
+
+export const exportRoomTranscript = (roomId: string) =>
+  apiJson<RoomExport>(`/rooms/${segment(roomId)}/export`, {
+    failure: 'quiet',
+    fallback: 'Failed to export transcript',
+  });
