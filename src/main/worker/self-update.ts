@@ -1,0 +1,74 @@
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import spawn from 'cross-spawn';
+import { execCli } from './process';
+
+const CHECK_TIMEOUT_MS = 8000;
+const INSTALL_TIMEOUT_MS = 10 * 60_000;
+
+/** The package manager that installed this program; it also knows which registry the person uses. */
+const packageManager = () => process.env.NUVRA_NPM_BIN || 'npm';
+
+export interface UpdateCheck {
+  current: string | null;
+  latest: string | null;
+  updateAvailable: boolean;
+}
+
+export async function checkForUpdate(packageName: string): Promise<UpdateCheck> {
+  const current = installedVersion(packageName, process.argv[1] ? dirname(process.argv[1]) : process.cwd());
+  const latest = await publishedVersion(packageName);
+  return { current, latest, updateAvailable: current !== null && latest !== null && isNewer(latest, current) };
+}
+
+/** The version in the package's own package.json, at the folder or above it. */
+export function installedVersion(packageName: string, from: string): string | null {
+  let folder = from;
+  for (let level = 0; level < 8; level++) {
+    try {
+      const { name, version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+      if (name === packageName && typeof version === 'string') return version;
+    } catch {
+      // Not this folder.
+    }
+    if (dirname(folder) === folder) break;
+    folder = dirname(folder);
+  }
+  return null;
+}
+
+async function publishedVersion(packageName: string): Promise<string | null> {
+  try {
+    const args = ['view', `${packageName}@latest`, 'version'];
+    return (await execCli(packageManager(), args, { timeout: CHECK_TIMEOUT_MS })).stdout.trim() || null;
+  } catch {
+    return null;
+  }
+}
+
+/** Compares the first three numbers; what follows a hyphen does not count. */
+export function isNewer(version: string, than: string): boolean {
+  const [a, b] = [numbers(version), numbers(than)];
+  for (const place of [0, 1, 2]) {
+    const difference = (a[place] ?? 0) - (b[place] ?? 0);
+    if (difference !== 0) return difference > 0;
+  }
+  return false;
+}
+
+function numbers(version: string): number[] {
+  const [release = ''] = version.replace(/^v/i, '').split('-');
+  return release.split('.').map((part) => Number.parseInt(part, 10) || 0);
+}
+
+/** Installs the newest version. Everything else waits meanwhile, so that no run starts on half a program. */
+export function installLatest(packageName: string): { ok: boolean; output: string } {
+  const args = ['install', '-g', '--no-fund', '--no-audit', `${packageName}@latest`];
+  const { status, error, stdout, stderr } = spawn.sync(packageManager(), args, {
+    encoding: 'utf8',
+    timeout: INSTALL_TIMEOUT_MS,
+    windowsHide: true,
+  });
+  if (error) return { ok: false, output: error.message };
+  return { ok: status === 0, output: `${stdout}${stderr}`.trim() };
+}
