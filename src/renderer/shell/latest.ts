@@ -1,0 +1,124 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { usePoll } from './on-view';
+
+/** What a person reads of a failure. */
+export function failureText(error: unknown, fallback = 'Something went wrong'): string {
+  return (error instanceof Error && error.message) || fallback;
+}
+
+/**
+ * Asks a question about `key` (a workspace, a room, a peer) and hands the answer to `take`, unless another key was
+ * asked for since or a later question has been answered already. A failure that came too late is dropped as well; any
+ * other rejects.
+ */
+export type LoadFor = <T>(key: string, ask: () => Promise<T>, take: (answer: T) => void) => Promise<void>;
+
+/** A line of questions of one kind, of which only the latest counts. A store holds one for each kind. */
+export function createLoadFor(): LoadFor {
+  let current: string | undefined;
+  let asked = 0;
+  let answered = 0;
+  return async (key, ask, take) => {
+    current = key;
+    const turn = ++asked;
+    const counts = () => key === current && turn > answered;
+    try {
+      const answer = await ask();
+      if (!counts()) return;
+      answered = turn;
+      take(answer);
+    } catch (error) {
+      if (counts()) throw error;
+    }
+  };
+}
+
+/**
+ * For single requests of a component, such as the buttons of a room: the answer, or the failure, counts only while the
+ * component is still there and still shows the `key` it was asked for.
+ */
+export function useAnswersFor(
+  key: string | null,
+): <T>(ask: () => Promise<T>, take: (answer: T) => void) => Promise<void> {
+  const shown = useRef<{ key: string | null }>(null);
+  useLayoutEffect(() => {
+    shown.current = { key };
+    return () => {
+      shown.current = null;
+    };
+  }, [key]);
+  return useCallback(
+    async (ask, take) => {
+      const counts = () => shown.current?.key === key;
+      try {
+        const answer = await ask();
+        if (counts()) take(answer);
+      } catch (error) {
+        if (counts()) throw error;
+      }
+    },
+    [key],
+  );
+}
+
+export interface Latest<T> {
+  /** The last good answer for the current key; null until there is one. */
+  data: T | null;
+  /** The sentence of the last load when it failed, else "". The data stay. */
+  error: string;
+  /** Nothing to show yet, neither data nor an error. */
+  loading: boolean;
+  /** Asks again; never rejects. */
+  reload: () => Promise<void>;
+  /** Changes the data by hand, after an action. Does nothing once the key has changed. */
+  update: (change: (data: T | null) => T | null) => void;
+}
+
+/**
+ * The answer to one question that belongs to `key`: loaded at once, again for another key, and every `every`
+ * milliseconds while on view. With another key the former data are gone in the same frame, never shown under the new
+ * name. A null key means that it isn't known yet what to ask for.
+ */
+export function useLatest<T>(
+  key: string | null,
+  ask: (key: string) => Promise<T>,
+  { every = 0 }: { every?: number } = {},
+): Latest<T> {
+  const [held, setHeld] = useState({ key, data: null as T | null, error: '' });
+  if (held.key !== key) setHeld({ key, data: null, error: '' });
+
+  const [loadFor] = useState(createLoadFor);
+  const latestAsk = useRef(ask);
+  useLayoutEffect(() => {
+    latestAsk.current = ask;
+  });
+
+  const update = useCallback(
+    (change: (data: T | null) => T | null) =>
+      setHeld((held) => (held.key === key ? { ...held, data: change(held.data) } : held)),
+    [key],
+  );
+  const reload = useCallback(async () => {
+    if (key === null) return;
+    const show = (result: { data?: T; error: string }) =>
+      setHeld((held) => (held.key === key ? { ...held, ...result } : held));
+    try {
+      await loadFor(
+        key,
+        () => latestAsk.current(key),
+        (data) => show({ data, error: '' }),
+      );
+    } catch (error) {
+      show({ error: failureText(error) });
+    }
+  }, [key, loadFor]);
+
+  useEffect(() => {
+    void reload();
+  }, [reload]);
+  usePoll(reload, every, { key, later: true });
+
+  const current = held.key === key ? held : { data: null, error: '' };
+  const loading = current.data === null && !current.error;
+  return { data: current.data, error: current.error, loading, reload, update };
+}

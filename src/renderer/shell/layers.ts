@@ -1,0 +1,99 @@
+import { createContext, useCallback, useContext, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useTabActive } from './on-view';
+
+/**
+ * Everything that Escape closes is a layer of this one stack: dialogs, menus, panels, an inline edit. Escape reaches
+ * the innermost layer of the active tab (or of the window's own frame) and nothing else, so no layer listens itself.
+ */
+interface Layer {
+  order: number;
+  onTop: () => boolean;
+  dismiss: () => void;
+}
+
+const layers = new Set<Layer>();
+let opened = 0;
+
+function innermost(): Layer | undefined {
+  let found: Layer | undefined;
+  for (const layer of layers) {
+    if (layer.onTop() && (!found || layer.order > found.order)) found = layer;
+  }
+  return found;
+}
+
+/** Programs in a terminal need the key themselves; an input method uses it to drop its own suggestions. */
+function keepsEscape(event: KeyboardEvent): boolean {
+  return event.isComposing || (event.target instanceof Element && event.target.closest('.xterm') !== null);
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || keepsEscape(event)) return;
+  const layer = innermost();
+  if (!layer) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  if (!event.repeat) layer.dismiss();
+}
+
+// Ahead of everyone: library menus and dialogs listen on the document, even those of a hidden tab.
+window.addEventListener('keydown', onKeyDown, true);
+
+export interface LayerOptions {
+  /** Asked before the layer goes; a dialog with unsaved text asks the person here. False keeps it open. */
+  guard?: () => boolean | Promise<boolean>;
+}
+
+/**
+ * Puts a layer on the stack while `open`. The answer dismisses it as Escape does, past the guard: give it to the
+ * close button and the backdrop. When the layer goes, the focus returns to where it came from.
+ */
+export function useLayer(open: boolean, close: () => void, { guard }: LayerOptions = {}): () => void {
+  const active = useTabActive();
+  const latest = useRef({ close, guard, active });
+  useLayoutEffect(() => {
+    latest.current = { close, guard, active };
+  });
+
+  const asking = useRef(false);
+  const dismiss = useCallback(() => {
+    if (asking.current) return;
+    const may = latest.current.guard?.() ?? true;
+    if (typeof may === 'boolean') {
+      if (may) latest.current.close();
+      return;
+    }
+    asking.current = true;
+    may
+      .then((yes) => yes && latest.current.close())
+      .finally(() => {
+        asking.current = false;
+      });
+  }, []);
+
+  // Taken while drawing, not in an effect: an outer layer is drawn before the inner one that opens with it, and the
+  // focus is still where it was before the layer took it.
+  const opening = useMemo(() => (open ? { order: ++opened, focused: document.activeElement } : null), [open]);
+
+  useEffect(() => {
+    if (!opening) return;
+    const layer: Layer = { order: opening.order, onTop: () => latest.current.active, dismiss };
+    layers.add(layer);
+    return () => {
+      layers.delete(layer);
+      const { focused } = opening;
+      queueMicrotask(() => {
+        const nowhere = !document.activeElement || document.activeElement === document.body;
+        if (nowhere && focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true });
+      });
+    };
+  }, [opening, dismiss]);
+
+  return dismiss;
+}
+
+/** Where dialogs and menus of a tab are drawn, so that they hide with it; nothing in the window's own frame. */
+export const LayerHostContext = createContext<HTMLElement | null>(null);
+
+/** The element to portal into: the enclosing tab's, else the page's body. */
+export const useLayerHost = (): HTMLElement => useContext(LayerHostContext) ?? document.body;

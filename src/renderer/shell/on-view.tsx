@@ -1,0 +1,96 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useSyncExternalStore,
+} from 'react';
+
+/** Whether the enclosing tab is the active one. The window's own frame stands outside the tabs and is always active. */
+const TabActiveContext = createContext(true);
+
+export function TabActiveProvider({ active, children }: { active: boolean; children: ReactNode }) {
+  return <TabActiveContext value={active}>{children}</TabActiveContext>;
+}
+
+export function useTabActive(): boolean {
+  return useContext(TabActiveContext);
+}
+
+function subscribeVisibility(changed: () => void): () => void {
+  document.addEventListener('visibilitychange', changed);
+  return () => document.removeEventListener('visibilitychange', changed);
+}
+
+/**
+ * Whether a person can see the caller: its window is visible and its tab is the active one. All tabs stay mounted,
+ * so whatever should rest in the background (polls, "mark as read", key listeners) follows this.
+ */
+export function useOnView(): boolean {
+  const visible = useSyncExternalStore(subscribeVisibility, () => document.visibilityState !== 'hidden');
+  return useTabActive() && visible;
+}
+
+export interface PollOptions {
+  /** What the calls are about (the workspace, the room); another one starts over at once. */
+  key?: unknown;
+  /** Waits out the first interval, for a caller that has loaded just now. */
+  later?: boolean;
+}
+
+/**
+ * Calls `fn` at once and then every `ms` milliseconds while on view, never while its last call is still under way.
+ * Back on view, it is called as soon as it is due. `fn` shows its own failures; what it throws is only logged.
+ * With 0 for `ms` nothing is called.
+ */
+export function usePoll(fn: () => unknown, ms: number, { key, later = false }: PollOptions = {}): void {
+  const onView = useOnView();
+  const latest = useRef(fn);
+  useLayoutEffect(() => {
+    latest.current = fn;
+  });
+  const rounds = useRef<{ key: unknown; due: number; busy: boolean } | null>(null);
+
+  useEffect(() => {
+    if (!rounds.current || rounds.current.key !== key) {
+      rounds.current = { key, due: later ? Date.now() + ms : 0, busy: false };
+    }
+    if (!onView || ms <= 0) return;
+    const own = rounds.current;
+    let timer: ReturnType<typeof setTimeout>;
+    const round = async () => {
+      own.due = Date.now() + ms;
+      timer = setTimeout(round, ms);
+      if (own.busy) return;
+      own.busy = true;
+      try {
+        await latest.current();
+      } catch (error) {
+        console.error('[poll]', error);
+      } finally {
+        own.busy = false;
+      }
+    };
+    const wait = own.due - Date.now();
+    if (wait > 0) timer = setTimeout(round, wait);
+    else void round();
+    return () => clearTimeout(timer);
+  }, [onView, ms, key, later]);
+}
+
+/** Hears the key presses of the window while on view. */
+export function useKeyDown(listener: (event: KeyboardEvent) => void): void {
+  const onView = useOnView();
+  const latest = useRef(listener);
+  useLayoutEffect(() => {
+    latest.current = listener;
+  });
+  useEffect(() => {
+    if (!onView) return;
+    const hear = (event: KeyboardEvent) => latest.current(event);
+    window.addEventListener('keydown', hear);
+    return () => window.removeEventListener('keydown', hear);
+  }, [onView]);
+}
