@@ -156,6 +156,8 @@ export interface DesktopShell {
   pickFolder(dialog: FolderDialog): Promise<string | null>;
   /** Shows, changes or (null) removes the tray icon. False when the system has no tray. */
   setTray(tray: TrayState | null): Promise<boolean>;
+  /** Whether this system shows notices; asks without showing one. */
+  canNotify(): Promise<boolean>;
   /** False when the system shows no notices. */
   notify(notice: NativeNotice): Promise<boolean>;
   setBadge(count: number): void;

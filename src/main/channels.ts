@@ -1,0 +1,96 @@
+import type { DesktopShell, MessageHandlers, RequestHandlers } from '../platform/shell';
+import { isAppPath } from './app-path';
+import type { Auth } from './auth';
+import type { Broadcast } from './broadcast';
+import type { Hub } from './hub';
+import type { LocalWorker } from './local-worker';
+import type { SelectMenu } from './menu';
+import type { OfflineCache } from './offline/cache';
+import { offlineHandlers } from './offline/handlers';
+import type { Settings } from './settings';
+import type { SignIn } from './sign-in';
+import type { Tray } from './tray';
+import type { Updates } from './updates';
+import type { Windows } from './windows';
+
+const OUTSIDE_PROTOCOLS = ['http:', 'https:', 'mailto:'];
+
+export interface Services {
+  shell: DesktopShell;
+  broadcast: Broadcast;
+  settings: Settings;
+  auth: Auth;
+  signIn: SignIn;
+  windows: Windows;
+  localWorker: LocalWorker;
+  hub: Hub;
+  tray: Tray;
+  updates: Updates;
+  offline: OfflineCache;
+  selectMenu: SelectMenu;
+}
+
+/** Answers everything that pages ask of the host. */
+export function registerIpc(services: Services): void {
+  const { shell, broadcast, settings, auth, signIn, windows, localWorker, hub, tray, updates } = services;
+
+  const requests: RequestHandlers = {
+    ...offlineHandlers(services.offline, auth),
+    'app:bootstrap': (from) => {
+      signIn.pageReady(from);
+      return {
+        auth: auth.getAuth(),
+        settings: settings.getSettings(),
+        worker: localWorker.getWorkerStatus(),
+        sessions: hub.getSessionSummaries(),
+        connection: hub.getConnectionState(),
+      };
+    },
+    'auth:sign-in': signIn.beginSignIn,
+    'auth:sign-out': signIn.signOut,
+    'settings:update': (_, patch) => {
+      const changed = settings.updateSettings(patch);
+      localWorker.syncLocalWorker();
+      tray.applyBackgroundSettings();
+      broadcast('settings:changed', changed);
+      return changed;
+    },
+    'worker:status': localWorker.getWorkerStatus,
+    'worker:logs': localWorker.getWorkerLogs,
+    'worker:tools': localWorker.checkAgentTools,
+    'worker:cursor-login': localWorker.loginToCursor,
+    'update:ready': updates.readyUpdate,
+    'update:install': updates.installUpdate,
+    'update:check': updates.checkForUpdatesInteractive,
+    'shell:open-external': async (_, address) => {
+      const url = URL.canParse(address) ? new URL(address) : null;
+      if (url && OUTSIDE_PROTOCOLS.includes(url.protocol)) await shell.openExternal(url.href);
+    },
+    'window:open': (_, path) => {
+      windows.createAppWindow({ primary: false, initialPath: isAppPath(path) ? path : undefined });
+    },
+    'window:fullscreen': (from) => from.fullscreen,
+  };
+
+  const messages: MessageHandlers = {
+    'window:active-path': (from, path) => hub.setActivePath(from, typeof path === 'string' ? path : null),
+    'window:tabs': windows.rememberWindowTabs,
+    'window:close': (from) => from.close(),
+    'window:theme': (from, dark) => windows.setWindowTheme(from, Boolean(dark)),
+    'find:start': (from, search) => {
+      const text = String(search?.text ?? '');
+      if (!text) {
+        from.stopFind();
+        return;
+      }
+      from
+        .find(text, { forward: search.forward !== false, findNext: Boolean(search.findNext) })
+        .then((result) => from.push('find:result', result))
+        .catch((error) => console.error('[find]', error));
+    },
+    'find:stop': (from) => from.stopFind(),
+    'menu:select': services.selectMenu,
+  };
+
+  shell.handle(requests, messages);
+}

@@ -1,0 +1,62 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+
+export const APP_NAME = 'Nuvra';
+export const APP_ID = 'app.nuvra.desktop';
+export const URL_SCHEME = 'nuvra';
+
+const DEFAULT_SERVER_URL = 'http://127.0.0.1:4774';
+
+/** Where this application runs and whom it talks to; fixed from its start to its end. */
+export interface HostConfig {
+  serverUrl: string;
+  webUrl: string;
+  version: string;
+  /** It runs from a clone of its sources, which no update may replace. */
+  isDev: boolean;
+  /** The application's folder: package.json, the built files in dist/, pictures in resources/. */
+  appFolder: string;
+  userData: string;
+  /** The folder of the update feed; empty switches updates off. */
+  updateUrl: string;
+  /** The command line that starts the application again. */
+  relaunch: string[];
+}
+
+/** An address from the environment without white space around it and without slashes at its end. */
+export function origin(value: string | undefined, fallback: string): string {
+  return (value?.trim() || fallback).replace(/\/+$/, '');
+}
+
+/** The folder that this system gives an application for one person's files. */
+export function userDataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform = process.platform): string {
+  const home = homedir();
+  if (env.NUVRA_USER_DATA) return env.NUVRA_USER_DATA;
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support', APP_NAME);
+  if (platform === 'win32') return join(env.APPDATA || join(home, 'AppData', 'Roaming'), APP_NAME);
+  const configured = env.XDG_CONFIG_HOME;
+  return join(configured && isAbsolute(configured) ? configured : join(home, '.config'), APP_NAME);
+}
+
+/**
+ * NUVRA_LAUNCHER names the script that starts the application together with what it needs around it; links and the
+ * login item then start that script in place of the host alone.
+ */
+export function readHostConfig(env: NodeJS.ProcessEnv, appFolder: string, entry: string): HostConfig {
+  const manifest = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8')) as {
+    version: string;
+    updateUrl?: string;
+  };
+  const serverUrl = origin(env.PLOVE_SERVER_URL, DEFAULT_SERVER_URL);
+  return {
+    serverUrl,
+    webUrl: origin(env.PLOVE_WEB_URL, serverUrl),
+    version: manifest.version,
+    isDev: existsSync(join(appFolder, '.git')),
+    appFolder,
+    userData: userDataFolder(env),
+    updateUrl: origin(env.NUVRA_UPDATE_URL, manifest.updateUrl ?? ''),
+    relaunch: [process.execPath, env.NUVRA_LAUNCHER || entry],
+  };
+}

@@ -1,0 +1,252 @@
+import type { Socket } from 'socket.io-client';
+import type { AuthState, DesktopSettings, HubConnectionState, SessionSummary } from '../common/desktop';
+import type { DesktopShell, ShellWindow } from '../platform/shell';
+import { isAppPath } from './app-path';
+import type { Auth } from './auth';
+import type { Broadcast } from './broadcast';
+import { serverRequest } from './server-request';
+import type { Settings } from './settings';
+
+const POLL_MS = 30_000;
+const ORGS_TTL_MS = 5 * 60_000;
+const RETRY_MS = 15_000;
+const REQUEST_MS = 15_000;
+
+interface Org {
+  id: string;
+  isPersonal?: boolean;
+}
+
+/** What the host reads of a notice. */
+export interface UserNotification {
+  kind: string;
+  title: string;
+  body: string;
+  roomName: string;
+  roomId?: string;
+  href?: string;
+}
+
+/** The page that a notice is about. An address that leads out of the application counts as none. */
+export function notificationHref({ href, roomId }: UserNotification): string | null {
+  if (isAppPath(href)) return href;
+  return roomId ? `/room/${encodeURIComponent(roomId)}` : null;
+}
+
+function wantsKind(settings: DesktopSettings, kind: string): boolean {
+  if (kind === 'approval') return settings.notifyApprovals;
+  if (kind === 'review') return settings.notifyReviews;
+  return settings.notifyRuns;
+}
+
+/** The summaries of a workspace's room list. */
+function summaries(rooms: unknown): SessionSummary[] {
+  if (!Array.isArray(rooms)) throw new Error('not a list of rooms');
+  return rooms
+    .filter((room) => typeof room?.id === 'string' && room.status !== 'archived')
+    .map(({ id, name, workingAgents, pendingApprovals }) => ({
+      id,
+      name,
+      workingAgents: Number(workingAgents) || 0,
+      pendingApprovals: Number(pendingApprovals) || 0,
+    }));
+}
+
+export type Hub = ReturnType<typeof createHub>;
+
+/**
+ * The host's own connection to the server while somebody is signed in: it shows the person's notices, keeps a summary
+ * of their rooms and knows whether the server can be reached.
+ */
+export function createHub(options: {
+  serverUrl: string;
+  auth: Auth;
+  settings: Settings;
+  shell: Pick<DesktopShell, 'focusedWindow' | 'notify' | 'setBadge'>;
+  broadcast: Broadcast;
+  openPage(href: string): void;
+}) {
+  const { serverUrl, auth, settings, shell, broadcast, openPage } = options;
+  const listeners = new Set<() => void>();
+  const activePaths = new Map<string, string>();
+
+  /** Counts the sign-ins served so far: what was asked for an earlier one is dropped when it comes. */
+  let epoch = 0;
+  let socket: Socket | null = null;
+  let poll: NodeJS.Timeout | undefined;
+  let retry: NodeJS.Timeout | undefined;
+  let orgCache: { orgs: Promise<Org[]>; at: number } | null = null;
+  let connection: HubConnectionState = 'online';
+  let sessions: SessionSummary[] = [];
+  /** The last summaries of each workspace: they stand in when its list can't be had. */
+  let sessionsByOrg = new Map<string, SessionSummary[]>();
+  let refreshesStarted = 0;
+  let newestRefresh = 0;
+
+  const announce = () => {
+    for (const listener of listeners) listener();
+  };
+
+  function setConnection(next: HubConnectionState): void {
+    if (next === connection) return;
+    connection = next;
+    broadcast('connection:state', next);
+    announce();
+  }
+
+  const pendingApprovalCount = () => sessions.reduce((sum, session) => sum + session.pendingApprovals, 0);
+
+  function setSessions(next: SessionSummary[]): void {
+    sessions = next;
+    shell.setBadge(pendingApprovalCount());
+    broadcast('sessions:summary', next);
+  }
+
+  async function api(signedIn: AuthState, path: string): Promise<unknown> {
+    const headers = { Authorization: `Bearer ${signedIn.token}` };
+    const response = await serverRequest(`${serverUrl}/api${path}`, REQUEST_MS, { headers });
+    if (!response.ok) throw new Error(`${path} ${response.status}`);
+    return response.json();
+  }
+
+  /** The person's workspaces, asked for at most every five minutes. */
+  function orgs(signedIn: AuthState): Promise<Org[]> {
+    if (orgCache && Date.now() - orgCache.at < ORGS_TTL_MS) return orgCache.orgs;
+    const asked = api(signedIn, '/orgs').then((answer) => {
+      const list = (answer as { orgs?: Org[] } | null)?.orgs;
+      return Array.isArray(list) ? list : [];
+    });
+    orgCache = { orgs: asked, at: Date.now() };
+    asked.catch(() => {
+      if (orgCache?.orgs === asked) orgCache = null;
+    });
+    return asked;
+  }
+
+  async function refreshSessions(): Promise<void> {
+    const signedIn = auth.getAuth();
+    if (!signedIn) return;
+    const mine = epoch;
+    refreshesStarted += 1;
+    const refresh = refreshesStarted;
+    try {
+      const lists = await Promise.all(
+        (await orgs(signedIn)).map(async ({ id }) => {
+          const list = await api(signedIn, `/rooms?orgId=${encodeURIComponent(id)}`)
+            .then(summaries)
+            .catch(() => sessionsByOrg.get(id) ?? []);
+          return [id, list] as const;
+        }),
+      );
+      if (mine !== epoch || refresh < newestRefresh) return;
+      newestRefresh = refresh;
+      sessionsByOrg = new Map(lists);
+      setSessions([...new Map(lists.flatMap(([, list]) => list.map((session) => [session.id, session]))).values()]);
+      announce();
+    } catch (error) {
+      if (mine === epoch) console.error('[hub] session refresh failed:', (error as Error).message);
+    }
+  }
+
+  function show(notice: UserNotification): void {
+    void refreshSessions();
+    const target = notificationHref(notice);
+    const focused = shell.focusedWindow();
+    const onScreen = target !== null && focused && activePaths.get(focused.id) === target.split('?')[0];
+    if (onScreen || !wantsKind(settings.getSettings(), notice.kind)) return;
+    void shell.notify({
+      title: notice.title,
+      body: [notice.roomName, notice.body].filter(Boolean).join(' · '),
+      silent: notice.kind === 'run_finished',
+      onClick: () => {
+        if (target) openPage(target);
+      },
+    });
+  }
+
+  /** The notices socket belongs to the personal workspace; without it there is nothing to connect to yet. */
+  async function openSocket(signedIn: AuthState): Promise<void> {
+    const mine = epoch;
+    const [{ io }, list] = await Promise.all([import('socket.io-client'), orgs(signedIn).catch(() => [])]);
+    if (mine !== epoch) return;
+    const personal = list.find((org) => org.isPersonal);
+    if (!personal) {
+      orgCache = null;
+      setConnection('offline');
+      retry = setTimeout(() => openSocket(signedIn), RETRY_MS);
+      return;
+    }
+    socket = io(serverUrl, {
+      path: '/socket.io/',
+      transports: ['websocket'],
+      query: { workspace: personal.id },
+      auth: { token: signedIn.token },
+      reconnectionDelay: 2000,
+      reconnectionDelayMax: 30_000,
+      forceNew: true,
+    });
+    socket.on('connect', () => {
+      setConnection('online');
+      void refreshSessions();
+    });
+    socket.on('disconnect', (reason) => {
+      console.warn('[hub] socket disconnected:', reason);
+      setConnection('offline');
+    });
+    socket.on('connect_error', (error) => {
+      console.warn('[hub] socket connect error:', error.message);
+      setConnection('offline');
+    });
+    socket.on('error', (error?: { message?: string }) => console.warn('[hub] server error:', error?.message));
+    socket.on('user-notification', show);
+  }
+
+  function disconnect(): void {
+    epoch += 1;
+    socket?.removeAllListeners();
+    socket?.close();
+    socket = null;
+    clearInterval(poll);
+    clearTimeout(retry);
+    orgCache = null;
+    sessionsByOrg = new Map();
+    setSessions([]);
+  }
+
+  function follow(signedIn: AuthState | null): void {
+    disconnect();
+    setConnection(signedIn ? 'connecting' : 'online');
+    if (!signedIn) return;
+    poll = setInterval(refreshSessions, POLL_MS);
+    void refreshSessions();
+    void openSocket(signedIn);
+  }
+
+  return {
+    /** Follows the sign-in from now on. */
+    startNotificationHub(): void {
+      auth.onAuthChange(follow);
+      follow(auth.getAuth());
+    },
+
+    stopNotificationHub(): void {
+      disconnect();
+      setConnection('online');
+    },
+
+    getSessionSummaries: () => sessions,
+    getConnectionState: () => connection,
+    pendingApprovalCount,
+
+    onHubChange(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+
+    /** Records which page a window shows, so that nothing is announced that the person is looking at. */
+    setActivePath(window: ShellWindow, path: string | null): void {
+      if (path === null) activePaths.delete(window.id);
+      else activePaths.set(window.id, path);
+    },
+  };
+}

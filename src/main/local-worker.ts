@@ -1,0 +1,151 @@
+import type { CheckedAgentTool, WorkerLogLevel, WorkerLogLine, WorkerStatus } from '../common/desktop';
+import type { DesktopShell } from '../platform/shell';
+import type { Auth } from './auth';
+import type { Broadcast } from './broadcast';
+import type { Settings } from './settings';
+import { execCli, noColorEnv, spawnCli, whenEnded } from './worker/process';
+import type { WorkerHandle } from './worker/worker';
+
+const MAX_LOG_LINES = 400;
+const OFF: WorkerStatus = { state: 'off', activeRuns: [] };
+
+export type LocalWorker = ReturnType<typeof createLocalWorker>;
+
+/** Runs the machine worker in this process whenever somebody is signed in and wants local agents. */
+export function createLocalWorker(options: {
+  serverUrl: string;
+  auth: Auth;
+  settings: Settings;
+  shell: Pick<DesktopShell, 'pickFolder'>;
+  broadcast: Broadcast;
+  /** Settled once programs can be found as the person's own shell finds them. */
+  toolsFound: Promise<void>;
+}) {
+  const { serverUrl, auth, settings, shell, broadcast, toolsFound } = options;
+  const listeners = new Set<() => void>();
+  const logs: WorkerLogLine[] = [];
+  let status = OFF;
+  let worker: WorkerHandle | null = null;
+  /** The token of the worker that runs or is about to; "" for none. */
+  let key = '';
+  /** Counts the workers that were stopped: what one of them still reports later is dropped. */
+  let epoch = 0;
+
+  function setStatus(next: WorkerStatus): void {
+    status = next;
+    broadcast('worker:status', next);
+    for (const listener of listeners) listener();
+  }
+
+  function pushLog(level: WorkerLogLevel, message: string): void {
+    const line = { at: Date.now(), level, message: message.replace(/^[\r\n]+/, '') };
+    logs.push(line);
+    if (logs.length > MAX_LOG_LINES) logs.shift();
+    broadcast('worker:log', line);
+  }
+
+  const logger = {
+    info: (message: string) => pushLog('info', message),
+    detail: (message: string) => pushLog('detail', message),
+    success: (message: string) => pushLog('success', message),
+    warn: (message: string) => pushLog('warn', message),
+    error: (message: string) => pushLog('error', message),
+  };
+
+  const pickFolder = () => shell.pickFolder({ title: 'Select a repository folder', confirm: 'Use Folder' });
+
+  async function startWorker(token: string, email: string): Promise<void> {
+    const mine = epoch;
+    const [{ createWorker }] = await Promise.all([import('./worker/worker'), toolsFound]);
+    if (mine !== epoch) return;
+    worker = createWorker({
+      serverUrl,
+      token,
+      email,
+      pickFolder,
+      log: logger,
+      client: 'desktop',
+      onStatus: ({ state, message, workerId, activeRuns }) => {
+        if (mine === epoch) setStatus({ state, message, workerId, activeRuns });
+      },
+    });
+  }
+
+  function stopRunning(): void {
+    worker?.stop();
+    worker = null;
+    key = '';
+    epoch += 1;
+  }
+
+  return {
+    /** Starts, restarts or stops the worker to match the sign-in and the setting. */
+    syncLocalWorker(): void {
+      const signedIn = auth.getAuth();
+      const wanted = signedIn && settings.getSettings().localAgentsEnabled ? signedIn.token : '';
+      if (wanted === key) return;
+      if (key) {
+        stopRunning();
+        pushLog('detail', 'Local worker stopped');
+      }
+      key = wanted;
+      if (!signedIn || !wanted) {
+        setStatus(OFF);
+        return;
+      }
+      setStatus({ state: 'connecting', activeRuns: [] });
+      startWorker(wanted, signedIn.user.email).catch((error: Error) => {
+        pushLog('error', `Local worker failed to start: ${error.message}`);
+        setStatus({ state: 'error', message: error.message, activeRuns: [] });
+      });
+    },
+
+    stopLocalWorker: stopRunning,
+
+    getWorkerStatus: () => status,
+    getWorkerLogs: () => [...logs],
+
+    onWorkerStatus(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+
+    /** The agent tools of this computer; Cursor's also with whether somebody is signed in to it. */
+    async checkAgentTools(): Promise<CheckedAgentTool[]> {
+      const [{ detectAgentTools }] = await Promise.all([import('./worker/agent-tools'), toolsFound]);
+      const tools = await detectAgentTools();
+      const cursor = tools.some((tool) => tool.id === 'cursor' && tool.installed) ? await cursorSignIn() : {};
+      return tools.map((tool) => (tool.id === 'cursor' ? { ...tool, ...cursor } : tool));
+    },
+
+    async loginToCursor(): Promise<boolean> {
+      await toolsFound;
+      pushLog('info', 'Starting `cursor agent login`…');
+      const child = spawnCli('cursor', ['agent', 'login']);
+      for (const output of [child.stdout, child.stderr]) {
+        output?.setEncoding('utf8').on('data', (chunk: string) => pushLog('detail', chunk.trim()));
+      }
+      return new Promise((resolve) => {
+        child.once('error', (error) => {
+          pushLog('error', `cursor login failed: ${error.message}`);
+          resolve(false);
+        });
+        whenEnded(child, (code) => resolve(code === 0));
+      });
+    },
+  };
+}
+
+async function cursorSignIn(): Promise<Pick<CheckedAgentTool, 'signedIn' | 'account' | 'error'>> {
+  try {
+    const args = ['agent', 'whoami', '--format', 'json'];
+    const { stdout } = await execCli('cursor', args, { timeout: 20_000, env: noColorEnv() });
+    const answer = JSON.parse(stdout.trim());
+    return {
+      signedIn: answer.isAuthenticated === true || answer.status === 'authenticated',
+      account: answer.userInfo?.email,
+    };
+  } catch (error) {
+    return { signedIn: false, error: (error as Error).message };
+  }
+}

@@ -1,0 +1,46 @@
+import type { DesktopSettings } from '../common/desktop';
+import type { UserFiles } from './user-files';
+
+const FILE = 'settings.json';
+
+const DEFAULTS: DesktopSettings = {
+  localAgentsEnabled: true,
+  notifyApprovals: true,
+  notifyReviews: true,
+  notifyRuns: true,
+  openAtLogin: false,
+  runInBackground: true,
+};
+
+export const BOOLEAN_KEYS = Object.keys(DEFAULTS) as (keyof DesktopSettings)[];
+
+/** The given settings with those values of the patch that are one of the six and a boolean. */
+function patched(settings: DesktopSettings, patch: unknown): DesktopSettings {
+  const next = { ...settings };
+  if (typeof patch !== 'object' || patch === null) return next;
+  for (const key of BOOLEAN_KEYS) {
+    const value = (patch as Partial<Record<keyof DesktopSettings, unknown>>)[key];
+    if (typeof value === 'boolean') next[key] = value;
+  }
+  return next;
+}
+
+export type Settings = ReturnType<typeof createSettings>;
+
+/** This computer's settings, read from their file once and written whole at each change. */
+export function createSettings(files: UserFiles) {
+  let cache: DesktopSettings | null = null;
+
+  function getSettings(): DesktopSettings {
+    cache ??= patched(DEFAULTS, files.readJson(FILE));
+    return cache;
+  }
+
+  function updateSettings(patch: unknown): DesktopSettings {
+    cache = patched(getSettings(), patch);
+    files.writeJson(FILE, cache);
+    return cache;
+  }
+
+  return { getSettings, updateSettings };
+}

@@ -1,0 +1,118 @@
+import { join } from 'node:path';
+import type { DesktopShell } from '../platform/shell';
+import type { UpdateFacility } from '../platform/update-facility';
+import { createAuth } from './auth';
+import { broadcastTo } from './broadcast';
+import { registerIpc } from './channels';
+import type { HostConfig } from './host-config';
+import { createHub } from './hub';
+import { createLocalWorker } from './local-worker';
+import { loadLoginShellPath } from './login-path';
+import { hostMenu } from './menu';
+import { offlineCache } from './offline/cache';
+import { offlineDatabase } from './offline/database';
+import { createSettings } from './settings';
+import { createSignIn } from './sign-in';
+import { createTray } from './tray';
+import { createUpdates } from './updates';
+import { userFiles } from './user-files';
+import { createWindows, deepLinkFrom } from './windows';
+
+/** How long the pages may take to hand over what they have not stored yet before the application ends. */
+const LAST_WRITES_MS = 2000;
+
+/** Brings up the application in the instance that holds the lock, and takes it down again at quit. */
+export async function start(options: {
+  config: HostConfig;
+  shell: DesktopShell;
+  updateFacility: UpdateFacility;
+  argv: string[];
+}): Promise<void> {
+  const { config, shell, updateFacility, argv } = options;
+  const { serverUrl } = config;
+  const broadcast = broadcastTo(shell);
+  const files = userFiles(config.userData);
+  const settings = createSettings(files);
+  const auth = createAuth({ files, serverUrl, broadcast });
+  const database = offlineDatabase(files.settingsPath('offline.db'));
+  const offline = offlineCache(database);
+  const signIn = createSignIn({ config, auth, shell, wipeOfflineUser: offline.wipeOfflineUser });
+  const windows = createWindows({ config, files, shell, onClosed: (window) => hub.setActivePath(window, null) });
+  const toolsFound = loadLoginShellPath();
+  const localWorker = createLocalWorker({ serverUrl, auth, settings, shell, broadcast, toolsFound });
+  const hub = createHub({ serverUrl, auth, settings, shell, broadcast, openPage: windows.openPage });
+  const resources = join(config.appFolder, 'resources');
+  const tray = createTray({ resources, shell, auth, settings, localWorker, hub, windows, broadcast });
+  const updates = createUpdates({ config, shell, broadcast, facility: updateFacility });
+  const selectMenu = hostMenu({ shell, windows, checkForUpdates: updates.checkForUpdatesInteractive });
+
+  let ready = false;
+  let quitting = false;
+
+  function openLink(link: string | undefined): void {
+    if (link) void signIn.handleAuthDeepLink(link);
+    if (ready) windows.focusPrimary();
+  }
+
+  /** Without tray and notices nothing would lead back to an application that has no window. */
+  async function staysInBackground(): Promise<boolean> {
+    return settings.getSettings().runInBackground && ((await tray.isShown()) || (await shell.canNotify()));
+  }
+
+  /** Pages store what is pending when they close, so they go first, and the database last. */
+  async function closePages(): Promise<void> {
+    const open = shell.windows().filter((window) => !window.destroyed);
+    const closed = open.map((window) => new Promise<void>((resolve) => window.on('closed', resolve)));
+    for (const window of open) window.close();
+    await Promise.race([Promise.all(closed), new Promise((resolve) => setTimeout(resolve, LAST_WRITES_MS).unref())]);
+  }
+
+  async function stop(): Promise<void> {
+    if (quitting) return;
+    quitting = true;
+    const steps = [
+      windows.saveWindowSession,
+      hub.stopNotificationHub,
+      localWorker.stopLocalWorker,
+      closePages,
+      database.closeOfflineDb,
+      updates.installAtQuit,
+    ];
+    for (const step of steps) {
+      try {
+        await step();
+      } catch (error) {
+        console.error('[main] quit', error);
+      }
+    }
+  }
+
+  shell.registerScheme().catch((error: Error) => console.warn(error.message));
+  shell.on('open-url', openLink);
+  shell.on('second-instance', (args) => openLink(deepLinkFrom(args)));
+  shell.on('window-all-closed', async () => {
+    if (!quitting && !(await staysInBackground()) && shell.windows().length === 0) shell.quit();
+  });
+  shell.on('before-quit', stop);
+
+  await shell.start();
+  registerIpc({
+    ...{ shell, broadcast, settings, auth, signIn, windows },
+    ...{ localWorker, hub, tray, updates, offline, selectMenu },
+  });
+  auth.restoreAuth();
+  auth.onAuthChange(localWorker.syncLocalWorker);
+  localWorker.syncLocalWorker();
+  windows.createAppWindow({ primary: true });
+  for (const initialTabs of windows.takeSavedWindows()) windows.createAppWindow({ primary: false, initialTabs });
+  hub.startNotificationHub();
+  tray.watchTrayInputs();
+  tray.applyBackgroundSettings();
+  updates.initAutoUpdates();
+  ready = true;
+  const link = deepLinkFrom(argv);
+  if (link) void signIn.handleAuthDeepLink(link);
+  shell.on('activate', () => {
+    if (shell.windows().length === 0) windows.createAppWindow({ primary: true });
+  });
+}
