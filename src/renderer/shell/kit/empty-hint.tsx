@@ -1,0 +1,20 @@
+import { Brain, type LucideIcon } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { GhostRows } from './ghost-rows';
+
+interface Props {
+  icon?: LucideIcon;
+  title: string;
+  children?: ReactNode;
+}
+
+/** The small empty state of a section inside a screen. */
+export function EmptyHint({ icon = Brain, title, children }: Props) {
+  return (
+    <div className="flex flex-col items-center rounded-lg border border-dashed border-line-strong px-4 py-6 text-center">
+      <GhostRows icon={icon} rows={2} compact />
+      <p className="mt-2 text-ui font-medium text-secondary">{title}</p>
+      {children && <div className="mt-1 max-w-90 text-sm text-balance text-muted">{children}</div>}
+    </div>
+  );
+}

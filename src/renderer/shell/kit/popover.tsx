@@ -1,0 +1,77 @@
+import './modal.css';
+import { Popover as Radix } from 'radix-ui';
+import { createContext, type ReactElement, type ReactNode, useContext, useRef, useState } from 'react';
+import { cn } from '../cn';
+import { useLayer, useLayerHost } from '../layers';
+import { moveFocus } from './arrow-keys';
+import { useReleaseFocus } from './release-focus';
+
+/** Closes the enclosing popover; does nothing outside one. */
+const CloseContext = createContext<() => void>(() => {});
+export const useClosePopover = () => useContext(CloseContext);
+
+interface Props {
+  /** A button that takes a ref; pressing it opens and closes. */
+  trigger: ReactElement;
+  /** Left out, the popover keeps its own state. */
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  side?: 'top' | 'bottom' | 'left' | 'right';
+  align?: 'start' | 'center' | 'end';
+  /** A "menu" moves with the arrow keys and holds menu items; a "dialog" holds anything. */
+  role?: 'menu' | 'dialog';
+  label?: string;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A small box beside its trigger. A press elsewhere and Escape close it. */
+export function Popover({
+  trigger,
+  open: given,
+  onOpenChange,
+  side = 'bottom',
+  align = 'start',
+  role = 'menu',
+  label,
+  className,
+  children,
+}: Props) {
+  const [own, setOwn] = useState(false);
+  const open = given ?? own;
+  const change = (next: boolean) => {
+    setOwn(next);
+    onOpenChange?.(next);
+  };
+  const close = useLayer(open, () => change(false));
+  const host = useLayerHost();
+  const box = useRef<HTMLDivElement>(null);
+  useReleaseFocus(open, box);
+
+  return (
+    <Radix.Root open={open} onOpenChange={change}>
+      <Radix.Trigger asChild aria-haspopup={role}>
+        {trigger}
+      </Radix.Trigger>
+      <Radix.Portal container={host}>
+        <Radix.Content
+          ref={box}
+          role={role}
+          aria-label={label}
+          side={side}
+          align={align}
+          sideOffset={8}
+          collisionPadding={12}
+          onCloseAutoFocus={(event) => event.preventDefault()}
+          onKeyDown={(event) => role === 'menu' && moveFocus(event, '[role^=menuitem]', 'y')}
+          className={cn(
+            'z-(--z-menu) flex max-h-(--radix-popover-content-available-height) min-w-50 animate-rise flex-col overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop outline-none data-[state=closed]:animate-[leave_var(--time-close)_ease-in_both]',
+            className,
+          )}
+        >
+          <CloseContext value={close}>{children}</CloseContext>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}

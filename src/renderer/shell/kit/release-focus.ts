@@ -1,0 +1,9 @@
+import { type RefObject, useLayoutEffect } from 'react';
+
+/** An overlay that fades out gives the focus back at once: the keys belong to what lies under it again. */
+export function useReleaseFocus(open: boolean, box: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const focused = document.activeElement;
+    if (!open && focused instanceof HTMLElement && box.current?.contains(focused)) focused.blur();
+  }, [open, box]);
+}

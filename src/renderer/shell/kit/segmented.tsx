@@ -1,0 +1,38 @@
+import type { LucideIcon } from 'lucide-react';
+import { cn } from '../cn';
+
+interface Props<V extends string> {
+  value: V;
+  options: readonly { value: V; label: string; icon?: LucideIcon }[];
+  onChange: (value: V) => void;
+  disabled?: boolean;
+  /** The accessible name of the group. */
+  label?: string;
+}
+
+/** A few exclusive views or values side by side. */
+export function Segmented<V extends string>({ value, options, onChange, disabled, label }: Props<V>) {
+  return (
+    <fieldset
+      aria-label={label}
+      disabled={disabled}
+      className="inline-flex shrink-0 rounded-md border border-line bg-surface p-px"
+    >
+      {options.map(({ value: option, label: name, icon: Icon }) => (
+        <button
+          key={option}
+          type="button"
+          aria-pressed={option === value}
+          onClick={() => onChange(option)}
+          className={cn(
+            'inline-flex h-6 items-center gap-1.5 rounded-sm px-2 text-xs whitespace-nowrap transition-colors duration-(--time-hover) disabled:pointer-events-none disabled:opacity-50',
+            option === value ? 'bg-control text-ink' : 'text-muted hover:text-ink',
+          )}
+        >
+          {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden />}
+          {name}
+        </button>
+      ))}
+    </fieldset>
+  );
+}
