@@ -1,0 +1,95 @@
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useSyncExternalStore,
+} from 'react';
+import { desktop } from '../api/platform';
+
+export type ThemePreference = 'light' | 'dark' | 'system';
+export type ResolvedTheme = 'light' | 'dark';
+
+export const THEME_STORAGE_KEY = 'plove:theme';
+const THEME_CHANGE_EVENT = 'plove-theme-change';
+const DARK_QUERY = '(prefers-color-scheme: dark)';
+
+export function readStoredPreference(): ThemePreference {
+  try {
+    const stored = localStorage.getItem(THEME_STORAGE_KEY);
+    return stored === 'light' || stored === 'dark' ? stored : 'system';
+  } catch {
+    return 'system';
+  }
+}
+
+const systemPrefersDark = (): boolean => matchMedia(DARK_QUERY).matches;
+
+const resolve = (preference: ThemePreference, systemDark: boolean): ResolvedTheme =>
+  preference === 'system' ? (systemDark ? 'dark' : 'light') : preference;
+
+function applyTheme(theme: ResolvedTheme): void {
+  const root = document.documentElement;
+  root.classList.toggle('dark', theme === 'dark');
+  root.style.colorScheme = theme;
+}
+
+/** Runs before the first frame, so that neither the page nor its window starts in the other theme. */
+export function applyStoredTheme(): void {
+  const theme = resolve(readStoredPreference(), systemPrefersDark());
+  applyTheme(theme);
+  desktop.setTheme(theme === 'dark');
+}
+
+/** Hears a choice made in this window and in every other one. */
+function subscribePreference(changed: () => void): () => void {
+  // A cleared storage has no key.
+  const onStorage = ({ key }: StorageEvent) => (key === THEME_STORAGE_KEY || key === null) && changed();
+  window.addEventListener('storage', onStorage);
+  window.addEventListener(THEME_CHANGE_EVENT, changed);
+  return () => {
+    window.removeEventListener('storage', onStorage);
+    window.removeEventListener(THEME_CHANGE_EVENT, changed);
+  };
+}
+
+function subscribeSystem(changed: () => void): () => void {
+  const query = matchMedia(DARK_QUERY);
+  query.addEventListener('change', changed);
+  return () => query.removeEventListener('change', changed);
+}
+
+export interface ThemeValue {
+  /** What the person chose. */
+  theme: ThemePreference;
+  /** What is shown. */
+  resolvedTheme: ResolvedTheme;
+  setTheme: (next: ThemePreference) => void;
+}
+
+const ThemeContext = createContext<ThemeValue | null>(null);
+
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  const theme = useSyncExternalStore(subscribePreference, readStoredPreference);
+  const systemDark = useSyncExternalStore(subscribeSystem, systemPrefersDark);
+  const resolvedTheme = resolve(theme, systemDark);
+  useLayoutEffect(() => applyTheme(resolvedTheme), [resolvedTheme]);
+
+  const setTheme = useCallback((next: ThemePreference) => {
+    try {
+      localStorage.setItem(THEME_STORAGE_KEY, next);
+    } catch {}
+    window.dispatchEvent(new Event(THEME_CHANGE_EVENT));
+  }, []);
+
+  const value = useMemo(() => ({ theme, resolvedTheme, setTheme }), [theme, resolvedTheme, setTheme]);
+  return <ThemeContext value={value}>{children}</ThemeContext>;
+}
+
+export function useTheme(): ThemeValue {
+  const value = useContext(ThemeContext);
+  if (!value) throw new Error('useTheme must be used within ThemeProvider');
+  return value;
+}
