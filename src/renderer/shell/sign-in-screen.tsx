@@ -1,0 +1,70 @@
+import { ExternalLink, LoaderCircle } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { desktop } from '../api/platform';
+import { cleanIpcError } from './clean-ipc-error';
+import { cn } from './cn';
+import { Banner } from './kit/banner';
+import { Button } from './kit/button';
+import { PloveLogo, PRODUCT_DISPLAY_NAME } from './logo';
+import { Meadow } from './meadow';
+
+/** What a window shows while nobody is signed in. The sign-in itself happens in the browser and arrives as a push. */
+export function SignInScreen() {
+  const [waiting, setWaiting] = useState(false);
+  const [error, setError] = useState('');
+
+  useEffect(
+    () =>
+      desktop.auth.onError((message) => {
+        setWaiting(false);
+        setError(message);
+      }),
+    [],
+  );
+
+  const signIn = async () => {
+    setError('');
+    try {
+      await desktop.auth.signIn();
+      setWaiting(true);
+    } catch (failure) {
+      setError(cleanIpcError(failure));
+    }
+  };
+
+  return (
+    <main className="relative flex h-dvh flex-col items-center overflow-hidden bg-page">
+      <div className="desktop-drag h-10 w-full shrink-0" />
+      <Meadow className="[@media(max-height:719px)]:hidden" />
+      <div className="relative flex w-full max-w-[340px] flex-col items-center pt-[21vh] text-center">
+        <PloveLogo size={44} priority />
+        <h1 className="mt-6 text-2xl font-semibold text-ink">Welcome to {PRODUCT_DISPLAY_NAME}</h1>
+        <p className="mt-2 text-md text-muted">
+          Your sessions, issues, and swarms — with local agents running right on this computer.
+        </p>
+        <Button
+          variant="primary"
+          icon={waiting ? LoaderCircle : undefined}
+          className={cn('mt-7 h-10 w-full text-md', waiting && '[&>svg]:animate-spin')}
+          onClick={signIn}
+        >
+          {waiting ? 'Waiting for your browser…' : 'Continue in browser'}
+          {!waiting && <ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
+        </Button>
+        {waiting && (
+          <p className="mt-4 text-ui text-muted">
+            Finish signing in in the browser tab we opened.{' '}
+            <button type="button" onClick={signIn} className="text-accent-text underline-offset-2 hover:underline">
+              Open it again
+            </button>
+          </p>
+        )}
+        {error && (
+          <Banner tone="danger" className="mt-4 w-full text-left">
+            {error}
+          </Banner>
+        )}
+      </div>
+    </main>
+  );
+}
