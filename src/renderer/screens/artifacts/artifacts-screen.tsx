@@ -1,0 +1,1 @@
+export { NotBuilt as ArtifactsScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as DocCreateScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as DocScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as AskNuvraScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as AutomationCreateScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as AutomationDetailScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as AutomationsScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as CreateSessionRedirectPage } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as SessionsDashboard } from '../../shell/not-built';

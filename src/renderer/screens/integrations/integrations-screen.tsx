@@ -1,0 +1,1 @@
+export { NotBuilt as IntegrationsScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as InvitePage } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as IssueDetailPage } from '../../shell/not-built';

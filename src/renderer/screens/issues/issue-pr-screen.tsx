@@ -1,0 +1,1 @@
+export { NotBuilt as IssuePrScreen } from '../../shell/not-built';

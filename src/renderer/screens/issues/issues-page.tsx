@@ -1,0 +1,1 @@
+export { NotBuilt as IssuesPage } from '../../shell/not-built';

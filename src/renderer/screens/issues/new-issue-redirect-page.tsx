@@ -1,0 +1,1 @@
+export { NotBuilt as NewIssueRedirectPage } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as MachinesScreen } from '../../shell/not-built';

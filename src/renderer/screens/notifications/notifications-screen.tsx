@@ -1,0 +1,1 @@
+export { NotBuilt as NotificationsScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as AddAgentScreen } from '../../shell/not-built';

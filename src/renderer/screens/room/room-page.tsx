@@ -1,0 +1,1 @@
+export { NotBuilt as RoomPage } from '../../shell/not-built';

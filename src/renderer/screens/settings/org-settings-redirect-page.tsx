@@ -1,0 +1,1 @@
+export { NotBuilt as OrgSettingsRedirectPage } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as SettingsPage } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as SkillCreateScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as SkillDetailScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as SkillsScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as SwarmDetailPage } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as SwarmsPage } from '../../shell/not-built';
