@@ -1,0 +1,76 @@
+import { lstat, readdir, stat } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+import { StringDecoder } from 'node:string_decoder';
+import type { WorkerRequests, WorkspaceEntry, WorkspaceFile } from '../../../common/worker';
+import { realPath, resolveInside } from '../work-roots';
+import { readStart } from './read-start';
+
+const MAX_FILE_BYTES = 512 * 1024;
+const MAX_IMAGE_BYTES = 3 * 1024 * 1024;
+
+const IMAGE_TYPES: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  avif: 'image/avif',
+  bmp: 'image/bmp',
+};
+
+type Dir = WorkerRequests['worker:workspace-dir'];
+type File = WorkerRequests['worker:workspace-file'];
+
+const byName = new Intl.Collator();
+
+/** One folder of the workspace: folders first, then files, each by name. Links and `.git` are left out. */
+export async function listWorkspaceDir({ repoPath, path }: Dir['payload']): Promise<Dir['result']> {
+  const folder = inside(repoPath, path);
+  const found = await readdir(folder.absolute, { withFileTypes: true }).catch(() => {
+    throw new Error('Folder not found');
+  });
+  const entries = await Promise.all(
+    found
+      .filter((entry) => entry.name !== '.git' && (entry.isDirectory() || entry.isFile()))
+      .map(async (entry): Promise<WorkspaceEntry> => {
+        const { name } = entry;
+        const place = { name, path: folder.relative ? `${folder.relative}/${name}` : name };
+        if (entry.isDirectory()) return { ...place, type: 'dir' };
+        const size = await lstat(join(folder.absolute, name)).then(
+          (file) => file.size,
+          () => 0,
+        );
+        return { ...place, type: 'file', sizeBytes: size };
+      }),
+  );
+  entries.sort((a, b) => (a.type === b.type ? byName.compare(a.name, b.name) : a.type === 'dir' ? -1 : 1));
+  return { entries };
+}
+
+/** One file of the workspace: the start of a text, or an image as a whole. */
+export async function readWorkspaceFile({ repoPath, path }: File['payload']): Promise<File['result']> {
+  if (!path) throw new Error('Invalid path');
+  const place = inside(repoPath, path);
+  const found = await stat(place.absolute).catch(() => {
+    throw new Error('File not found');
+  });
+  if (!found.isFile()) throw new Error('Not a file');
+  const imageType = IMAGE_TYPES[/\.([^.]*)$/.exec(place.relative)?.[1]?.toLowerCase() ?? ''];
+  const limit = imageType ? MAX_IMAGE_BYTES : MAX_FILE_BYTES;
+  const truncated = found.size > limit;
+  const file: WorkspaceFile = { path: place.relative, sizeBytes: found.size, content: null, binary: true, truncated };
+  if (imageType && truncated) return { file };
+  const bytes = await readStart(place.absolute, Math.min(found.size, limit));
+  if (imageType) return { file: { ...file, imageDataUrl: `data:${imageType};base64,${bytes.toString('base64')}` } };
+  if (bytes.subarray(0, 8192).includes(0)) return { file };
+  // The decoder holds back a letter that the cut went through.
+  const content = truncated ? new StringDecoder('utf8').write(bytes) : bytes.toString('utf8');
+  return { file: { ...file, content, binary: false } };
+}
+
+function inside(folder: string, path: string): { absolute: string; relative: string } {
+  const absolute = resolveInside(folder, path);
+  if (absolute === null) throw new Error('Path is outside the repo');
+  return { absolute, relative: relative(realPath(folder), absolute).replaceAll('\\', '/') };
+}

@@ -1,0 +1,163 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { GitCommitSummary, WorkerRequests } from '../../../common/worker';
+import { assertFolder, git } from './git';
+import { type GitFileChange, type GitStatus, readGitStatus, readPrefix } from './git-status';
+import { newFileDiff } from './new-file-diff';
+
+/** How much of a diff people are shown, in characters. */
+export const MAX_DIFF = 400_000;
+const MAX_NEW_FILES = 40;
+const MAX_COMMITS = 25;
+const MAX_BRANCHES = 200;
+
+const CONFLICT_STATUS = new Set(['UU', 'AA', 'DD', 'AU', 'UA', 'DU', 'UD']);
+
+type Git = WorkerRequests['worker:workspace-git'];
+
+/** The git state of an agent's folder; every read that fails leaves its field empty. */
+export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payload']): Promise<Git['result']> {
+  await assertFolder(repoPath);
+  const status = readGitStatus(repoPath);
+  const rebase = rebaseInProgress(repoPath);
+  const [state, rebasing, diff, commits, branches, stashes, integration] = await Promise.all([
+    status,
+    rebase,
+    readDiff(repoPath, status),
+    readCommits(repoPath),
+    readBranches(repoPath),
+    git(repoPath, ['stash', 'list', '-z', '--format=%H']),
+    readIntegration(repoPath, integrationBranch?.trim() || null, status, rebase),
+  ]);
+  const { branch, ahead, behind, upstream, changes } = state;
+  return {
+    snapshot: {
+      branch,
+      changes: changes.map(({ status, path, staged }) => ({ status, path, staged })),
+      diff: diff.slice(0, MAX_DIFF),
+      diffTruncated: diff.length > MAX_DIFF,
+      commits,
+      ahead,
+      behind,
+      upstream,
+      stashCount: stashes.split('\0').filter(Boolean).length,
+      rebaseInProgress: rebasing,
+      ...integration,
+      branches: branchList(branches, branch),
+    },
+  };
+}
+
+/** Whether a rebase is stopped in this repository. */
+export async function rebaseInProgress(folder: string): Promise<boolean> {
+  const paths = await git(folder, ['rev-parse', '--git-path', 'rebase-merge', '--git-path', 'rebase-apply']);
+  return paths
+    .split('\n')
+    .filter(Boolean)
+    .some((path) => existsSync(resolve(folder, path)));
+}
+
+export function conflictPaths(changes: GitFileChange[]): string[] {
+  return changes.filter(({ status }) => CONFLICT_STATUS.has(status)).map(({ path }) => path);
+}
+
+/** What changed against the last commit, then the files that git doesn't track yet; may be longer than is shown. */
+async function readDiff(folder: string, status: Promise<GitStatus>): Promise<string> {
+  const diffFrom = (base: string) => git(folder, ['diff', ...PATCH, '--relative', base, '--', '.']);
+  const sinceHead = diffFrom('HEAD');
+  const { hasCommits, changes } = await status;
+  let diff = await sinceHead;
+  if (!hasCommits && changes.some(({ staged }) => staged)) diff = await diffFrom(await emptyTree(folder));
+  const added = changes.filter(({ status, path }) => status === '??' && !path.endsWith('/')).slice(0, MAX_NEW_FILES);
+  for (const { path } of added) {
+    if (diff.length >= MAX_DIFF) break;
+    diff += await newFileDiff(folder, path, MAX_DIFF - diff.length + 1);
+  }
+  return diff;
+}
+
+async function emptyTree(folder: string): Promise<string> {
+  return (await git(folder, ['hash-object', '-t', 'tree', '--stdin'])).trim();
+}
+
+/** The common form of a patch, whatever the person's own settings say. */
+export const PATCH = ['--no-color', '--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
+
+async function readCommits(folder: string): Promise<GitCommitSummary[]> {
+  const format = '--format=%h%x00%s%x00%an%x00%cr';
+  const fields = (await git(folder, ['log', '-z', '-n', String(MAX_COMMITS), '--no-show-signature', format])).split(
+    '\0',
+  );
+  const commits: GitCommitSummary[] = [];
+  for (let at = 0; at + 3 < fields.length; at += 4) {
+    const [sha = '', subject = '', author = '', relativeTime = ''] = fields.slice(at, at + 4);
+    commits.push({ sha, subject, author, relativeTime });
+  }
+  return commits;
+}
+
+async function readBranches(folder: string): Promise<string[]> {
+  const refs = await git(folder, ['for-each-ref', '--format=%(refname)%00%(symref)', 'refs/heads', 'refs/remotes']);
+  return (
+    refs
+      .split('\n')
+      .map((line) => line.split('\0'))
+      // A remote's HEAD only points to one of its branches.
+      .filter(([name, pointsTo]) => name && !(pointsTo && name.startsWith('refs/remotes/')))
+      .map(([name]) => name!.replace(/^refs\/(heads|remotes\/origin|remotes)\//, ''))
+  );
+}
+
+function branchList(names: string[], current: string | null): string[] {
+  const all = new Set(names);
+  if (current && current !== 'HEAD') all.add(current);
+  return [...all].sort(new Intl.Collator().compare).slice(0, MAX_BRANCHES);
+}
+
+interface Integration {
+  integrationBranch: string | null;
+  integrationBehind: number | null;
+  conflicts: string[];
+}
+
+/** How far the folder lags behind the branch that the team integrates into, and what merging it would put in conflict. */
+async function readIntegration(
+  folder: string,
+  integrationBranch: string | null,
+  status: Promise<GitStatus>,
+  rebase: Promise<boolean>,
+): Promise<Integration> {
+  const ref = `refs/remotes/origin/${integrationBranch}`;
+  const count = integrationBranch ? git(folder, ['rev-list', '--count', `HEAD..${ref}`, '--']) : '';
+  const [{ branch, changes }, rebasing, lag] = await Promise.all([status, rebase, count]);
+  const conflicts = conflictPaths(changes);
+  if (!integrationBranch || rebasing) return { integrationBranch, integrationBehind: null, conflicts };
+  if (branch === integrationBranch) return { integrationBranch, integrationBehind: 0, conflicts };
+  const integrationBehind = lag.trim() ? Number(lag) : null;
+  const predicted = integrationBehind ? await predictConflicts(folder, ref) : [];
+  return { integrationBranch, integrationBehind, conflicts: [...new Set([...conflicts, ...predicted])] };
+}
+
+async function predictConflicts(folder: string, ref: string): Promise<string[]> {
+  const options = ['--write-tree', '--name-only', '--no-messages', '-z'];
+  const [tree, ...names] = (await git(folder, ['merge-tree', ...options, 'HEAD', ref])).split('\0');
+  if (tree) return names.filter((name) => name && !name.startsWith('../'));
+  // git before 2.38 knows another form only, with paths from the repository's top.
+  const base = (await git(folder, ['merge-base', 'HEAD', ref])).trim();
+  if (!base) return [];
+  const [prefix, merge] = await Promise.all([readPrefix(folder), git(folder, ['merge-tree', base, 'HEAD', ref])]);
+  return parseMergeTreeConflicts(merge)
+    .filter((path) => path.startsWith(prefix))
+    .map((path) => path.slice(prefix.length));
+}
+
+/** The files that both sides changed in the same place. */
+export function parseMergeTreeConflicts(text: string): string[] {
+  const paths: string[] = [];
+  let path = '';
+  for (const line of text.split('\n')) {
+    path = /^ {2}our +\d+ \S+ (.+)$/.exec(line)?.[1] ?? path;
+    if (line.startsWith('+<<<<<<< .our') && !paths.includes(path)) paths.push(path);
+  }
+  return paths;
+}

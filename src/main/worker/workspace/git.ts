@@ -1,0 +1,69 @@
+import { stat } from 'node:fs/promises';
+import { type CliFailure, execCli } from '../process';
+import { gitCredentialEnv } from './git-credentials';
+
+const MAX_OUTPUT = 8 * 1024 * 1024;
+
+/** Machine-readable whatever the person's own settings say: plain names, no colours, no outside diff program. */
+const PLAIN = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'];
+
+export interface GitOptions {
+  /** Milliseconds. */
+  timeout?: number;
+  /** Variables for this command only. */
+  env?: Record<string, string>;
+}
+
+function run(folder: string, args: string[], timeout: number, env: Record<string, string> = {}) {
+  return execCli('git', [...PLAIN, ...args], {
+    cwd: folder,
+    timeout,
+    maxBuffer: MAX_OUTPUT,
+    env: {
+      ...process.env,
+      ...gitCredentialEnv(),
+      // English answers, without touching how hooks read and write text.
+      LANGUAGE: 'en',
+      // Commit messages are kept as they are: nobody sits at an editor.
+      GIT_EDITOR: 'true',
+      // "[id].ts" and ":/" are names of files here, not patterns.
+      GIT_LITERAL_PATHSPECS: '1',
+      ...env,
+    },
+  });
+}
+
+/** Asks git something. A failure answers what git had written until then: readers take the empty text as no answer. */
+export async function git(folder: string, args: string[]): Promise<string> {
+  try {
+    // A look must never hold the index lock that an agent's own git command is about to take.
+    return (await run(folder, args, 30_000, { GIT_OPTIONAL_LOCKS: '0' })).stdout;
+  } catch (error) {
+    return (error as Partial<CliFailure>).stdout ?? '';
+  }
+}
+
+/** Has git do something; throws git's own words, without credentials. */
+export async function gitChecked(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
+  try {
+    return (await run(folder, args, options.timeout ?? 60_000, options.env)).stdout;
+  } catch (error) {
+    const { code, stderr = '', message } = error as Partial<CliFailure>;
+    if (code === 'ENOENT') throw new Error("Git isn't installed on this machine");
+    throw new Error(maskCredentials(stderr).trim() || message || 'Git failed');
+  }
+}
+
+/** Takes secrets out of git's words: passwords inside addresses, and the token wherever it stands. */
+export function maskCredentials(text: string, token?: string): string {
+  const masked = text
+    .replace(/(x-access-token|:\/\/[^\s:@/]+):[^\s@]+@/g, '$1:***@')
+    .replace(/(https?:\/\/)[^\s:@/]+@/g, '$1***@');
+  const secret = token?.trim();
+  return secret ? masked.replaceAll(secret, '***').replaceAll(encodeURIComponent(secret), '***') : masked;
+}
+
+export async function assertFolder(folder: string): Promise<void> {
+  const found = folder ? await stat(folder).catch(() => null) : null;
+  if (!found?.isDirectory()) throw new Error('Repository folder not found');
+}
