@@ -19,7 +19,7 @@ const shell = createShell({
   version,
   userData,
   pages: join(appFolder, 'dist/pages'),
-  bridge: join(appFolder, 'dist/bridge.js'),
+  bridge: join(appFolder, 'dist/bridge/bridge.js'),
   serverOrigin: new URL(serverUrl).origin,
   relaunch,
 });

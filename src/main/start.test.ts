@@ -1,0 +1,153 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../common/chat';
+import { FakeShell } from './fake-shell.test-kit';
+import type { HostConfig } from './host-config';
+import { start } from './start';
+
+const OWNER = { token: 't1', user: { id: 'u1', email: 'owner@example.com', name: 'Owner' } };
+/** Nothing listens there: the application has to live without its server. */
+const SERVER = 'http://127.0.0.1:9';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'nuvra-start-'));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const write = (name: string, value: unknown) =>
+  writeFileSync(join(folder, name), typeof value === 'string' ? value : JSON.stringify(value));
+
+async function startApp(shell = new FakeShell(), argv: string[] = []): Promise<FakeShell> {
+  const config: HostConfig = {
+    ...{ serverUrl: SERVER, webUrl: SERVER, version: '1.0.0', isDev: true, updateUrl: '', relaunch: [] },
+    appFolder: folder,
+    userData: folder,
+  };
+  const updateFacility = { check: vi.fn(), download: vi.fn(), installOnExit: vi.fn() };
+  await start({ config, shell, updateFacility, argv });
+  return shell;
+}
+const quit = async (shell: FakeShell) => {
+  shell.quit();
+  await vi.waitFor(() => expect(shell.ended).toBe(true));
+};
+
+test('the application starts with every one of its files broken', async () => {
+  for (const name of ['settings.json', 'auth.json', 'window.json', 'windows.json']) write(name, '{"broken');
+  write('offline.db', 'this is no database, it is only called one'.repeat(100));
+  const shell = await startApp();
+  const [page] = shell.opened;
+  expect(shell.opened).toHaveLength(1);
+  expect(await shell.ask(page!, 'app:bootstrap')).toEqual({
+    auth: null,
+    settings: expect.objectContaining({ runInBackground: true }),
+    worker: { state: 'off', activeRuns: [] },
+    sessions: [],
+    connection: 'online',
+  });
+  await quit(shell);
+});
+
+test('a second start is told to the running one: its link is handled and the window comes to the front', async () => {
+  const shell = await startApp();
+  const [page] = shell.opened;
+  await shell.ask(page!, 'app:bootstrap');
+  page!.focused = false;
+  page!.minimized = true;
+  void shell.emit('second-instance', ['node', 'host.js', 'nuvra://auth?code=c&state=s']);
+  expect(page).toMatchObject({ focused: true, minimized: false });
+  expect(page!.pushed('auth:error')).toHaveLength(1);
+  page!.close();
+  void shell.emit('second-instance', ['node', 'host.js']);
+  expect(shell.windows()).toHaveLength(1);
+  await quit(shell);
+});
+
+test.each([
+  ['a tray', { hasTray: true, hasNotices: false }, true, false],
+  ['notices only', { hasTray: false, hasNotices: true }, true, false],
+  ['neither tray nor notices', { hasTray: false, hasNotices: false }, true, true],
+  ['a tray, but running in the background switched off', { hasTray: true, hasNotices: true }, false, true],
+])('closing the last window with %s', async (_, system, runInBackground, ends) => {
+  write('settings.json', { runInBackground });
+  const shell = await startApp(Object.assign(new FakeShell(), system));
+  shell.opened[0]!.close();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(shell.ended).toBe(ends);
+  if (!ends) await quit(shell);
+});
+
+test('what pages still write while they close at quit is in the cache at the next start', async () => {
+  write('auth.json', { ...OWNER, serverUrl: SERVER });
+  write('settings.json', { localAgentsEnabled: false });
+  const message: ChatMessage = { id: 'm1', roomId: 'r1', ts: 1, role: 'user', content: 'Typed just before the end' };
+  const first = await startApp();
+  const tabs = { hrefs: ['/room/r1'], activeIndex: 0, pinned: [false] };
+  await first.ask(first.opened[0]!, 'window:open', '/room/r1');
+  first.tell(first.opened[1]!, 'window:tabs', tabs);
+  first.beforeClose = (window) => {
+    if (window === first.opened[1]) void first.ask(window, 'offline:upsert-messages', 'r1', [message], {});
+  };
+  await quit(first);
+
+  const second = await startApp();
+  expect(second.opened.map((window) => window.options.launch.initialTabs)).toEqual([null, tabs]);
+  expect(await second.ask(second.opened[0]!, 'offline:get-chat', 'r1')).toMatchObject({ messages: [message] });
+  await second.ask(second.opened[0]!, 'auth:sign-out');
+  expect(await second.ask(second.opened[0]!, 'offline:get-chat', 'r1')).toBeNull();
+  await quit(second);
+});
+
+test('requests of pages are read with care', async () => {
+  const shell = await startApp();
+  const page = shell.opened[0]!;
+  for (const url of ['file:///etc/passwd', 'notes', 'javascript:alert(1)', undefined]) {
+    await shell.ask(page, 'shell:open-external', url);
+  }
+  await shell.ask(page, 'shell:open-external', 'MAILTO:owner@example.com');
+  expect(shell.external).toEqual(['mailto:owner@example.com']);
+
+  for (const path of ['//evil.example', 7, undefined, '/issues']) await shell.ask(page, 'window:open', path);
+  expect(shell.opened.slice(1).map((window) => window.options.launch)).toMatchObject([
+    ...[null, null, null, '/issues'].map((initialPath) => ({ initialPath, isPrimary: false })),
+  ]);
+
+  shell.tell(page, 'find:start', { text: 'word', findNext: true });
+  shell.tell(page, 'find:start', { text: '' });
+  shell.tell(page, 'find:start');
+  expect(page.searches).toEqual(['word', '', '']);
+  await vi.waitFor(() => expect(page.pushed('find:result')).toEqual([{ active: 1, matches: 4 }]));
+
+  const settings = await shell.ask(page, 'settings:update', { runInBackground: false, other: 1 });
+  expect(page.pushed('settings:changed')).toEqual([settings]);
+  expect(shell.tray).toBeNull();
+  mkdirSync(join(folder, 'settings.json.tmp', 'in-the-way'), { recursive: true });
+  await expect(shell.ask(page, 'settings:update', { runInBackground: true })).rejects.toThrow();
+  expect(page.pushed('settings:changed')).toHaveLength(1);
+  expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8')).runInBackground).toBe(false);
+  await quit(shell);
+});
+
+test('the entries of the user menu are carried out once each', async () => {
+  const shell = await startApp();
+  const page = shell.opened[0]!;
+  shell.tell(page, 'menu:select', 'new-window');
+  expect(shell.opened).toHaveLength(2);
+  shell.tell(page, 'menu:select', 'reload-window');
+  expect([page.reloads, shell.opened[1]!.reloads]).toEqual([1, 0]);
+  shell.tell(page, 'menu:select', 'agent-cli-setup');
+  expect(shell.external).toHaveLength(1);
+  shell.tell(page, 'menu:select', 'check-for-updates');
+  expect(shell.boxes).toMatchObject([{ message: "Updates aren't enabled for this build.", detail: 'Nuvra 1.0.0' }]);
+  shell.tell(page, 'menu:select', 'constructor');
+  shell.tell(page, 'menu:select', 'quit');
+  await vi.waitFor(() => expect(shell.ended).toBe(true));
+});
