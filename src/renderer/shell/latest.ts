@@ -13,15 +13,18 @@ export function failureText(error: unknown, fallback = 'Something went wrong'): 
  */
 export type LoadFor = <T>(key: string, ask: () => Promise<T>, take: (answer: T) => void) => Promise<void>;
 
-/** A line of questions of one kind, of which only the latest counts. A store holds one for each kind. */
-export function createLoadFor(): LoadFor {
+/**
+ * A line of questions of one kind, of which only the latest counts. A store holds one for each kind; `isCurrent` lets it
+ * drop what is still under way when it starts over.
+ */
+export function createLoadFor(isCurrent: (key: string) => boolean = () => true): LoadFor {
   let current: string | undefined;
   let asked = 0;
   let answered = 0;
   return async (key, ask, take) => {
     current = key;
     const turn = ++asked;
-    const counts = () => key === current && turn > answered;
+    const counts = () => key === current && turn > answered && isCurrent(key);
     try {
       const answer = await ask();
       if (!counts()) return;
@@ -87,7 +90,7 @@ export function useLatest<T>(
   const [held, setHeld] = useState({ key, data: null as T | null, error: '' });
   if (held.key !== key) setHeld({ key, data: null, error: '' });
 
-  const [loadFor] = useState(createLoadFor);
+  const [loadFor] = useState(() => createLoadFor());
   const latestAsk = useRef(ask);
   useLayoutEffect(() => {
     latestAsk.current = ask;

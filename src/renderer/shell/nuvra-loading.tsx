@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { cn } from './cn';
 import { LogoMark } from './logo-mark';
 
@@ -13,11 +13,8 @@ interface Props {
 
 /** The app's one loading view: the logo and what is going on. */
 export function NuvraLoading({ startup = false, message = 'Loading…', onComplete, className }: Props) {
-  const complete = useRef(onComplete);
-  useLayoutEffect(() => {
-    complete.current = onComplete;
-  });
-  useEffect(() => complete.current?.(), []);
+  const complete = useEffectEvent(() => onComplete?.());
+  useEffect(() => complete(), []);
 
   return (
     <div

@@ -3,7 +3,7 @@ import {
   type ReactNode,
   useContext,
   useEffect,
-  useLayoutEffect,
+  useEffectEvent,
   useRef,
   useSyncExternalStore,
 } from 'react';
@@ -47,10 +47,7 @@ export interface PollOptions {
  */
 export function usePoll(fn: () => unknown, ms: number, { key, later = false }: PollOptions = {}): void {
   const onView = useOnView();
-  const latest = useRef(fn);
-  useLayoutEffect(() => {
-    latest.current = fn;
-  });
+  const call = useEffectEvent(fn);
   const rounds = useRef<{ key: unknown; due: number; busy: boolean } | null>(null);
 
   useEffect(() => {
@@ -66,7 +63,7 @@ export function usePoll(fn: () => unknown, ms: number, { key, later = false }: P
       if (own.busy) return;
       own.busy = true;
       try {
-        await latest.current();
+        await call();
       } catch (error) {
         console.error('[poll]', error);
       } finally {
@@ -83,13 +80,10 @@ export function usePoll(fn: () => unknown, ms: number, { key, later = false }: P
 /** Hears the key presses of the window while on view. */
 export function useKeyDown(listener: (event: KeyboardEvent) => void): void {
   const onView = useOnView();
-  const latest = useRef(listener);
-  useLayoutEffect(() => {
-    latest.current = listener;
-  });
+  const onKeyDown = useEffectEvent(listener);
   useEffect(() => {
     if (!onView) return;
-    const hear = (event: KeyboardEvent) => latest.current(event);
+    const hear = (event: KeyboardEvent) => onKeyDown(event);
     window.addEventListener('keydown', hear);
     return () => window.removeEventListener('keydown', hear);
   }, [onView]);
