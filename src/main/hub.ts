@@ -130,8 +130,10 @@ export function createHub(options: {
     refreshesStarted += 1;
     const refresh = refreshesStarted;
     try {
+      const workspaces = await orgs(signedIn);
+      if (mine !== epoch) return;
       const lists = await Promise.all(
-        (await orgs(signedIn)).map(async ({ id }) => {
+        workspaces.map(async ({ id }) => {
           const list = await api(signedIn, `/rooms?orgId=${encodeURIComponent(id)}`)
             .then(summaries)
             .catch(() => sessionsByOrg.get(id) ?? []);

@@ -1,4 +1,4 @@
-import type { CheckedAgentTool, WorkerLogLevel, WorkerLogLine, WorkerStatus } from '../common/desktop';
+import type { AuthState, CheckedAgentTool, WorkerLogLevel, WorkerLogLine, WorkerStatus } from '../common/desktop';
 import type { DesktopShell } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
@@ -54,21 +54,29 @@ export function createLocalWorker(options: {
 
   const pickFolder = () => shell.pickFolder({ title: 'Select a repository folder', confirm: 'Use Folder' });
 
-  async function startWorker(token: string, email: string): Promise<void> {
+  async function startWorker({ token, user }: AuthState): Promise<void> {
     const mine = epoch;
-    const [{ createWorker }] = await Promise.all([import('./worker/worker'), toolsFound]);
-    if (mine !== epoch) return;
-    worker = createWorker({
-      serverUrl,
-      token,
-      email,
-      pickFolder,
-      log: logger,
-      client: 'desktop',
-      onStatus: ({ state, message, workerId, activeRuns }) => {
-        if (mine === epoch) setStatus({ state, message, workerId, activeRuns });
-      },
-    });
+    setStatus({ state: 'connecting', activeRuns: [] });
+    try {
+      const [{ createWorker }] = await Promise.all([import('./worker/worker'), toolsFound]);
+      if (mine !== epoch) return;
+      worker = createWorker({
+        serverUrl,
+        token,
+        email: user.email,
+        pickFolder,
+        log: logger,
+        client: 'desktop',
+        onStatus: ({ state, message, workerId, activeRuns }) => {
+          if (mine === epoch) setStatus({ state, message, workerId, activeRuns });
+        },
+      });
+    } catch (error) {
+      if (mine !== epoch) return;
+      const { message } = error as Error;
+      pushLog('error', `Local worker failed to start: ${message}`);
+      setStatus({ state: 'error', message, activeRuns: [] });
+    }
   }
 
   function stopRunning(): void {
@@ -89,15 +97,8 @@ export function createLocalWorker(options: {
         pushLog('detail', 'Local worker stopped');
       }
       key = wanted;
-      if (!signedIn || !wanted) {
-        setStatus(OFF);
-        return;
-      }
-      setStatus({ state: 'connecting', activeRuns: [] });
-      startWorker(wanted, signedIn.user.email).catch((error: Error) => {
-        pushLog('error', `Local worker failed to start: ${error.message}`);
-        setStatus({ state: 'error', message: error.message, activeRuns: [] });
-      });
+      if (signedIn && wanted) void startWorker(signedIn);
+      else setStatus(OFF);
     },
 
     stopLocalWorker: stopRunning,

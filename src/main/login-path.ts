@@ -15,7 +15,7 @@ const TOOL_FOLDERS = [
 /** What a login shell of this person would search for programs; nothing when it doesn't say so within 5 seconds. */
 async function shellEntries(): Promise<string[]> {
   const shell = process.env.SHELL || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
-  const print = `printf '%s' "${MARKER}$PATH${MARKER}"`;
+  const print = `printf '%s%s%s' ${MARKER} "$PATH" ${MARKER}`;
   const env = { ...process.env, DISABLE_AUTO_UPDATE: 'true' };
   try {
     const { stdout } = await execCli(shell, ['-ilc', print], { env, timeout: 5000 });

@@ -108,16 +108,17 @@ export function createUpdates(options: {
       if (installing) return;
       installing = true;
       const giveUp = (message: string, detail: string) => {
-        if (!installing) return;
+        clearTimeout(watchdog);
         installing = false;
         void offerDownload(message, detail);
       };
-      setTimeout(
+      const watchdog = setTimeout(
         giveUp,
         RESTART_TIMEOUT_MS,
         "Nuvra didn't restart into the update.",
         'Download the new version and drag it into Applications to finish updating.',
-      ).unref();
+      );
+      watchdog.unref();
       try {
         await facility.installOnExit({ restart: true });
         shell.quit();
