@@ -119,7 +119,7 @@ export function useLatest<T>(
   useEffect(() => {
     void reload();
   }, [reload]);
-  usePoll(reload, every, { key, later: true });
+  usePoll(reload, every, key, { later: true });
 
   const current = held.key === key ? held : { data: null, error: '' };
   const loading = current.data === null && !current.error;

@@ -11,7 +11,7 @@ afterEach(() => {
 });
 
 function Poller({ fn, about }: { fn: () => unknown; about: string }) {
-  usePoll(fn, 1000, { key: about });
+  usePoll(fn, 1000, about);
   return null;
 }
 const tab = (fn: () => unknown, active: boolean, about = 'room 1') => (

@@ -33,19 +33,18 @@ export function useOnView(): boolean {
   return useTabActive() && visible;
 }
 
-export interface PollOptions {
-  /** What the calls are about (the workspace, the room); another one starts over at once. */
-  key?: unknown;
-  /** Waits out the first interval, for a caller that has loaded just now. */
-  later?: boolean;
-}
-
 /**
  * Calls `fn` at once and then every `ms` milliseconds while on view, never while its last call is still under way.
- * Back on view, it is called as soon as it is due. `fn` shows its own failures; what it throws is only logged.
- * With 0 for `ms` nothing is called.
+ * Back on view, it is called as soon as it is due. Another `key` (the workspace, the room) starts over at once.
+ * `later` waits out the first interval, for a caller that has loaded just now; with 0 for `ms` nothing is called.
+ * `fn` shows its own failures; what it throws is only logged.
  */
-export function usePoll(fn: () => unknown, ms: number, { key, later = false }: PollOptions = {}): void {
+export function usePoll(
+  fn: () => unknown,
+  ms: number,
+  key?: unknown,
+  { later = false }: { later?: boolean } = {},
+): void {
   const onView = useOnView();
   const call = useEffectEvent(fn);
   const rounds = useRef<{ key: unknown; due: number; busy: boolean } | null>(null);
