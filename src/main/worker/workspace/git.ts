@@ -50,7 +50,9 @@ export async function gitChecked(folder: string, args: string[], options: GitOpt
   } catch (error) {
     const { code, stderr = '', message } = error as Partial<CliFailure>;
     if (code === 'ENOENT') throw new Error("Git isn't installed on this machine");
-    throw new Error(maskCredentials(stderr).trim() || message || 'Git failed');
+    // Of a line that git wrote over and over, the last state counts.
+    const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
+    throw new Error(maskCredentials(words) || message || 'Git failed');
   }
 }
 

@@ -1,0 +1,59 @@
+/** The most that one message to a machine's terminal may carry. */
+export const MAX_INPUT_CHARS = 64 * 1024;
+
+/** Cuts a long paste into messages, never through a letter. */
+export function terminalInputPieces(data: string): string[] {
+  const pieces: string[] = [];
+  for (let start = 0; start < data.length; ) {
+    let end = Math.min(start + MAX_INPUT_CHARS, data.length);
+    if (end < data.length && /[\ud800-\udbff]/.test(data[end - 1]!)) end -= 1;
+    pieces.push(data.slice(start, end));
+    start = end;
+  }
+  return pieces;
+}
+
+/** What a program in the shell can ask the terminal on the page, and how the answer looks. */
+const QUESTIONS = {
+  attributes: { asked: /\x1b\[0?c/g, answered: /^\x1b\[\??[\d;]*c$/ },
+  version: { asked: /\x1b\[>0?c/g, answered: /^\x1b\[>[\d;]*c$/ },
+  cursor: { asked: /\x1b\[6n/g, answered: /^\x1b\[\d+;\d+R$/ },
+  status: { asked: /\x1b\[5n/g, answered: /^\x1b\[\d*n$/ },
+} as const;
+
+const FOCUS_REPORT = /^\x1b\[[IO]$/;
+
+/**
+ * Every page that shows a terminal answers the questions in its output by itself, and so does a page that is shown old
+ * output. A program wants one answer to each question that it asked; whatever comes beyond that would be typed into
+ * the shell.
+ */
+export function createReplyFilter() {
+  const open = new Map<string, number>();
+  return {
+    /** Notes the questions in what the shell's programs print. */
+    heard(output: string): void {
+      if (!output.includes('\x1b[')) return;
+      for (const [kind, { asked }] of Object.entries(QUESTIONS)) {
+        const count = output.match(asked)?.length ?? 0;
+        if (count > 0) open.set(kind, (open.get(kind) ?? 0) + count);
+      }
+    },
+    /** Whether input from a page is meant for the shell. */
+    accepts(input: string): boolean {
+      if (input === '' || FOCUS_REPORT.test(input)) return false;
+      const kind = Object.entries(QUESTIONS).find(([, { answered }]) => answered.test(input))?.[0];
+      if (!kind) return true;
+      const left = open.get(kind) ?? 0;
+      if (left > 0) open.set(kind, left - 1);
+      return left > 0;
+    },
+  };
+}
+
+/** A terminal's answer that the shell printed as text: "[?1;2c" or "[>0;276;0c", however the escape before it shows. */
+const PRINTED_REPLY = /(?:\x1b|\^\[)?\[(?:\?\d+(?:;\d+)*|>\d+(?:;\d+)+)c/g;
+
+export function sanitizeTerminalOutput(output: string): string {
+  return output.replace(PRINTED_REPLY, '');
+}

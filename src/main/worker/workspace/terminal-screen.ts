@@ -1,0 +1,100 @@
+import type { Terminal } from '@xterm/headless';
+
+const SCROLLBACK = 5000;
+const RESET = '\x1bc';
+
+/** Private modes that the picture of a screen leaves out, with their value after a reset. */
+const MODES = new Map([
+  // The cursor shows.
+  [25, true],
+  // Mouse positions come as numbers.
+  [1006, false],
+]);
+
+interface Viewer {
+  show: (data: string) => void;
+  /** What came while the screen was being drawn for this viewer. */
+  held: string[] | null;
+}
+
+/**
+ * Keeps what a terminal shows. Whoever attaches gets the screen as it stands, then all that follows, in order: a page
+ * that comes back finds its shell as it left it.
+ */
+export class TerminalScreen {
+  private readonly viewers = new Set<Viewer>();
+  private isBlank = true;
+
+  private constructor(
+    private readonly terminal: Terminal,
+    private readonly draw: () => string,
+  ) {}
+
+  static async open(cols: number, rows: number): Promise<TerminalScreen> {
+    const [{ default: headless }, { SerializeAddon }] = await Promise.all([
+      import('@xterm/headless'),
+      import('@xterm/addon-serialize'),
+    ]);
+    const terminal = new headless.Terminal({ cols, rows, scrollback: SCROLLBACK, allowProposedApi: true });
+    const serializer = new SerializeAddon();
+    terminal.loadAddon(serializer as unknown as Parameters<Terminal['loadAddon']>[0]);
+    const modes = watchModes(terminal);
+    return new TerminalScreen(terminal, () => RESET + serializer.serialize() + modes());
+  }
+
+  /** Output of the shell. */
+  write(data: string): void {
+    this.isBlank = false;
+    try {
+      this.terminal.write(data);
+    } catch {
+      // A flood that the screen can't keep up with is refused; it would scroll away all the same.
+    }
+    for (const viewer of this.viewers) {
+      if (viewer.held) viewer.held.push(data);
+      else viewer.show(data);
+    }
+  }
+
+  resize(cols: number, rows: number): void {
+    this.terminal.resize(cols, rows);
+  }
+
+  /** Shows the screen and what follows; returns how to stop. */
+  attach(show: (data: string) => void): () => void {
+    const viewer: Viewer = { show, held: this.isBlank ? null : [] };
+    this.viewers.add(viewer);
+    const begin = () => {
+      const screen = this.draw() + (viewer.held ?? []).join('');
+      viewer.held = null;
+      if (this.viewers.has(viewer)) show(screen);
+    };
+    // Output is read in slices: the screen stands when all of it before this moment is read.
+    if (viewer.held) this.terminal.write('', begin);
+    return () => {
+      this.viewers.delete(viewer);
+    };
+  }
+
+  close(): void {
+    this.viewers.clear();
+    this.terminal.dispose();
+  }
+}
+
+function watchModes(terminal: Terminal): () => string {
+  const modes = new Map(MODES);
+  const watch = (final: 'h' | 'l') =>
+    terminal.parser.registerCsiHandler({ prefix: '?', final }, (params) => {
+      for (const mode of params.flat()) if (modes.has(mode)) modes.set(mode, final === 'h');
+      return false;
+    });
+  watch('h');
+  watch('l');
+  terminal.parser.registerEscHandler({ final: 'c' }, () => {
+    for (const [mode, value] of MODES) modes.set(mode, value);
+    return false;
+  });
+  return () =>
+    [...modes].map(([mode, on]) => (on === MODES.get(mode) ? '' : `\x1b[?${mode}${on ? 'h' : 'l'}`)).join('');
+}
