@@ -27,7 +27,12 @@ const shell = createShell({
 if (await shell.requestLock()) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit());
   const updateFacility = createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch });
-  await start({ config, shell, updateFacility, argv: process.argv });
+  try {
+    await start({ config, shell, updateFacility, argv: process.argv });
+  } catch (error) {
+    console.error('[main] Nuvra could not start.', error);
+    process.exit(1);
+  }
 } else {
   process.exit();
 }

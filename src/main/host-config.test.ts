@@ -1,0 +1,42 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { readHostConfig, userDataFolder } from './host-config';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'nuvra-config-'));
+  writeFileSync(join(folder, 'package.json'), '{"version":"3.1.0","updateUrl":"https://feed.example.com/"}');
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test.each([
+  [{}, 'http://127.0.0.1:4774', 'http://127.0.0.1:4774'],
+  [{ PLOVE_SERVER_URL: ' http://host:1// ' }, 'http://host:1', 'http://host:1'],
+  [{ PLOVE_SERVER_URL: '  ', PLOVE_WEB_URL: 'https://web/' }, 'http://127.0.0.1:4774', 'https://web'],
+])('the addresses of %o', (env, serverUrl, webUrl) => {
+  expect(readHostConfig(env, folder, 'host.js')).toMatchObject({ serverUrl, webUrl });
+});
+
+test('an unpacked application knows its feed; a clone of the sources knows that it is one', () => {
+  expect(readHostConfig({}, folder, 'host.js')).toMatchObject({
+    ...{
+      version: '3.1.0',
+      isDev: false,
+      updateUrl: 'https://feed.example.com',
+      relaunch: [process.execPath, 'host.js'],
+    },
+  });
+  mkdirSync(join(folder, '.git'));
+  const launched = readHostConfig({ NUVRA_LAUNCHER: 'start.mjs' }, folder, 'host.js');
+  expect(launched).toMatchObject({ isDev: true, relaunch: [process.execPath, 'start.mjs'] });
+});
+
+test('each system has its own place for the files of a person', () => {
+  expect(userDataFolder({ NUVRA_USER_DATA: '/own', XDG_CONFIG_HOME: '/xdg' }, 'linux')).toBe('/own');
+  expect(userDataFolder({ XDG_CONFIG_HOME: '/xdg' }, 'linux')).toBe('/xdg/Nuvra');
+  expect(userDataFolder({ XDG_CONFIG_HOME: 'relative' }, 'linux')).toBe(join(homedir(), '.config/Nuvra'));
+  expect(userDataFolder({}, 'darwin')).toBe(join(homedir(), 'Library/Application Support/Nuvra'));
+  expect(userDataFolder({ APPDATA: '/roaming' }, 'win32')).toBe('/roaming/Nuvra');
+});
