@@ -3,9 +3,12 @@ export const accountMigrations = [
   `CREATE TABLE people (
      id TEXT PRIMARY KEY,
      email TEXT NOT NULL UNIQUE COLLATE NOCASE,
+     email_confirmed_at INTEGER,
      name TEXT NOT NULL,
      password TEXT NOT NULL,
-     avatar_id TEXT,
+     picture_id TEXT REFERENCES pictures (id) ON DELETE SET NULL,
+     phone TEXT NOT NULL DEFAULT '',
+     phone_opt_in INTEGER NOT NULL DEFAULT 0,
      created_at INTEGER NOT NULL
    ) STRICT;
    CREATE TABLE tokens (
@@ -14,8 +17,16 @@ export const accountMigrations = [
      person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
      created_at INTEGER NOT NULL
    ) STRICT;
-   CREATE TABLE sign_in_codes (
+   CREATE INDEX tokens_of_person ON tokens (person_id);
+   CREATE TABLE browser_sessions (
      hash TEXT PRIMARY KEY,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     expires_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX browser_sessions_of_person ON browser_sessions (person_id);
+   CREATE TABLE one_time_codes (
+     hash TEXT PRIMARY KEY,
+     purpose TEXT NOT NULL,
      person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
      expires_at INTEGER NOT NULL
    ) STRICT;`,

@@ -5,17 +5,20 @@ import { hashCode, newCode, newId } from '../core/secrets';
 /** A new bearer token for a person. Only its hash is kept. */
 export function issueToken(db: Database, personId: string): string {
   const token = newCode();
-  db.prepare('INSERT INTO tokens (id, hash, person_id, created_at) VALUES (?, ?, ?, ?)').run(newId('tok_'), hashCode(token), personId, Date.now());
+  db.prepare('INSERT INTO tokens (id, hash, person_id, created_at) VALUES (?, ?, ?, ?)').run(
+    newId('tok_'),
+    hashCode(token),
+    personId,
+    Date.now(),
+  );
   return token;
 }
 
 export function personByToken(db: Database, token: string): Person | null {
   const row = db
-    .prepare<[string], Person>('SELECT p.id, p.email, p.name, t.id AS tokenId FROM tokens t JOIN people p ON p.id = t.person_id WHERE t.hash = ?')
+    .prepare<[string], Person>(
+      'SELECT p.id, p.email, p.name, t.id AS tokenId FROM tokens t JOIN people p ON p.id = t.person_id WHERE t.hash = ?',
+    )
     .get(hashCode(token));
   return row ?? null;
-}
-
-export function endToken(db: Database, tokenId: string): void {
-  db.prepare('DELETE FROM tokens WHERE id = ?').run(tokenId);
 }

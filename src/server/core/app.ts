@@ -1,7 +1,9 @@
-import Fastify, { type FastifyInstance, type FastifyTypeProvider } from 'fastify';
-import type { Server as SocketServer, Socket } from 'socket.io';
+import type { EventEmitter } from 'node:events';
+import Fastify, { type FastifyInstance, type FastifyReply, type FastifyTypeProvider } from 'fastify';
+import type { Socket, Server as SocketServer } from 'socket.io';
 import type { z } from 'zod';
 import type { ApiErrorBody } from '../../common/workspaces';
+import { sendFailurePage } from '../site/page';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
 import { Failure } from './failure';
@@ -18,7 +20,7 @@ export interface Person {
 
 declare module 'fastify' {
   interface FastifyRequest {
-    /** Set on every route that isn't marked open. */
+    /** Set on every route of the API that isn't marked open. */
     person: Person;
   }
   interface FastifyContextConfig {
@@ -42,14 +44,25 @@ export type App = FastifyInstance<
 /** Which connection of the root namespace a family serves, told by the query key that it carries. */
 export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 
+/** What one family does that others must act on. Listeners run at once, in the same turn. */
+export interface ServerEvents {
+  /** The person was put out of a workspace or left it; their rights there have ended already. */
+  'member-gone': [orgId: string, personId: string];
+  /** A workspace is about to be deleted with everything that refers to it. */
+  'workspace-ending': [orgId: string];
+}
+
 /** What every family can use. Families use each other by importing functions that take this or the database. */
 export interface Workshop {
   config: ServerConfig;
   db: Database;
   secrets: Secrets;
   io: SocketServer;
+  events: EventEmitter<ServerEvents>;
   /** The address that people's browsers use, known once the server listens. */
   webUrl(): string;
+  /** The address that the app uses, known once the server listens. */
+  serverUrl(): string;
   /**
    * Serves connections of the root namespace. The handler is called in the connect event itself, so that it can put
    * its listeners in place before anything that the client has buffered arrives.
@@ -65,33 +78,61 @@ export interface Family extends Schema {
   register(api: App, shop: Workshop, site: App): void;
 }
 
-const BODY_LIMIT = 48 * 1024 * 1024;
+/** What the API takes: files travel inside JSON. Everybody can post to the pages, so they take little. */
+export const API_BODY_LIMIT = 48 * 1024 * 1024;
+const PAGE_BODY_LIMIT = 64 * 1024;
+
+const isApi = (url: string) => url.startsWith('/api/');
 
 export function createApp(): App {
-  const app = Fastify({ bodyLimit: BODY_LIMIT, forceCloseConnections: true, routerOptions: { maxParamLength: 512 } }).withTypeProvider<ZodTypes>();
+  const app = Fastify({
+    bodyLimit: PAGE_BODY_LIMIT,
+    forceCloseConnections: true,
+    // Every value is one text: a parameter given twice counts once.
+    routerOptions: { maxParamLength: 512, querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
+  }).withTypeProvider<ZodTypes>();
+
+  // A request without a body counts as an empty record.
   app.setValidatorCompiler<z.ZodType>(({ schema }) => (data) => {
-    const result = schema.safeParse(data);
+    const result = schema.safeParse(data ?? {}, {
+      error: ({ path }) => `The request has no valid “${path?.join('.') || 'body'}”.`,
+    });
     return result.success ? { value: result.data } : { error: new Error(result.error.issues[0]?.message) };
   });
+
+  app.removeAllContentTypeParsers();
   // Some requests announce JSON and carry nothing.
-  app.removeContentTypeParser('application/json');
-  app.addContentTypeParser('application/json', { parseAs: 'string' }, (_request, body, done) => {
-    if (body === '') return done(null, undefined);
-    try {
-      done(null, JSON.parse(body as string));
-    } catch {
-      done(new Failure(400, 'That request is not valid JSON.'));
+  const parseJson = app.getDefaultJsonParser('error', 'error');
+  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) =>
+    body === '' ? done(null, undefined) : parseJson(request, body as string, done),
+  );
+  app.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_request, body, done) =>
+    done(null, Object.fromEntries(new URLSearchParams(body as string))),
+  );
+
+  const refuse = (request: { url: string }, reply: FastifyReply, status: number, body: ApiErrorBody) =>
+    isApi(request.url) ? reply.status(status).send(body) : sendFailurePage(reply, status, body.error);
+
+  app.setErrorHandler((error: Error & { statusCode?: number }, request, reply) => {
+    if (error instanceof Failure) {
+      return refuse(request, reply, error.status, { error: error.message, ...(error.code && { code: error.code }) });
     }
+    const status = error.statusCode ?? 500;
+    if (status >= 500) console.error('[server]', request.method, request.routeOptions.url, error);
+    const sentence =
+      status === 413
+        ? 'That is too large to send.'
+        : status >= 500
+          ? 'Something went wrong on the server. Try again.'
+          : error.message;
+    return refuse(request, reply, status, { error: sentence });
   });
-  app.setErrorHandler((error: Error & { statusCode?: number; validation?: unknown }, request, reply) => {
-    const status = error instanceof Failure ? error.status : (error.statusCode ?? 500);
-    if (status >= 500 && !(error instanceof Failure)) console.error('[server]', request.method, request.routeOptions.url, error);
-    const body: ApiErrorBody =
-      error instanceof Failure
-        ? { error: error.message, ...(error.code && { code: error.code }) }
-        : { error: status === 413 ? 'That is too large to send.' : status >= 500 ? 'Something went wrong on the server. Try again.' : error.message };
-    return reply.status(status).send(body);
-  });
-  app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at that address.' }));
+  app.setNotFoundHandler((request, reply) =>
+    refuse(request, reply, 404, {
+      error: isApi(request.url)
+        ? 'There is nothing at that address.'
+        : 'This address has no page here. If it comes from Nuvra, open it in the app.',
+    }),
+  );
   return app;
 }

@@ -4,27 +4,52 @@ import { join } from 'node:path';
 export interface ServerConfig {
   /** The address that the server listens on; anything but loopback must be asked for. */
   host: string;
-  /** The port that is wanted. Without one the server keeps the port it had last, 4774 the first time. */
+  /** The port that is wanted, 0 for any free one. Null keeps the port of the last start, 4774 the first time. */
   port: number | null;
   /** The folder of the database, the key file and stored files. */
   dataDir: string;
-  /** The address under which people's browsers reach the server; its own address when absent. */
+  /** The address under which people's browsers reach the server; the server's own address when absent. */
   webUrl: string | null;
+  /** The address under which the app reaches the server; the address that it listens on when absent. */
+  serverUrl: string | null;
   /** Whether agents may run on this computer although the server listens beyond loopback. */
   hostAgents: boolean;
+  /** The account that mail is sent with, as an smtp address; without one the server sends none. */
+  mail: { smtpUrl: string; from: string } | null;
+  /** Where GitHub tokens and keys of cloud sandboxes are checked. */
+  githubApi: string;
+  sandboxApi: string;
+  /** The npm package of the command-line worker. Null while nobody publishes one. */
+  cliPackage: string | null;
   version: string;
 }
 
 export const DEFAULT_PORT = 4774;
 
+const setting = (value: string | undefined) => value?.trim() || null;
+
+function address(value: string | undefined): string | null {
+  const text = setting(value)?.replace(/\/+$/, '') || null;
+  if (text && !/^https?:\/\/[^/]/.test(text))
+    throw new Error(`“${text}” is no web address. Begin it with http:// or https://.`);
+  return text;
+}
+
 export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfig {
   const port = Number(env.NUVRA_SERVER_PORT);
+  const smtpUrl = setting(env.NUVRA_SMTP_URL);
+  const from = setting(env.NUVRA_MAIL_FROM);
   return {
-    host: env.NUVRA_SERVER_HOST?.trim() || '127.0.0.1',
+    host: setting(env.NUVRA_SERVER_HOST) ?? '127.0.0.1',
     port: Number.isInteger(port) && port > 0 && port < 65536 ? port : null,
-    dataDir: env.NUVRA_SERVER_DATA?.trim() || join(homedir(), '.local', 'share', 'nuvra-server'),
-    webUrl: env.PLOVE_WEB_URL?.trim().replace(/\/+$/, '') || null,
+    dataDir: setting(env.NUVRA_SERVER_DATA) ?? join(homedir(), '.local', 'share', 'nuvra-server'),
+    webUrl: address(env.PLOVE_WEB_URL),
+    serverUrl: address(env.PLOVE_SERVER_URL),
     hostAgents: env.NUVRA_HOST_AGENTS === '1',
+    mail: smtpUrl && from ? { smtpUrl, from } : null,
+    githubApi: address(env.NUVRA_GITHUB_API) ?? 'https://api.github.com',
+    sandboxApi: address(env.NUVRA_SANDBOX_API) ?? 'https://api.blaxel.ai/v0',
+    cliPackage: setting(env.NUVRA_CLI_PACKAGE),
     version: env.NUVRA_VERSION ?? 'dev',
   };
 }

@@ -18,8 +18,12 @@ export function openDatabase(path: string): Database {
 }
 
 export function migrate(db: Database, schemas: Schema[]): void {
-  db.exec('CREATE TABLE IF NOT EXISTS migrations (family TEXT NOT NULL, step INTEGER NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (family, step)) WITHOUT ROWID');
-  const done = db.prepare<[string], { step: number | null }>('SELECT max(step) AS step FROM migrations WHERE family = ?');
+  db.exec(
+    'CREATE TABLE IF NOT EXISTS migrations (family TEXT NOT NULL, step INTEGER NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (family, step)) WITHOUT ROWID',
+  );
+  const done = db.prepare<[string], { step: number | null }>(
+    'SELECT max(step) AS step FROM migrations WHERE family = ?',
+  );
   const mark = db.prepare('INSERT INTO migrations (family, step, at) VALUES (?, ?, ?)');
   for (const { name, migrations } of schemas) {
     const next = (done.get(name)?.step ?? -1) + 1;

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
-import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 
 /** Encrypts what must not lie in the database in the clear. */
 export interface Secrets {
@@ -11,19 +11,15 @@ export interface Secrets {
 /** The key lives in a file of its own, so that a copy of the database alone gives nothing away. */
 export function openSecrets(keyFile: string): Secrets {
   if (!existsSync(keyFile)) {
-    // Written aside and linked into place: two servers that start at once end up with the same key.
-    const fresh = `${keyFile}.${process.pid}`;
-    writeFileSync(fresh, randomBytes(32).toString('hex'), { mode: 0o600, flag: 'w' });
-    try {
-      linkSync(fresh, keyFile);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    } finally {
-      rmSync(fresh, { force: true });
-    }
+    writeFileSync(`${keyFile}.new`, randomBytes(32).toString('hex'), { mode: 0o600 });
+    renameSync(`${keyFile}.new`, keyFile);
   }
   const key = Buffer.from(readFileSync(keyFile, 'utf8').trim(), 'hex');
-  if (key.length !== 32) throw new Error(`${keyFile} holds no key. Restore it from a backup, or remove it to start without the stored keys.`);
+  if (key.length !== 32) {
+    throw new Error(
+      `${keyFile} holds no key. Restore it from a backup, or remove it to start without the stored keys.`,
+    );
+  }
   return {
     seal(text) {
       const iv = randomBytes(12);
@@ -34,7 +30,7 @@ export function openSecrets(keyFile: string): Secrets {
     open(sealed) {
       try {
         const bytes = Buffer.from(sealed, 'base64');
-        const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12));
+        const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12), { authTagLength: 16 });
         decipher.setAuthTag(bytes.subarray(12, 28));
         return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8');
       } catch {
@@ -59,7 +55,7 @@ export function hashCode(code: string): string {
   return createHash('sha256').update(code).digest('hex');
 }
 
-/** The last characters of a key, for people to tell their keys apart. */
+/** The last characters of a key, for people to tell their keys apart. Of a short one they would give away too much. */
 export function keyHint(key: string): string {
-  return `…${key.slice(-4)}`;
+  return key.length < 12 ? '…' : `…${key.slice(-4)}`;
 }

@@ -1,11 +1,20 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { EventEmitter } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
-import { Server as SocketServer, type Socket } from 'socket.io';
-import { type App, createApp, type Family, type Person, type RootSocketKind, type Workshop } from './app';
+import { type Socket, Server as SocketServer } from 'socket.io';
+import {
+  API_BODY_LIMIT,
+  type App,
+  createApp,
+  type Family,
+  type Person,
+  type RootSocketKind,
+  type Workshop,
+} from './app';
 import { DEFAULT_PORT, type ServerConfig } from './config';
+import { type DataFolder, readText, takeDataFolder } from './data-folder';
 import { migrate, openDatabase } from './database';
-import { Failure } from './failure';
+import { Failure, forbidden } from './failure';
 import { openSecrets } from './secrets';
 
 export interface RunningServer {
@@ -18,18 +27,40 @@ type Authenticate = (shop: Workshop, token: string) => Person | null;
 /** The page origin of the app; its own windows get these headers from the host, ordinary browsers from here. */
 const CORS = {
   'Access-Control-Allow-Origin': 'http://nuvra.localhost',
-  Vary: 'Origin',
   'Access-Control-Expose-Headers': 'Content-Disposition',
 };
+const PREFLIGHT = {
+  'Access-Control-Allow-Headers': 'Authorization, Content-Type, X-Requested-With',
+  'Access-Control-Allow-Methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
+  'Access-Control-Max-Age': '600',
+};
 
-export async function startServer(config: ServerConfig, families: Family[], authenticate: Authenticate): Promise<RunningServer> {
-  mkdirSync(config.dataDir, { recursive: true, mode: 0o700 });
-  const db = openDatabase(join(config.dataDir, 'server.db'));
+/** Fails with `AlreadyRunning` when another server works with the same data folder. */
+export async function startServer(
+  config: ServerConfig,
+  families: Family[],
+  authenticate: Authenticate,
+): Promise<RunningServer> {
+  const folder = await takeDataFolder(config.dataDir);
+  try {
+    return await run(config, folder, families, authenticate);
+  } catch (error) {
+    folder.release();
+    throw error;
+  }
+}
+
+async function run(config: ServerConfig, folder: DataFolder, families: Family[], authenticate: Authenticate) {
+  const secrets = openSecrets(folder.path('secret.key'));
+  const db = openDatabase(folder.path('server.db'));
   migrate(db, families);
-  const secrets = openSecrets(join(config.dataDir, 'secret.key'));
 
   const app = createApp();
-  const io = new SocketServer(app.server, { maxHttpBufferSize: 32 << 20, serveClient: false, cors: { origin: CORS['Access-Control-Allow-Origin'] } });
+  const io = new SocketServer(app.server, {
+    maxHttpBufferSize: 32 << 20,
+    serveClient: false,
+    cors: { origin: CORS['Access-Control-Allow-Origin'] },
+  });
   const stops: (() => void | Promise<void>)[] = [];
   const rootSockets = new Map<RootSocketKind, Parameters<Workshop['onRootSocket']>[1]>();
   let url = '';
@@ -38,48 +69,62 @@ export async function startServer(config: ServerConfig, families: Family[], auth
     db,
     secrets,
     io,
+    events: new EventEmitter(),
     webUrl: () => config.webUrl ?? url,
+    serverUrl: () => config.serverUrl ?? url,
     onRootSocket: (kind, connect) => void rootSockets.set(kind, connect),
     onClose: (stop) => void stops.unshift(stop),
   };
 
   const personOf = (token: unknown) => (typeof token === 'string' && token ? authenticate(shop, token) : null);
 
-  // Refused for good only: after a refusal the clients stay away.
-  io.use((socket, next) => {
-    const person = personOf(socket.handshake.auth.token);
-    if (!person) return next(new Error('Sign in again.'));
-    socket.data.person = person;
-    next();
-  });
-  io.on('connection', (socket: Socket) => {
-    const person = socket.data.person as Person;
-    socket.join([`person:${person.id}`, `token:${person.tokenId}`]);
-    for (const [kind, connect] of rootSockets) {
-      const value = socket.handshake.query[kind];
-      if (typeof value === 'string') return connect(socket, person, value);
+  // After a refusal the clients stay away for good, after a lost connection they come back: so trouble of the
+  // server's own only cuts the line.
+  const orHangUp = (socket: Socket, work: () => void) => {
+    try {
+      work();
+    } catch (error) {
+      console.error('[server] socket', error);
+      socket.conn.close();
     }
-    socket.disconnect(true);
-  });
+  };
+  io.use((socket, next) =>
+    orHangUp(socket, () => {
+      const person = personOf(socket.handshake.auth.token);
+      if (!person) return next(new Error('Sign in again.'));
+      socket.data.person = person;
+      next();
+    }),
+  );
+  io.on('connection', (socket: Socket) =>
+    orHangUp(socket, () => {
+      const person = socket.data.person as Person;
+      socket.join([`person:${person.id}`, `token:${person.tokenId}`]);
+      for (const [kind, connect] of rootSockets) {
+        const value = socket.handshake.query[kind];
+        if (typeof value === 'string') return connect(socket, person, value);
+      }
+      socket.disconnect(true);
+    }),
+  );
 
   app.addHook('onRequest', async (request, reply) => {
     reply.headers(CORS);
-    if (request.method === 'OPTIONS') {
-      return reply
-        .headers({
-          'Access-Control-Allow-Headers': 'Authorization, Content-Type, X-Requested-With',
-          'Access-Control-Allow-Methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
-          'Access-Control-Max-Age': '600',
-        })
-        .status(204)
-        .send();
+    if (request.method === 'OPTIONS') return reply.headers(PREFLIGHT).status(204).send();
+    // Pages know people by a cookie, which browsers also send along when another site posts.
+    const changes = request.method !== 'GET' && request.method !== 'HEAD';
+    if (changes && !request.url.startsWith('/api/') && !isOwnOrigin(request.headers, shop.webUrl())) {
+      throw forbidden('That form came from another site. Go back and try again.');
     }
   });
   await app.register(
     async (api) => {
+      api.addHook('onRoute', (route) => {
+        route.bodyLimit ??= API_BODY_LIMIT;
+      });
       api.addHook('onRequest', async (request) => {
-        if (request.routeOptions.config.open || !request.routeOptions.url) return;
-        const person = personOf(request.headers.authorization?.match(/^Bearer (.+)$/)?.[1]);
+        if (request.routeOptions.config.open) return;
+        const person = personOf(request.headers.authorization?.match(/^Bearer (.+)$/i)?.[1]);
         if (!person) throw new Failure(401, 'Sign in again.');
         request.person = person;
       });
@@ -88,37 +133,44 @@ export async function startServer(config: ServerConfig, families: Family[], auth
     { prefix: '/api' },
   );
 
-  url = await listen(app, config);
+  url = await listen(app, config, folder);
+  folder.announce(url);
   return {
     url,
     async close() {
+      folder.withdraw();
       for (const stop of stops) await stop();
-      await io.close();
-      await app.close();
+      // Clients see a lost connection and come back by themselves.
+      await Promise.all([io.close(), app.close()]);
       db.close();
+      folder.release();
     },
   };
 }
 
+function isOwnOrigin({ origin, host }: { origin?: string; host?: string }, webUrl: string): boolean {
+  if (!origin || !URL.canParse(origin)) return false;
+  return new URL(origin).host === host || new URL(origin).origin === new URL(webUrl).origin;
+}
+
+/** Ends the connections of a socket room, whatever namespace they belong to. Their clients stay away. */
+export function closeSockets(io: SocketServer, room: string): void {
+  for (const namespace of io._nsps.values()) namespace.in(room).disconnectSockets(true);
+}
+
 /** A saved sign-in counts for one exact address, so the server comes back to the port that it had last. */
-async function listen(app: App, config: ServerConfig): Promise<string> {
-  const portFile = join(config.dataDir, 'port');
-  const host = config.host;
-  const address = () => `http://${host.includes(':') ? `[${host}]` : host}:${(app.server.address() as AddressInfo).port}`;
-  if (config.port !== null) {
-    await app.listen({ host, port: config.port });
-    return address();
-  }
-  let kept = DEFAULT_PORT;
+async function listen(app: App, config: ServerConfig, folder: DataFolder): Promise<string> {
+  const { host } = config;
+  const port = config.port ?? (Number(readText(folder.path('port'))) || DEFAULT_PORT);
   try {
-    kept = Number(readFileSync(portFile, 'utf8')) || DEFAULT_PORT;
-  } catch {}
-  try {
-    await app.listen({ host, port: kept });
+    await app.listen({ host, port });
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    if (config.port !== null || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
     await app.listen({ host, port: 0 });
   }
-  writeFileSync(portFile, String((app.server.address() as AddressInfo).port));
-  return address();
+  const bound = (app.server.address() as AddressInfo).port;
+  writeFileSync(folder.path('port'), String(bound));
+  // An address that means "every one" is none that a browser could open.
+  const name = host === '0.0.0.0' ? '127.0.0.1' : host === '::' ? '::1' : host;
+  return `http://${name.includes(':') ? `[${name}]` : name}:${bound}`;
 }

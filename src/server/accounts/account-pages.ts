@@ -1,0 +1,129 @@
+import type { FastifyReply } from 'fastify';
+import type { App, Workshop } from '../core/app';
+import { badInput } from '../core/failure';
+import { sendMail, sendsMail } from '../mail/mail';
+import { html } from '../site/html';
+import { failureLine, sendPage } from '../site/page';
+import { startBrowserSession } from './browser-session';
+import { confirmationMail, confirmEmail } from './email-confirmation';
+import { endAllSignIns } from './end-sign-ins';
+import { claimCode, issueCode, ownerOfCode } from './one-time-codes';
+import { hashPassword, isPassword, PASSWORD_MIN } from './passwords';
+import { type PersonRow, personByEmail } from './people';
+import { fieldsOf, mayTry, newPassword, personOrSignIn, TOO_MANY } from './sign-in-pages';
+
+async function setPassword(shop: Workshop, personId: string, password: string): Promise<void> {
+  shop.db.prepare('UPDATE people SET password = ? WHERE id = ?').run(await hashPassword(password), personId);
+  endAllSignIns(shop, personId);
+}
+
+const passwordField = html`<label>New password
+<input name="password" type="password" autocomplete="new-password" required minlength="${PASSWORD_MIN}"></label>`;
+
+/** The account as a browser shows it: the password, and whose address it is. Names and photos are changed in the app. */
+export function registerAccountPages(site: App, shop: Workshop): void {
+  const { db } = shop;
+
+  function sendProfile(reply: FastifyReply, person: PersonRow, said?: { failure?: string; notice?: string }) {
+    return sendPage(reply, {
+      title: 'Your account',
+      status: said?.failure ? 400 : 200,
+      body: html`<h1>${person.name}</h1>
+<p>${person.email}</p>
+${
+  !person.email_confirmed_at &&
+  sendsMail(shop) &&
+  html`<form method="post" action="/profile/confirm-email"><button class="quiet">Confirm this address by e-mail</button></form>`
+}
+<form method="post" action="/profile/password">
+${said?.notice && html`<p class="notice" role="status">${said.notice}</p>`}
+${failureLine(said?.failure)}
+<input hidden type="text" autocomplete="username" value="${person.email}">
+<label>Current password <input name="current" type="password" autocomplete="current-password" required></label>
+${passwordField}
+<button>Change password</button>
+</form>
+<form method="post" action="/sign-out"><button class="quiet">Sign out of this browser</button></form>`,
+    });
+  }
+
+  site.get('/profile', (request, reply) => {
+    const person = personOrSignIn(shop, request, reply);
+    return person ? sendProfile(reply, person) : reply;
+  });
+
+  site.post('/profile/confirm-email', (request, reply) => {
+    const person = personOrSignIn(shop, request, reply);
+    if (!person) return reply;
+    if (!mayTry(shop, request, person.email)) return sendProfile(reply, person, { failure: TOO_MANY });
+    confirmationMail(shop, person);
+    return sendProfile(reply, person, { notice: 'We’ve sent you a link. Open it in this browser.' });
+  });
+
+  site.post('/profile/password', async (request, reply) => {
+    const person = personOrSignIn(shop, request, reply);
+    if (!person) return reply;
+    const { current = '', password } = fieldsOf(request);
+    const refuse = (failure: string) => sendProfile(reply, person, { failure });
+    const wanted = newPassword.safeParse(password);
+    if (!wanted.success) return refuse(wanted.error.issues[0]!.message);
+    if (!mayTry(shop, request, person.email)) return refuse(TOO_MANY);
+    if (!(await isPassword(current, person.password))) return refuse('That isn’t your current password.');
+    await setPassword(shop, person.id, wanted.data);
+    startBrowserSession(shop, reply, person.id);
+    return sendProfile(reply, person, { notice: 'Your password is changed. The app asks you to sign in again.' });
+  });
+
+  if (!sendsMail(shop)) return;
+
+  site.get('/new-password', (_request, reply) =>
+    sendPage(reply, {
+      title: 'Forgot your password?',
+      body: html`<h1>Forgot your password?</h1>
+<p>We’ll send you a link to set a new one.</p>
+<form method="post">
+<label>E-mail <input name="email" type="email" autocomplete="username" required autofocus></label>
+<button>Send the link</button>
+</form>`,
+    }),
+  );
+
+  site.post('/new-password', (request, reply) => {
+    const email = (fieldsOf(request).email ?? '').trim().toLowerCase().slice(0, 254);
+    if (!mayTry(shop, request, email)) throw badInput(TOO_MANY);
+    const person = personByEmail(db, email);
+    if (person) {
+      const link = `${shop.webUrl()}/new-password/${issueCode(db, person.id, 'new-password')}`;
+      sendMail(shop, person.email, {
+        subject: 'A new password for Nuvra',
+        text: `Hello ${person.name},\n\nset a new password here within an hour:\n${link}\n\nIf you didn’t ask for this, ignore this mail.`,
+      }).catch((error) => console.error('[mail]', error));
+    }
+    return sendPage(reply, {
+      title: 'Check your mail',
+      body: html`<h1>Check your mail</h1><p>If ${email} has an account, a link is on its way.</p>`,
+    });
+  });
+
+  const expired = () => badInput('This link has expired. Ask for a new one.');
+
+  site.get<{ Params: { code: string } }>('/new-password/:code', (request, reply) => {
+    if (!ownerOfCode(db, request.params.code, 'new-password')) throw expired();
+    return sendPage(reply, {
+      title: 'Set a new password',
+      body: html`<h1>Set a new password</h1><form method="post">${passwordField}<button>Save</button></form>`,
+    });
+  });
+
+  site.post<{ Params: { code: string } }>('/new-password/:code', async (request, reply) => {
+    const wanted = newPassword.safeParse(fieldsOf(request).password);
+    if (!wanted.success) throw badInput(wanted.error.issues[0]!.message);
+    const personId = claimCode(db, request.params.code, 'new-password');
+    if (!personId) throw expired();
+    await setPassword(shop, personId, wanted.data);
+    // Whoever has the link reads the mail of that address.
+    confirmEmail(shop, personId);
+    startBrowserSession(shop, reply, personId);
+    return reply.redirect('/profile', 303);
+  });
+}

@@ -1,0 +1,56 @@
+import type { App, Workshop } from '../core/app';
+import { badInput } from '../core/failure';
+import { sendMail, sendsMail } from '../mail/mail';
+import { html } from '../site/html';
+import { sendPage } from '../site/page';
+import { joinAllByDomain } from '../workspaces/join';
+import { claimCode, issueCode, ownerOfCode } from './one-time-codes';
+import type { PersonRow } from './people';
+import { personOrSignIn } from './sign-in-pages';
+
+/** Asks a person to show that the address is theirs. Without mail nobody's address is ever confirmed. */
+export function confirmationMail(shop: Workshop, { id, email, name }: PersonRow): void {
+  if (!sendsMail(shop)) return;
+  const link = `${shop.webUrl()}/confirm-email/${issueCode(shop.db, id, 'confirm-email')}`;
+  sendMail(shop, email, {
+    subject: 'Confirm your e-mail address for Nuvra',
+    text: `Hello ${name},\n\nopen this link to confirm your address:\n${link}\n\nIf you have no Nuvra account, ignore this mail.`,
+  }).catch((error) => console.error('[mail]', error));
+}
+
+/** Marks the address as the person's own, which also opens the workspaces that allow its domain. */
+export function confirmEmail(shop: Workshop, personId: string): void {
+  shop.db
+    .prepare('UPDATE people SET email_confirmed_at = ifnull(email_confirmed_at, ?) WHERE id = ?')
+    .run(Date.now(), personId);
+  joinAllByDomain(shop.db, personId);
+}
+
+export function registerEmailConfirmation(site: App, shop: Workshop): void {
+  // Mail scanners open links, and a link sent to a stranger's address must not confirm it for whoever typed it in:
+  // so the person must be signed in here and press the button.
+  const check = (person: PersonRow, code: string) => {
+    if (ownerOfCode(shop.db, code, 'confirm-email') !== person.id) {
+      throw badInput('This link has expired, or it belongs to another account.');
+    }
+  };
+  site.get<{ Params: { code: string } }>('/confirm-email/:code', (request, reply) => {
+    const person = personOrSignIn(shop, request, reply);
+    if (!person) return reply;
+    check(person, request.params.code);
+    return sendPage(reply, {
+      title: 'Confirm your address',
+      body: html`<h1>Confirm your address</h1>
+<p>${person.email}</p>
+<form method="post"><button>This address is mine</button></form>`,
+    });
+  });
+  site.post<{ Params: { code: string } }>('/confirm-email/:code', (request, reply) => {
+    const person = personOrSignIn(shop, request, reply);
+    if (!person) return reply;
+    check(person, request.params.code);
+    claimCode(shop.db, request.params.code, 'confirm-email');
+    confirmEmail(shop, person.id);
+    return reply.redirect('/profile', 303);
+  });
+}

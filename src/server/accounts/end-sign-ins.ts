@@ -1,0 +1,15 @@
+import type { Workshop } from '../core/app';
+import { closeSockets } from '../core/server';
+
+/** Ends one sign-in of the app with every connection that was opened with it. */
+export function endToken(shop: Workshop, tokenId: string): void {
+  shop.db.prepare('DELETE FROM tokens WHERE id = ?').run(tokenId);
+  closeSockets(shop.io, `token:${tokenId}`);
+}
+
+/** Ends every sign-in of a person, in apps and browsers: what a new password is for. */
+export function endAllSignIns(shop: Workshop, personId: string): void {
+  shop.db.prepare('DELETE FROM tokens WHERE person_id = ?').run(personId);
+  shop.db.prepare('DELETE FROM browser_sessions WHERE person_id = ?').run(personId);
+  closeSockets(shop.io, `person:${personId}`);
+}

@@ -1,0 +1,52 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import Sqlite from 'better-sqlite3';
+
+/** Another server already works with the data folder, at this address. */
+export class AlreadyRunning extends Error {
+  constructor(readonly url: string) {
+    super(`A Nuvra server already runs with this data folder, at ${url}`);
+  }
+}
+
+export interface DataFolder {
+  path(name: string): string;
+  /** Tells later starts where this server answers. */
+  announce(url: string): void;
+  /** Takes the announcement back; the folder stays ours until `release`. */
+  withdraw(): void;
+  release(): void;
+}
+
+/** Takes the folder for this process alone. The lock goes with the process, however that ends. */
+export async function takeDataFolder(dir: string): Promise<DataFolder> {
+  mkdirSync(dir, { recursive: true, mode: 0o700 });
+  const path = (name: string) => join(dir, name);
+  for (let tries = 0; tries < 150; tries++) {
+    const lock = new Sqlite(path('lock.db'), { timeout: 0 });
+    try {
+      lock.exec('BEGIN EXCLUSIVE');
+    } catch (error) {
+      lock.close();
+      if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
+      const url = readText(path('running'));
+      if (url) throw new AlreadyRunning(url);
+      // It is still starting, or about to end.
+      await sleep(100);
+      continue;
+    }
+    const withdraw = () => rmSync(path('running'), { force: true });
+    withdraw();
+    return { path, withdraw, announce: (url) => writeFileSync(path('running'), url), release: () => void lock.close() };
+  }
+  throw new Error(`Another program keeps the data folder ${dir} busy.`);
+}
+
+export function readText(file: string): string {
+  try {
+    return readFileSync(file, 'utf8').trim();
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,37 @@
+import { personByToken } from './accounts/tokens';
+import { configFromEnv } from './core/config';
+import { AlreadyRunning } from './core/data-folder';
+import { startServer } from './core/server';
+import { families } from './families';
+
+/** What whoever started the server can do about it. */
+function explain(error: unknown): string {
+  const { code, port, path } = error as NodeJS.ErrnoException & { port?: number };
+  if (code === 'EADDRINUSE') return `Port ${port} is taken by another program. Choose another with NUVRA_SERVER_PORT.`;
+  if (code === 'EACCES') return `The server may not use ${path ?? `port ${port}`}.`;
+  return error instanceof Error ? error.message : String(error);
+}
+
+// One broken message must not put out everyone else. What counts is in the database.
+process.on('uncaughtException', (error) => console.error('[server]', error));
+
+try {
+  const server = await startServer(configFromEnv(), families, ({ db }, token) => personByToken(db, token));
+  console.log(`Nuvra server listening on ${server.url}`);
+  let stopping = false;
+  const stop = async () => {
+    if (stopping) return;
+    stopping = true;
+    // A client that never answers the goodbye holds nobody up.
+    setTimeout(() => process.exit(0), 3000).unref();
+    await server.close();
+  };
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop);
+} catch (error) {
+  // Whoever starts the server wants its address, not this very process.
+  if (error instanceof AlreadyRunning) console.log(`Nuvra server listening on ${error.url}`);
+  else {
+    console.error(explain(error));
+    process.exitCode = 1;
+  }
+}

@@ -1,0 +1,58 @@
+import { z } from 'zod';
+import type { GithubStatus } from '../../common/workspaces';
+import type { Workshop } from '../core/app';
+import { Failure } from '../core/failure';
+import { keyHint } from '../core/secrets';
+import { isManager, type Workspace } from '../workspaces/workspace-of';
+import { checkOutside } from './outside-check';
+import { readKey } from './provider-keys';
+
+interface Connection {
+  sealed: string;
+  hint: string;
+  login: string;
+  avatar_url: string | null;
+}
+
+const connectionOf = ({ db }: Workshop, orgId: string) =>
+  db.prepare<[string], Connection>('SELECT * FROM github_connections WHERE org_id = ?').get(orgId);
+
+/** The workspace's GitHub token, for reading repositories and for git. Null while GitHub isn't connected. */
+export function githubToken(shop: Workshop, orgId: string): string | null {
+  const connection = connectionOf(shop, orgId);
+  return connection ? shop.secrets.open(connection.sealed) : null;
+}
+
+/** This server has no GitHub App and no OAuth of its own: a token is the only way in. */
+export function githubStatus(shop: Workshop, workspace: Workspace): GithubStatus {
+  const connection = connectionOf(shop, workspace.id);
+  return {
+    connected: connection !== undefined,
+    ...(connection && { login: connection.login, hint: connection.hint }),
+    ...(connection?.avatar_url && { avatarUrl: connection.avatar_url }),
+    canManage: isManager(workspace),
+    oauthAvailable: false,
+    appAvailable: false,
+    appConnected: false,
+  };
+}
+
+const githubUser = z.object({
+  login: z.string().min(1),
+  avatar_url: z.string().startsWith('https://').nullish().catch(null),
+});
+
+export async function connectGithub(shop: Workshop, workspace: Workspace, text: string): Promise<void> {
+  const token = readKey(text, 'GitHub token');
+  const answer = await checkOutside('GitHub', `${shop.config.githubApi}/user`, { Authorization: `Bearer ${token}` });
+  const user = githubUser.safeParse(answer);
+  if (!user.success) throw new Failure(502, 'GitHub didn’t say whose token that is. Try again later.');
+  shop.db
+    .prepare(
+      'INSERT OR REPLACE INTO github_connections (org_id, sealed, hint, login, avatar_url) VALUES (?, ?, ?, ?, ?)',
+    )
+    .run(workspace.id, shop.secrets.seal(token), keyHint(token), user.data.login, user.data.avatar_url ?? null);
+}
+
+export const disconnectGithub = (shop: Workshop, workspace: Workspace) =>
+  shop.db.prepare('DELETE FROM github_connections WHERE org_id = ?').run(workspace.id);

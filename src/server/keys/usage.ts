@@ -1,0 +1,74 @@
+import type { Database } from '../core/database';
+import type { Workspace } from '../workspaces/workspace-of';
+
+export interface Turn {
+  orgId: string;
+  personId: string | null;
+  modelId: string;
+  backend: string;
+  surface: 'room' | 'issue' | 'automation' | 'swarm' | 'ask' | 'nuvra_model';
+  inputTokens: number;
+  outputTokens: number;
+  /** 0 when the backend reported none. */
+  costCents: number;
+}
+
+/** Counts a finished turn of a model. */
+export function recordUsage(db: Database, turn: Turn): void {
+  db.prepare(
+    `INSERT INTO usage (org_id, person_id, model_id, backend, surface, input_tokens, output_tokens, cost_cents, at)
+     VALUES (@orgId, @personId, @modelId, @backend, @surface, @inputTokens, @outputTokens, @costCents, @now)`,
+  ).run({ ...turn, now: Date.now() });
+}
+
+interface TokenSums {
+  inputTokens: number;
+  outputTokens: number;
+  turns: number;
+  costCents: number;
+}
+
+export function tokenUsage(db: Database, orgId: string, days: number) {
+  const byModel = db
+    .prepare<unknown[], TokenSums & { modelId: string; backend: string; surface: string }>(
+      `SELECT model_id AS modelId, backend, surface, sum(input_tokens) AS inputTokens,
+         sum(output_tokens) AS outputTokens, count(*) AS turns, sum(cost_cents) AS costCents
+       FROM usage WHERE org_id = ? AND at >= ?
+       GROUP BY model_id, backend, surface ORDER BY sum(input_tokens) + sum(output_tokens) DESC`,
+    )
+    .all(orgId, Date.now() - days * 24 * 60 * 60 * 1000);
+  const sum = (field: keyof TokenSums) => byModel.reduce((total, row) => total + row[field], 0);
+  return {
+    totals: {
+      inputTokens: sum('inputTokens'),
+      outputTokens: sum('outputTokens'),
+      turns: sum('turns'),
+      costCents: sum('costCents'),
+    },
+    byModel,
+  };
+}
+
+/** A server that people run themselves sets no limits and charges nothing, so there is no wallet either. */
+export function entitlements(db: Database, workspace: Workspace, person: { id: string }) {
+  const owned = db
+    .prepare<[string], { count: number }>(
+      `SELECT count(*) AS count FROM members m JOIN orgs o ON o.id = m.org_id
+       WHERE m.person_id = ? AND m.role = 'owner' AND o.personal_of IS NULL`,
+    )
+    .get(person.id)!;
+  return {
+    plan: 'free',
+    canCreditWallet: false,
+    limits: { allowOverage: true },
+    usage: {
+      drivers: workspace.memberCount,
+      viewers: 0,
+      activeRooms: 0,
+      issueRunsToday: 0,
+      swarmsThisWeek: 0,
+      sandboxMinutesUsed: 0,
+      ownedWorkspaces: owned.count,
+    },
+  };
+}

@@ -1,0 +1,179 @@
+import type { Namespace } from 'socket.io';
+import type { ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
+import type { Machine } from '../../common/workspaces';
+import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { forbidden, notFound } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { isManager, roleIn, workspaceOf, workspacesOf } from '../workspaces/workspace-of';
+
+export interface MachineRow {
+  id: string;
+  person_id: string;
+  org_id: string | null;
+  name: string | null;
+  hostname: string;
+  os: string;
+  arch: string;
+  client: string;
+  credential_hash: string | null;
+  max_concurrent: number;
+  allowed_roots: string;
+  visibility: Machine['visibility'];
+  member_ids: string;
+  key_policy: Machine['keyPolicy'];
+  terminal_enabled: number;
+  agents: string;
+  stats: string | null;
+  last_seen_at: number;
+  created_at: number;
+}
+
+/** The connected workers. The socket of each machine is in the room that `machineRoom` names. */
+export const workers = ({ io }: Workshop): Namespace<WorkerToServer, ServerToWorker> => io.of('/worker');
+export const machineRoom = (machineId: string) => `machine:${machineId}`;
+export const isOnline = (shop: Workshop, machineId: string) => workers(shop).adapter.rooms.has(machineRoom(machineId));
+
+export interface MachineRun {
+  roomId: string;
+  roomName: string;
+  agentId: string;
+  agentLabel: string;
+}
+
+/** What machines are working on. Whoever starts runs on them puts a book of its own here. */
+export interface RunBook {
+  countOn(machineId: string): number;
+  /** The runs that have a room, one for each of its agents. */
+  roomRunsOn(machineId: string): MachineRun[];
+}
+export const runBooks = perServer<RunBook[]>(() => []);
+
+export const machineById = (db: Database, id: string) =>
+  db.prepare<[string], MachineRow>('SELECT * FROM machines WHERE id = ?').get(id);
+
+type Access = Pick<MachineRow, 'person_id' | 'org_id' | 'visibility' | 'member_ids' | 'terminal_enabled'>;
+
+/** Changes its settings, and removes it. */
+export function mayManageMachine(db: Database, personId: string, machine: Access): boolean {
+  if (!machine.org_id) return machine.person_id === personId;
+  const role = roleIn(db, machine.org_id, personId);
+  return role !== null && isManager({ role });
+}
+
+/** Sees it, looks into its folders and runs agents on it. */
+export function mayUseMachine(db: Database, personId: string, machine: Access): boolean {
+  if (mayManageMachine(db, personId, machine)) return true;
+  if (!machine.org_id || !roleIn(db, machine.org_id, personId)) return false;
+  return (
+    machine.visibility === 'everyone' ||
+    (machine.visibility === 'selected' && (JSON.parse(machine.member_ids) as string[]).includes(personId))
+  );
+}
+
+/** Opens a shell on it, which no allowed folder holds back. */
+export const mayOpenTerminal = (db: Database, personId: string, machine: Access) =>
+  mayManageMachine(db, personId, machine) || (machine.terminal_enabled === 1 && mayUseMachine(db, personId, machine));
+
+/** A machine that the person may use; any other counts as absent. */
+export function machineFor(db: Database, person: { id: string }, machineId: string): MachineRow {
+  const machine = machineById(db, machineId);
+  if (!machine || !mayUseMachine(db, person.id, machine)) throw notFound('That machine doesn’t exist any more.');
+  return machine;
+}
+
+export function managedMachine(db: Database, person: { id: string }, machineId: string): MachineRow {
+  const machine = machineFor(db, person, machineId);
+  if (!mayManageMachine(db, person.id, machine)) {
+    throw forbidden('Only owners and admins of the workspace can change its machines.');
+  }
+  return machine;
+}
+
+export function machineRecord(shop: Workshop, person: { id: string }, row: MachineRow): Machine {
+  return {
+    id: row.id,
+    name: row.name ?? row.hostname,
+    kind: row.org_id ? 'team' : 'personal',
+    ...(row.org_id && { orgId: row.org_id }),
+    os: row.os,
+    arch: row.arch,
+    hostname: row.hostname,
+    client: row.client,
+    headless: row.credential_hash !== null,
+    online: isOnline(shop, row.id),
+    lastSeenAt: row.last_seen_at,
+    createdAt: row.created_at,
+    activeRuns: runBooks(shop).reduce((sum, book) => sum + book.countOn(row.id), 0),
+    maxConcurrent: row.max_concurrent,
+    agents: JSON.parse(row.agents),
+    stats: row.stats && JSON.parse(row.stats),
+    allowedRoots: JSON.parse(row.allowed_roots),
+    visibility: row.visibility,
+    memberIds: JSON.parse(row.member_ids),
+    keyPolicy: row.key_policy,
+    terminalEnabled: row.terminal_enabled === 1,
+    canManage: mayManageMachine(shop.db, person.id, row),
+  };
+}
+
+/** The person's own machines and the team's that they may use; without an `orgId` those of all their teams. */
+export function machinesOf(shop: Workshop, person: { id: string }, orgId?: string): Machine[] {
+  const { db } = shop;
+  const scopes = orgId ? [workspaceOf(db, person, orgId)] : workspacesOf(db, person);
+  return db
+    .prepare<string[], MachineRow>(
+      `SELECT * FROM machines WHERE (org_id IS NULL AND person_id = ?) OR org_id IN (SELECT value FROM json_each(?))
+       ORDER BY created_at, id`,
+    )
+    .all(person.id, JSON.stringify(scopes.map(({ id }) => id)))
+    .filter((row) => mayUseMachine(db, person.id, row))
+    .map((row) => machineRecord(shop, person, row));
+}
+
+/**
+ * Keeps what a worker tells when it connects with a person's sign-in. The id comes from the worker, so it counts only
+ * for the person who had it first. What people have set stays, and so do tools that it hasn't looked for yet.
+ */
+export function keepMachine(db: Database, person: { id: string }, ready: WorkerReadyPayload): MachineRow {
+  const known = machineById(db, ready.workerId);
+  if (known && (known.person_id !== person.id || known.credential_hash)) {
+    throw forbidden('This computer is connected with another account.');
+  }
+  const now = Date.now();
+  db.prepare(
+    `INSERT INTO machines (id, person_id, hostname, os, arch, client, max_concurrent, agents, stats, last_seen_at, created_at)
+     VALUES (@id, @person, @hostname, @os, @arch, @client, @maxConcurrent, ifnull(@agents, '[]'), @stats, @now, @now)
+     ON CONFLICT DO UPDATE SET hostname = @hostname, os = @os, arch = @arch, client = @client, last_seen_at = @now,
+       agents = ifnull(@agents, agents), stats = ifnull(@stats, stats)`,
+  ).run({
+    id: ready.workerId,
+    person: person.id,
+    hostname: ready.machineName,
+    os: ready.os,
+    arch: ready.arch,
+    client: ready.client,
+    maxConcurrent: Math.min(16, Math.max(1, Math.floor(ready.maxConcurrent))),
+    agents: ready.agents.length > 0 ? JSON.stringify(ready.agents) : null,
+    stats: ready.stats ? JSON.stringify(ready.stats) : null,
+    now,
+  });
+  return machineById(db, ready.workerId)!;
+}
+
+/** Tells a worker what it may do: whenever it connects, and whenever that changes. */
+export const sendMachineSettings = (shop: Workshop, machine: MachineRow) =>
+  workers(shop)
+    .in(machineRoom(machine.id))
+    .emit('worker:settings', {
+      allowedRoots: JSON.parse(machine.allowed_roots),
+      maxConcurrent: machine.max_concurrent,
+    });
+
+/** Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back. */
+export function removeMachine(shop: Workshop, machine: MachineRow): void {
+  shop.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
+  const connection = workers(shop).in(machineRoom(machine.id));
+  connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
+  connection.disconnectSockets(true);
+}

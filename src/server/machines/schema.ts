@@ -1,0 +1,42 @@
+export const machineMigrations = [
+  `CREATE TABLE machines (
+     -- The id that its worker announces.
+     id TEXT PRIMARY KEY,
+     -- Who connected it. A team's machine belongs to the team.
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     org_id TEXT REFERENCES orgs (id) ON DELETE CASCADE,
+     -- Given by a person; without it the host name is shown.
+     name TEXT,
+     hostname TEXT NOT NULL,
+     os TEXT NOT NULL,
+     arch TEXT NOT NULL,
+     client TEXT NOT NULL,
+     -- Set for machines that joined with a setup token.
+     credential_hash TEXT UNIQUE,
+     max_concurrent INTEGER NOT NULL DEFAULT 4,
+     allowed_roots TEXT NOT NULL DEFAULT '[]',
+     visibility TEXT NOT NULL DEFAULT 'everyone',
+     member_ids TEXT NOT NULL DEFAULT '[]',
+     key_policy TEXT NOT NULL DEFAULT 'machine',
+     terminal_enabled INTEGER NOT NULL DEFAULT 0,
+     agents TEXT NOT NULL DEFAULT '[]',
+     stats TEXT,
+     last_seen_at INTEGER NOT NULL,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX machines_of_person ON machines (person_id);
+   CREATE INDEX machines_of_org ON machines (org_id);
+   CREATE TABLE setup_tokens (
+     id TEXT PRIMARY KEY,
+     hash TEXT NOT NULL UNIQUE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     org_id TEXT REFERENCES orgs (id) ON DELETE CASCADE,
+     name TEXT NOT NULL,
+     visibility TEXT NOT NULL,
+     member_ids TEXT NOT NULL,
+     key_policy TEXT NOT NULL,
+     uses INTEGER NOT NULL DEFAULT 0,
+     max_uses INTEGER NOT NULL,
+     expires_at INTEGER NOT NULL
+   ) STRICT;`,
+];

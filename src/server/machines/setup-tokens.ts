@@ -1,0 +1,122 @@
+import type { Machine, MachineSetupToken } from '../../common/workspaces';
+import type { Database } from '../core/database';
+import { forbidden } from '../core/failure';
+import { hashCode, newCode, newId } from '../core/secrets';
+
+const DAY = 24 * 60 * 60 * 1000;
+
+/** Beginnings that tell a machine's secrets from people's tokens. */
+const SETUP_TOKEN = 'nst_';
+const MACHINE_CREDENTIAL = 'nmc_';
+export const isMachineCredential = (text: string) => text.startsWith(MACHINE_CREDENTIAL);
+
+interface TokenRow {
+  id: string;
+  person_id: string;
+  org_id: string | null;
+  name: string;
+  visibility: Machine['visibility'];
+  member_ids: string;
+  key_policy: Machine['keyPolicy'];
+  uses: number;
+  max_uses: number;
+  expires_at: number;
+}
+
+export interface NewSetupToken {
+  /** Null for a personal machine. */
+  orgId: string | null;
+  name: string;
+  visibility: Machine['visibility'];
+  memberIds: string[];
+  keyPolicy: Machine['keyPolicy'];
+  maxUses: number;
+}
+
+const info = (row: TokenRow): MachineSetupToken => ({
+  id: row.id,
+  name: row.name,
+  kind: row.org_id ? 'team' : 'personal',
+  expiresAt: row.expires_at,
+  uses: row.uses,
+  maxUses: row.max_uses,
+});
+
+const PENDING = 'uses < max_uses AND expires_at > ?';
+
+/** The tokens that still let a machine in: those of a team, else the person's own. */
+export const pendingTokens = (db: Database, person: { id: string }, teamId: string | null): MachineSetupToken[] =>
+  db
+    .prepare<unknown[], TokenRow>(
+      `SELECT * FROM setup_tokens WHERE ${PENDING} AND ${teamId ? 'org_id = ?' : 'org_id IS NULL AND person_id = ?'}
+       ORDER BY expires_at DESC`,
+    )
+    .all(Date.now(), teamId ?? person.id)
+    .map(info);
+
+/** A token that is shown once. Only its hash is kept. */
+export function createSetupToken(db: Database, person: { id: string }, wanted: NewSetupToken) {
+  const token = SETUP_TOKEN + newCode();
+  const id = newId('stk_');
+  db.prepare('DELETE FROM setup_tokens WHERE expires_at < ?').run(Date.now());
+  db.prepare(
+    `INSERT INTO setup_tokens (id, hash, person_id, org_id, name, visibility, member_ids, key_policy, max_uses, expires_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    id,
+    hashCode(token),
+    person.id,
+    wanted.orgId,
+    wanted.name,
+    wanted.visibility,
+    JSON.stringify(wanted.memberIds),
+    wanted.keyPolicy,
+    wanted.maxUses,
+    Date.now() + DAY,
+  );
+  return { token, info: info(db.prepare<[string], TokenRow>('SELECT * FROM setup_tokens WHERE id = ?').get(id)!) };
+}
+
+export const setupTokenById = (db: Database, id: string) =>
+  db.prepare<[string], TokenRow>('SELECT * FROM setup_tokens WHERE id = ?').get(id);
+
+export interface ConnectingMachine {
+  token: string;
+  hostname: string;
+  os: string;
+  arch: string;
+  name?: string;
+}
+
+/** Lets a machine in with a setup token. It gets the id that its worker announces, and a sign-in of its own. */
+export function connectMachine(db: Database, machine: ConnectingMachine) {
+  return db.transaction(() => {
+    const token = db
+      .prepare<unknown[], TokenRow>(`UPDATE setup_tokens SET uses = uses + 1 WHERE hash = ? AND ${PENDING} RETURNING *`)
+      .get(hashCode(machine.token), Date.now());
+    if (!token) throw forbidden('That setup token has expired or was used up. Create a new one in Nuvra.');
+    const credential = MACHINE_CREDENTIAL + newCode();
+    const id = newId('mch_');
+    const numbered = token.name && token.uses > 1 ? `${token.name} ${token.uses}` : token.name;
+    const name = machine.name || numbered || machine.hostname;
+    db.prepare(
+      `INSERT INTO machines (id, person_id, org_id, name, hostname, os, arch, client, credential_hash, visibility,
+         member_ids, key_policy, last_seen_at, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, 'cli', ?, ?, ?, ?, ?, ?)`,
+    ).run(
+      id,
+      token.person_id,
+      token.org_id,
+      name,
+      machine.hostname,
+      machine.os,
+      machine.arch,
+      hashCode(credential),
+      token.visibility,
+      token.member_ids,
+      token.key_policy,
+      Date.now(),
+      Date.now(),
+    );
+    return { machineId: id, credential, name };
+  })();
+}

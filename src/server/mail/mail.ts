@@ -1,0 +1,55 @@
+import type { Transporter } from 'nodemailer';
+import type { InviteEmailResult } from '../../common/workspaces';
+import { emailAddress } from '../accounts/people';
+import type { Workshop } from '../core/app';
+import { badInput, conflict } from '../core/failure';
+import { perServer } from '../core/per-server';
+
+export interface Mail {
+  subject: string;
+  text: string;
+}
+
+/** Loaded with the first mail: most servers never send one. */
+const transporter = perServer(async ({ config }): Promise<Transporter> => {
+  const { createTransport } = await import('nodemailer');
+  return createTransport(config.mail!.smtpUrl, { from: config.mail!.from });
+});
+
+export const sendsMail = (shop: Workshop) => shop.config.mail !== null;
+
+export async function sendMail(shop: Workshop, to: string, mail: Mail): Promise<void> {
+  await (await transporter(shop)).sendMail({ to, ...mail });
+}
+
+/**
+ * Sends each address its own invite. Each is judged alone: `invite` makes the mail, or refuses with a sentence, and
+ * `undo` takes back what it made when the mail can't be sent.
+ */
+export async function mailInvites(
+  shop: Workshop,
+  emails: string[],
+  invite: (email: string) => { mail: Mail; undo: () => void } | { refusal: string },
+): Promise<InviteEmailResult> {
+  if (!sendsMail(shop)) throw conflict('This server can’t send e-mail. Share an invite link instead.');
+  if (emails.length > 50) throw badInput('Invite at most 50 people at a time.');
+  const result: InviteEmailResult = { sent: [], failed: [] };
+  const typed = new Set(emails.map((email) => email.trim()).filter(Boolean));
+  await Promise.all(
+    [...typed].map(async (email) => {
+      const address = emailAddress.safeParse(email);
+      if (!address.success) return result.failed.push({ email, error: 'That isn’t an e-mail address' });
+      const made = invite(address.data);
+      if ('refusal' in made) return result.failed.push({ email, error: made.refusal });
+      try {
+        await sendMail(shop, address.data, made.mail);
+        result.sent.push(email);
+      } catch (error) {
+        console.error('[mail]', error);
+        made.undo();
+        result.failed.push({ email, error: 'The mail couldn’t be sent' });
+      }
+    }),
+  );
+  return result;
+}

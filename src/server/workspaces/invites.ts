@@ -1,0 +1,52 @@
+import type { InviteEmailResult, OrgInvite } from '../../common/workspaces';
+import type { Person, Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { newCode } from '../core/secrets';
+import { mailInvites } from '../mail/mail';
+import type { Workspace } from './workspace-of';
+
+type InviteRole = OrgInvite['role'];
+
+/** Invites that still let somebody in, newest first. */
+export const invitesOf = (db: Database, orgId: string): OrgInvite[] =>
+  db
+    .prepare<[string], OrgInvite>(
+      'SELECT code, role FROM org_invites WHERE org_id = ? AND used_by IS NULL ORDER BY created_at DESC, rowid DESC',
+    )
+    .all(orgId);
+
+export function createInvite(db: Database, orgId: string, role: InviteRole, email: string | null = null): OrgInvite {
+  const code = newCode();
+  db.prepare('INSERT INTO org_invites (code, org_id, role, email, created_at) VALUES (?, ?, ?, ?, ?)').run(
+    code,
+    orgId,
+    role,
+    email,
+    Date.now(),
+  );
+  return { code, role };
+}
+
+export const revokeInvite = (db: Database, orgId: string, code: string) =>
+  db.prepare('DELETE FROM org_invites WHERE org_id = ? AND code = ?').run(orgId, code);
+
+export function inviteByEmail(
+  shop: Workshop,
+  { from, workspace, emails, role }: { from: Person; workspace: Workspace; emails: string[]; role: InviteRole },
+): Promise<InviteEmailResult> {
+  const { db } = shop;
+  const isMember = db.prepare<string[], unknown>(
+    'SELECT 1 FROM members m JOIN people p ON p.id = m.person_id WHERE m.org_id = ? AND p.email = ?',
+  );
+  return mailInvites(shop, emails, (email) => {
+    if (isMember.get(workspace.id, email)) return { refusal: 'Is a member already' };
+    const { code } = createInvite(db, workspace.id, role, email);
+    return {
+      undo: () => revokeInvite(db, workspace.id, code),
+      mail: {
+        subject: `${from.name} invites you to ${workspace.name} on Nuvra`,
+        text: `${from.name} invites you to work together in ${workspace.name}.\n\nJoin here:\n${shop.webUrl()}/org-invite/${code}`,
+      },
+    };
+  });
+}

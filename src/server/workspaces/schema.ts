@@ -1,0 +1,36 @@
+export const workspaceMigrations = [
+  `CREATE TABLE orgs (
+     id TEXT PRIMARY KEY,
+     -- Whose personal workspace this is; none of a team's.
+     personal_of TEXT UNIQUE REFERENCES people (id) ON DELETE CASCADE,
+     name TEXT NOT NULL,
+     picture_id TEXT REFERENCES pictures (id) ON DELETE SET NULL,
+     allowed_domains TEXT NOT NULL DEFAULT '[]',
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE TABLE members (
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     role TEXT NOT NULL,
+     joined_at INTEGER NOT NULL,
+     PRIMARY KEY (org_id, person_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE INDEX members_by_person ON members (person_id);
+   -- Who was put out comes back only by an invite that is newer.
+   CREATE TABLE removals (
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     at INTEGER NOT NULL,
+     PRIMARY KEY (org_id, person_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE TABLE org_invites (
+     code TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     role TEXT NOT NULL,
+     -- Whom it was mailed to. Such an invite works once.
+     email TEXT,
+     used_by TEXT,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX org_invites_of_org ON org_invites (org_id);`,
+];
