@@ -327,7 +327,7 @@ export interface WorkerToServer extends AnswerEvents {
   'worker:file-diff': (payload: WorkerFileDiff) => void;
   'worker:files-reverted': (payload: {
     roomId: string;
-    agentId: string;
+    agentId?: string;
     filePaths: string[];
     messageId: string;
     error?: string;

@@ -1,7 +1,7 @@
 import { statfs } from 'node:fs/promises';
 import { cpus, freemem, homedir, loadavg, totalmem, uptime } from 'node:os';
 import type { MachineStats } from '../../common/worker';
-import { displayPath } from './tools';
+import { displayPath } from './agent-tools';
 
 /** Disk, memory and load of this machine; the disk is the one that holds the folder. */
 export async function collectMachineStats(folder = homedir()): Promise<MachineStats> {

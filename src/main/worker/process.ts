@@ -2,6 +2,7 @@ import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_p
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import spawn from 'cross-spawn';
+import { gitCredentialEnv } from './workspace/git-credentials';
 
 const WINDOWS = process.platform === 'win32';
 
@@ -74,6 +75,7 @@ export function execCli(
     };
     const stop = (reason: string) => {
       killCli(child);
+      child.stdout?.destroy();
       fail(new Error(reason));
     };
     child.stdout?.setEncoding('utf8').on('data', (chunk: string) => {
@@ -244,6 +246,6 @@ export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.Process
     if (env[key]?.trim() === '') delete env[key];
   }
   // Under CI Claude Code insists on a key in the environment and ignores the person's own sign-in.
-  if (!env.ANTHROPIC_API_KEY) delete env.CI;
-  return env;
+  if (!env.ANTHROPIC_API_KEY?.trim()) delete env.CI;
+  return { ...env, ...gitCredentialEnv() };
 }

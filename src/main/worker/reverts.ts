@@ -1,9 +1,12 @@
 import { lstat } from 'node:fs/promises';
-import { relative } from 'node:path';
-import { execCli } from './process';
+import { join, relative } from 'node:path';
 import { realPath, resolveInside } from './work-roots';
+import { git, gitChecked } from './workspace/git';
+import { PATCH } from './workspace/git-snapshot';
+import { newFileDiff } from './workspace/new-file-diff';
 
-const MAX_OUTPUT = 8 * 1024 * 1024;
+/** Characters of a new file's diff. */
+const MAX_NEW_FILE = 8 * 1024 * 1024;
 
 /**
  * The path within the folder with "/" separators, or null when it lies outside or is the folder itself. Links on the
@@ -14,50 +17,31 @@ export function resolveInRepo(folder: string, path: string): string | null {
   return entry === null ? null : relative(realPath(folder), entry).replaceAll('\\', '/');
 }
 
-function git(folder: string, args: string[]): Promise<{ stdout: string }> {
-  return execCli('git', ['--literal-pathspecs', ...args], { cwd: folder, maxBuffer: MAX_OUTPUT });
-}
-
-/** What git prints; when it fails, what it had printed until then. */
-async function runGit(folder: string, args: string[]): Promise<string> {
-  try {
-    return (await git(folder, args)).stdout;
-  } catch (error) {
-    return (error as { stdout?: string }).stdout ?? '';
-  }
-}
-
-async function gitSucceeds(folder: string, args: string[]): Promise<boolean> {
-  return git(folder, args).then(
-    () => true,
-    () => false,
-  );
-}
-
 function isTracked(folder: string, path: string): Promise<boolean> {
-  return gitSucceeds(folder, ['ls-files', '--error-unmatch', '--', path]);
+  return succeeds(gitChecked(folder, ['ls-files', '--error-unmatch', '--', path]));
 }
 
-async function exists(folder: string, path: string): Promise<boolean> {
-  return lstat(`${folder}/${path}`).then(
+function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
     () => true,
     () => false,
   );
 }
 
-/** Plain unified diffs, whatever the person's own git settings make of them. */
-const DIFF = ['-c', 'diff.noprefix=false', '-c', 'diff.mnemonicPrefix=false', 'diff', '--no-color', '--no-ext-diff'];
+function exists(folder: string, path: string): Promise<boolean> {
+  return succeeds(lstat(join(folder, path)));
+}
 
 /** What changed in one file since the last commit; a new file is all added lines. */
 export async function getFileDiff(folder: string, path: string): Promise<string> {
   const inRepo = resolveInRepo(folder, path);
   if (inRepo === null) return '';
   for (const against of [['HEAD'], [], ['--cached']]) {
-    const diff = (await runGit(folder, [...DIFF, ...against, '--', inRepo])).trim();
+    const diff = (await git(folder, ['diff', ...PATCH, ...against, '--', inRepo])).trim();
     if (diff) return diff;
   }
   if (!(await exists(folder, inRepo)) || (await isTracked(folder, inRepo))) return '';
-  return (await runGit(folder, [...DIFF, '--no-index', '--', '/dev/null', inRepo])).trim();
+  return (await newFileDiff(folder, inRepo, MAX_NEW_FILE)).trim();
 }
 
 export interface RevertResult {
@@ -85,27 +69,20 @@ export async function revertFiles(folder: string, paths: string[]): Promise<Reve
 async function revertFile(folder: string, path: string): Promise<void> {
   if (path.split('/').some((part) => part.toLowerCase() === '.git')) throw new Error("it belongs to git's own records");
   // Without git's word every file would look new.
-  await git(folder, ['rev-parse', '--is-inside-work-tree']);
-  if (await gitSucceeds(folder, ['cat-file', '-e', `HEAD:./${path}`])) {
-    await git(folder, ['reset', '--quiet', 'HEAD', '--', path]);
-    await git(folder, ['checkout', 'HEAD', '--', path]);
+  await gitChecked(folder, ['rev-parse', '--is-inside-work-tree']);
+  if (await succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]))) {
+    await gitChecked(folder, ['reset', '--quiet', 'HEAD', '--', path]);
+    await gitChecked(folder, ['checkout', 'HEAD', '--', path]);
     return;
   }
-  if (await isTracked(folder, path)) await git(folder, ['reset', '--quiet', '--', path]);
+  if (await isTracked(folder, path)) await gitChecked(folder, ['reset', '--quiet', '--', path]);
   if (!(await exists(folder, path))) return;
   // Cleaning spares ignored files and repositories of their own.
-  await git(folder, ['clean', '--force', '-d', '--quiet', '--', path]);
+  await gitChecked(folder, ['clean', '--force', '-d', '--quiet', '--', path]);
   if (await exists(folder, path)) throw new Error('git holds no earlier version of it');
 }
 
+/** The first line of git's words without their label. */
 function reason(error: unknown): string {
-  const { stderr, message } = error as { stderr?: string; message?: string };
-  return (
-    stderr
-      ?.trim()
-      .split('\n')[0]
-      ?.replace(/^(fatal|error): /, '') ||
-    message ||
-    'unknown error'
-  );
+  return (error as Error).message.split('\n')[0]!.replace(/^(fatal|error): /, '');
 }

@@ -2,20 +2,60 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import spawn from 'cross-spawn';
 import { execCli } from './process';
+import type { WorkerLogger } from './worker';
 
+const FIRST_CHECK_MS = 60_000;
+const CHECK_EVERY_MS = 6 * 3600_000;
+/** Tells the program that hosts the worker to start it again. */
+const RESTART_STATUS = 75;
 const CHECK_TIMEOUT_MS = 8000;
 const INSTALL_TIMEOUT_MS = 10 * 60_000;
 
 /** The package manager that installed this program; it also knows which registry the person uses. */
 const packageManager = () => process.env.NUVRA_NPM_BIN || 'npm';
 
-export interface UpdateCheck {
+/** Replaces this program by its newest version whenever no run is active; answers a function that stops that. */
+export function keepUpdated(packageName: string, log: WorkerLogger, isIdle: () => boolean): () => void {
+  let isUpdating = false;
+  const check = async () => {
+    if (isUpdating || !isIdle()) return;
+    isUpdating = true;
+    try {
+      await update(packageName, log, isIdle);
+    } catch (error) {
+      log.warn(`Auto-update check failed: ${(error as Error).message}`);
+    } finally {
+      isUpdating = false;
+    }
+  };
+  const timers = [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_EVERY_MS)];
+  for (const timer of timers) timer.unref();
+  return () => timers.forEach(clearInterval);
+}
+
+async function update(packageName: string, log: WorkerLogger, isIdle: () => boolean): Promise<void> {
+  const { current, latest, updateAvailable } = await checkForUpdate(packageName);
+  // A run may have begun during the check.
+  if (!updateAvailable || !isIdle()) return;
+  log.info(`Updating Nuvra CLI ${current} → ${latest}…`);
+  const { ok, output } = installLatest(packageName);
+  if (!ok) {
+    log.warn(`Auto-update failed; staying on ${current}.`);
+    const lastLines = output.split(/\r?\n/).filter((line) => line.trim());
+    if (lastLines.length > 0) log.detail(`  ${lastLines.slice(-3).join(' ')}`);
+    return;
+  }
+  log.success(`Updated to ${latest}. Restarting the worker…`);
+  setTimeout(() => process.exit(RESTART_STATUS), 500);
+}
+
+interface UpdateCheck {
   current: string | null;
   latest: string | null;
   updateAvailable: boolean;
 }
 
-export async function checkForUpdate(packageName: string): Promise<UpdateCheck> {
+async function checkForUpdate(packageName: string): Promise<UpdateCheck> {
   const current = installedVersion(packageName, process.argv[1] ? dirname(process.argv[1]) : process.cwd());
   const latest = await publishedVersion(packageName);
   return { current, latest, updateAvailable: current !== null && latest !== null && isNewer(latest, current) };
@@ -62,7 +102,7 @@ function numbers(version: string): number[] {
 }
 
 /** Installs the newest version. Everything else waits meanwhile, so that no run starts on half a program. */
-export function installLatest(packageName: string): { ok: boolean; output: string } {
+function installLatest(packageName: string): { ok: boolean; output: string } {
   const args = ['install', '-g', '--no-fund', '--no-audit', `${packageName}@latest`];
   const { status, error, stdout, stderr } = spawn.sync(packageManager(), args, {
     encoding: 'utf8',

@@ -79,11 +79,15 @@ export class WorkRoots {
     return [...new Set([...this.local, ...this.server])];
   }
 
+  /** Where new checkouts go; it may not exist yet. */
+  get workFolder(): string {
+    return this.local[0] ?? this.server[0] ?? join(homedir(), 'nuvra-work');
+  }
+
   /** Where new checkouts go; made when missing. */
   get workRoot(): string {
-    const folder = this.local[0] ?? this.server[0] ?? join(homedir(), 'nuvra-work');
-    mkdirSync(folder, { recursive: true });
-    return folder;
+    mkdirSync(this.workFolder, { recursive: true });
+    return this.workFolder;
   }
 
   isAllowed(path: string): boolean {

@@ -2,9 +2,9 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { detectAgentTools, displayPath } from './agent-tools';
 import { collectMachineStats } from './machine-stats';
 import { installedVersion, isNewer } from './self-update';
-import { detectAgentTools, displayPath } from './tools';
 
 const { HOME, PATH } = process.env;
 let home: string;

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest';
+import type { AgentEvent } from '../../common/worker';
+import { enqueue, type Outgoing } from './outgoing-queue';
+
+const say = (event: AgentEvent, agentId = 'a'): Outgoing => ({
+  event: 'worker:agent-event',
+  payload: { roomId: 'r', agentId, event },
+});
+const tool = (callId: string) => say({ kind: 'tool_start', callId, name: 'Read', detail: '' });
+const ids = (queue: Outgoing[]) =>
+  queue.map(({ payload }) => {
+    const { event } = payload as { event: AgentEvent };
+    return 'callId' in event ? event.callId : 'text' in event ? event.text : '';
+  });
+
+it('keeps 500 events and loses texts that later ones repeat before anything else', () => {
+  const queue: Outgoing[] = [];
+  // Thought 1 ended without a last word: nothing later repeats it.
+  const thoughts = ['first', 'first thought', 'second', 'second thought'];
+  for (const text of thoughts) enqueue(queue, say({ kind: 'thinking_delta', text }));
+  enqueue(queue, say({ kind: 'thinking_delta', text: 'second thought of another' }, 'b'));
+  for (let n = 0; n < 497; n++) enqueue(queue, tool(`call ${n}`));
+  expect(queue).toHaveLength(500);
+  expect(ids(queue).slice(0, 4)).toEqual(['first thought', 'second thought', 'second thought of another', 'call 0']);
+  enqueue(queue, tool('last'));
+  expect(ids(queue).slice(0, 2)).toEqual(['second thought', 'second thought of another']);
+  expect(ids(queue).at(-1)).toBe('last');
+});

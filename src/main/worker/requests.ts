@@ -1,0 +1,159 @@
+import {
+  type ServerToWorker,
+  WORKER_ANSWERS,
+  type WorkerRequestName,
+  type WorkerRequestPayload,
+  type WorkerRequests,
+} from '../../common/worker';
+import { listChatSessions } from './cursor-sessions';
+import type { Outgoing } from './outgoing-queue';
+import { revertFiles } from './reverts';
+import { messageOf, type Runs } from './runs';
+import { OUTSIDE_ROOTS, type WorkRoots } from './work-roots';
+import type { WorkerLogger } from './worker';
+import { listWorkspaceDir, readWorkspaceFile } from './workspace/files';
+import { maskCredentials } from './workspace/git';
+import { runWorkspaceGitAction } from './workspace/git-actions';
+import { getWorkspaceGit } from './workspace/git-snapshot';
+import { listModels } from './workspace/models';
+import { finalizeGit, prepareRepo } from './workspace/repos';
+import { searchWorkspaceFiles } from './workspace/search';
+
+type RevertRequest = Parameters<ServerToWorker['worker:revert-files']>[0];
+
+const BACKEND_LABELS = { cursor: 'Cursor', 'claude-code': 'Claude Code', codex: 'Codex', opencode: 'OpenCode' };
+
+interface RequestContext {
+  roots: WorkRoots;
+  runs: Runs;
+  log: WorkerLogger;
+  pickFolder(): Promise<string | null>;
+  repoPathOverride?: string;
+}
+
+interface RequestHandler<K extends WorkerRequestName> {
+  answer(payload: WorkerRequests[K]['payload']): Promise<WorkerRequests[K]['result']>;
+  /** The sentence for a failure that says nothing itself. */
+  fallback: string;
+  /** How a failure begins in the log; without it none is logged. */
+  failed?: string;
+  /** What stands beside the sentence of a failure. */
+  empty?: WorkerRequests[K]['result'];
+}
+
+/** Answers what the server asks of this machine besides runs and terminals. Never fails: a failure is an answer too. */
+export function createRequests({ roots, runs, log, pickFolder, repoPathOverride }: RequestContext) {
+  /** The operation, for folders in which the worker may act. */
+  function inAllowedFolder<P extends { repoPath: string }, R>(operation: (payload: P) => Promise<R>) {
+    return async (payload: P): Promise<R> => {
+      if (typeof payload.repoPath !== 'string' || !payload.repoPath.trim()) throw new Error('No folder was named');
+      if (!roots.isAllowed(payload.repoPath)) throw new Error(OUTSIDE_ROOTS);
+      return operation(payload);
+    };
+  }
+
+  const handlers: { [K in WorkerRequestName]: RequestHandler<K> } = {
+    'worker:pick-folder': {
+      async answer() {
+        log.info('  📂 Opening folder picker…');
+        const path = await pickFolder();
+        if (path) log.success(`  ✓ Selected: ${path}`);
+        else log.warn('  Folder pick cancelled');
+        return { path };
+      },
+      fallback: "Couldn't pick a folder",
+      failed: 'Folder picker error: ',
+      empty: { path: null },
+    },
+    'worker:list-models': {
+      async answer({ backend = 'cursor' }) {
+        log.info(`  Listing ${BACKEND_LABELS[backend] ?? BACKEND_LABELS.cursor} models…`);
+        const models = await listModels(backend);
+        log.success(`  ✓ ${models.length} models`);
+        return { models };
+      },
+      fallback: "Couldn't list models",
+      failed: 'List models error: ',
+    },
+    'worker:list-sessions': {
+      async answer({ repoPath }) {
+        log.info(`  Listing Cursor chats for ${repoPath}…`);
+        const sessions = await listChatSessions(repoPath);
+        log.success(`  ✓ ${sessions.length} chat(s)`);
+        return { sessions };
+      },
+      fallback: "Couldn't list chats",
+      failed: 'List sessions error: ',
+      empty: { sessions: [] },
+    },
+    'worker:list-dirs': {
+      answer: async ({ path }) => ({ listing: await roots.listDirs(path) }),
+      fallback: "Couldn't list folders",
+    },
+    'worker:workspace-dir': { answer: inAllowedFolder(listWorkspaceDir), fallback: "Couldn't list files" },
+    'worker:workspace-file': { answer: inAllowedFolder(readWorkspaceFile), fallback: "Couldn't read file" },
+    'worker:workspace-search': { answer: inAllowedFolder(searchWorkspaceFiles), fallback: "Couldn't search files" },
+    'worker:workspace-git': { answer: inAllowedFolder(getWorkspaceGit), fallback: "Couldn't read git state" },
+    'worker:workspace-git-action': { answer: inAllowedFolder(runWorkspaceGitAction), fallback: 'Git failed' },
+    'worker:prepare-repo': {
+      async answer(request) {
+        const { repoUrl, ref } = request;
+        log.info(
+          repoUrl ? `  ⤓ Preparing ${maskCredentials(repoUrl)} (${ref || 'main'})…` : '  Preparing a workspace…',
+        );
+        const prepared = await prepareRepo(roots, request);
+        log.success(`  ✓ Ready at ${prepared.path}`);
+        return prepared;
+      },
+      fallback: "Couldn't prepare the repository",
+      failed: '',
+    },
+    'worker:finalize-git': {
+      async answer(request) {
+        log.info(`  ⤒ Pushing ${request.branch}…`);
+        const result = await finalizeGit(roots, request);
+        log.success(result.pushed ? `  ✓ Pushed ${result.branch}` : '  Nothing to push');
+        return result;
+      },
+      fallback: "Couldn't push changes",
+      failed: '',
+    },
+  };
+
+  return {
+    async answer<K extends WorkerRequestName>(name: K, request: WorkerRequestPayload<K>): Promise<Outgoing> {
+      const { requestId } = request;
+      const { answer, fallback, failed, empty } = handlers[name];
+      const event = WORKER_ANSWERS[name];
+      try {
+        return { event, payload: { requestId, ...(await answer(request)) } } as Outgoing;
+      } catch (error) {
+        const message = messageOf(error, fallback);
+        if (failed !== undefined) log.error(`  ✗ ${failed}${message}`);
+        return { event, payload: { requestId, ...empty, error: message } } as Outgoing;
+      }
+    },
+
+    async revert(request: RevertRequest): Promise<Outgoing> {
+      const { roomId, agentId, messageId } = request;
+      const answer = (filePaths: string[], error?: string): Outgoing => ({
+        event: 'worker:files-reverted',
+        payload: { roomId, agentId, filePaths, messageId, ...(error && { error }) },
+      });
+      if (!Array.isArray(request.filePaths)) return answer([], 'No files were named');
+      log.warn(`  ↺ Revert requested for ${request.filePaths.length} file(s) in room ${roomId}`);
+      const folder = request.repoPath || runs.revertRoot(roomId, agentId) || repoPathOverride;
+      if (!folder) {
+        return answer([], 'No local repo path for this room — run an agent once or reconnect the worker with a repo');
+      }
+      if (!roots.isAllowed(folder)) return answer([], OUTSIDE_ROOTS);
+      try {
+        const paths = request.filePaths.filter((path) => typeof path === 'string');
+        const { reverted, errors } = await revertFiles(folder, paths);
+        return answer(reverted, errors.join('; '));
+      } catch (error) {
+        return answer([], messageOf(error));
+      }
+    },
+  };
+}

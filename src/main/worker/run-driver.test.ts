@@ -1,0 +1,178 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import type { AgentEvent } from './backend';
+import { type AgentRunOptions, runAgentWithHandle } from './run-driver';
+
+let home: StandInHome;
+let folder: string;
+
+beforeEach(() => {
+  home = createStandInHome();
+  folder = join(home.path, 'work');
+  mkdirSync(folder);
+});
+
+afterEach(() => home.remove());
+
+/** Runs the stand-in for Claude Code, unless told otherwise, and collects what it says. */
+function start(options: Partial<AgentRunOptions> = {}) {
+  const events: AgentEvent[] = [];
+  const handle = runAgentWithHandle({
+    repoPath: folder,
+    prompt: 'Say hello',
+    modelId: 'auto',
+    backendKind: 'claude-code',
+    onEvent: (event) => events.push(event),
+    ...options,
+  });
+  const outcome = handle.promise.then(
+    () => 'well',
+    (error: Error) => error.message,
+  );
+  return { ...handle, events, outcome };
+}
+
+const line = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value).replaceAll("'", "'\\''")}'`;
+const reply = (text: string) => line({ type: 'assistant', message: { id: 'm1', content: [{ type: 'text', text }] } });
+const result = (text: string) => line({ type: 'result', result: text });
+
+function isAlive(pid: string): boolean {
+  try {
+    // A zombie that nobody collects is as good as gone.
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+describe('the end of a run', () => {
+  it.each<[string, string, string | RegExp, Partial<AgentEvent>[]]>([
+    ['a result', result('Hello'), 'well', [{ kind: 'done', result: 'Hello' }]],
+    [
+      'a reply without a result',
+      reply('Hello'),
+      'well',
+      [
+        { kind: 'assistant_final', text: 'Hello' },
+        { kind: 'done', result: 'Hello' },
+      ],
+    ],
+    ['silence', ':', 'well', []],
+    ['a last line without a line break', `${result('Hello')} | tr -d '\\n'`, 'well', [{ kind: 'done' }]],
+    ['an exit code and words', 'echo " No credit left " >&2; exit 1', 'No credit left', [{ kind: 'error' }]],
+    ['an exit code alone', 'exit 3', 'Agent exited with code 3', [{ kind: 'error' }]],
+    ['a signal', 'kill -9 $$', /^(Killed|Agent exited with code unknown)$/, [{ kind: 'error' }]],
+    ['a result before a bad exit', `${result('Hello')}; exit 1`, 'Agent exited with code 1', [{ kind: 'done' }]],
+  ])('%s', async (_, script, outcome, events) => {
+    home.program('claude', script);
+    const run = start();
+    expect(await run.outcome).toMatch(outcome);
+    expect(run.events).toEqual(events.map((event) => expect.objectContaining(event)));
+  });
+
+  it('a tool that is not there, or no folder to run in', async () => {
+    process.env.PATH = '/usr/bin:/bin';
+    writeFileSync(join(home.path, '.profile'), '');
+    expect(await start().outcome).toMatch(/claude.*not found/);
+    expect(await start({ repoPath: join(folder, 'gone') }).outcome).toMatch(/gone does not exist on this machine$/);
+  });
+
+  it('does not wait for what the tool left running in the background', async () => {
+    home.program('claude', `sleep 30 & echo $! > pid; ${result('Hello')}`);
+    const run = start();
+    expect(await run.outcome).toBe('well');
+    const pid = readFileSync(join(folder, 'pid'), 'utf8').trim();
+    expect(isAlive(pid)).toBe(true);
+    process.kill(Number(pid));
+  });
+});
+
+describe('what the tool says and hears', () => {
+  it('reads the JSON among its lines, whatever else it prints', async () => {
+    const passed = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const hostile = [
+      'Welcome to the tool!',
+      '',
+      '{"type":"result"',
+      'null',
+      '17',
+      '"result"',
+      '[{"type":"result"}]',
+      '{"type":{"type":"result"}}',
+      '{"type":"assistant","message":{"content":[null,7,{"type":"tool_use"},{"type":"text","text":{}}]}}',
+      '{"type":"user","message":{"content":[{"type":"tool_result","tool_use_id":["x"],"content":null}]}}',
+      '{"type":"stream_event","event":{"type":"content_block_delta","index":"__proto__","delta":null}}',
+      `${'['.repeat(50_000)}`,
+      `{"type":"noise","text":"${'x'.repeat(3_000_000)}"}`,
+      '{"type":"result","result":"ünd\u2028so"}',
+    ];
+    writeFileSync(
+      join(folder, 'lines'),
+      Buffer.concat([Buffer.from([0xff, 0xfe, 10]), Buffer.from(hostile.join('\r\n'))]),
+    );
+    home.program('claude', 'cat lines');
+    const run = start();
+    expect(await run.outcome).toBe('well');
+    expect(run.events.at(-1)).toMatchObject({ kind: 'done', result: 'ünd\u2028so' });
+    expect(passed).not.toHaveBeenCalled();
+    passed.mockRestore();
+  });
+
+  it('hands over prompt and variables unchanged, and keys only where the run leaves them', async () => {
+    Object.assign(process.env, { OPENAI_API_KEY: 'of the machine', CI: '1' });
+    home.program('claude', 'for last; do :; done; printf "%s" "$last" > prompt; env > env; pwd > pwd');
+    const prompt = `--help "it's" $HOME \`id\`\n\n\\n 'quoted' ; rm -rf . ünd 🦊`;
+    await start({ prompt, runEnv: { OPENAI_API_KEY: ' ', ANTHROPIC_API_KEY: '', GREETING: "it's" } }).outcome;
+    delete process.env.OPENAI_API_KEY;
+    expect(readFileSync(join(folder, 'prompt'), 'utf8')).toBe(prompt);
+    expect(readFileSync(join(folder, 'pwd'), 'utf8').trim()).toBe(folder);
+    const env = readFileSync(join(folder, 'env'), 'utf8').split('\n');
+    expect(env).toEqual(expect.arrayContaining(["GREETING=it's", 'GIT_TERMINAL_PROMPT=0', `PWD=${folder}`]));
+    expect(env.filter((entry) => /^(OPENAI_API_KEY|ANTHROPIC_API_KEY|CI)=/.test(entry))).toEqual([]);
+  });
+
+  it('keeps secrets in a folder that goes with the run', async () => {
+    home.program(
+      'claude',
+      'while [ "$1" != --mcp-config ]; do shift; done; cp "$2" seen; dirname "$2" > dir; stat -c %a "$2" "$(dirname "$2")" > modes',
+    );
+    await start({ mcpServers: { plove_room: { url: 'http://127.0.0.1:1/', headers: { Authorization: 'secret' } } } })
+      .outcome;
+    expect(readFileSync(join(folder, 'seen'), 'utf8')).toContain('secret');
+    expect(readFileSync(join(folder, 'modes'), 'utf8')).toBe('600\n700\n');
+    expect(existsSync(readFileSync(join(folder, 'dir'), 'utf8').trim())).toBe(false);
+  });
+});
+
+describe('abort', () => {
+  it('ends the tool and all that it started, the stubborn ones too', async () => {
+    home.program(
+      'claude',
+      `trap '' TERM
+       sh -c 'echo $$ >> pids; sleep 60; :' &
+       setsid sh -c 'echo $$ >> pids; trap "" TERM; sleep 60 & echo $! >> pids; wait; sleep 60' &
+       echo $$ >> pids
+       while :; do sleep 1; done`,
+    );
+    const run = start();
+    const pids = () =>
+      existsSync(join(folder, 'pids')) ? readFileSync(join(folder, 'pids'), 'utf8').trim().split('\n') : [];
+    await vi.waitFor(() => expect(pids()).toHaveLength(4), 5000);
+    run.abort();
+    await run.outcome;
+    await vi.waitFor(() => expect(pids().filter(isAlive)).toEqual([]), 5000);
+  });
+
+  it('keeps a run that is still being prepared from starting', async () => {
+    home.program('opencode', 'echo "$*" >> calls; [ "$1" = session ] && sleep 0.5 && echo "[]"; exit 0');
+    const run = start({ backendKind: 'opencode', sessionId: 'ses_1' });
+    await vi.waitFor(() => expect(existsSync(join(folder, 'calls'))).toBe(true), 5000);
+    run.abort();
+    expect(await run.outcome).toBe('The run was stopped before it began');
+    await delay(200);
+    expect(readFileSync(join(folder, 'calls'), 'utf8')).toMatch(/^session list [^\n]*\n$/);
+  });
+});

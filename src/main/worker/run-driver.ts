@@ -1,0 +1,184 @@
+import type { ChildProcess } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type {
+  AgentBackend,
+  AgentBackendKind,
+  AgentEvent,
+  BackendBuildOptions,
+  McpServerSpec,
+  RunGate,
+  RunMode,
+  StreamParseContext,
+} from './backend';
+import { mountCursorProjectMcp } from './backends/cursor-mcp';
+import { getBackend } from './backends/index';
+import { placeOpencodeProvider } from './backends/opencode-config';
+import { opencodeSessionInDirectory, opencodeSupportsStandalone } from './backends/opencode-sessions';
+import { createJsonLines } from './json-lines';
+import { agentRunEnv, killCli, spawnUserCli, whenEnded } from './process';
+
+const FLUSH_EVERY_MS = 2500;
+
+export interface AgentRunOptions {
+  /** The folder in which the tool runs. */
+  repoPath: string;
+  prompt: string;
+  modelId: string;
+  /** Gets every event in the order of the tool's output. */
+  onEvent(event: AgentEvent): void;
+  sessionId?: string | null;
+  backendKind?: AgentBackendKind;
+  mode?: RunMode;
+  mcpServers?: Record<string, McpServerSpec>;
+  runEnv?: Record<string, string>;
+  gate?: RunGate;
+}
+
+export interface AgentRunHandle {
+  /** Ends the tool with all it started, or keeps it from starting. */
+  abort(): void;
+  /** Resolves when the run ended well; rejects with a sentence for people. */
+  promise: Promise<void>;
+}
+
+/** The private folder of each run that is going, with its abort. */
+const openRuns = new Map<string, () => void>();
+
+// A quit does not wait for runs: what they would have tidied up goes here.
+process.on('exit', () => {
+  for (const [runDir, abort] of openRuns) {
+    abort();
+    rmSync(runDir, { recursive: true, force: true });
+  }
+});
+
+/** Runs one agent tool for one prompt and turns its output into events. */
+export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
+  let aborted = false;
+  let child: ChildProcess | undefined;
+
+  function abort(): void {
+    aborted = true;
+    if (child) killCli(child);
+  }
+
+  async function run(): Promise<void> {
+    const runDir = await mkdtemp(join(tmpdir(), 'nuvra-run-'));
+    openRuns.set(runDir, abort);
+    let restore = async () => {};
+    try {
+      const { backend, args, env, mount } = await prepare(options, runDir);
+      restore = mount?.restore ?? restore;
+      if (aborted) throw new Error('The run was stopped before it began');
+      child = spawnUserCli(backend.command, args, { cwd: options.repoPath, env });
+      await follow(child, backend, options.onEvent);
+    } finally {
+      child = undefined;
+      await restore().catch((error: Error) => console.error(`[worker] ${error.message}`));
+      openRuns.delete(runDir);
+      await rm(runDir, { recursive: true, force: true });
+    }
+  }
+
+  return { abort, promise: run() };
+}
+
+/** The command line and the environment of a run, with the files that its tool needs in place. */
+async function prepare(options: AgentRunOptions, runDir: string) {
+  const { repoPath: cwd, prompt, modelId, backendKind = 'cursor', mode = 'agent', mcpServers, runEnv, gate } = options;
+  const found = await stat(cwd).catch(() => null);
+  if (!found?.isDirectory()) throw new Error(`The folder ${cwd} does not exist on this machine`);
+
+  const backend = getBackend(backendKind);
+  const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };
+  const build: BackendBuildOptions = {
+    prompt,
+    modelId,
+    sessionId: options.sessionId || null,
+    mode,
+    cwd,
+    mcpServers,
+    env: runEnv,
+    gate,
+    runDir,
+  };
+  if (backend.kind === 'opencode') {
+    const { sessionId } = build;
+    if (sessionId && !(await opencodeSessionInDirectory(cwd, sessionId, env))) build.sessionId = null;
+    build.opencodeStandalone = await opencodeSupportsStandalone();
+    const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
+    console.log(`[opencode] mcp ${servers}${build.opencodeStandalone ? ' (standalone)' : ''}`);
+  }
+  const args = backend.buildArgs(build);
+  const backendEnv = await placeOpencodeProvider(backend.buildEnv?.(build) ?? {});
+  const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
+  return { backend, args, mount, env: { ...env, ...backendEnv, ...mount?.env } };
+}
+
+/** Reads a tool's output to its end. */
+function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: AgentEvent) => void): Promise<void> {
+  const context: StreamParseContext = {
+    assistantBuf: { value: '' },
+    thinkingBuf: { value: '' },
+    gotTerminalEvent: { value: false },
+    stderr: '',
+  };
+  let heldEndReleased = false;
+
+  function pass(events: AgentEvent[]): void {
+    for (const event of events) {
+      if (event.kind === 'tool_start') context.thinkingBuf.value = '';
+      onEvent(event);
+    }
+  }
+
+  function releaseHeldEnd(): boolean {
+    const events = backend.flush?.(context) ?? [];
+    pass(events);
+    const isEnd = events.some((event) => event.kind === 'done');
+    heldEndReleased ||= isEnd;
+    return isEnd;
+  }
+
+  const lines = createJsonLines((value) => pass(backend.parseLine(value, context)));
+  child.stdout?.on('data', (chunk: Buffer) => lines.push(chunk));
+  child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
+    context.stderr += chunk;
+  });
+
+  return new Promise((resolve, reject) => {
+    const timer = setInterval(() => {
+      if (releaseHeldEnd()) killCli(child);
+    }, FLUSH_EVERY_MS);
+    timer.unref();
+
+    const fail = (message: string) => {
+      if (!context.gotTerminalEvent.value) pass([{ kind: 'error', message }]);
+      reject(new Error(message));
+    };
+    let startFailed = false;
+    child.once('error', (error: NodeJS.ErrnoException) => {
+      startFailed = true;
+      clearInterval(timer);
+      const isMissing = error.code === 'ENOENT';
+      fail(isMissing ? `${backend.command} CLI not found — install it and ensure it is on PATH` : error.message);
+    });
+    whenEnded(child, (code) => {
+      clearInterval(timer);
+      if (startFailed) return;
+      lines.end();
+      releaseHeldEnd();
+      const hasEnded = context.gotTerminalEvent.value;
+      if (code !== 0 && !(heldEndReleased && hasEnded)) {
+        fail(context.stderr.trim() || `Agent exited with code ${code ?? 'unknown'}`);
+        return;
+      }
+      const result = context.assistantBuf.value;
+      if (!hasEnded && result) pass([{ kind: 'done', result }]);
+      resolve();
+    });
+  });
+}

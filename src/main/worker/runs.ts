@@ -1,0 +1,321 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import { z } from 'zod';
+import type { ActiveRun, AgentEvent } from '../../common/worker';
+import { ATTACHMENT_DIR, writeWorkerAttachments } from './attachments';
+import { isEditTool } from './events/edit-diffs';
+import type { Outgoing } from './outgoing-queue';
+import { posixShellQuote } from './process';
+import { getFileDiff } from './reverts';
+import { runAgentWithHandle } from './run-driver';
+import type { WorkRoots } from './work-roots';
+import type { WorkerLogger } from './worker';
+
+/** An edit may still be on its way to the disk when the tool reports it. */
+const DIFF_WAIT_MS = 120;
+/** How long the next run of a seat waits for the tool of a run that has already told its end. */
+const LEAVE_TIMEOUT_MS = 5000;
+/** Linux takes no longer argument than 128 KB, Windows no longer command line than 32 KB, its command files 8 KB. */
+const MAX_PROMPT_ARGUMENT = process.platform === 'win32' ? 7000 : 100_000;
+
+/** A run request with its defaults. What can be left out may also be wrong; what protects or equips a run may not. */
+const runPrompt = z.object({
+  roomId: z.string().min(1),
+  agentId: z.string().min(1).catch('default'),
+  prompt: z.string().catch(''),
+  repoPath: z.string().catch(''),
+  cwd: z.string().catch(''),
+  modelId: z.string().catch('auto'),
+  backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode']).catch('cursor'),
+  mode: z.enum(['plan', 'agent']).catch('agent'),
+  /** The conversation to resume. Without one the seat's last is resumed; an empty text starts a new one. */
+  sessionId: z.string().optional().catch(undefined),
+  attachments: z.array(z.object({ relPath: z.string(), data: z.string() })).default([]),
+  mcpServers: z
+    .record(
+      z.string(),
+      z.object({
+        type: z.literal('http').optional(),
+        url: z.string(),
+        headers: z.record(z.string(), z.string()).default({}),
+      }),
+    )
+    .default({}),
+  env: z.record(z.string(), z.string()).default({}),
+  gate: z.object({ url: z.string(), token: z.string() }).optional(),
+});
+
+type RunRequest = z.output<typeof runPrompt>;
+
+/** One accepted run. It lives until its tool has ended and its last diffs are sent, or until it is aborted. */
+interface RunState extends ActiveRun {
+  /** The call that edited each file last, in the order of the files' first edits. */
+  editedPaths: Map<string, string>;
+  /** The file that a running call named at its start. */
+  pendingCallPaths: Map<string, string>;
+  emittedTerminal: boolean;
+  aborted: boolean;
+  /** Settles when the tool is gone. */
+  toolEnded: Promise<unknown>;
+  /** The seat's earlier run, whose tool was still leaving when this one was accepted. */
+  earlier?: RunState;
+  abort(): void;
+}
+
+export type Runs = ReturnType<typeof createRuns>;
+
+export const makeRunKey = (roomId: string, agentId?: string) => `${roomId}:${agentId || 'default'}`;
+
+/** The agent runs of one worker: at most one for each seat of a room, and no more at once than the limit. */
+export function createRuns(options: {
+  roots: WorkRoots;
+  log: WorkerLogger;
+  /** Takes the place of every run's repository folder. */
+  repoPathOverride?: string;
+  limit: number;
+  send(item: Outgoing): void;
+  onChange(): void;
+}) {
+  const { roots, log, repoPathOverride, send, onChange } = options;
+  let { limit } = options;
+  const activeRuns = new Map<string, RunState>();
+  const revertRootByRunKey = new Map<string, string>();
+  const lastSessionByAgent = new Map<string, { sessionId: string; backend: string; cwd: string }>();
+
+  const sendEvent = ({ roomId, agentId }: ActiveRun, event: AgentEvent) =>
+    send({ event: 'worker:agent-event', payload: { roomId, agentId, event } });
+
+  function refuse(seat: ActiveRun, message: string): void {
+    sendEvent(seat, { kind: 'error', message });
+    sendEvent(seat, { kind: 'done', result: '' });
+  }
+
+  async function start(payload: unknown): Promise<void> {
+    const read = runPrompt.safeParse(payload);
+    if (!read.success) {
+      log.warn(`  Rejecting new prompt — ${z.prettifyError(read.error)}`);
+      const seat = runPrompt.pick({ roomId: true, agentId: true }).safeParse(payload);
+      if (seat.success) refuse(seat.data, "This machine can't read the run request");
+      return;
+    }
+    const request = read.data;
+    const { roomId, agentId, prompt, backend } = request;
+    const seat = { roomId, agentId };
+    const key = makeRunKey(roomId, agentId);
+    const repoPath = repoPathOverride || request.cwd || request.repoPath;
+    const cwd = request.cwd || repoPath;
+
+    const earlier = activeRuns.get(key);
+    if (earlier && !earlier.emittedTerminal) {
+      log.warn(`  Rejecting new prompt — agent ${agentId} already running in room ${roomId}`);
+      return refuse(seat, 'This agent is already running another prompt');
+    }
+    if (!cwd) return refuse(seat, 'No folder was chosen for this agent. Pick one on this machine.');
+    if (!prompt.trim()) return refuse(seat, 'There is no prompt to run');
+    const outside = [repoPath, cwd].find((folder) => folder && !roots.isAllowed(folder));
+    if (outside) {
+      log.warn(`  Rejecting new prompt — ${outside} is outside this machine's allowed folders`);
+      const folders = roots.effective.join(', ');
+      return refuse(seat, `This machine only runs agents inside ${folders}. Pick a folder there.`);
+    }
+    if (activeRuns.size - (earlier ? 1 : 0) >= limit) {
+      log.warn(`  Rejecting new prompt — max concurrent agents (${limit}) reached`);
+      return refuse(seat, `Worker is at max concurrent agents (${limit})`);
+    }
+
+    const run: RunState = {
+      ...seat,
+      editedPaths: new Map(),
+      pendingCallPaths: new Map(),
+      emittedTerminal: false,
+      aborted: false,
+      toolEnded: Promise.resolve(),
+      earlier,
+      abort: () => {},
+    };
+    activeRuns.set(key, run);
+    revertRootByRunKey.set(key, repoPath);
+    onChange();
+
+    if (earlier) {
+      await Promise.race([earlier.toolEnded, delay(LEAVE_TIMEOUT_MS, null, { ref: false }).then(earlier.abort)]);
+      run.earlier = undefined;
+      if (run.aborted) return;
+    }
+    const attachments = [...request.attachments];
+    const isLong = Buffer.byteLength(posixShellQuote(prompt)) > MAX_PROMPT_ARGUMENT;
+    const promptFile = `${ATTACHMENT_DIR}/prompt-${randomUUID().slice(0, 8)}.md`;
+    if (isLong) attachments.push({ relPath: promptFile, data: Buffer.from(prompt).toString('base64') });
+    if (attachments.length > 0) {
+      try {
+        await writeWorkerAttachments(cwd, attachments);
+        log.detail(`  Saved ${attachments.length} attachment(s) to ${cwd}/${ATTACHMENT_DIR}`);
+      } catch (error) {
+        const message = messageOf(error, 'Failed to save attached files');
+        log.error(`  ✗ ${message}`);
+        if (run.aborted) return;
+        leave(run);
+        return refuse(seat, message);
+      }
+    }
+    if (run.aborted) return;
+
+    logStart(request, cwd);
+    const last = lastSessionByAgent.get(key);
+    const lastSession = last?.backend === backend && last.cwd === cwd ? last.sessionId : null;
+    let handled = Promise.resolve();
+    const handle = runAgentWithHandle({
+      repoPath: cwd,
+      prompt: isLong ? `Your task is written in the file ${promptFile}. Read all of it, then do what it says.` : prompt,
+      modelId: request.modelId,
+      sessionId: request.sessionId ?? lastSession,
+      backendKind: backend,
+      mode: request.mode,
+      mcpServers: request.mcpServers,
+      runEnv: request.env,
+      gate: request.gate,
+      onEvent: (event) => {
+        if (event.kind === 'session' && event.sessionId && !run.aborted) {
+          lastSessionByAgent.set(key, { sessionId: event.sessionId, backend, cwd });
+        }
+        handled = handled
+          .then(() => handleEvent(run, cwd, event))
+          .catch((error) => log.error(`  ✗ Event handler: ${messageOf(error)}`));
+      },
+    });
+    run.abort = handle.abort;
+    run.toolEnded = handle.promise.catch(() => {});
+    try {
+      await handle.promise;
+      await handled;
+      await sendLastDiffs(run, cwd);
+      finish(run, { kind: 'done', result: '' });
+    } catch (error) {
+      await handled;
+      if (run.aborted) return;
+      const message = messageOf(error, 'Agent error');
+      log.error(`Agent error: ${message}`);
+      const isReplaced = activeRuns.get(key) !== run;
+      finish(run, { kind: 'error', message });
+      if (!isReplaced) sendEvent(run, { kind: 'done', result: '' });
+    }
+  }
+
+  function logStart({ roomId, agentId, prompt, backend, modelId, mcpServers, env }: RunRequest, cwd: string): void {
+    log.info(`\n━━━ Running prompt in room ${roomId} / agent ${agentId} ━━━`);
+    log.detail(`Cwd: ${cwd}`);
+    log.detail(`Backend: ${backend}`);
+    log.detail(`Model: ${modelId}`);
+    if (Object.keys(mcpServers).length > 0) log.detail(`MCP: ${Object.keys(mcpServers).join(', ')}`);
+    if (Object.keys(env).length > 0) log.detail(`Env: ${Object.keys(env).join(', ')} (this run only)`);
+    if (env.NUVRA_MODEL_PROXY_URL) log.detail(`Nuvra proxy: ${env.NUVRA_MODEL_PROXY_URL}`);
+    log.detail(`Prompt: ${prompt.slice(0, 100)}${prompt.length > 100 ? '…' : ''}`);
+  }
+
+  async function handleEvent(run: RunState, cwd: string, event: AgentEvent): Promise<void> {
+    if (run.aborted) return;
+    let outgoing = event;
+    switch (event.kind) {
+      case 'tool_start':
+        log.warn(`  ▸ ${event.name} ${event.detail}`);
+        if (event.path && event.callId) run.pendingCallPaths.set(event.callId, event.path);
+        break;
+      case 'tool_done': {
+        const path = event.path || run.pendingCallPaths.get(event.callId);
+        run.pendingCallPaths.delete(event.callId);
+        log.success(`  ✓ ${event.name} ${path || event.detail}`);
+        if (!isEditTool(event.name) || !path || !event.callId) break;
+        run.editedPaths.set(path, event.callId);
+        await delay(DIFF_WAIT_MS);
+        const patch = (await getFileDiff(cwd, path).catch(() => '')) || event.diffPatch?.trim() || '';
+        if (run.aborted) return;
+        outgoing = { ...event, path, ...(patch && { diffPatch: patch }) };
+        if (patch) sendDiff(run, event.callId, event.name || 'edit', path, patch);
+        break;
+      }
+      case 'assistant_final':
+        log.info(`  Assistant: ${event.text.slice(0, 120)}…`);
+        break;
+      case 'session':
+        log.detail(`  session ${event.sessionId}`);
+        break;
+      case 'error':
+        log.error(`  ✗ Error: ${event.message}`);
+        break;
+      case 'done':
+        log.success('  ✓ Agent finished');
+        break;
+    }
+    // The seat's next run has begun: whatever this one still says would be taken for its words.
+    if (activeRuns.get(makeRunKey(run.roomId, run.agentId)) !== run) return;
+    if (event.kind === 'done' || event.kind === 'error') run.emittedTerminal = true;
+    sendEvent(run, outgoing);
+  }
+
+  function sendDiff({ roomId, agentId }: ActiveRun, callId: string, toolName: string, path: string, patch: string) {
+    send({ event: 'worker:file-diff', payload: { roomId, agentId, callId, toolName, path, patch } });
+  }
+
+  async function sendLastDiffs(run: RunState, cwd: string): Promise<void> {
+    for (const [path, callId] of run.editedPaths) {
+      const patch = await getFileDiff(cwd, path).catch(() => '');
+      if (run.aborted) return;
+      if (patch) sendDiff(run, callId, 'edit', path, patch);
+    }
+  }
+
+  function finish(run: RunState, terminal: AgentEvent): void {
+    if (run.aborted) return;
+    if (!run.emittedTerminal) sendEvent(run, terminal);
+    run.emittedTerminal = true;
+    leave(run);
+  }
+
+  function leave(run: RunState): void {
+    const key = makeRunKey(run.roomId, run.agentId);
+    if (activeRuns.get(key) !== run) return;
+    activeRuns.delete(key);
+    onChange();
+  }
+
+  /** Ends a run without another word to the server. */
+  function abortRun(run: RunState): void {
+    for (let each: RunState | undefined = run; each; each = each.earlier) {
+      each.aborted = true;
+      each.abort();
+    }
+    activeRuns.delete(makeRunKey(run.roomId, run.agentId));
+  }
+
+  return {
+    start,
+
+    abort({ roomId, agentId }: { roomId: string; agentId?: string }): void {
+      log.warn(`  ⚠ Abort requested for ${agentId ? `${roomId}/${agentId}` : `room ${roomId}`}`);
+      for (const run of [...activeRuns.values()]) {
+        if (run.roomId === roomId && (!agentId || run.agentId === agentId)) abortRun(run);
+      }
+      onChange();
+    },
+
+    abortAll(): void {
+      for (const run of [...activeRuns.values()]) abortRun(run);
+    },
+
+    list: (): ActiveRun[] => [...activeRuns.values()].map(({ roomId, agentId }) => ({ roomId, agentId })),
+
+    get limit() {
+      return limit;
+    },
+    set limit(value: number) {
+      limit = value;
+    },
+
+    /** The repository folder of the seat's latest run. */
+    revertRoot: (roomId: string, agentId?: string) => revertRootByRunKey.get(makeRunKey(roomId, agentId)),
+  };
+}
+
+export function messageOf(error: unknown, fallback = 'Unknown error'): string {
+  return (error instanceof Error ? error.message : String(error ?? '')) || fallback;
+}

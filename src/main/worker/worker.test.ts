@@ -1,0 +1,339 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer, type Server as HttpServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { Server, type Socket } from 'socket.io';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import type { AgentEvent, WorkerReadyPayload } from '../../common/worker';
+import { createWorker, generateWorkerId, type WorkerHandle, type WorkerOptions } from './worker';
+
+let home: StandInHome;
+let folder: string;
+let http: HttpServer;
+let io: Server;
+let machine: Socket;
+let worker: WorkerHandle;
+/** All that the worker sent, over all its connections. */
+let heard: { event: string; payload: Record<string, unknown> }[];
+let logged: string[];
+const statuses: string[] = [];
+
+beforeEach(async () => {
+  home = createStandInHome();
+  folder = join(home.path, 'work');
+  mkdirSync(folder);
+  heard = [];
+  logged = [];
+  statuses.length = 0;
+  http = createServer();
+  io = new Server(http, { maxHttpBufferSize: 32 << 20 });
+  io.of('/worker').on('connection', (socket) => {
+    machine = socket;
+    socket.onAny((event, payload) => heard.push({ event, payload }));
+  });
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve));
+});
+
+afterEach(async () => {
+  worker?.stop();
+  await io.close();
+  home.remove();
+});
+
+async function connect(options: Partial<WorkerOptions> = {}) {
+  const log = (message: string) => void logged.push(message);
+  worker = createWorker({
+    serverUrl: `http://127.0.0.1:${(http.address() as AddressInfo).port}`,
+    token: 'secret',
+    email: 'owner@example.com',
+    pickFolder: async () => null,
+    log: { info: log, detail: log, success: log, warn: log, error: log },
+    onStatus: ({ state, activeRuns }) => statuses.push(`${state} ${activeRuns.length}`),
+    ...options,
+  });
+  await untilHeard('worker:ready');
+  machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4 });
+}
+
+const untilHeard = (event: string, times = 1) =>
+  vi.waitFor(() => expect(heard.filter((item) => item.event === event).length).toBeGreaterThanOrEqual(times), 8000);
+
+const run = (payload: object = {}) =>
+  machine.emit('worker:run-prompt', {
+    roomId: 'r1',
+    agentId: 'a1',
+    prompt: 'Say hello',
+    repoPath: folder,
+    modelId: 'auto',
+    backend: 'claude-code',
+    mode: 'agent',
+    ...payload,
+  });
+
+const events = (agentId = 'a1') =>
+  heard
+    .filter(({ event, payload }) => event === 'worker:agent-event' && payload.agentId === agentId)
+    .map(({ payload }) => payload.event as AgentEvent);
+
+const untilDone = (agentId?: string) =>
+  vi.waitFor(() => expect(events(agentId).at(-1)).toMatchObject({ kind: 'done' }), 8000);
+
+async function ask(event: string, payload: object) {
+  const answered = new Promise((resolve) => {
+    machine.onAny((_, answer) => {
+      if (answer.requestId === 'q1' || answer.messageId === 'q1') resolve(answer);
+    });
+  });
+  machine.emit(event, { requestId: 'q1', ...payload });
+  return answered;
+}
+
+const line = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value).replaceAll("'", "'\\''")}'`;
+const result = (text: string) => line({ type: 'result', result: text });
+
+function isAlive(pid: string): boolean {
+  try {
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+describe('the machine', () => {
+  it('announces itself, then its tools and load', async () => {
+    home.program('codex', '');
+    await connect({ client: 'desktop' });
+    await untilHeard('worker:info', 2);
+    const [ready, ...infos] = heard;
+    expect(ready!.payload).toMatchObject({
+      workerId: generateWorkerId('owner@example.com'),
+      client: 'desktop',
+      agents: [],
+      maxConcurrent: 4,
+      protocol: 16,
+      activeRuns: [],
+      activeRoomId: null,
+      busy: false,
+    });
+    expect(ready!.payload).not.toHaveProperty('stats');
+    const info = Object.assign({}, ...infos.map(({ payload }) => payload));
+    expect(info.agents).toContainEqual(expect.objectContaining({ id: 'codex', version: '1.2.3' }));
+    expect(info.stats.disk.totalBytes).toBeGreaterThan(0);
+    expect(readdirSync(home.path)).not.toContain('nuvra-work');
+  });
+
+  it('ends everything and stays away once it was removed', async () => {
+    home.program('claude', 'echo $$ > pid; sleep 60');
+    await connect();
+    run();
+    await vi.waitFor(() => expect(existsSync(join(folder, 'pid'))).toBe(true), 5000);
+    machine.emit('worker:revoked', {});
+    await vi.waitFor(() => expect(isAlive(readFileSync(join(folder, 'pid'), 'utf8').trim())).toBe(false), 5000);
+    expect(worker.status()).toMatchObject({
+      state: 'error',
+      message: 'This machine was removed in Nuvra.',
+      activeRuns: [],
+    });
+    expect(events()).toEqual([]);
+  });
+});
+
+describe('a run', () => {
+  it("tells the repository's diff of an edit, keeps attachments out of commits and resumes the conversation", async () => {
+    execFileSync('git', ['init', '-q'], { cwd: folder });
+    const edit = { type: 'tool_use', id: 't1', name: 'Write', input: { file_path: `${folder}/a.txt`, content: 'x' } };
+    home.program(
+      'claude',
+      `echo "$*" >> ../calls
+       ${line({ type: 'system', subtype: 'init', session_id: 's1' })}
+       ${line({ type: 'assistant', message: { id: 'm1', content: [edit] } })}
+       cat .plove-uploads/note > a.txt
+       ${line({ type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 't1', content: 'ok' }] } })}
+       ${result('Written')}`,
+    );
+    await connect();
+    const data = Buffer.from('from the note\n').toString('base64');
+    run({ attachments: [{ relPath: '.plove-uploads/note', data }] });
+    await untilHeard('worker:file-diff', 2);
+    const kinds = heard
+      .filter(({ event }) => /agent-event|file-diff/.test(event))
+      .map(({ event, payload }) => (event === 'worker:file-diff' ? 'diff' : (payload.event as AgentEvent).kind));
+    expect(kinds).toEqual(['session', 'tool_start', 'diff', 'tool_done', 'done', 'diff']);
+    expect(heard.find(({ event }) => event === 'worker:file-diff')!.payload).toMatchObject({
+      roomId: 'r1',
+      agentId: 'a1',
+      callId: 't1',
+      path: `${folder}/a.txt`,
+      patch: expect.stringMatching(/\+from the note$/),
+    });
+    expect(execFileSync('git', ['status', '--porcelain'], { cwd: folder, encoding: 'utf8' })).toBe('?? a.txt\n');
+
+    await vi.waitFor(() => expect(worker.status().activeRuns).toEqual([]));
+    for (const [times, next] of [
+      [2, {}],
+      [3, { sessionId: '' }],
+    ] as const) {
+      run(next);
+      await vi.waitFor(() => expect(events().filter(({ kind }) => kind === 'done')).toHaveLength(times), 5000);
+    }
+    const calls = readFileSync(join(home.path, 'calls'), 'utf8').trim().split('\n');
+    expect(calls.map((call) => /--resume (\S+)/.exec(call)?.[1])).toEqual([undefined, 's1', undefined]);
+  });
+
+  it('takes a prompt that is too long for a command line along as a file', async () => {
+    home.program('claude', 'for last; do :; done; cat $(echo "$last" | grep -o "[.]plove-uploads/[^ ]*md") > got');
+    await connect();
+    const prompt = `${"it's ".repeat(60_000)}the end`;
+    run({ prompt });
+    await untilDone();
+    expect(readFileSync(join(folder, 'got'), 'utf8')).toBe(prompt);
+  });
+
+  it('is refused in a sentence', async () => {
+    home.program('claude', 'sleep 60');
+    symlinkSync(home.path, join(folder, 'out'));
+    await connect();
+    machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 1.9 });
+    const refusal = async (payload: object) => {
+      const before = heard.length;
+      run(payload);
+      await vi.waitFor(() => expect(heard.length).toBeGreaterThanOrEqual(before + 2));
+      const [error, done] = heard.slice(before).map((item) => item.payload.event as AgentEvent & { message: string });
+      expect(done).toEqual({ kind: 'done', result: '' });
+      return error!.message;
+    };
+    await untilHeard('worker:info', 2);
+    expect(await refusal({ prompt: ' ' })).toBe('There is no prompt to run');
+    expect(await refusal({ repoPath: undefined })).toMatch(/^No folder was chosen/);
+    expect(await refusal({ env: 'PATH=/tmp' })).toMatch(/can't read the run request/);
+    for (const outside of [{ repoPath: home.path }, { cwd: `${folder}/../work-old` }, { cwd: `${folder}/out` }]) {
+      expect(await refusal(outside)).toBe(`This machine only runs agents inside ${folder}. Pick a folder there.`);
+    }
+    for (const relPath of [
+      '',
+      'a',
+      '../a',
+      '.plove-uploads/../../a',
+      '/etc/a',
+      '.plove-uploads\\..\\a',
+      '.plove-uploads/',
+    ]) {
+      const sentence = await refusal({ attachments: [{ relPath, data: '' }] });
+      expect(sentence).toMatch(/^(Invalid attachment path|Attachment escaped workspace): /);
+    }
+    symlinkSync(home.path, join(folder, '.plove-uploads'));
+    expect(await refusal({ attachments: [{ relPath: '.plove-uploads/a', data: '' }] })).toMatch(/^Attachment escaped/);
+    expect(readdirSync(home.path)).not.toContain('a');
+
+    run();
+    await vi.waitFor(() => expect(worker.status().activeRuns).toHaveLength(1));
+    expect(await refusal({})).toBe('This agent is already running another prompt');
+    expect(await refusal({ agentId: 'a2' })).toBe('Worker is at max concurrent agents (1)');
+    expect(worker.status().activeRuns).toEqual([{ roomId: 'r1', agentId: 'a1' }]);
+  });
+
+  it('says nothing more once it is aborted, and leaves no process', async () => {
+    home.program('claude', `echo $$ > "$PWD/pid-$SEAT"; ${result('Early')}; sleep 60 & wait`);
+    await connect();
+    for (const agentId of ['a1', 'a2']) run({ agentId, env: { SEAT: agentId } });
+    run({ roomId: 'r2', agentId: 'a3', env: { SEAT: 'a3' } });
+    await Promise.all(['a1', 'a2', 'a3'].map(untilDone));
+    const before = events('a1').length + events('a2').length;
+    machine.emit('worker:abort', { roomId: 'r1' });
+    const alive = () =>
+      ['a1', 'a2', 'a3'].filter((seat) => isAlive(readFileSync(join(folder, `pid-${seat}`), 'utf8').trim()));
+    await vi.waitFor(() => expect(alive()).toEqual(['a3']), 5000);
+    await delay(100);
+    expect(events('a1').length + events('a2').length).toBe(before);
+    expect(worker.status().activeRuns).toEqual([{ roomId: 'r2', agentId: 'a3' }]);
+  });
+
+  it('may follow at once when the one before has told its end', async () => {
+    home.program(
+      'claude',
+      `[ -e first ] && { ${result('Second')}; exit; }; touch first; ${result('First')}; sleep 0.5; exit 1`,
+    );
+    await connect();
+    run();
+    await untilDone();
+    run();
+    await vi.waitFor(() => expect(events()).toHaveLength(2), 5000);
+    await vi.waitFor(() => expect(worker.status().activeRuns).toEqual([]));
+    expect(events()).toEqual([
+      expect.objectContaining({ result: 'First' }),
+      expect.objectContaining({ result: 'Second' }),
+    ]);
+  });
+
+  it.each([
+    ['the connection breaks', () => machine.conn.close()],
+    ['the server leaves', () => machine.disconnect(true)],
+  ])('goes on when %s, and sends what was missed', async (_, cut) => {
+    home.program(
+      'claude',
+      `${line({ type: 'system', subtype: 'init', session_id: 's1' })}
+       while [ ! -e go ]; do sleep 0.05; done
+       ${line({ type: 'assistant', message: { id: 'm1', content: [{ type: 'text', text: 'Hello' }] } })}
+       while [ ! -e end ]; do sleep 0.05; done
+       ${result('Hello')}`,
+    );
+    await connect();
+    run();
+    await vi.waitFor(() => expect(events()).toHaveLength(1), 5000);
+    await untilHeard('worker:info', 2);
+    heard.length = 0;
+    cut();
+    await vi.waitFor(() => expect(worker.status().state).toBe('disconnected'));
+    writeFileSync(join(folder, 'go'), '');
+    await untilHeard('worker:ready');
+    writeFileSync(join(folder, 'end'), '');
+    await untilDone();
+    expect(heard[0]!.payload as unknown as WorkerReadyPayload).toMatchObject({
+      activeRuns: [{ roomId: 'r1', agentId: 'a1' }],
+      activeRoomId: 'r1',
+      busy: true,
+    });
+    expect(heard[1]!.payload.event).toEqual({ kind: 'assistant_final', text: 'Hello' });
+  });
+});
+
+it('answers requests, and failures in a sentence', async () => {
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  writeFileSync(join(folder, 'a.txt'), 'hello');
+  await connect();
+  const outside = "That folder is outside this machine's allowed folders";
+  expect(await ask('worker:pick-folder', {})).toEqual({ requestId: 'q1', path: null });
+  expect(await ask('worker:list-sessions', { repoPath: folder })).toEqual({ requestId: 'q1', sessions: [] });
+  expect(await ask('worker:workspace-dir', { repoPath: folder, path: '' })).toMatchObject({
+    entries: [{ name: 'a.txt', path: 'a.txt', type: 'file' }],
+  });
+  expect(await ask('worker:workspace-file', { repoPath: home.path, path: '.profile' })).toEqual({
+    requestId: 'q1',
+    error: outside,
+  });
+  expect(await ask('worker:workspace-file', { path: 'a.txt' })).toEqual({
+    requestId: 'q1',
+    error: 'No folder was named',
+  });
+  expect(await ask('worker:workspace-git-action', { repoPath: folder, action: 'rebase' })).toEqual({
+    requestId: 'q1',
+    error: 'Unknown git action',
+  });
+  const revert = { roomId: 'r1', agentId: 'a1', messageId: 'q1', filePaths: ['a.txt', '.git'] };
+  expect(await ask('worker:revert-files', revert)).toMatchObject({
+    filePaths: [],
+    error: expect.stringMatching(/^No local repo path for this room/),
+  });
+  expect(await ask('worker:revert-files', { ...revert, repoPath: home.path })).toMatchObject({ error: outside });
+  expect(await ask('worker:revert-files', { ...revert, repoPath: folder })).toEqual({
+    roomId: 'r1',
+    agentId: 'a1',
+    messageId: 'q1',
+    filePaths: ['a.txt'],
+    error: expect.stringMatching(/^Failed to revert \.git: /),
+  });
+  expect(existsSync(join(folder, 'a.txt'))).toBe(false);
+});

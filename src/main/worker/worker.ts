@@ -1,0 +1,276 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { io, type Socket } from 'socket.io-client';
+import type { WorkerLogLevel, WorkerStatus } from '../../common/desktop';
+import {
+  type AgentToolInfo,
+  type MachineStats,
+  type ServerToWorker,
+  WORKER_ANSWERS,
+  WORKER_PROTOCOL,
+  type WorkerRequestName,
+  type WorkerRequestPayload,
+  type WorkerToServer,
+} from '../../common/worker';
+import { detectAgentTools } from './agent-tools';
+import { restoreProjectFiles } from './backends/project-file';
+import { collectMachineStats } from './machine-stats';
+import { enqueue, type Outgoing } from './outgoing-queue';
+import { createRequests } from './requests';
+import { createRuns } from './runs';
+import { keepUpdated } from './self-update';
+import { WorkRoots } from './work-roots';
+import { MachineTerminalManager } from './workspace/terminals';
+
+const REPORT_EVERY_MS = 60_000;
+const RECONNECT_MIN_MS = 2000;
+const RECONNECT_MAX_MS = 30_000;
+/** A connection that lasted this long was a good one. */
+const STEADY_AFTER_MS = 60_000;
+const MOST_RUNS = 16;
+
+export type WorkerLogger = Record<WorkerLogLevel, (message: string) => void>;
+
+export interface WorkerOptions {
+  /** Origin without a trailing slash. */
+  serverUrl: string;
+  token: string;
+  /** Only the machine's id is made of it. */
+  email: string;
+  /** Asks whoever sits at this machine for a folder. */
+  pickFolder(): Promise<string | null>;
+  log: WorkerLogger;
+  client?: 'desktop' | 'cli';
+  onStatus?(status: WorkerState): void;
+
+  /** The rest is for workers that are installed by themselves: the id that the machine got with its setup token. */
+  machineId?: string;
+  /** Takes the place of every run's repository folder. */
+  repoPathOverride?: string;
+  /** Folders to which this machine limits itself. */
+  workRoots?: string[];
+  autoUpdate?: boolean;
+  /** The package under which this program is published; it does not update itself without one. */
+  updatePackage?: string;
+  onRevoked?(message: string): void;
+}
+
+export interface WorkerState extends WorkerStatus {
+  workerId: string;
+  serverUrl: string;
+}
+
+export interface WorkerHandle {
+  workerId: string;
+  status(): WorkerState;
+  /** Ends every run and terminal and leaves the server. */
+  stop(): void;
+}
+
+/** The same for one person on one computer, always. */
+export function generateWorkerId(email: string): string {
+  return createHash('sha256').update(`${hostname()}-${email}`).digest('hex').slice(0, 16);
+}
+
+let projectFilesRestored = false;
+
+/** Connects this computer to the workspace server as a machine on which agents run. */
+export function createWorker(options: WorkerOptions): WorkerHandle {
+  const { serverUrl, token, pickFolder, log, machineId, repoPathOverride } = options;
+  const workerId = machineId ?? generateWorkerId(options.email);
+  const roots = new WorkRoots(options.workRoots);
+  const queue: Outgoing[] = [];
+  let agentTools: AgentToolInfo[] = [];
+  let lastToolsJson = '';
+  let latestStats: MachineStats | undefined;
+  let state: WorkerStatus['state'] = 'connecting';
+  let stateMessage: string | undefined;
+  let hasLeft = false;
+
+  const runs = createRuns({
+    roots,
+    log,
+    repoPathOverride,
+    limit: Number(process.env.PLOVE_MAX_CONCURRENT_AGENTS) || 4,
+    send: emitOrQueue,
+    onChange: reportStatus,
+  });
+
+  if (!projectFilesRestored) {
+    // Left changed by a program that died in the middle of a run.
+    projectFilesRestored = true;
+    void restoreProjectFiles();
+  }
+
+  log.info(`Connecting to ${serverUrl}`);
+  log.detail(`Worker ID: ${workerId}`);
+  log.detail(`Protocol: ${WORKER_PROTOCOL}`);
+  const socket: Socket<ServerToWorker, WorkerToServer> = io(`${serverUrl}/worker`, {
+    auth: { token },
+    transports: ['websocket', 'polling'],
+    reconnectionDelay: RECONNECT_MIN_MS,
+    reconnectionDelayMax: RECONNECT_MAX_MS,
+    // Other connections of this process to the same server have other settings.
+    forceNew: true,
+  });
+
+  const terminals = new MachineTerminalManager(roots, {
+    emitOutput: (sessionId, data) => socket.connected && socket.emit('worker:terminal-output', { sessionId, data }),
+    emitStatus: (sessionId, state, message, exitCode) =>
+      socket.connected && socket.emit('worker:terminal-status', { sessionId, state, message, exitCode }),
+  });
+
+  const reportTimer = setInterval(report, REPORT_EVERY_MS);
+  reportTimer.unref();
+  const { autoUpdate, updatePackage } = options;
+  const stopUpdates =
+    autoUpdate && updatePackage ? keepUpdated(updatePackage, log, () => runs.list().length === 0) : () => {};
+
+  let connectedAt = 0;
+  let reconnectDelay = RECONNECT_MIN_MS;
+  let reconnectTimer: NodeJS.Timeout | undefined;
+
+  /** The client comes back by itself after a lost connection, but not after one that the server ended or refused. */
+  function reconnectLater(): void {
+    reconnectTimer = setTimeout(() => socket.connect(), reconnectDelay);
+    reconnectTimer.unref();
+    reconnectDelay = Math.min(RECONNECT_MAX_MS, reconnectDelay * 2);
+  }
+
+  /** Leaves the server for good. */
+  function close(): void {
+    hasLeft = true;
+    clearInterval(reportTimer);
+    clearTimeout(reconnectTimer);
+    stopUpdates();
+    terminals.disposeAll();
+    runs.abortAll();
+    socket.close();
+  }
+
+  function status(): WorkerState {
+    return { state, message: stateMessage, workerId, serverUrl, activeRuns: runs.list() };
+  }
+
+  function reportStatus(): void {
+    options.onStatus?.(status());
+  }
+
+  function setState(next: WorkerStatus['state'], message?: string): void {
+    state = next;
+    stateMessage = message;
+    reportStatus();
+  }
+
+  function emitOrQueue(item: Outgoing): void {
+    if (socket.connected) emit(item);
+    else enqueue(queue, item);
+  }
+
+  function emit({ event, payload }: Outgoing): void {
+    (socket as Socket).emit(event, payload);
+  }
+
+  function report(): void {
+    void reportAgentTools();
+    void reportStats();
+  }
+
+  async function reportAgentTools(): Promise<void> {
+    agentTools = await detectAgentTools();
+    const json = JSON.stringify(agentTools);
+    if (json === lastToolsJson) return;
+    lastToolsJson = json;
+    if (socket.connected) socket.emit('worker:info', { agents: agentTools });
+  }
+
+  async function reportStats(): Promise<void> {
+    // The work folder is made for the first checkout, not to be measured.
+    latestStats = await collectMachineStats(existsSync(roots.workFolder) ? roots.workFolder : undefined);
+    if (socket.connected) socket.emit('worker:info', { stats: latestStats });
+  }
+
+  socket.on('connect', () => {
+    connectedAt = Date.now();
+    log.success('✓ Connected to server');
+    setState('connected');
+    const activeRuns = runs.list();
+    if (activeRuns.length > 0) log.info(`  ${activeRuns.length} agent run(s) still going — resuming stream`);
+    socket.emit('worker:ready', {
+      workerId,
+      machineName: hostname(),
+      os: process.platform,
+      arch: process.arch,
+      client: options.client ?? 'cli',
+      agents: agentTools,
+      stats: latestStats,
+      maxConcurrent: runs.limit,
+      protocol: WORKER_PROTOCOL,
+      activeRuns,
+      activeRoomId: activeRuns[0]?.roomId ?? null,
+      busy: activeRuns.length > 0,
+    });
+    report();
+    if (queue.length === 0) return;
+    log.detail(`  Flushing ${queue.length} buffered event(s)…`);
+    for (const item of queue.splice(0)) emit(item);
+  });
+
+  socket.on('disconnect', (reason) => {
+    terminals.disposeAll();
+    log.warn(`Disconnected: ${reason}`);
+    setState('disconnected', reason);
+    const running = runs.list().length;
+    if (running > 0) log.warn(`  ${running} agent(s) keep running locally (will sync on reconnect)`);
+    if (hasLeft || socket.active) return;
+    if (Date.now() - connectedAt > STEADY_AFTER_MS) reconnectDelay = RECONNECT_MIN_MS;
+    reconnectLater();
+  });
+
+  socket.on('connect_error', ({ message }) => {
+    log.error(`Connection error: ${message}`);
+    setState('error', message);
+    if (machineId && /was removed|setup token/i.test(message)) {
+      close();
+      options.onRevoked?.(message);
+    } else if (!socket.active) {
+      reconnectLater();
+    }
+  });
+
+  socket.on('worker:settings', ({ allowedRoots, maxConcurrent }) => {
+    roots.setServerRoots(Array.isArray(allowedRoots) ? allowedRoots.filter((root) => typeof root === 'string') : []);
+    if (typeof maxConcurrent === 'number' && maxConcurrent > 0) {
+      runs.limit = Math.min(MOST_RUNS, Math.max(1, Math.floor(maxConcurrent)));
+    }
+    const folders = roots.effective.length > 0 ? ` · folders: ${roots.effective.join(', ')}` : '';
+    log.detail(`  Settings: up to ${runs.limit} agents${folders}`);
+  });
+
+  socket.on('worker:revoked', (payload) => {
+    const message = payload?.message || 'This machine was removed in Nuvra.';
+    log.warn(`  ${message}`);
+    close();
+    setState('error', message);
+    options.onRevoked?.(message);
+  });
+
+  socket.on('worker:run-prompt', (payload) => void runs.start(payload));
+  socket.on('worker:abort', (payload) => runs.abort(payload));
+
+  const requests = createRequests({ roots, runs, log, pickFolder, repoPathOverride });
+  socket.on('worker:revert-files', async (request) => emitOrQueue(await requests.revert(request)));
+  for (const name of Object.keys(WORKER_ANSWERS) as WorkerRequestName[]) {
+    (socket as Socket).on(name, async (request: WorkerRequestPayload<WorkerRequestName>) =>
+      emitOrQueue(await requests.answer(name, request)),
+    );
+  }
+
+  socket.on('worker:terminal-open', ({ sessionId, ...rest }) => void terminals.open(sessionId, rest));
+  socket.on('worker:terminal-input', ({ sessionId, data }) => terminals.input(sessionId, data));
+  socket.on('worker:terminal-resize', ({ sessionId, cols, rows }) => terminals.resize(sessionId, cols, rows));
+  socket.on('worker:terminal-close', ({ sessionId }) => terminals.close(sessionId));
+
+  return { workerId, status, stop: close };
+}
