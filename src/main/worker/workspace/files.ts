@@ -25,7 +25,7 @@ type File = WorkerRequests['worker:workspace-file'];
 const byName = new Intl.Collator();
 
 /** One folder of the workspace: folders first, then files, each by name. Links and `.git` are left out. */
-export async function listWorkspaceDir({ repoPath, path }: Dir['payload']): Promise<Dir['result']> {
+export async function listWorkspaceDir({ repoPath, path = '' }: Dir['payload']): Promise<Dir['result']> {
   const folder = inside(repoPath, path);
   const found = await readdir(folder.absolute, { withFileTypes: true }).catch(() => {
     throw new Error('Folder not found');

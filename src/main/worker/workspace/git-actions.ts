@@ -240,7 +240,9 @@ async function pushStash(folder: string): Promise<void> {
   // A stash takes no submodules: alone they would be stashed in words only.
   if (changes.every(({ submodule }) => submodule)) throw new Error('Nothing to stash');
   const below = (await readPrefix(folder)) ? ['--', '.'] : [];
-  await gitChecked(folder, ['stash', 'push', '-u', '-m', 'Nuvra git panel', ...below]);
+  // As a plain name "." would mean the top of the repository here.
+  const env = { GIT_LITERAL_PATHSPECS: '0' };
+  await gitChecked(folder, ['stash', 'push', '-u', '-m', 'Nuvra git panel', ...below], { env });
 }
 
 async function popStash(folder: string): Promise<void> {

@@ -1,4 +1,4 @@
-import type { AgentBackendKind, ModelOption, WorkerRequests } from '../../../common/worker';
+import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import { type CliFailure, execCli, noColorEnv } from '../process';
 import {
   mergeModelLists,
@@ -50,11 +50,9 @@ const OPENCODE_MODELS: ModelOption[] = [
   { id: 'openai/gpt-5', displayName: 'GPT-5', description: 'OpenAI — general reasoning and coding' },
 ];
 
-type List = WorkerRequests['worker:list-models'];
-
 /** The models that an agent tool of this machine can use. Only Cursor's list can fail: the others have a fixed part. */
-export async function listModels({ backend = 'cursor' }: List['payload']): Promise<List['result']> {
-  return { models: await (LISTS[backend] ?? cursorModels)() };
+export function listModels(backend: AgentBackendKind): Promise<ModelOption[]> {
+  return (LISTS[backend] ?? cursorModels)();
 }
 
 const LISTS: Record<AgentBackendKind, () => Promise<ModelOption[]>> = {

@@ -31,11 +31,13 @@ export class TerminalScreen {
   ) {}
 
   static async open(cols: number, rows: number): Promise<TerminalScreen> {
-    const [{ default: headless }, { SerializeAddon }] = await Promise.all([
+    const [headless, { SerializeAddon }] = await Promise.all([
       import('@xterm/headless'),
       import('@xterm/addon-serialize'),
     ]);
-    const terminal = new headless.Terminal({ cols, rows, scrollback: SCROLLBACK, allowProposedApi: true });
+    // A CommonJS package: how its exports arrive depends on what loads it.
+    const { Terminal } = headless.default ?? headless;
+    const terminal = new Terminal({ cols, rows, scrollback: SCROLLBACK, allowProposedApi: true });
     const serializer = new SerializeAddon();
     terminal.loadAddon(serializer as unknown as Parameters<Terminal['loadAddon']>[0]);
     const modes = watchModes(terminal);

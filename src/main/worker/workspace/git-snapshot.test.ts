@@ -1,0 +1,146 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, it } from 'vitest';
+import { commitFiles, gitHome, makeRemote, makeRepo, runGit, writeFiles } from './git-fixture';
+import { getWorkspaceGit, parseMergeTreeConflicts } from './git-snapshot';
+
+const home = gitHome();
+const look = async (repoPath: string, integrationBranch?: string) =>
+  (await getWorkspaceGit({ repoPath, integrationBranch })).snapshot;
+const lines = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => `${from + at}\n`).join('');
+
+describe('getWorkspaceGit', () => {
+  let repo: string;
+
+  beforeAll(() => {
+    const start = makeRepo(join(home.path, 'start'), {
+      'app/a.txt': lines(1, 20),
+      'app/old name.txt': lines(1, 9),
+      'app/both.txt': lines(1, 20),
+      'lib/b.txt': 'b\n',
+    });
+    makeRemote(home.path, 'team/app', start);
+    repo = join(home.path, 'repo');
+    runGit(home.path, 'clone', '-q', 'https://github.com/team/app.git', repo);
+    // The team's branch moves on: one file merges cleanly, one does not.
+    commitFiles(start, 'Theirs', { 'app/a.txt': `${lines(1, 19)}theirs\n`, 'app/both.txt': `theirs\n${lines(2, 20)}` });
+    runGit(start, 'push', '-q', 'https://github.com/team/app.git', 'main', 'main:other/枝');
+    runGit(repo, 'fetch', '-q');
+    runGit(repo, 'checkout', '-q', '-b', 'agent/work');
+    runGit(repo, 'branch', '-q', '-u', 'origin/main');
+    commitFiles(repo, 'Tab\tin the subject', {
+      'app/a.txt': `ours\n${lines(2, 20)}`,
+      'app/both.txt': `ours\n${lines(2, 20)}`,
+    });
+  });
+
+  it('tells where the branch stands and what a merge would put in conflict', async () => {
+    const state = await look(repo, 'main');
+    expect(state).toMatchObject({
+      branch: 'agent/work',
+      upstream: 'origin/main',
+      ahead: 1,
+      behind: 1,
+      changes: [],
+      diff: '',
+      stashCount: 0,
+      rebaseInProgress: false,
+      integrationBranch: 'main',
+      integrationBehind: 1,
+      conflicts: ['app/both.txt'],
+      branches: ['agent/work', 'main', 'other/枝'],
+    });
+    expect(state.commits.map(({ subject, author }) => [subject, author])).toEqual([
+      ['Tab\tin the subject', 'Owner'],
+      ['Start', 'Owner'],
+    ]);
+    expect(await look(repo, 'nowhere')).toMatchObject({ integrationBehind: null, conflicts: [] });
+    expect(await look(repo, 'agent/work')).toMatchObject({ integrationBehind: 0, conflicts: [] });
+  });
+
+  it("covers the agent's folder only, with paths counted from it", async () => {
+    runGit(repo, 'mv', 'app/old name.txt', 'app/新しい 名前.txt');
+    writeFiles(repo, {
+      'app/a.txt': 'short\n',
+      'app/new "file".txt': 'one\ntwo',
+      'app/folder/x': '',
+      'lib/b.txt': 'changed',
+      'lib/new.txt': '',
+    });
+    symlinkSync('/etc/hostname', join(repo, 'app/link'));
+    const state = await look(join(repo, 'app'), 'main');
+    expect(state.changes).toEqual([
+      { status: 'M', path: 'a.txt', staged: false },
+      { status: 'R', path: '新しい 名前.txt', staged: true },
+      { status: '??', path: 'folder/', staged: false },
+      { status: '??', path: 'link', staged: false },
+      { status: '??', path: 'new "file".txt', staged: false },
+    ]);
+    expect(state.conflicts).toEqual(['both.txt']);
+    expect(state.diff).toContain('rename from old name.txt\nrename to 新しい 名前.txt\n');
+    expect(state.diff).not.toContain('lib');
+    // New files look as git itself prints them.
+    for (const path of ['link', 'new "file".txt']) {
+      let printed = '';
+      try {
+        runGit(join(repo, 'app'), 'diff', '--no-index', '--', '/dev/null', path);
+      } catch (error) {
+        printed = (error as { stdout: string }).stdout.replace(/^index .*\n/m, '');
+      }
+      expect(state.diff).toContain(printed);
+      expect(printed).toContain('+');
+    }
+  });
+
+  it('keeps a long diff within its limit', async () => {
+    const long = makeRepo(join(home.path, 'long'), { a: '' });
+    writeFiles(long, { a: 'changed\n', 'b.txt': 'あ'.repeat(390_000), 'c.txt': 'c'.repeat(30_000), d: 'never' });
+    const { diff, diffTruncated } = await look(long);
+    expect([diff.length, diffTruncated]).toEqual([400_000, true]);
+    expect(diff.indexOf('b/c.txt')).toBeGreaterThan(390_000);
+  });
+
+  it('works before the first commit, in a new folder of a repository and outside of one', async () => {
+    const fresh = join(home.path, 'fresh');
+    mkdirSync(fresh);
+    runGit(fresh, 'init', '-q');
+    writeFiles(fresh, { staged: 'one\n', later: 'two\n' });
+    runGit(fresh, 'add', 'staged');
+    const state = await look(fresh);
+    expect(state).toMatchObject({ branch: 'main', commits: [], ahead: null, branches: ['main'] });
+    expect(state.changes.map(({ status, path }) => `${status} ${path}`)).toEqual(['A staged', '?? later']);
+    expect(state.diff).toMatch(/\+one\n.*\+two\n$/s);
+
+    writeFiles(repo, { 'packages/new/a/b.txt': '' });
+    expect((await look(join(repo, 'packages/new'))).changes).toEqual([
+      { status: '??', path: 'a/b.txt', staged: false },
+    ]);
+
+    expect(await look(home.path)).toMatchObject({ branch: null, changes: [], branches: [], rebaseInProgress: false });
+    await expect(look(join(home.path, 'missing'))).rejects.toThrow('Repository folder not found');
+  });
+});
+
+describe('parseMergeTreeConflicts', () => {
+  it('finds in the older form of a merge what both sides changed in the same place', () => {
+    const text = `changed in both
+  base   100644 0cfbf08886fca9a91cb753ec8734c84fcbe52c9f clean.txt
+  our    100644 28ce6a8b26aa170e1de65536fe8abe1832bd3242 clean.txt
+  their  100644 6a69f92020f5df77af6e8813ff1232493383b708 clean.txt
+@@ -1 +1,2 @@
+ m
++f
+changed in both
+  base   100644 0cfbf08886fca9a91cb753ec8734c84fcbe52c9f app/a b.txt
+  our    100644 28ce6a8b26aa170e1de65536fe8abe1832bd3242 app/a b.txt
+  their  100644 6a69f92020f5df77af6e8813ff1232493383b708 app/a b.txt
+@@ -1 +1,5 @@
++<<<<<<< .our
+ m
++=======
++f
++>>>>>>> .their
+`;
+    expect(parseMergeTreeConflicts(text)).toEqual(['app/a b.txt']);
+  });
+});

@@ -1,0 +1,137 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { WorkRoots } from '../work-roots';
+import { runWorkspaceGitAction } from './git-actions';
+import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from './git-fixture';
+import { finalizeGit, prepareRepo } from './repos';
+
+const home = gitHome();
+const TOKEN = 'gho_s3cret/+';
+const repoUrl = 'https://github.com/team/app/';
+
+/** GitHub's answer to "who is this token?". */
+const github = createServer((request, response) => {
+  const known = request.headers.authorization === `Bearer ${TOKEN}` && request.url === '/user';
+  response.writeHead(known ? 200 : 401).end(JSON.stringify({ login: 'agent-owner', id: 7, name: null, email: null }));
+});
+
+let roots: WorkRoots;
+let source: string;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => github.listen(0, '127.0.0.1', resolve));
+  process.env.NUVRA_GITHUB_API = `http://127.0.0.1:${(github.address() as AddressInfo).port}`;
+  mkdirSync(join(home.path, 'work'));
+  roots = new WorkRoots([join(home.path, 'work')]);
+  source = makeRepo(join(home.path, 'source'), { 'a.txt': 'a\n' });
+  runGit(source, 'branch', 'develop');
+  for (let at = 0; at < 60; at++) runGit(source, 'commit', '-q', '--allow-empty', '-m', `Step ${at}`);
+  runGit(source, 'tag', 'v1');
+  makeRemote(home.path, 'team/app', source);
+});
+afterAll(() => {
+  github.close();
+});
+
+describe('prepareRepo', () => {
+  it('makes an empty workspace once', async () => {
+    const { path } = await prepareRepo(roots, { dir: 'room/empty' });
+    expect(path).toBe(join(home.path, 'work/room/empty'));
+    writeFiles(path, { 'a.txt': '' });
+    await prepareRepo(roots, { dir: 'room/empty' });
+    expect(runGit(path, 'status', '--porcelain')).toBe('?? a.txt');
+  });
+
+  it('clones the latest commits on a branch of its own; the token stays out of the repository', async () => {
+    const { path } = await prepareRepo(roots, { dir: 'app', repoUrl, token: TOKEN, branch: 'agent/one' });
+    expect(runGit(path, 'log', '--format=%s').split('\n')).toHaveLength(50);
+    expect(runGit(path, 'rev-parse', '--abbrev-ref', 'HEAD')).toBe('agent/one');
+    expect(runGit(path, 'config', 'remote.origin.url')).toBe('https://github.com/team/app.git');
+    expect(runGit(path, 'config', 'user.email')).toBe('7+agent-owner@users.noreply.github.com');
+    expect(read(path, '.git/config')).not.toMatch(/s3cret/);
+    expect(readFileSync(join(home.path, '.config/plove/git-credentials'), 'utf8')).toContain(encodeURIComponent(TOKEN));
+    // The whole history and the other branches are there when they are needed.
+    await runWorkspaceGitAction({ repoPath: path, action: 'sync', branch: 'develop' });
+    await runWorkspaceGitAction({ repoPath: path, action: 'pull' });
+    expect(runGit(path, 'log', '--format=%s').split('\n')).toHaveLength(61);
+  });
+
+  it('keeps the commits of a branch that is there already', async () => {
+    const request = { dir: 'again', repoUrl, branch: 'agent/two' };
+    const { path } = await prepareRepo(roots, request);
+    commitFiles(source, 'Newer', { 'b.txt': '' });
+    runGit(source, 'push', '-q', 'https://github.com/team/app.git', 'main');
+    await prepareRepo(roots, request);
+    expect(runGit(path, 'log', '-1', '--format=%s')).toBe('Newer');
+    commitFiles(path, 'Own work', { 'own.txt': '' });
+    await prepareRepo(roots, { ...request, branch: 'agent/three' });
+    await prepareRepo(roots, request);
+    expect(runGit(path, 'log', '-2', '--format=%s')).toBe('Own work\nNewer');
+  });
+
+  it('starts from a tag, a commit, an empty repository and an empty workspace', async () => {
+    const subject = async (dir: string, ref: string) => {
+      const { path } = await prepareRepo(roots, { dir, repoUrl, ref, branch: 'agent' });
+      return runGit(path, 'log', '-1', '--format=%s %D');
+    };
+    expect(await subject('tag', 'v1')).toBe('Step 59 HEAD -> agent, tag: v1');
+    expect(await subject('commit', runGit(source, 'rev-parse', 'v1~3'))).toBe('Step 56 HEAD -> agent');
+    await prepareRepo(roots, { dir: 'filled' });
+    expect(await subject('filled', 'develop')).toMatch(/^Start HEAD -> agent/);
+
+    runGit(home.path, 'init', '-q', '--bare', join(home.path, 'remotes/team/new.git'));
+    const { path } = await prepareRepo(roots, { dir: 'new', repoUrl: 'https://github.com/team/new', branch: 'agent' });
+    expect(runGit(path, 'symbolic-ref', 'HEAD')).toBe('refs/heads/agent');
+  });
+
+  it.each([
+    [{ dir: '' }, 'Invalid workspace folder'],
+    [{ dir: '/abs' }, 'Invalid workspace folder'],
+    [{ dir: 'a//b' }, 'Invalid workspace folder'],
+    [{ dir: 'a/../../b' }, 'Invalid workspace folder'],
+    [{ dir: '.' }, 'Invalid workspace folder'],
+    [{ dir: 'out/x' }, "The work folder is outside this machine's allowed folders"],
+    [{ dir: 'x', repoUrl, ref: '--upload-pack=touch hacked' }, 'Invalid branch or tag name'],
+    [{ dir: 'x', repoUrl, branch: '-f' }, 'Invalid branch or tag name'],
+    [{ dir: 'x', repoUrl: 'ext::sh -c "touch hacked"' }, 'Invalid repository address'],
+    [{ dir: 'x', repoUrl: '--upload-pack=touch' }, 'Invalid repository address'],
+    [{ dir: 'x', repoUrl: '/etc' }, 'Invalid repository address'],
+    [{ dir: 'x', repoUrl: 'ssh://-oProxyCommand=touch/x' }, 'Invalid repository address'],
+  ])('refuses %o', async (request, sentence) => {
+    if (!existsSync(join(home.path, 'work/out'))) symlinkSync(home.path, join(home.path, 'work/out'));
+    await expect(prepareRepo(roots, request)).rejects.toThrow(sentence);
+    expect(existsSync(join(home.path, 'work/x'))).toBe(false);
+  });
+
+  it("answers git's own words without the token", async () => {
+    const request = { dir: 'failing', repoUrl: `https://localhost:1/${encodeURIComponent(TOKEN)}`, token: TOKEN };
+    const failure = await prepareRepo(roots, request).catch((error: Error) => error.message);
+    expect(failure).toMatch(/unable to access 'https:\/\/localhost:1\/\*\*\*/);
+  });
+});
+
+describe('finalizeGit', () => {
+  it('commits and pushes what is there, once', async () => {
+    const { path } = await prepareRepo(roots, { dir: 'done', repoUrl, token: TOKEN, branch: 'agent/done' });
+    const request = { repoPath: path, branch: 'agent/done', token: TOKEN };
+    writeFiles(path, { '結果.txt': 'done' });
+    expect(await finalizeGit(roots, request)).toEqual({ pushed: true, branch: 'agent/done' });
+    expect(runGit(join(home.path, 'remotes/team/app.git'), 'log', '-1', '--format=%s %an', 'agent/done')).toBe(
+      'Changes from Nuvra agent agent-owner',
+    );
+    expect(await finalizeGit(roots, request)).toEqual({ pushed: false, branch: 'agent/done' });
+    expect(await finalizeGit(roots, { ...request, branch: 'agent/copy' })).toMatchObject({ pushed: true });
+    expect(read(path, '.git/config')).not.toMatch(/s3cret/);
+  });
+
+  it('refuses folders outside the allowed ones', async () => {
+    await expect(finalizeGit(roots, { repoPath: source, branch: 'main' })).rejects.toThrow(
+      "That folder is outside this machine's allowed folders",
+    );
+    const { path } = await prepareRepo(roots, { dir: 'nothing' });
+    expect(await finalizeGit(roots, { repoPath: path, branch: 'main' })).toEqual({ pushed: false, branch: 'main' });
+  });
+});

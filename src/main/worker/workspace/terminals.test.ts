@@ -1,0 +1,125 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, describe, expect, it } from 'vitest';
+import { WorkRoots } from '../work-roots';
+import { TerminalScreen } from './terminal-screen';
+import { MachineTerminalManager } from './terminals';
+
+const base = realpathSync(mkdtempSync(join(tmpdir(), 'nuvra-terminals-')));
+const root = join(base, 'root');
+mkdirSync(root);
+Object.assign(process.env, { SHELL: '/bin/sh', PS1: '$ ' });
+
+const output = new Map<string, string>();
+const statuses: unknown[][] = [];
+const terminals = new MachineTerminalManager(new WorkRoots([root]), {
+  emitOutput: (id, data) => output.set(id, (output.get(id) ?? '') + data),
+  emitStatus: (...status) => statuses.push(status.filter((value) => value !== undefined)),
+});
+const seen = (id: string) => expect.poll(() => output.get(id) ?? '', { timeout: 10_000 });
+
+afterEach(() => {
+  terminals.disposeAll();
+  output.clear();
+  statuses.length = 0;
+});
+afterAll(() => rmSync(base, { recursive: true, force: true }));
+
+describe('MachineTerminalManager', () => {
+  it('runs a shell in an allowed folder and tells how it ended', async () => {
+    await terminals.open('a', { cols: 'abc' as unknown as number, rows: 1000 });
+    expect(statuses).toEqual([['a', 'open']]);
+    terminals.input('a', 'pwd; stty size; echo "[core] 日本語"\r');
+    await seen('a').toMatch(new RegExp(`${root}\r\n300 80\r\n\\[core\\] 日本語\r\n`));
+    terminals.resize('a', 100.7, 40);
+    terminals.resize('a', 0, 40);
+    terminals.input('a', 'stty size; exit 3\r');
+    await expect.poll(() => statuses.at(-1)).toEqual(['a', 'closed', 'Shell exited (3).', 3]);
+    expect(output.get('a')).toContain('40 100\r\n');
+  });
+
+  it('keeps one shell for an id, whichever open came last, and none after a close', async () => {
+    await Promise.all([terminals.open('a'), terminals.open('a')]);
+    const opening = terminals.open('b');
+    terminals.close('b');
+    await opening;
+    expect(statuses).toEqual([['a', 'open']]);
+  });
+
+  it('refuses a ninth shell and folders outside the allowed ones', async () => {
+    for (let at = 1; at <= 8; at++) await terminals.open(`t${at}`);
+    await terminals.open('t8');
+    await terminals.open('t9');
+    expect(statuses.slice(-2)).toEqual([
+      ['t8', 'open'],
+      ['t9', 'error', 'Too many open terminals on this machine.'],
+    ]);
+    terminals.close('t1');
+    await terminals.open('t9', { cwd: base });
+    await terminals.open('t9', { cwd: join(root, 'missing') });
+    expect(statuses.slice(-2).map(([, , message]) => message)).toEqual([
+      "That folder is outside this machine's allowed folders.",
+      "That folder doesn't exist on this machine.",
+    ]);
+  });
+
+  it('passes on every key and the whole of a long paste, but no stray answers of a page', async () => {
+    await terminals.open('a');
+    const length = 200_000;
+    terminals.input('a', `stty raw -echo; echo ready; head -c ${length} | tail -c 5; stty sane; echo; cat -v\r`);
+    await seen('a').toMatch(/ready\n/);
+    terminals.input('a', `${'x'.repeat(length - 3)}end`);
+    await seen('a').toMatch(/xxend/);
+    for (const stray of ['\x1b[?1;2c', '\x1b[>0;276;0c', '\x1b[5;10R', '\x1b[0n', '\x1b[I', ''])
+      terminals.input('a', stray);
+    terminals.input('a', 'typed\r');
+    await seen('a').toMatch(/typed\r\ntyped/);
+    expect(output.get('a')).not.toMatch(/\^\[|\[5;10R/);
+    terminals.input('a', '\x03');
+    terminals.input('a', 'echo after\r');
+    await seen('a').toMatch(/after\r\n/);
+  });
+
+  it('lets a program have the answer that it asked for, once', async () => {
+    await terminals.open('a');
+    terminals.input('a', "stty raw -echo; printf '\\033[6n'; head -c 6 | od -c; stty sane; cat -v\r");
+    await seen('a').toContain('\x1b[6n');
+    terminals.input('a', '\x1b[5;1R');
+    terminals.input('a', '\x1b[5;1R');
+    await seen('a').toMatch(/033 {3}\[ {3}5 {3}; {3}1 {3}R/);
+    terminals.input('a', 'next\r');
+    await seen('a').toMatch(/next\r\nnext/);
+    expect(output.get('a')).not.toContain('^[[5;1R');
+  });
+
+  it('takes printed answers of a terminal out of the output, and nothing else', async () => {
+    await terminals.open('a');
+    terminals.input('a', "printf '<%s>' '[?1;2c' '[>0;276;0c' '[core]' '[c' '[1;2c'; printf '\\033[0cend\\n'\r");
+    await seen('a').toContain('<><><[core]><[c><[1;2c>\x1b[0cend');
+  });
+});
+
+describe('TerminalScreen', () => {
+  it('shows a page that comes back the screen as it stands, then what follows', async () => {
+    const screen = await TerminalScreen.open(40, 5);
+    const shown = { first: '', second: '' };
+    screen.attach((data) => {
+      shown.first += data;
+    });
+    screen.write('one\r\n\x1b[6ntw');
+    screen.write('o\x1b[?25l\x1b[?1006h\x1b[?2004h');
+    const leave = screen.attach((data) => {
+      shown.second += data;
+    });
+    screen.write('\r\nthree');
+    await expect.poll(() => shown.second).toMatch(/three$/);
+    expect(shown.first).toBe('one\r\n\x1b[6ntwo\x1b[?25l\x1b[?1006h\x1b[?2004h\r\nthree');
+    // Starts clean, asks nothing again, and keeps the modes that programs rely on.
+    expect(shown.second).toBe('\x1bcone\r\ntwo\x1b[?2004h\x1b[?25l\x1b[?1006h\r\nthree');
+    leave();
+    screen.write('four');
+    expect(shown.second).not.toContain('four');
+    screen.close();
+  });
+});
