@@ -1,0 +1,94 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { z } from 'zod';
+import { families } from '../families';
+import { keyForRun } from '../keys/provider-keys';
+import { nextEvent, startTestServer } from '../test-server';
+import type { Family } from './app';
+import { startServer } from './server';
+
+async function serve(options?: Parameters<typeof startTestServer>[0]) {
+  const server = await startTestServer(options);
+  onTestFinished(() => server.close());
+  return server;
+}
+
+test('a restart keeps address, sign-ins and keys, and the clients come back by themselves', async () => {
+  const server = await serve();
+  const person = await server.person('Owner');
+  await person.call('POST', '/auth/openai-byok-key', { apiKey: 'sk-0123456789abcdef' });
+  const socket = await person.socket({ notifications: '1' });
+  const [address, lost] = [server.url, nextEvent(socket, 'disconnect')];
+  await server.restart();
+  // "io server disconnect" would keep them away.
+  expect(await lost).toBe('transport close');
+  await nextEvent(socket, 'connect');
+  expect(server.url).toBe(address);
+  expect((await person.call('GET', '/auth/me')).body.user.id).toBe(person.id);
+  expect(keyForRun(server.shop, person.id, '', 'openai')).toBe('sk-0123456789abcdef');
+  expect(statSync(join(server.shop.config.dataDir, 'secret.key')).mode & 0o777).toBe(0o600);
+});
+
+test('a port that is taken is left, and the new one remembered', async () => {
+  const server = await serve();
+  const { dataDir } = server.shop.config;
+  const squatter = createServer().listen(0, '127.0.0.1');
+  await new Promise((done) => squatter.once('listening', done));
+  onTestFinished(() => void squatter.close());
+  const taken = (squatter.address() as { port: number }).port;
+  writeFileSync(join(dataDir, 'port'), String(taken));
+  await server.restart();
+  expect(server.url).not.toContain(`:${taken}`);
+  expect(server.url).toBe(`http://127.0.0.1:${readFileSync(join(dataDir, 'port'), 'utf8')}`);
+});
+
+test('a second server for the same data names the first', async () => {
+  const server = await serve();
+  const second = startServer({ ...server.shop.config, port: 0 }, [], () => null);
+  await expect(second).rejects.toMatchObject({ url: server.url });
+});
+
+test('requests as the app sends them', async () => {
+  const echo: Family = {
+    name: 'echo',
+    migrations: [],
+    register(api) {
+      api.post('/echo', ({ body }) => ({ got: body ?? 'nothing' }));
+      api.delete('/echo', { schema: { body: z.object({ word: z.string().optional() }) } }, ({ body }) => body);
+      api.get('/crash', () => {
+        throw new Error('a secret of the server');
+      });
+    },
+  };
+  const server = await serve({ families: [...families, echo] });
+  const { token, call } = await server.person('Owner');
+  const send = async (method: string, path: string, init: RequestInit = {}) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json', ...init.headers };
+    const response = await fetch(server.url + path, { method, ...init, headers });
+    return [response.status, await response.json().catch(() => null)];
+  };
+  // JSON is announced, and nothing comes.
+  expect(await send('POST', '/api/echo')).toEqual([200, { got: 'nothing' }]);
+  expect(await send('DELETE', '/api/echo')).toEqual([200, {}]);
+  expect(await send('DELETE', '/api/echo', { body: '{"word":"a"}' })).toEqual([200, { word: 'a' }]);
+  expect((await send('POST', '/api/echo', { body: '{' }))[0]).toBe(400);
+  expect(await send('DELETE', '/api/echo', { body: '{"word":1}' })).toEqual([
+    400,
+    { error: 'The request has no valid “word”.' },
+  ]);
+  // Files travel inside JSON, but only for people who are signed in.
+  const letter = (length: number) => JSON.stringify('x'.repeat(length));
+  expect((await send('POST', '/api/echo', { body: letter(5_000_000) }))[0]).toBe(200);
+  expect((await send('POST', '/sign-in', { body: letter(70_000), headers: { origin: server.url } }))[0]).toBe(413);
+
+  const preflight = await fetch(`${server.url}/api/orgs`, { method: 'OPTIONS' });
+  expect([preflight.status, preflight.headers.get('access-control-allow-origin')]).toEqual([
+    204,
+    'http://nuvra.localhost',
+  ]);
+  expect((await call('GET', '/nowhere')).status).toBe(404);
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  expect((await call('GET', '/crash')).body).toEqual({ error: 'Something went wrong on the server. Try again.' });
+});

@@ -1,0 +1,163 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { WorkerReadyPayload } from '../../common/worker';
+import type { Family } from '../core/app';
+import { families } from '../families';
+import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { keepMachine, machineById, machineRoom, mayOpenTerminal, workers } from './machine';
+
+/** Lets any worker in under the id that it names. */
+const openDoor: Family = {
+  name: 'open-door',
+  migrations: [],
+  register(_api, shop) {
+    workers(shop).on('connection', (socket) => {
+      socket.join(machineRoom(String(socket.handshake.query.machine)));
+    });
+  },
+};
+
+let server: TestServer;
+let owner: TestPerson;
+let member: TestPerson;
+let stranger: TestPerson;
+let team: string;
+beforeAll(async () => {
+  server = await startTestServer({ families: [...families, openDoor], config: { cliPackage: '@example/worker' } });
+  owner = await server.person('Owner');
+  member = await server.person('Member');
+  stranger = await server.person('Stranger');
+  team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  await member.call('POST', `/orgs/invites/${code}/join`);
+});
+afterAll(() => server.close());
+
+const ready = (workerId: string, more: Partial<WorkerReadyPayload> = {}): WorkerReadyPayload => ({
+  workerId,
+  machineName: 'laptop',
+  os: 'linux',
+  arch: 'x64',
+  client: 'desktop',
+  agents: [{ id: 'claude', label: 'Claude Code', installed: true }],
+  maxConcurrent: 4,
+  protocol: 16,
+  activeRuns: [],
+  activeRoomId: null,
+  busy: false,
+  ...more,
+});
+
+async function connectServer(options: object = {}, hostname = 'vm') {
+  const body = { kind: 'team', orgId: team, keyPolicy: 'team_keys', maxUses: 1, ...options };
+  const { commands } = (await owner.call('POST', '/machines/tokens', body)).body;
+  const token = commands.script.match(/--token (\S+)/)[1];
+  const redeem = () => owner.call('POST', '/machines/connect', { token, hostname, os: 'linux', arch: 'x64' });
+  return { redeem, machineId: (await redeem()).body.machineId as string };
+}
+
+const idsFor = async (who: TestPerson, query = '') =>
+  (await who.call('GET', `/machines${query}`)).body.machines.map(({ id }: { id: string }) => id);
+
+test('a worker that connects again keeps what its person has set', async () => {
+  const { db } = server.shop;
+  keepMachine(db, owner, ready('desktop-1'));
+  const patch = { name: 'Studio', maxConcurrent: 2, allowedRoots: ['/work', '/work'] };
+  expect((await owner.call('PATCH', '/machines/desktop-1', patch)).status).toBe(200);
+  keepMachine(db, owner, ready('desktop-1', { agents: [], machineName: 'renamed', maxConcurrent: 9 }));
+  expect((await owner.call('GET', '/machines?orgId=personal')).body.machines).toMatchObject([
+    {
+      id: 'desktop-1',
+      name: 'Studio',
+      hostname: 'renamed',
+      maxConcurrent: 2,
+      allowedRoots: ['/work'],
+      agents: [{ id: 'claude' }],
+      online: false,
+      canManage: true,
+    },
+  ]);
+  expect(() => keepMachine(db, stranger, ready('desktop-1'))).toThrow('another account');
+});
+
+test('settings reach the connected worker, and removal ends its connection', async () => {
+  keepMachine(server.shop.db, owner, ready('desktop-2'));
+  const worker = await owner.socket({ machine: 'desktop-2' }, '/worker');
+  const settings = nextEvent(worker, 'worker:settings');
+  const { machine } = (await owner.call('PATCH', '/machines/desktop-2', { maxConcurrent: 3 })).body;
+  expect(machine.online).toBe(true);
+  expect(await settings).toEqual({ allowedRoots: [], maxConcurrent: 3 });
+  const [revoked, closed] = [nextEvent(worker, 'worker:revoked'), nextEvent(worker, 'disconnect')];
+  expect((await owner.call('DELETE', '/machines/desktop-2')).status).toBe(204);
+  await Promise.all([revoked, closed]);
+  expect(await idsFor(owner)).not.toContain('desktop-2');
+});
+
+test('who sees and changes a team’s machine', async () => {
+  const { machineId } = await connectServer();
+  const patch = (who: TestPerson, body: object) => who.call('PATCH', `/machines/${machineId}`, body);
+  const seen = async () => [
+    (await idsFor(member)).includes(machineId),
+    (await idsFor(member, `?orgId=${team}`)).includes(machineId),
+  ];
+  expect(await seen()).toEqual([true, true]);
+  expect(await idsFor(owner, '?orgId=personal')).not.toContain(machineId);
+  expect((await patch(member, { name: 'Mine' })).status).toBe(403);
+  expect((await patch(stranger, { name: 'Mine' })).status).toBe(404);
+  expect((await stranger.call('GET', `/machines?orgId=${team}`)).status).toBe(403);
+
+  await patch(owner, { visibility: 'admins' });
+  expect(await seen()).toEqual([false, false]);
+  expect((await member.call('GET', `/machines/${machineId}/runs`)).status).toBe(404);
+  // Someone who has left the team can't be chosen.
+  const chosen = await patch(owner, { visibility: 'selected', memberIds: [member.id, stranger.id] });
+  expect(chosen.body.machine.memberIds).toEqual([member.id]);
+  expect(await seen()).toEqual([true, true]);
+
+  const shell = (who: TestPerson) => mayOpenTerminal(server.shop.db, who.id, machineById(server.shop.db, machineId)!);
+  expect([shell(owner), shell(member)]).toEqual([true, false]);
+  await patch(owner, { terminalEnabled: true });
+  expect([shell(member), shell(stranger)]).toEqual([true, false]);
+});
+
+test.each([
+  [{ maxConcurrent: 0 }],
+  [{ maxConcurrent: 17 }],
+  [{ maxConcurrent: 1.5 }],
+  [{ name: '  ' }],
+  // A blank folder would count as none, and none means no limit.
+  [{ allowedRoots: [' '] }],
+  [{ allowedRoots: ['code'] }],
+  [{ visibility: 'admins' }],
+])('settings that make no sense are refused: %j', async (patch) => {
+  keepMachine(server.shop.db, owner, ready('desktop-3'));
+  expect((await owner.call('PATCH', '/machines/desktop-3', patch)).status).toBe(400);
+});
+
+test('a setup token lets in as many machines as it says, and none after it was revoked', async () => {
+  const { redeem, machineId } = await connectServer({ name: 'build-server', maxUses: 2 });
+  expect((await redeem()).body).toMatchObject({ name: 'build-server 2', credential: expect.any(String) });
+  expect(await redeem()).toEqual({
+    status: 403,
+    body: { error: 'That setup token has expired or was used up. Create a new one in Nuvra.' },
+  });
+  expect((await owner.call('GET', '/machines')).body.machines).toContainEqual(
+    expect.objectContaining({
+      id: machineId,
+      name: 'build-server',
+      headless: true,
+      kind: 'team',
+      keyPolicy: 'team_keys',
+    }),
+  );
+
+  const pending = await connectServer({ maxUses: 5 });
+  const tokens = async (who: TestPerson) => (await who.call('GET', `/machines?orgId=${team}`)).body.tokens;
+  expect(await tokens(member)).toEqual([]);
+  const [{ id }] = await tokens(owner);
+  expect((await member.call('DELETE', `/machines/tokens/${id}`)).status).toBe(403);
+  expect((await stranger.call('DELETE', `/machines/tokens/${id}`)).status).toBe(403);
+  expect((await owner.call('DELETE', `/machines/tokens/${id}`)).status).toBe(204);
+  expect((await pending.redeem()).status).toBe(403);
+  const asked = { kind: 'team', orgId: team, keyPolicy: 'machine', maxUses: 1 };
+  expect((await member.call('POST', '/machines/tokens', asked)).status).toBe(403);
+});

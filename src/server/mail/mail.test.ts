@@ -1,0 +1,128 @@
+import { createServer, type Server } from 'node:net';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { PASSWORD, startTestServer, type TestPerson, type TestServer } from '../test-server';
+
+/** A mail server that keeps what it gets and knows nobody called "gone". */
+function startMailbox() {
+  const mails: { to: string; link: string }[] = [];
+  const mailbox = createServer((socket) => {
+    let to = '';
+    let data: string | null = null;
+    socket.write('220 mailbox\r\n');
+    socket.on('data', (chunk) => {
+      for (const line of String(chunk).split('\r\n').slice(0, -1)) {
+        if (data !== null) {
+          if (line !== '.') data += line.endsWith('=') ? line.slice(0, -1) : `${line}\n`;
+          else {
+            mails.push({ to, link: data.match(/http:\S+/)![0].replaceAll('=3D', '=') });
+            data = null;
+            socket.write('250 kept\r\n');
+          }
+          continue;
+        }
+        const recipient = line.match(/^RCPT TO:<(.*)>/)?.[1];
+        to = recipient ?? to;
+        if (line === 'DATA') data = '';
+        socket.write(
+          line === 'DATA' ? '354 go on\r\n' : recipient?.startsWith('gone') ? '550 unknown\r\n' : '250 fine\r\n',
+        );
+      }
+    });
+  });
+  return { mails, mailbox };
+}
+
+const { mails, mailbox } = startMailbox();
+let server: TestServer;
+let owner: TestPerson;
+let team: string;
+beforeAll(async () => {
+  await new Promise<void>((done) => (mailbox as Server).listen(0, '127.0.0.1', done));
+  const { port } = mailbox.address() as { port: number };
+  const mail = { smtpUrl: `smtp://127.0.0.1:${port}?ignoreTLS=true`, from: 'Nuvra <nuvra@example.com>' };
+  server = await startTestServer({ config: { mail } });
+  owner = await server.person('Owner');
+  team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+});
+afterAll(async () => {
+  await server.close();
+  mailbox.close();
+});
+
+async function mailTo(address: string): Promise<string> {
+  await vi.waitFor(() => expect(mails.map(({ to }) => to)).toContain(address));
+  return new URL(mails.find(({ to }) => to === address)!.link).pathname;
+}
+
+const post = (path: string, fields: Record<string, string>, cookie = '') =>
+  fetch(server.url + path, {
+    method: 'POST',
+    redirect: 'manual',
+    headers: { origin: server.url, cookie },
+    body: new URLSearchParams(fields),
+  });
+const cookieOf = (response: Response) => response.headers.get('set-cookie')!.split(';')[0]!;
+const orgNames = async (who: TestPerson) =>
+  (await who.call('GET', '/orgs')).body.orgs.map(({ name }: { name: string }) => name);
+
+test('a confirmed address opens the workspaces of its domain, an unconfirmed one none', async () => {
+  await owner.call('PATCH', `/orgs/${team}`, { name: 'Team', allowedDomains: ['company.example'] });
+  const form = { name: 'Colleague', email: 'colleague@company.example', password: PASSWORD };
+  const cookie = cookieOf(await post('/sign-up', form));
+  const impostor = cookieOf(await post('/sign-up', { ...form, email: 'impostor@other.example' }));
+  const path = await mailTo(form.email);
+
+  const members = async () => (await owner.call('GET', `/orgs/${team}/members`)).body.members.length;
+  // Mail scanners open links, and another account can't use this one.
+  await fetch(server.url + path);
+  await fetch(server.url + path, { headers: { cookie } });
+  expect((await post(path, {}, impostor)).status).toBe(400);
+  expect(await members()).toBe(1);
+  expect((await post(path, {}, cookie)).status).toBe(303);
+  expect(await members()).toBe(2);
+});
+
+test('joining by domain: whoever was removed stays out', async () => {
+  const late = await server.person('Late');
+  const { db } = server.shop;
+  const join = () => late.call('POST', `/orgs/${team}/join-by-domain`);
+  db.prepare("UPDATE people SET email = 'late@company.example' WHERE id = ?").run(late.id);
+  expect((await join()).status).toBe(403);
+  db.prepare('UPDATE people SET email_confirmed_at = 1 WHERE id = ?').run(late.id);
+  expect((await late.call('GET', '/orgs/joinable')).body.orgs).toMatchObject([{ id: team, role: 'member' }]);
+  expect((await join()).body.org.role).toBe('member');
+  await owner.call('DELETE', `/orgs/${team}/members/${late.id}`);
+  expect((await late.call('GET', '/orgs/joinable')).body.orgs).toEqual([]);
+  expect((await join()).status).toBe(403);
+});
+
+test('a mailed invite works once, and each address is judged alone', async () => {
+  const emails = ['guest@example.com', 'gone@example.com', 'nonsense', owner.email];
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const { body } = await owner.call('POST', `/orgs/${team}/invites/email`, { emails, role: 'member' });
+  expect(body.sent).toEqual(['guest@example.com']);
+  expect(new Set(body.failed.map(({ email }: { email: string }) => email))).toEqual(new Set(emails.slice(1)));
+  // The undelivered one is taken back.
+  expect((await owner.call('GET', `/orgs/${team}/invites`)).body.invites).toHaveLength(1);
+
+  const path = await mailTo('guest@example.com');
+  const [guest, friend] = [await server.person('Guest'), await server.person('Friend')];
+  const signIn = async (who: TestPerson) => cookieOf(await post('/sign-in', { email: who.email, password: PASSWORD }));
+  expect(await (await fetch(server.url + path)).text()).toContain('Join Team');
+  expect(await (await post(path, {}, await signIn(guest))).text()).toContain('Welcome to Team');
+  expect((await post(path, {}, await signIn(friend))).status).toBe(403);
+  expect((await post(path, {}, await signIn(guest))).status).toBe(200);
+  expect([await orgNames(guest), await orgNames(friend)]).toEqual([['Personal', 'Team'], ['Personal']]);
+});
+
+test('a forgotten password is replaced by mail, once, and old sign-ins end', async () => {
+  const person = await server.person('Forgetful');
+  expect((await post('/new-password', { email: 'nobody@example.com' })).status).toBe(200);
+  await post('/new-password', { email: person.email });
+  const path = await mailTo(person.email);
+  expect((await post(path, { password: 'short' })).status).toBe(400);
+  expect((await post(path, { password: 'battery staple' })).status).toBe(303);
+  expect((await post(path, { password: 'stolen later' })).status).toBe(400);
+  expect((await person.call('GET', '/auth/me')).status).toBe(401);
+  expect((await post('/sign-in', { email: person.email, password: 'battery staple' })).status).toBe(303);
+});

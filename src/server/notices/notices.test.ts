@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { type NewNotice, notify } from './notify';
+
+let server: TestServer;
+let one: TestPerson;
+let two: TestPerson;
+beforeAll(async () => {
+  server = await startTestServer();
+  one = await server.person('One');
+  two = await server.person('Two');
+});
+afterAll(() => server.close());
+
+const notice = (title: string, more: Partial<NewNotice> = {}): NewNotice => ({
+  kind: 'approval',
+  title,
+  body: '',
+  roomName: 'Room',
+  roomId: 'room_1',
+  ...more,
+});
+
+test('a notice is stored, then pushed once to each connection of its people', async () => {
+  const heard: string[] = [];
+  const listen = async (who: TestPerson, query: Record<string, string>, name: string) => {
+    const socket = await who.socket(query);
+    socket.on('user-notification', async ({ id, title }) => {
+      // Whoever reads the list at the push finds the notice there.
+      const { items } = (await who.call('GET', '/notifications')).body;
+      heard.push(`${name}: ${title}${items.some((item: { id: string }) => item.id === id) ? '' : ' (not stored)'}`);
+    });
+    return socket;
+  };
+  await listen(one, { workspace: one.personalId }, 'host');
+  await listen(one, { notifications: '1' }, 'window');
+  await listen(one, { notifications: '1' }, 'other window');
+  const last = await listen(two, { notifications: '1' }, 'somebody else');
+
+  notify(server.shop, [one.id, one.id], notice('Approve'));
+  notify(server.shop, [two.id], notice('Later'));
+  await expect.poll(() => heard.length).toBe(4);
+  expect(heard.sort()).toEqual(['host: Approve', 'other window: Approve', 'somebody else: Later', 'window: Approve']);
+  last.disconnect();
+});
+
+test('the inbox holds a month, and people mark only their own', async () => {
+  const { db } = server.shop;
+  db.prepare('DELETE FROM notices').run();
+  notify(server.shop, [one.id, two.id], notice('Old'));
+  db.prepare('UPDATE notices SET created_at = created_at - ?').run(31 * 24 * 60 * 60 * 1000);
+  for (const title of ['First', 'Second', 'Third']) notify(server.shop, [one.id, two.id], notice(title));
+
+  const inbox = (await one.call('GET', '/notifications')).body;
+  expect([inbox.unread, ...inbox.items.map((item: { title: string }) => item.title)]).toEqual([
+    3,
+    'Third',
+    'Second',
+    'First',
+  ]);
+  const [third] = inbox.items;
+  const foreign = (await two.call('GET', '/notifications')).body.items[0].id;
+  const marked = await one.call('POST', '/notifications/read', { ids: [third.id, third.id, foreign, 'unknown'] });
+  expect(marked.body.unread).toBe(2);
+  expect((await one.call('POST', '/notifications/read', { ids: [] })).body.unread).toBe(2);
+  expect((await two.call('GET', '/notifications')).body.unread).toBe(3);
+  expect((await one.call('POST', '/notifications/read', {})).body.unread).toBe(0);
+});
+
+test('notices of a workspace go with the membership', async () => {
+  const team = (await one.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await one.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  await two.call('POST', `/orgs/invites/${code}/join`);
+  notify(server.shop, [one.id, two.id], notice('About the team', { orgId: team }));
+  const titles = async (who: TestPerson) =>
+    (await who.call('GET', '/notifications')).body.items.map((item: { title: string }) => item.title);
+  await one.call('DELETE', `/orgs/${team}/members/${two.id}`);
+  expect(await titles(two)).not.toContain('About the team');
+  expect(await titles(one)).toContain('About the team');
+  await one.call('DELETE', `/orgs/${team}`, { confirm: 'Team' });
+  expect(await titles(one)).not.toContain('About the team');
+});
