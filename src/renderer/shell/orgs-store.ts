@@ -1,0 +1,60 @@
+import { useSyncExternalStore } from 'react';
+import type { Org } from '../../common/workspaces';
+import { fetchOrgs } from '../api/orgs';
+import { ORGS_CHANGE_EVENT, type WorkspaceScope } from '../api/workspace-scope';
+
+let orgs: Org[] = [];
+/** The load whose answer counts. */
+let running: Promise<Org[]> | null = null;
+const listeners = new Set<() => void>();
+
+function change(next: Org[]): void {
+  orgs = next;
+  for (const listener of listeners) listener();
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** The workspaces of the signed-in person, one list for the whole window: the last good one, empty until it came. */
+export const useOrgs = (): Org[] => useSyncExternalStore(subscribe, () => orgs);
+
+/** Changes the list by hand, after an action. */
+export function setOrgs(next: Org[] | ((orgs: Org[]) => Org[])): void {
+  // A load that began earlier doesn't know of this change.
+  running = null;
+  change(typeof next === 'function' ? next(orgs) : next);
+}
+
+function load(): Promise<Org[]> {
+  const own: Promise<Org[]> = fetchOrgs()
+    .then((answer) => {
+      if (running === own) change(answer);
+      return answer;
+    })
+    .finally(() => {
+      if (running === own) running = null;
+    });
+  running = own;
+  return own;
+}
+
+/** Loads the list; all who ask while it is under way share the answer. A failure leaves the list as it was. */
+export const reloadOrgs = (): Promise<Org[]> => running ?? load();
+
+/** With another person the list starts over. */
+export function clearOrgs(): void {
+  running = null;
+  change([]);
+}
+
+/** Whether a scope names a team that a loaded list doesn't hold. */
+export const isLostTeam = (scope: WorkspaceScope, loaded: Org[]): boolean =>
+  loaded.length > 0 && scope !== 'personal' && !loaded.some((org) => org.id === scope);
+
+window.addEventListener(ORGS_CHANGE_EVENT, () => {
+  // Always a new question: one already under way may have been answered before the change.
+  load().catch((error) => console.error('[workspaces] reload failed', error));
+});
