@@ -1,0 +1,125 @@
+import { useSyncExternalStore } from 'react';
+import { io, type Socket } from 'socket.io-client';
+import type { UserNotification } from '../../common/workspaces';
+import { platformConfig } from '../api/platform';
+import { apiJson } from '../api/request';
+import { waitForAuthToken } from '../api/token';
+
+export interface NotificationsState {
+  /** Newest first. */
+  items: UserNotification[];
+  unread: number;
+}
+
+const EMPTY: NotificationsState = { items: [], unread: 0 };
+const MOST_ITEMS = 50;
+
+let state = EMPTY;
+const listeners = new Set<() => void>();
+
+let socket: Socket | null = null;
+let starts = 0;
+/** Rises with each question to the server; only the latest one's answer counts. */
+let asked = 0;
+/** Rises with each live notice. */
+let heard = 0;
+
+function change(next: NotificationsState): void {
+  state = next;
+  for (const listener of listeners) listener();
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** The signed-in person's inbox, one for the window. */
+export const useNotifications = (): NotificationsState => useSyncExternalStore(subscribe, () => state);
+
+/** A finished run is told by the system alone; the inbox keeps everything else. */
+export const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
+
+export function notificationHref({ href, roomId }: Pick<UserNotification, 'href' | 'roomId'>): string | undefined {
+  return href || (roomId ? `/room/${encodeURIComponent(roomId)}` : undefined);
+}
+
+function receive(notice: UserNotification): void {
+  if (!isInboxNotification(notice.kind)) return;
+  heard += 1;
+  const others = state.items.filter(({ id }) => id !== notice.id);
+  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, MOST_ITEMS), unread: state.unread + 1 });
+}
+
+async function load(ask: () => Promise<NotificationsState>): Promise<void> {
+  const turn = ++asked;
+  const before = heard;
+  const { items, unread } = await ask();
+  if (turn !== asked) return;
+  // A notice that came meanwhile may be missing in this answer.
+  if (before !== heard) await refreshNotifications();
+  else change({ items, unread });
+}
+
+/** Loads the inbox; when that fails it stays as it was. */
+export async function refreshNotifications(): Promise<void> {
+  try {
+    await load(() => apiJson('/notifications', { fallback: 'Failed to load notifications' }));
+  } catch {}
+}
+
+/** Marks these notices read, or all of them: here at once, then on the server. */
+export async function markNotificationsRead(ids?: string[]): Promise<void> {
+  const now = Date.now();
+  const marked = state.items.filter(({ id, readAt }) => readAt === null && (!ids || ids.includes(id)));
+  change({
+    items: state.items.map((item) => (marked.includes(item) ? { ...item, readAt: now } : item)),
+    unread: ids ? Math.max(0, state.unread - marked.length) : 0,
+  });
+  try {
+    await load(() =>
+      apiJson('/notifications/read', {
+        method: 'POST',
+        body: ids ? { ids } : {},
+        fallback: 'Failed to update notifications',
+      }),
+    );
+  } catch {
+    await refreshNotifications();
+  }
+}
+
+function connect(): Socket {
+  const opened = io(platformConfig.socketUrl, {
+    path: '/socket.io/',
+    transports: ['websocket'],
+    query: { notifications: '1' },
+    // Asked again at every attempt: the token may have changed since.
+    auth: (send) => {
+      waitForAuthToken().then(
+        (token) => send(token ? { token } : {}),
+        () => send({}),
+      );
+    },
+  });
+  opened.on('connect', () => void refreshNotifications());
+  opened.on('user-notification', receive);
+  return opened;
+}
+
+/** Keeps the inbox live until the answer is called; the last one to stop closes it and empties the inbox. */
+export function startNotifications(): () => void {
+  starts += 1;
+  socket ??= connect();
+  let stopped = false;
+  return () => {
+    if (stopped) return;
+    stopped = true;
+    starts -= 1;
+    if (starts > 0) return;
+    socket?.disconnect();
+    socket = null;
+    asked += 1;
+    change(EMPTY);
+  };
+}
