@@ -1,0 +1,76 @@
+import { ChevronDown, ChevronUp, X } from 'lucide-react';
+import { FocusScope } from 'radix-ui/internal';
+import { useEffect, useRef, useState } from 'react';
+import type { FindResult } from '../../common/desktop';
+import { desktop } from '../api/platform';
+import { IconButton } from './kit/icon-button';
+import { useLayer } from './layers';
+
+type FindOptions = Parameters<typeof desktop.find.start>[1];
+
+/** Finds text in what the window shows; the host searches and counts. */
+export function FindBar({ open, onClose }: { open: boolean; onClose: () => void }) {
+  // Stays for the next search; the count doesn't.
+  const [text, setText] = useState('');
+  const [result, setResult] = useState<FindResult | null>(null);
+  const input = useRef<HTMLInputElement>(null);
+  useLayer(open, onClose);
+
+  useEffect(() => desktop.find.onResult(setResult), []);
+  useEffect(() => {
+    if (!open) {
+      desktop.find.stop();
+      setResult(null);
+      return;
+    }
+    const frame = requestAnimationFrame(() => {
+      input.current?.focus();
+      input.current?.select();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [open]);
+
+  const search = (value: string, options?: FindOptions) => {
+    if (value) return desktop.find.start(value, options);
+    desktop.find.stop();
+    setResult(null);
+  };
+  const step = (forward: boolean) => search(text, { forward, findNext: true });
+
+  if (!open) return null;
+  return (
+    // A dialog below keeps the focus to itself unless this one asks for it.
+    <FocusScope.Root
+      asChild
+      onMountAutoFocus={(event) => event.preventDefault()}
+      onUnmountAutoFocus={(event) => event.preventDefault()}
+    >
+      <div className="absolute top-3 right-3 z-(--z-panel) flex animate-rise items-center gap-0.5 rounded-lg border border-line bg-raised p-1 pl-3 shadow-pop">
+        <input
+          ref={input}
+          aria-label="Find in page"
+          placeholder="Find in page"
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value);
+            search(event.target.value);
+          }}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            step(!event.shiftKey);
+          }}
+          className="h-7 w-44 bg-transparent text-ui text-ink"
+        />
+        {text && result && (
+          <span role="status" className="px-1.5 text-xs text-muted tabular-nums">
+            {result.matches === 0 ? 0 : result.active}/{result.matches}
+          </span>
+        )}
+        <IconButton size="sm" icon={ChevronUp} label="Previous match" disabled={!text} onClick={() => step(false)} />
+        <IconButton size="sm" icon={ChevronDown} label="Next match" disabled={!text} onClick={() => step(true)} />
+        <IconButton size="sm" icon={X} label="Close find" onClick={onClose} />
+      </div>
+    </FocusScope.Root>
+  );
+}
