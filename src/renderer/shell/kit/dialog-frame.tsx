@@ -27,7 +27,9 @@ export function DialogFrame({ titleId, title, description, footer, onClose, chil
       <div className="min-h-0 flex-1 overflow-y-auto px-5 py-4">{children}</div>
       {footer && <footer className="flex flex-wrap justify-end gap-2 px-5 pb-5">{footer}</footer>}
       {/* Last in order, so that the focus starts with what the dialog is about. */}
-      {onClose && <IconButton icon={X} label="Close" onClick={onClose} className="absolute top-3.5 right-3.5" />}
+      {onClose && (
+        <IconButton icon={X} label="Close" tooltip="" onClick={onClose} className="absolute top-3.5 right-3.5" />
+      )}
     </>
   );
 }

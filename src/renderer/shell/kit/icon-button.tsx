@@ -5,7 +5,7 @@ import { Tooltip } from './tooltip';
 
 interface Props extends ComponentProps<'button'> {
   icon: LucideIcon;
-  /** The accessible name, and the tooltip unless `tooltip` says more. */
+  /** The accessible name, and the tooltip unless `tooltip` says another or none. */
   label: string;
   tooltip?: string;
   /** "sm" stands in rows. */

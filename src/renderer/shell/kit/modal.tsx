@@ -1,4 +1,4 @@
-import './modal.css';
+import './kit.css';
 import { FocusScope, Presence } from 'radix-ui/internal';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';

@@ -1,4 +1,4 @@
-import './modal.css';
+import './kit.css';
 import { Popover as Radix } from 'radix-ui';
 import { createContext, type ReactElement, type ReactNode, useContext, useRef, useState } from 'react';
 import { cn } from '../cn';
@@ -61,7 +61,7 @@ export function Popover({
           side={side}
           align={align}
           sideOffset={8}
-          collisionPadding={12}
+          collisionPadding={8}
           onCloseAutoFocus={(event) => event.preventDefault()}
           onKeyDown={(event) => role === 'menu' && moveFocus(event, '[role^=menuitem]', 'y')}
           className={cn(

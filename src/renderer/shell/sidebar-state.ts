@@ -1,0 +1,22 @@
+export interface SidebarState {
+  /** Of the expanded sidebar, in pixels. */
+  width: number;
+  collapsed: boolean;
+}
+
+export const SIDEBAR_KEY = 'plove.desktop.sidebar';
+export const DEFAULT_WIDTH = 240;
+export const COLLAPSED_WIDTH = 60;
+const MIN_WIDTH = 200;
+const MAX_WIDTH = 360;
+
+/** The widths that a person can drag to. */
+export const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width));
+
+export function readSidebar(): SidebarState {
+  try {
+    const stored = JSON.parse(localStorage.getItem(SIDEBAR_KEY) ?? 'null');
+    if (typeof stored?.width === 'number') return { width: stored.width, collapsed: Boolean(stored.collapsed) };
+  } catch {}
+  return { width: DEFAULT_WIDTH, collapsed: false };
+}

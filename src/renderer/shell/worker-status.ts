@@ -1,0 +1,50 @@
+import { useEffect, useState } from 'react';
+import type { WorkerStatus } from '../../common/desktop';
+import { desktop } from '../api/platform';
+
+export interface WorkerBadge {
+  label: string;
+  tone: 'ok' | 'busy' | 'warn' | 'off';
+}
+
+export function workerStatusLabel({ state, activeRuns }: WorkerStatus): WorkerBadge {
+  const runs = activeRuns.length;
+  switch (state) {
+    case 'connected':
+      return runs > 0
+        ? { label: `${runs} local agent${runs === 1 ? '' : 's'} running`, tone: 'busy' }
+        : { label: 'Local agents ready', tone: 'ok' };
+    case 'connecting':
+      return { label: 'Connecting local agents…', tone: 'warn' };
+    case 'disconnected':
+      return { label: 'Local agents reconnecting…', tone: 'warn' };
+    case 'error':
+      return { label: 'Local agents offline', tone: 'warn' };
+    default:
+      return { label: 'Local agents off', tone: 'off' };
+  }
+}
+
+/** This computer's worker as the host tells it; `initial` stands until the host has answered. */
+export function useWorkerStatus(initial: WorkerStatus): WorkerStatus {
+  const [status, setStatus] = useState(initial);
+  useEffect(() => {
+    // A push is newer than the answer to a question asked before it.
+    let heard = false;
+    const stop = desktop.worker.onStatus((pushed) => {
+      heard = true;
+      setStatus(pushed);
+    });
+    desktop.worker
+      .status()
+      .then((answer) => {
+        if (!heard && answer) setStatus(answer);
+      })
+      .catch((error) => console.error('[worker] status failed', error));
+    return () => {
+      heard = true;
+      stop();
+    };
+  }, []);
+  return status;
+}
