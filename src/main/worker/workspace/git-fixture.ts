@@ -2,16 +2,16 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll } from 'vitest';
+import { afterAll, beforeAll, vi } from 'vitest';
 
 /** For tests: a folder that is the HOME of everything run below, with git settings of its own. */
 export function gitHome(): { readonly path: string } {
   const home = { path: '' };
-  const before = { ...process.env };
   beforeAll(() => {
     home.path = realpathSync(mkdtempSync(join(tmpdir(), 'nuvra-git-')));
-    for (const name of Object.keys(process.env)) if (name.startsWith('GIT_')) delete process.env[name];
-    Object.assign(process.env, { HOME: home.path, GIT_CONFIG_NOSYSTEM: '1' });
+    for (const name of Object.keys(process.env)) if (name.startsWith('GIT_')) vi.stubEnv(name, undefined);
+    vi.stubEnv('HOME', home.path);
+    vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1');
     writeFiles(home.path, {
       '.gitconfig': `[user]
 	name = Owner
@@ -26,7 +26,7 @@ export function gitHome(): { readonly path: string } {
     });
   });
   afterAll(() => {
-    process.env = before;
+    vi.unstubAllEnvs();
     rmSync(home.path, { recursive: true, force: true });
   });
   return home;

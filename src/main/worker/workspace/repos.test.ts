@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { WorkRoots } from '../work-roots';
 import { runWorkspaceGitAction } from './git-actions';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from './git-fixture';
@@ -23,7 +23,7 @@ let source: string;
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => github.listen(0, '127.0.0.1', resolve));
-  process.env.NUVRA_GITHUB_API = `http://127.0.0.1:${(github.address() as AddressInfo).port}`;
+  vi.stubEnv('NUVRA_GITHUB_API', `http://127.0.0.1:${(github.address() as AddressInfo).port}`);
   mkdirSync(join(home.path, 'work'));
   roots = new WorkRoots([join(home.path, 'work')]);
   source = makeRepo(join(home.path, 'source'), { 'a.txt': 'a\n' });

@@ -8,7 +8,7 @@ const MAX_MATCHES = 60;
 const MAX_QUERY = 200;
 const MAX_FOLDERS_KEPT = 8;
 /** How long a search waits for the renewed names before it answers from those at hand. */
-const FRESH_WITHIN_MS = 30;
+const FRESH_WITHIN_MS = 20;
 
 const EXCLUDED_DIRS = new Set([
   'node_modules',
