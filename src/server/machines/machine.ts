@@ -132,14 +132,21 @@ export function machinesOf(shop: Workshop, person: { id: string }, orgId?: strin
 }
 
 /**
- * Keeps what a worker tells when it connects with a person's sign-in. The id comes from the worker, so it counts only
- * for the person who had it first. What people have set stays, and so do tools that it hasn't looked for yet.
+ * Keeps what a worker tells when it connects, signed in as a person or as a machine of its own. The id comes from the
+ * worker, so it counts only for whom it belongs to. What people have set stays, and so do tools that the worker hasn't
+ * looked for yet.
  */
-export function keepMachine(db: Database, person: { id: string }, ready: WorkerReadyPayload): MachineRow {
+export function keepMachine(
+  db: Database,
+  signedIn: { personId: string } | { machineId: string },
+  ready: WorkerReadyPayload,
+): MachineRow {
   const known = machineById(db, ready.workerId);
-  if (known && (known.person_id !== person.id || known.credential_hash)) {
-    throw forbidden('This computer is connected with another account.');
-  }
+  const isTheirs =
+    'machineId' in signedIn
+      ? known?.id === signedIn.machineId
+      : !known || (known.person_id === signedIn.personId && !known.credential_hash);
+  if (!isTheirs) throw forbidden('This computer is connected with another account.');
   const now = Date.now();
   db.prepare(
     `INSERT INTO machines (id, person_id, hostname, os, arch, client, max_concurrent, agents, stats, last_seen_at, created_at)
@@ -148,7 +155,7 @@ export function keepMachine(db: Database, person: { id: string }, ready: WorkerR
        agents = ifnull(@agents, agents), stats = ifnull(@stats, stats)`,
   ).run({
     id: ready.workerId,
-    person: person.id,
+    person: 'personId' in signedIn ? signedIn.personId : known!.person_id,
     hostname: ready.machineName,
     os: ready.os,
     arch: ready.arch,

@@ -4,6 +4,7 @@ import type { Family } from '../core/app';
 import { families } from '../families';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
 import { keepMachine, machineById, machineRoom, mayOpenTerminal, workers } from './machine';
+import { isMachineCredential, machineByCredential } from './setup-tokens';
 
 /** Lets any worker in under the id that it names. */
 const openDoor: Family = {
@@ -60,10 +61,10 @@ const idsFor = async (who: TestPerson, query = '') =>
 
 test('a worker that connects again keeps what its person has set', async () => {
   const { db } = server.shop;
-  keepMachine(db, owner, ready('desktop-1'));
+  keepMachine(db, { personId: owner.id }, ready('desktop-1'));
   const patch = { name: 'Studio', maxConcurrent: 2, allowedRoots: ['/work', '/work'] };
   expect((await owner.call('PATCH', '/machines/desktop-1', patch)).status).toBe(200);
-  keepMachine(db, owner, ready('desktop-1', { agents: [], machineName: 'renamed', maxConcurrent: 9 }));
+  keepMachine(db, { personId: owner.id }, ready('desktop-1', { agents: [], machineName: 'renamed', maxConcurrent: 9 }));
   expect((await owner.call('GET', '/machines?orgId=personal')).body.machines).toMatchObject([
     {
       id: 'desktop-1',
@@ -76,11 +77,11 @@ test('a worker that connects again keeps what its person has set', async () => {
       canManage: true,
     },
   ]);
-  expect(() => keepMachine(db, stranger, ready('desktop-1'))).toThrow('another account');
+  expect(() => keepMachine(db, { personId: stranger.id }, ready('desktop-1'))).toThrow('another account');
 });
 
 test('settings reach the connected worker, and removal ends its connection', async () => {
-  keepMachine(server.shop.db, owner, ready('desktop-2'));
+  keepMachine(server.shop.db, { personId: owner.id }, ready('desktop-2'));
   const worker = await owner.socket({ machine: 'desktop-2' }, '/worker');
   const settings = nextEvent(worker, 'worker:settings');
   const { machine } = (await owner.call('PATCH', '/machines/desktop-2', { maxConcurrent: 3 })).body;
@@ -129,8 +130,21 @@ test.each([
   [{ allowedRoots: ['code'] }],
   [{ visibility: 'admins' }],
 ])('settings that make no sense are refused: %j', async (patch) => {
-  keepMachine(server.shop.db, owner, ready('desktop-3'));
+  keepMachine(server.shop.db, { personId: owner.id }, ready('desktop-3'));
   expect((await owner.call('PATCH', '/machines/desktop-3', patch)).status).toBe(400);
+});
+
+test('a server signs in as itself until it is removed', async () => {
+  const { db } = server.shop;
+  const { redeem } = await connectServer({ maxUses: 2 });
+  const { machineId, credential } = (await redeem()).body;
+  expect(isMachineCredential(credential) && machineByCredential(db, credential)?.id).toBe(machineId);
+  keepMachine(db, { machineId }, ready(machineId, { client: 'cli' }));
+  for (const other of [{ machineId: 'another' }, { personId: owner.id }]) {
+    expect(() => keepMachine(db, other, ready(machineId))).toThrow('another account');
+  }
+  await owner.call('DELETE', `/machines/${machineId}`);
+  expect(machineByCredential(db, credential)).toBeUndefined();
 });
 
 test('a setup token lets in as many machines as it says, and none after it was revoked', async () => {

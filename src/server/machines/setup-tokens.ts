@@ -2,6 +2,7 @@ import type { Machine, MachineSetupToken } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
 import { hashCode, newCode, newId } from '../core/secrets';
+import type { MachineRow } from './machine';
 
 const DAY = 24 * 60 * 60 * 1000;
 
@@ -9,6 +10,10 @@ const DAY = 24 * 60 * 60 * 1000;
 const SETUP_TOKEN = 'nst_';
 const MACHINE_CREDENTIAL = 'nmc_';
 export const isMachineCredential = (text: string) => text.startsWith(MACHINE_CREDENTIAL);
+
+/** The machine behind a credential. Without one it was removed, and needs a new setup token. */
+export const machineByCredential = (db: Database, credential: string) =>
+  db.prepare<[string], MachineRow>('SELECT * FROM machines WHERE credential_hash = ?').get(hashCode(credential));
 
 interface TokenRow {
   id: string;
