@@ -1,0 +1,113 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { AgentBackendKind, AgentEvent, RunPromptPayload, WorkerFileDiff } from '../src/common/worker';
+import type { Outgoing } from '../src/main/worker/outgoing-queue';
+import { createRuns } from '../src/main/worker/runs';
+import { WorkRoots } from '../src/main/worker/work-roots';
+import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { createStandInHome, type StandInHome } from '../test/stand-in-home';
+
+let bin: string | null;
+let model: Awaited<ReturnType<typeof startStubModel>>;
+let home: StandInHome;
+let folder: string;
+let env: Record<string, string>;
+let sent: Outgoing[];
+
+beforeAll(async () => {
+  bin = await agentToolsBin();
+  model = await startStubModel();
+}, 600_000);
+
+afterAll(() => model?.stop());
+
+beforeEach(({ skip }) => {
+  if (!bin) skip('no registry to install the agent tools from');
+  home = createStandInHome();
+  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  env = useStubModel(home.path, model.url);
+  folder = join(home.path, 'work');
+  mkdirSync(folder);
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  sent = [];
+});
+
+afterEach(() => home?.remove());
+
+function createRunner() {
+  const silent = () => {};
+  return createRuns({
+    roots: new WorkRoots([folder]),
+    log: { info: silent, detail: silent, success: silent, warn: silent, error: silent },
+    limit: 4,
+    send: (item) => sent.push(item),
+    onChange: silent,
+  });
+}
+
+const prompt = (backend: AgentBackendKind): RunPromptPayload => ({
+  roomId: 'r1',
+  agentId: 'a1',
+  prompt: '- write a greeting file',
+  repoPath: folder,
+  modelId: 'auto',
+  backend,
+  mode: 'agent',
+  env,
+});
+
+const events = () =>
+  sent.flatMap(({ event, payload }) => (event === 'worker:agent-event' ? [payload.event as AgentEvent] : []));
+
+/** Every process that lives in the test's home folder. */
+function processes(): string[] {
+  return readdirSync('/proc').filter((pid) => {
+    if (!/^\d+$/.test(pid) || Number(pid) === process.pid) return false;
+    try {
+      return readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home.path}\0`);
+    } catch {
+      return false;
+    }
+  });
+}
+
+describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s', (backend) => {
+  it('thinks, lists, writes, edits and answers', async () => {
+    await createRunner().start(prompt(backend));
+    const told = events();
+    expect(told[0]).toMatchObject({ kind: 'session', sessionId: expect.stringMatching(/./) });
+    expect(told).toContainEqual({
+      kind: expect.stringMatching(/^thinking/),
+      text: expect.stringMatching(/wants a greeting/),
+    });
+    const calls = told.filter((event) => event.kind === 'tool_done');
+    expect(calls).toHaveLength(3);
+    expect(calls[0]).toMatchObject({ name: 'Bash', detail: expect.stringContaining('.git') });
+    expect(calls[2]).toMatchObject({ diffPatch: expect.stringContaining('+good morning world') });
+    expect(told.at(-1)).toMatchObject({
+      kind: 'done',
+      result: expect.stringContaining('Done. I wrote **hello.txt**'),
+      usage: { inputTokens: expect.any(Number), outputTokens: expect.any(Number) },
+    });
+    const last = sent.at(-1)!;
+    expect(last.event).toBe('worker:file-diff');
+    expect((last.payload as WorkerFileDiff).patch).toContain('+good morning world');
+    expect(readFileSync(join(folder, 'hello.txt'), 'utf8')).toBe('good morning world\nsecond line\n');
+    await vi.waitFor(() => expect(processes()).toEqual([]), 5000);
+  });
+
+  it('leaves no process when it is stopped in the middle', async () => {
+    const runs = createRunner();
+    const run = runs.start(prompt(backend));
+    await vi.waitFor(() => expect(events().some(({ kind }) => kind === 'tool_start')).toBe(true), 30_000);
+    runs.abort({ roomId: 'r1' });
+    const before = sent.length;
+    await run;
+    await vi.waitFor(() => expect(processes()).toEqual([]), 5000);
+    await delay(200);
+    expect(sent.length).toBe(before);
+  });
+});

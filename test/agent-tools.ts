@@ -1,0 +1,109 @@
+import { execFile, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdir, rm, stat } from 'node:fs/promises';
+import { userInfo } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+
+/** The real agent tools, for tests that need them. Together they take a gigabyte, so the project does not have them. */
+const TOOLS = ['@anthropic-ai/claude-code@2.1.358', '@openai/codex@0.177.3', 'opencode-ai@1.19.5'];
+const INSTALL_TIMEOUT_MS = 9 * 60_000;
+
+/**
+ * The folder that holds `claude`, `codex` and `opencode`. The first call on a computer installs them, which takes
+ * minutes; null when no registry answers: report the test as skipped then.
+ */
+export async function agentToolsBin(): Promise<string | null> {
+  // Tests give themselves another HOME.
+  const { homedir: home } = userInfo();
+  const folder = join(home, '.cache', 'nuvra-agent-tools');
+  const bin = join(folder, 'node_modules', '.bin');
+  const installed = join(folder, 'installed');
+  const isReady = () => existsSync(installed) && readFileSync(installed, 'utf8') === TOOLS.join('\n');
+  if (isReady()) return bin;
+  await mkdir(folder, { recursive: true });
+  const unlock = await lock(join(folder, 'lock'));
+  try {
+    if (!isReady() && !(await install(folder, home))) return null;
+    writeFileSync(installed, TOOLS.join('\n'));
+    return bin;
+  } finally {
+    await unlock();
+  }
+}
+
+/** Test files run side by side: one installs, the others wait. */
+async function lock(path: string): Promise<() => Promise<void>> {
+  for (;;) {
+    const isMine = await mkdir(path).then(
+      () => true,
+      () => false,
+    );
+    if (isMine) return () => rm(path, { recursive: true, force: true });
+    const since = await stat(path).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => Date.now(),
+    );
+    // Whoever had it must have been ended.
+    if (Date.now() - since > INSTALL_TIMEOUT_MS) await rm(path, { recursive: true, force: true });
+    await delay(500);
+  }
+}
+
+function install(folder: string, home: string): Promise<boolean> {
+  const args = ['install', '--prefix', folder, '--save-exact', '--no-fund', '--no-audit', ...TOOLS];
+  const env = { ...process.env, HOME: home };
+  return new Promise((resolve, reject) => {
+    execFile('npm', args, { env, timeout: INSTALL_TIMEOUT_MS }, (error, _, stderr) => {
+      if (!error) resolve(true);
+      else if (/ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH/.test(stderr)) resolve(false);
+      else reject(new Error(`The agent tools could not be installed: ${stderr || error.message}`));
+    });
+  });
+}
+
+/** Starts the stand-in for the model vendors on a free port. */
+export async function startStubModel(): Promise<{ url: string; stop(): void }> {
+  const script = fileURLToPath(new URL('./stub-model.mjs', import.meta.url));
+  const child = spawn(process.execPath, [script, '0'], { stdio: ['ignore', 'ignore', 'pipe'] });
+  const port = await new Promise<string>((resolve, reject) => {
+    child.once('error', reject);
+    child.once('exit', () => reject(new Error('The stub model ended')));
+    child.stderr.on('data', (chunk) => {
+      const [, found] = /127\.0\.0\.1:(\d+)/.exec(String(chunk)) ?? [];
+      if (found) resolve(found);
+    });
+  });
+  return { url: `http://127.0.0.1:${port}`, stop: () => child.kill() };
+}
+
+/** Has the tools of a home folder talk to the stub model; answers the variables that their runs need besides. */
+export function useStubModel(home: string, url: string): Record<string, string> {
+  mkdirSync(join(home, '.codex'), { recursive: true });
+  writeFileSync(
+    join(home, '.codex', 'config.toml'),
+    `model = "stub-model"
+model_provider = "stub"
+
+[model_providers.stub]
+name = "Stub"
+base_url = "${url}/v1"
+wire_api = "responses"
+env_key = "STUB_KEY"
+`,
+  );
+  mkdirSync(join(home, '.config', 'opencode'), { recursive: true });
+  const provider = {
+    npm: '@ai-sdk/openai-compatible',
+    name: 'Stub',
+    options: { baseURL: `${url}/v1`, apiKey: 'any' },
+    models: { 'stub-model': { name: 'Stub' } },
+  };
+  writeFileSync(
+    join(home, '.config', 'opencode', 'opencode.json'),
+    JSON.stringify({ model: 'stub/stub-model', autoupdate: false, provider: { stub: provider } }),
+  );
+  // Claude Code refuses to work unattended for root unless it is told that nothing is at stake.
+  return { ANTHROPIC_BASE_URL: url, ANTHROPIC_API_KEY: 'any', STUB_KEY: 'any', IS_SANDBOX: '1' };
+}
