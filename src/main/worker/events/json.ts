@@ -1,0 +1,76 @@
+/**
+ * Reading what the agent tools print: any value may sit where a text or a record is expected, so every reader here
+ * answers with something usable and none throws.
+ */
+
+export type JsonRecord = Record<string, unknown>;
+
+/** An object, lists included. */
+export function isObject(value: unknown): value is JsonRecord {
+  return typeof value === 'object' && value !== null;
+}
+
+/** The value when it is an object and no list. */
+export function asRecord(value: unknown): JsonRecord | undefined {
+  return isObject(value) && !Array.isArray(value) ? value : undefined;
+}
+
+/** The value as text: nothing for an absent one, JSON for an object. */
+export function asText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value === undefined || value === null) return '';
+  return typeof value === 'object' ? compactJson(value) : String(value);
+}
+
+/** JSON without spaces; nothing for a value that nests too deeply to be written. */
+export function compactJson(value: unknown, indent?: number): string {
+  try {
+    return JSON.stringify(value, null, indent) ?? '';
+  } catch {
+    return '';
+  }
+}
+
+export function isBlank(value: unknown): boolean {
+  return typeof value !== 'string' || value.trim() === '';
+}
+
+/** The value of the first key that is present and not null. */
+export function firstPresent(record: JsonRecord, keys: readonly string[]): unknown {
+  for (const key of keys) {
+    const value = record[key];
+    if (value !== undefined && value !== null) return value;
+  }
+  return undefined;
+}
+
+/** The first of the keys' values that is a text with more than white space, trimmed. */
+export function firstFilledText(record: JsonRecord, keys: readonly string[]): string | undefined {
+  for (const key of keys) {
+    const value = record[key];
+    if (typeof value !== 'string') continue;
+    const text = value.trim();
+    if (text) return text;
+  }
+  return undefined;
+}
+
+/** The first of the keys' values that is a text and not empty, as it is. */
+export function firstText(record: JsonRecord, keys: readonly string[]): string | undefined {
+  for (const key of keys) {
+    const value = record[key];
+    if (typeof value === 'string' && value) return value;
+  }
+  return undefined;
+}
+
+/** A count as the tools report it: a number, or a text that reads as one; anything else and less than 0 counts 0. */
+export function asCount(value: unknown): number {
+  const count = typeof value === 'string' ? Number(value) : value;
+  return typeof count === 'number' && Number.isFinite(count) && count > 0 ? count : 0;
+}
+
+/** The tool's name as it is compared: Cursor ends its names with "ToolCall". */
+export function bareToolName(name: string): string {
+  return name.replace(/toolcall$/i, '').toLowerCase();
+}

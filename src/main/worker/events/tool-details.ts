@@ -1,0 +1,22 @@
+import { asRecord, bareToolName, compactJson, type JsonRecord } from './json';
+import { coerceArgsObject } from './todos';
+
+const MCP_DETAIL_LIMIT = 4000;
+export const SHORT_DETAIL_LIMIT = 160;
+
+/** What the card of an outside tool or a lint check says when it starts; nothing for any other tool. */
+export function structuredToolDetail(name: string, args: JsonRecord): string | undefined {
+  const tool = bareToolName(name);
+  if (tool === 'mcp') {
+    const inner = coerceArgsObject(args.args) ?? {};
+    // The hub's own call tool wraps the arguments of the tool that it calls.
+    const shown = (args.toolName === 'call_tool' && asRecord(inner.arguments)) || inner;
+    const json = compactJson(shown);
+    return json.length > MCP_DETAIL_LIMIT ? `${json.slice(0, MCP_DETAIL_LIMIT)}…` : json;
+  }
+  if (tool === 'readlints' && Array.isArray(args.paths)) {
+    const paths = args.paths.filter((path) => typeof path === 'string').join(', ');
+    return `Lints · ${paths || 'workspace'}`.slice(0, SHORT_DETAIL_LIMIT);
+  }
+  return undefined;
+}

@@ -1,0 +1,117 @@
+import { asRecord, compactJson, firstFilledText, firstText, isBlank, isObject, type JsonRecord } from './json';
+import { isTodoTool, todoDetail, todosFromToolArgs } from './todos';
+import { errorText } from './unknown-text';
+
+export const TOOL_RESULT_DETAIL_LIMIT = 100_000;
+
+/** The part of a tool's result that carries the data: many tools wrap it in how the call went. */
+export function unwrapToolResultPayload(result: unknown): JsonRecord | undefined {
+  if (!isObject(result)) return undefined;
+  const wrapped = [result.success, result.failure, result.error].find(isObject);
+  if (wrapped) return wrapped;
+  const { status, value } = result;
+  return (status === 'success' || status === 'error' || status === 'failure') && isObject(value) ? value : result;
+}
+
+/** Why the call failed; nothing when it did not. */
+export function toolResultError(result: unknown): string | undefined {
+  if (!isObject(result)) return undefined;
+  if (result.status === 'error') return errorText(result.error) || 'Tool failed';
+  if (Object.hasOwn(result, 'failure')) return errorText(result.failure) || 'Tool failed';
+  if (Object.hasOwn(result, 'rejected')) return errorText(result.rejected) || 'Rejected';
+  if (Object.hasOwn(result, 'error') && !Object.hasOwn(result, 'success'))
+    return errorText(result.error) || 'Tool failed';
+  if (unwrapToolResultPayload(result)?.isError !== true) return undefined;
+  return formatToolResultDetail('mcp', undefined, result, 'Tool returned an error');
+}
+
+export function pathFromToolResult(result: unknown): string | undefined {
+  const payload = unwrapToolResultPayload(result);
+  return payload && firstFilledText(payload, ['path', 'filePath', 'file_path', 'target_file']);
+}
+
+/** The text of a finished call's card, from whichever shape its tool reports. */
+export function formatToolResultDetail(
+  name: string,
+  args: JsonRecord | undefined,
+  result: unknown,
+  fallback = '',
+): string {
+  const payload = unwrapToolResultPayload(result);
+  const shown = payload && payloadDetail(payload, args);
+  if (shown !== undefined) return shown;
+  if (typeof result === 'string' && !isBlank(result)) return finishResultDetail(args, result);
+  if (args) {
+    const todos = todosFromToolArgs(args);
+    if (todos.length > 0 || isTodoTool(name)) return todoDetail(todos);
+  }
+  return fallback || 'Done';
+}
+
+function payloadDetail(payload: JsonRecord, args: JsonRecord | undefined): string | undefined {
+  const finish = (body: string) => finishResultDetail(args, body);
+  const shell = shellOutput(payload);
+  if (shell) return finish(shell);
+
+  const { content, resultForModel, diffString, errorMessage, linesCreated } = payload;
+  if (typeof content === 'string' && content) return finish(content);
+
+  const { linesAdded, linesRemoved } = payload;
+  const counted = typeof linesAdded === 'number' || typeof linesRemoved === 'number';
+  const counts = counted ? ` (+${asLines(linesAdded)}/-${asLines(linesRemoved)})` : '';
+  if (typeof resultForModel === 'string' && !isBlank(resultForModel)) return finish(`${resultForModel}${counts}`);
+
+  const path = () => firstText(payload, ['path']) ?? (args && firstText(args, ['path'])) ?? 'file';
+  if (!isBlank(diffString)) return `${path()}${counts}`;
+  if (typeof errorMessage === 'string' && !isBlank(errorMessage)) return finish(errorMessage);
+
+  if (Array.isArray(content)) {
+    const text = content.map(contentItemText).filter(Boolean).join('\n');
+    if (!isBlank(text)) return finish(text);
+  }
+  const rows = [payload.entries, payload.files].find(Array.isArray);
+  if (rows) return finish(rows.map((row) => (typeof row === 'string' ? row : compactJson(row))).join('\n'));
+  if (Array.isArray(payload.matches)) return finish(compactJson(payload.matches, 2));
+  return typeof linesCreated === 'number' ? `${path()} · ${linesCreated} lines` : undefined;
+}
+
+const asLines = (value: unknown) => (typeof value === 'number' ? value : 0);
+
+function shellOutput(payload: JsonRecord): string | undefined {
+  const { stdout, stderr } = payload;
+  if (typeof stdout !== 'string' && typeof stderr !== 'string') return undefined;
+  const code = [payload.exitCode, payload.exit_code].find((value) => typeof value === 'number');
+  const body = [stdout, stderr].filter((text) => !isBlank(text)).join('\n--- stderr ---\n');
+  return [code === undefined ? '' : `exit ${code}`, body].filter(Boolean).join('\n');
+}
+
+function contentItemText(item: unknown): string {
+  if (typeof item === 'string') return item;
+  if (!isObject(item)) return '';
+  const text = [item.text, asRecord(item.text)?.text, item.content].find((value) => typeof value === 'string');
+  return typeof text === 'string' ? text : '';
+}
+
+export function finishResultDetail(args: JsonRecord | undefined, body: string): string {
+  return truncateDetail(withCommandPrefix(args, body));
+}
+
+export function withCommandPrefix(args: JsonRecord | undefined, body: string): string {
+  return formatToolTranscript(commandFromArgs(args) ?? '', body);
+}
+
+export function commandFromArgs(args: JsonRecord | undefined): string | undefined {
+  return args && firstFilledText(args, ['command']);
+}
+
+/** A command and its output as a terminal shows them. */
+export function formatToolTranscript(command: string, output: string): string {
+  const asked = command.trim();
+  const answer = output.trim();
+  if (!asked || !answer || asked === answer) return answer || asked;
+  return answer.startsWith(`$ ${asked}`) ? answer : `$ ${asked}\n\n${answer}`;
+}
+
+export function truncateDetail(text: string, limit = TOOL_RESULT_DETAIL_LIMIT): string {
+  return text.length > limit ? `${text.slice(0, limit)}\n…(truncated)` : text;
+}
