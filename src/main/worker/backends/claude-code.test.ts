@@ -1,0 +1,211 @@
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { newContext, replay } from '../fixtures/replay';
+import { ClaudeCodeBackend } from './claude-code';
+
+const read = (lines: unknown[], stderr = '') => replay(new ClaudeCodeBackend(), lines, newContext(stderr));
+const stream = (event: object) => ({ type: 'stream_event', event });
+const messageStart = (id?: string) => stream({ type: 'message_start', message: { id } });
+const delta = (index: number, piece: object) => stream({ type: 'content_block_delta', index, delta: piece });
+const say = (text: string) => delta(0, { type: 'text_delta', text });
+const toolStart = (index: number, id: string, name: string, input = {}) =>
+  stream({ type: 'content_block_start', index, content_block: { type: 'tool_use', id, name, input } });
+const input = (index: number, partial_json: string) => delta(index, { type: 'input_json_delta', partial_json });
+const blockStop = (index: number) => stream({ type: 'content_block_stop', index });
+const snapshot = (id: string | undefined, ...content: object[]) => ({ type: 'assistant', message: { id, content } });
+const text = (value: string) => ({ type: 'text', text: value });
+const toolResult = (tool_use_id: string, content: unknown, is_error = false) => ({
+  type: 'user',
+  message: { content: [{ type: 'tool_result', tool_use_id, content, is_error }] },
+});
+
+describe('tool calls', () => {
+  it('keeps several calls of one message apart while their inputs come in mixed', () => {
+    const events = read([
+      messageStart('m1'),
+      toolStart(1, 'a', 'Bash'),
+      toolStart(2, 'b', 'Edit'),
+      input(1, '{"command":"echo '),
+      input(2, '{"file_path":"/x","old_string":"{a}'),
+      input(1, '}"'),
+      input(2, '","new_string":"b"}'),
+      input(1, '}'),
+      blockStop(1),
+      blockStop(2),
+      snapshot('m1', { type: 'tool_use', id: 'a', name: 'Bash', input: { command: 'echo }' } }),
+      snapshot('m1', { type: 'tool_use', id: 'b', name: 'Edit', input: { file_path: '/x' } }),
+      toolResult('b', 'updated'),
+      toolResult('a', [{ type: 'text', text: '}' }]),
+    ]);
+    expect(events).toEqual([
+      { kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'Bash' },
+      { kind: 'tool_start', callId: 'b', name: 'Edit', detail: 'Edit' },
+      { kind: 'tool_start', callId: 'b', name: 'Edit', detail: '/x', path: '/x' },
+      { kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'echo }' },
+      { kind: 'tool_done', callId: 'b', name: 'Edit', detail: 'updated', path: '/x' },
+      { kind: 'tool_done', callId: 'a', name: 'Bash', detail: '$ echo }\n\n}' },
+    ]);
+  });
+
+  it('shows the diff of an edit, and none of an edit that failed', () => {
+    const write = { type: 'tool_use', id: 'w', name: 'Write', input: { file_path: '/x', content: 'a\n' } };
+    const [, done] = read([snapshot('m', write), toolResult('w', 'ok')]);
+    expect(done).toMatchObject({ kind: 'tool_done', path: '/x', diffPatch: expect.stringContaining('\n+a') });
+    const [, failed] = read([snapshot('m', write), toolResult('w', 'PreToolUse:Write hook error: No.', true)]);
+    expect(failed).toEqual({ kind: 'tool_done', callId: 'w', name: 'Write', detail: 'No.', path: '/x', isError: true });
+  });
+
+  it('names to-do lists, questions and outside tools', () => {
+    const call = (name: string, args: object) =>
+      read([snapshot('m', { type: 'tool_use', id: 'c', name, input: args })])[0];
+    expect(call('TaskList', { todos: [{ content: 'a' }] })).toMatchObject({
+      name: 'todo',
+      detail: '1 todo · 1 pending',
+    });
+    expect(call('ask_user', { question: 'Go on?' })).toMatchObject({
+      name: 'AskUserQuestion',
+      questions: [{ id: 'q-1' }],
+    });
+    expect(call('WebSearch', { query: 'Go on?' })).toEqual({
+      kind: 'tool_start',
+      callId: 'c',
+      name: 'WebSearch',
+      detail: '{"query":"Go on?"}',
+    });
+    expect(call('mcp__Sentry__find', { q: 1 })).toMatchObject({ integration: { provider: 'sentry', tool: 'find' } });
+  });
+
+  it('announces calls from progress lines once, and ends calls that it never saw begin', () => {
+    const progress = (ids: object) => ({ type: 'tool_progress', tool_name: 'Bash', ...ids });
+    const events = read([
+      progress({ tool_use_id: 'x-heartbeat-1' }),
+      progress({ tool_use_id: 'x-heartbeat-1', parent_tool_use_id: 'p' }),
+      progress({ tool_use_id: 'p' }),
+      toolResult('p', 'ok'),
+      toolResult('p', 'again'),
+    ]);
+    expect(
+      events.map((event) => [event.kind, 'name' in event && event.name, 'detail' in event && event.detail]),
+    ).toEqual([
+      ['tool_start', 'Bash', 'Bash'],
+      ['tool_done', 'Bash', 'ok'],
+      ['tool_done', 'tool', 'again'],
+    ]);
+  });
+});
+
+describe('the reply', () => {
+  const texts = (lines: unknown[]) =>
+    read(lines).map((event) => ('text' in event ? [event.kind, event.text] : event.kind));
+
+  it('sets messages apart and lets each whole text correct only its own pieces', () => {
+    expect(
+      texts([
+        messageStart('m1'),
+        say('On'),
+        say('e'),
+        snapshot('m1', text('One.')),
+        messageStart('m2'),
+        say('Two'),
+        snapshot('m1', text('Late change')),
+        snapshot(undefined, text('Two!')),
+        messageStart(),
+        say('Three'),
+        messageStart(),
+        say('Four'),
+      ]),
+    ).toEqual([
+      ['assistant_delta', 'On'],
+      ['assistant_delta', 'One'],
+      ['assistant_final', 'One.'],
+      ['assistant_delta', 'One.\n\nTwo'],
+      ['assistant_final', 'One.\n\nTwo'],
+      ['assistant_final', 'One.\n\nTwo!'],
+      ['assistant_delta', 'One.\n\nTwo!\n\nThree'],
+      ['assistant_delta', 'One.\n\nTwo!\n\nThree\n\nFour'],
+    ]);
+  });
+
+  it('adds only the line breaks that are missing between messages', () => {
+    const second = (first: string) => texts([messageStart('a'), say(first), messageStart('b'), say('b')]).at(-1)?.[1];
+    expect(['a', 'a\n', 'a\n\n'].map(second)).toEqual(['a\n\nb', 'a\n\nb', 'a\n\nb']);
+  });
+
+  it('builds one thought for each thinking block', () => {
+    const thinkingStart = stream({
+      type: 'content_block_start',
+      index: 0,
+      content_block: { type: 'thinking', thinking: '' },
+    });
+    const think = (thinking: string) => delta(0, { type: 'thinking_delta', thinking });
+    const whole = snapshot('m', { type: 'thinking', thinking: 'a b' });
+    expect(texts([thinkingStart, think('a '), think('b'), whole, thinkingStart, think('c'), whole])).toEqual([
+      ['thinking_delta', 'a '],
+      ['thinking_delta', 'a b'],
+      ['thinking_delta', 'c'],
+      ['thinking_final', 'a b'],
+    ]);
+  });
+});
+
+describe('the end', () => {
+  it.each<[string, object, string, object]>([
+    ['a limit', { subtype: 'error_max_turns' }, '', { message: 'Claude Code error (error_max_turns)' }],
+    ['no reason', { is_error: true }, '', { message: 'Claude Code error (unknown)' }],
+    ['error output', { is_error: true }, 'boom', { message: 'boom' }],
+    [
+      'no sign-in',
+      { is_error: true, result: 'NOT LOGGED IN · Please run /login' },
+      '',
+      { message: expect.stringContaining('usable login') },
+    ],
+    [
+      'no cost',
+      { result: 'ok', usage: {}, total_cost_usd: 0 },
+      '',
+      { result: 'ok', usage: { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 } },
+    ],
+  ])('with %s', (_, line, stderr, end) => {
+    const context = newContext(stderr);
+    const events = replay(new ClaudeCodeBackend(), [{ type: 'result', session_id: 's', ...line }], context);
+    expect(events).toEqual([
+      { kind: 'session', sessionId: 's' },
+      { kind: 'result' in end ? 'done' : 'error', ...end },
+    ]);
+    expect(context.gotTerminalEvent.value).toBe(true);
+  });
+});
+
+describe('the command line', () => {
+  let runDir = '';
+  beforeEach(() => {
+    runDir = mkdtempSync(join(tmpdir(), 'claude-args-'));
+  });
+  afterEach(() => rmSync(runDir, { recursive: true }));
+
+  it('keeps the secrets of tool servers and of the gate in files of the owner', () => {
+    const args = new ClaudeCodeBackend().buildArgs({
+      prompt: '-v',
+      modelId: 'opus',
+      sessionId: 's',
+      mode: 'agent',
+      cwd: '/x',
+      runDir,
+      mcpServers: { room: { url: 'http://127.0.0.1/mcp', headers: { Authorization: 'Bearer secret-1' } } },
+      gate: { url: 'http://127.0.0.1/gate', token: 'secret-2' },
+    });
+    const [mcp, settings] = [join(runDir, 'mcp.json'), join(runDir, 'settings.json')];
+    const start = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
+    const chosen = ['--dangerously-skip-permissions', '--model', 'opus', '--resume', 's'];
+    expect(args).toEqual([...start, ...chosen, '--mcp-config', mcp, '--settings', settings, '--', '-v']);
+    expect(JSON.parse(readFileSync(mcp, 'utf8')).mcpServers.room).toEqual({
+      type: 'http',
+      url: 'http://127.0.0.1/mcp',
+      headers: { Authorization: 'Bearer secret-1' },
+    });
+    expect(statSync(mcp).mode & 0o777).toBe(0o600);
+    expect(readFileSync(settings, 'utf8')).not.toContain('secret');
+  });
+});

@@ -1,0 +1,403 @@
+import type { AgentEvent, RunUsage } from '../../../common/worker';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
+import { claudeToolIntegration } from '../events/integrations';
+import {
+  asCount,
+  asRecord,
+  asText,
+  compactJson,
+  firstFilledText,
+  firstText,
+  isObject,
+  type JsonRecord,
+} from '../events/json';
+import { isQuestionTool, questionsFromToolCall } from '../events/questions';
+import { extractThinkingText } from '../events/thinking';
+import { isTodoTool, todoDetail, todosFromToolArgs } from '../events/todos';
+import { formatToolResultDetail, TOOL_RESULT_DETAIL_LIMIT } from '../events/tool-results';
+import { firstTelling, stringifyUnknown } from '../events/unknown-text';
+import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
+import { writeRunFile } from './run-files';
+
+const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit';
+const SIGN_IN_HELP =
+  "Claude Code has no usable login in Nuvra's worker. `claude auth status` in Terminal can still show logged in " +
+  '(Foundry / third-party). Quit Nuvra completely and reopen it, or run `claude auth login` in Terminal while Nuvra ' +
+  'is open.';
+
+interface PendingTool {
+  name: string;
+  path?: string;
+  args?: JsonRecord;
+}
+
+/** A tool call whose input is still coming in. */
+interface StreamingToolBlock {
+  callId: string;
+  name: string;
+  inputJson: string;
+}
+
+/** One message's place in the run's reply. */
+interface MessageSegment {
+  start: number;
+  text: string;
+}
+
+/**
+ * Claude Code tells most things twice: in pieces while they stream, then whole. The reply is kept by message, so that
+ * the whole text corrects its own pieces and nothing else; a tool call is announced when it begins and once more when
+ * its input is there.
+ */
+export class ClaudeCodeBackend implements AgentBackend {
+  readonly kind = 'claude-code';
+  readonly available = true;
+  readonly command = 'claude';
+
+  private readonly pendingTools = new Map<string, PendingTool>();
+  private readonly streamingBlocks = new Map<number, StreamingToolBlock>();
+  private readonly segments = new Map<string, MessageSegment>();
+  private currentMessageId: string | null = null;
+  private anonymousMessages = 0;
+
+  buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
+    const args = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
+    args.push(...(mode === 'plan' ? ['--permission-mode', 'plan'] : ['--dangerously-skip-permissions']));
+    if (modelId && modelId !== 'auto') args.push('--model', modelId);
+    if (sessionId) args.push('--resume', sessionId);
+    if (Object.keys(mcpServers).length > 0) {
+      // In a file, since every user of the computer can read command lines. Without a type the entry is passed over.
+      const typed = Object.entries(mcpServers).map(([name, server]) => [name, { ...server, type: 'http' }]);
+      const config = compactJson({ mcpServers: Object.fromEntries(typed) });
+      args.push('--mcp-config', writeRunFile(runDir, 'mcp.json', config));
+    }
+    if (gate) {
+      const hook = { type: 'command', command: gateHookCommand(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
+      const PreToolUse = [{ matcher: GATED_TOOLS, hooks: [hook] }];
+      const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse } });
+      args.push('--settings', writeRunFile(runDir, 'settings.json', settings));
+    }
+    return [...args, '--', prompt];
+  }
+
+  parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
+    const line = asRecord(value);
+    if (!line) return [];
+    switch (line.type) {
+      case 'stream_event':
+        return this.parseStreamEvent(line.event, context);
+      case 'content_block_start':
+      case 'content_block_delta':
+      case 'content_block_stop':
+        return this.parseContentBlockEvent(line, context);
+      case 'system':
+        return parseInit(line);
+      case 'tool_progress':
+        return this.parseProgress(line);
+      case 'assistant':
+        return this.parseAssistant(line, context);
+      case 'user':
+        return messageContent(line).flatMap((block) => this.parseToolResult(block));
+      case 'error': {
+        context.gotTerminalEvent.value = true;
+        const told = [line.error, line.message, line.result, context.stderr];
+        return [{ kind: 'error', message: rewriteClaudeCliError(firstTelling(told, 'Claude Code error')) }];
+      }
+      case 'result':
+        return parseResult(line, context);
+      default:
+        return [];
+    }
+  }
+
+  private parseStreamEvent(value: unknown, context: StreamParseContext): AgentEvent[] {
+    const event = asRecord(value);
+    if (!event) return [];
+    if (event.type !== 'message_start') return this.parseContentBlockEvent(event, context);
+    this.currentMessageId = firstText(asRecord(event.message) ?? {}, ['id']) ?? this.newMessageId();
+    return [];
+  }
+
+  private newMessageId(): string {
+    this.anonymousMessages += 1;
+    return `anon-${this.anonymousMessages}`;
+  }
+
+  private parseContentBlockEvent(event: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    switch (event.type) {
+      case 'content_block_start': {
+        const block = asRecord(event.content_block);
+        if (block?.type === 'thinking' || block?.type === 'reasoning') {
+          context.thinkingBuf.value = '';
+          return emitThinking(extractThinkingText(block), context);
+        }
+        const callId = block?.type === 'tool_use' ? asText(block.id) : '';
+        if (!block || !callId) return [];
+        const name = asText(block.name) || 'tool';
+        const input = asRecord(block.input);
+        const inputJson = hasKeys(input) ? compactJson(input) : '';
+        this.streamingBlocks.set(blockIndex(event), { callId, name, inputJson });
+        return this.startTool(callId, name, input);
+      }
+      case 'content_block_delta':
+        return this.parseDelta(event, context);
+      case 'content_block_stop': {
+        const block = this.streamingBlocks.get(blockIndex(event));
+        if (!block) return [];
+        this.streamingBlocks.delete(blockIndex(event));
+        return this.startToolWhenWhole(block);
+      }
+      default:
+        return [];
+    }
+  }
+
+  private parseDelta(event: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    const delta = asRecord(event.delta);
+    switch (delta?.type) {
+      case 'text_delta':
+        if (typeof delta.text !== 'string') return [];
+        this.currentMessageId ??= this.newMessageId();
+        if (!this.setMessageText(this.currentMessageId, delta.text, 'append', context)) return [];
+        return [{ kind: 'assistant_delta', text: context.assistantBuf.value }];
+      case 'thinking_delta':
+      case 'reasoning_delta': {
+        const chunk = [delta.thinking, delta.text].find((text) => typeof text === 'string');
+        return emitThinking(typeof chunk === 'string' ? chunk : extractThinkingText(delta), context);
+      }
+      case 'input_json_delta': {
+        const block = this.streamingBlocks.get(blockIndex(event));
+        if (!block || typeof delta.partial_json !== 'string') return [];
+        block.inputJson += delta.partial_json;
+        // Only a closing brace can complete the input; trying at every piece costs more than all the rest.
+        return delta.partial_json.trimEnd().endsWith('}') ? this.startToolWhenWhole(block) : [];
+      }
+      default:
+        return [];
+    }
+  }
+
+  private startToolWhenWhole({ callId, name, inputJson }: StreamingToolBlock): AgentEvent[] {
+    if (hasKeys(this.pendingTools.get(callId)?.args)) return [];
+    const args = tryParseToolArgs(inputJson);
+    return args ? this.startTool(callId, name, args) : [];
+  }
+
+  /** Puts a message's text into the reply; answers whether the reply changed. */
+  private setMessageText(
+    id: string,
+    incoming: string,
+    mode: 'append' | 'replace',
+    { assistantBuf }: StreamParseContext,
+  ): boolean {
+    const segment = this.segments.get(id);
+    if (!segment) {
+      if (!incoming) return false;
+      const reply = assistantBuf.value;
+      const gap = !reply || reply.endsWith('\n\n') ? '' : reply.endsWith('\n') ? '\n' : '\n\n';
+      this.segments.set(id, { start: reply.length + gap.length, text: incoming });
+      assistantBuf.value = reply + gap + incoming;
+      return true;
+    }
+    // Only the last message of the reply can still change: the ones after it would lose their place.
+    if (segment.start + segment.text.length !== assistantBuf.value.length) return false;
+    if (mode === 'append') {
+      segment.text += incoming;
+      assistantBuf.value += incoming;
+      return incoming !== '';
+    }
+    if (segment.text === incoming) return false;
+    segment.text = incoming;
+    assistantBuf.value = assistantBuf.value.slice(0, segment.start) + incoming;
+    return true;
+  }
+
+  private parseProgress(line: JsonRecord): AgentEvent[] {
+    const own = firstText(line, ['tool_use_id']);
+    const callId = firstText(line, ['parent_tool_use_id']) ?? (own?.includes('-heartbeat-') ? undefined : own);
+    return callId ? this.startTool(callId, firstText(line, ['tool_name']) ?? 'tool') : [];
+  }
+
+  private parseAssistant(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    const events: AgentEvent[] = [];
+    const thought = extractThinkingText(line.message);
+    if (thought && thought !== context.thinkingBuf.value) {
+      context.thinkingBuf.value = thought;
+      events.push({ kind: 'thinking_final', text: thought });
+    }
+    const text = extractText(line.message);
+    if (text) {
+      const id = firstText(asRecord(line.message) ?? {}, ['id']) ?? this.currentMessageId ?? this.newMessageId();
+      this.setMessageText(id, text, 'replace', context);
+      events.push({ kind: 'assistant_final', text: context.assistantBuf.value });
+    }
+    for (const block of messageContent(line)) {
+      if (block.type !== 'tool_use') continue;
+      events.push(...this.startTool(asText(block.id), asText(block.name) || 'tool', asRecord(block.input)));
+    }
+    return events;
+  }
+
+  private startTool(callId: string, givenName: string, given?: JsonRecord): AgentEvent[] {
+    if (!callId) return [];
+    const known = this.pendingTools.get(callId);
+    const args = hasKeys(given) ? given : known?.args;
+    const name = known?.name || givenName;
+    const path = toolPathFromArgs(given) ?? known?.path;
+    this.pendingTools.set(callId, { name, path, args });
+    if (known && (hasKeys(known.args) || !hasKeys(given))) return [];
+    const extras = toolExtras(name, args);
+    const detail = toolDetail(name, args, path);
+    return [{ kind: 'tool_start', callId, name: shownName(name, extras), detail, ...(path && { path }), ...extras }];
+  }
+
+  private parseToolResult(block: JsonRecord): AgentEvent[] {
+    const callId = block.type === 'tool_result' ? asText(block.tool_use_id) : '';
+    if (!callId) return [];
+    const { name, args, path } = this.pendingTools.get(callId) ?? { name: 'tool' };
+    this.pendingTools.delete(callId);
+    const extras = toolExtras(name, args);
+    const isError = block.is_error === true;
+    // A refused or failed edit changed nothing.
+    const diffPatch = args && !isError && isEditTool(name) ? diffFromToolArgs(name, args) : '';
+    return [
+      {
+        kind: 'tool_done',
+        callId,
+        name: shownName(name, extras),
+        detail: extras.todos ? todoDetail(extras.todos) : resultDetail(name, args, path, block.content),
+        ...(path && { path }),
+        ...(isError && { isError }),
+        ...(diffPatch && { diffPatch }),
+        ...extras,
+      },
+    ];
+  }
+}
+
+const hasKeys = (record: JsonRecord | undefined): boolean => {
+  for (const _ in record) return true;
+  return false;
+};
+
+function parseInit(line: JsonRecord): AgentEvent[] {
+  const sessionId = line.subtype === 'init' ? asText(line.session_id) : '';
+  if (!sessionId) return [];
+  const texts = (list: unknown) => (Array.isArray(list) ? list.filter((item) => typeof item === 'string') : []);
+  const commands = texts(line.slash_commands);
+  const session: AgentEvent = { kind: 'session', sessionId };
+  if (commands.length === 0) return [session];
+  const catalog = { commands, terminalOnly: texts(line.terminal_slash_commands), skills: texts(line.skills) };
+  return [session, { kind: 'cli_commands', catalog }];
+}
+
+function parseResult(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+  context.gotTerminalEvent.value = true;
+  const sessionId = asText(line.session_id);
+  const session: AgentEvent[] = sessionId ? [{ kind: 'session', sessionId }] : [];
+  const subtype = asText(line.subtype);
+  if (line.is_error || subtype.startsWith('error')) {
+    const told = [line.result, line.errors, line.error, context.stderr];
+    const message = firstTelling(told, `Claude Code error (${subtype || 'unknown'})`);
+    return [...session, { kind: 'error', message: rewriteClaudeCliError(message) }];
+  }
+  const usage = claudeResultUsage(line);
+  const result = stringifyUnknown(line.result) || context.assistantBuf.value;
+  return [...session, { kind: 'done', result, ...(usage && { usage }) }];
+}
+
+/** Takes a piece of the current thought in. */
+function emitThinking(chunk: string, { thinkingBuf }: StreamParseContext): AgentEvent[] {
+  if (!chunk) return [];
+  thinkingBuf.value += chunk;
+  return [{ kind: 'thinking_delta', text: thinkingBuf.value }];
+}
+
+function blockIndex({ index }: JsonRecord): number {
+  const number = typeof index === 'number' ? index : Number.parseFloat(asText(index));
+  return Number.isFinite(number) ? number : 0;
+}
+
+function tryParseToolArgs(json: string): JsonRecord | undefined {
+  try {
+    return asRecord(JSON.parse(json));
+  } catch {
+    return undefined;
+  }
+}
+
+function messageContent(line: JsonRecord): JsonRecord[] {
+  const content = asRecord(line.message)?.content ?? line.content;
+  return Array.isArray(content) ? content.filter(isObject) : [];
+}
+
+function extractText(message: unknown): string {
+  const content = asRecord(message)?.content;
+  if (typeof content === 'string') return content;
+  if (!Array.isArray(content)) return '';
+  return content.map((part) => (part?.type === 'text' && typeof part.text === 'string' ? part.text : '')).join('');
+}
+
+function toolPathFromArgs(args: JsonRecord | undefined): string | undefined {
+  return args && firstFilledText(args, ['file_path', 'filePath', 'path', 'target_file', 'targetFile']);
+}
+
+/** What a call carries beside its texts. */
+function toolExtras(name: string, args: JsonRecord | undefined) {
+  const todos = todosFromToolArgs(args);
+  const questions = questionsFromToolCall(name, args);
+  const integration = claudeToolIntegration(name, args);
+  return {
+    ...(todos.length > 0 && { todos }),
+    ...(questions.length > 0 && { questions }),
+    ...(integration && { integration }),
+  };
+}
+
+function shownName(name: string, { todos }: { todos?: unknown }): string {
+  if (todos && !isTodoTool(name)) return 'todo';
+  return isQuestionTool(name) ? 'AskUserQuestion' : name;
+}
+
+function toolDetail(name: string, args: JsonRecord | undefined, path: string | undefined): string {
+  if (!args) return name;
+  const todos = todosFromToolArgs(args);
+  if (todos.length > 0 || isTodoTool(name)) return todoDetail(todos);
+  const asked = [args.command, args.pattern, args.glob, args.glob_pattern].find((text) => typeof text === 'string');
+  return asText(asked) || path || compactJson(args).slice(0, 120);
+}
+
+function resultDetail(name: string, args: JsonRecord | undefined, path: string | undefined, content: unknown): string {
+  // The gate's refusal is meant for people; how it came about is not.
+  const text = extractToolResultContent(content).replace(/^PreToolUse:\w+ hook error: /, '');
+  const result = text ? { success: { content: text } } : undefined;
+  const fallback = text || toolDetail(name, args, path);
+  return formatToolResultDetail(name, args, result, fallback).slice(0, TOOL_RESULT_DETAIL_LIMIT);
+}
+
+function extractToolResultContent(content: unknown): string {
+  if (typeof content === 'string') return content;
+  if (!Array.isArray(content)) return isObject(content) ? compactJson(content) : '';
+  return content
+    .map((item) => [item, item?.text, item?.content].find((text) => typeof text === 'string'))
+    .filter(Boolean)
+    .join('\n');
+}
+
+function claudeResultUsage(line: JsonRecord): RunUsage | undefined {
+  const usage = asRecord(line.usage);
+  const costUsd = asCount(line.total_cost_usd);
+  if (!usage && !costUsd) return undefined;
+  return {
+    inputTokens: asCount(usage?.input_tokens),
+    outputTokens: asCount(usage?.output_tokens),
+    cacheReadTokens: asCount(usage?.cache_read_input_tokens),
+    cacheWriteTokens: asCount(usage?.cache_creation_input_tokens),
+    ...(costUsd && { costUsd }),
+  };
+}
+
+function rewriteClaudeCliError(message: string): string {
+  return /not logged in|please run \/login/i.test(message) ? SIGN_IN_HELP : message;
+}

@@ -1,0 +1,110 @@
+import { describe, expect, it } from 'vitest';
+import type { BackendBuildOptions } from '../backend';
+import { newContext, replay } from '../fixtures/replay';
+import { CodexBackend } from './codex';
+
+const item = (stage: string, type: string, fields: object = {}) => ({
+  type: `item.${stage}`,
+  item: { id: '1', type, ...fields },
+});
+const read = (...lines: unknown[]) => replay(new CodexBackend(), lines);
+
+it('takes the last message as the answer, however short', () => {
+  const message = (stage: string, text: string) => item(stage, 'agent_message', { text });
+  const usage = { input_tokens: 5, cached_input_tokens: 7, output_tokens: '3' };
+  const events = read(
+    message('updated', 'Looking'),
+    message('completed', 'Looking around.'),
+    message('updated', 'Done'),
+    message('completed', 'Done.'),
+    { type: 'turn.completed', usage },
+  );
+  expect(events).toEqual([
+    { kind: 'assistant_delta', text: 'Looking' },
+    { kind: 'assistant_final', text: 'Looking around.' },
+    { kind: 'assistant_final', text: 'Done.' },
+    {
+      kind: 'done',
+      result: 'Done.',
+      usage: { inputTokens: 0, outputTokens: 3, cacheReadTokens: 7, cacheWriteTokens: 0 },
+    },
+  ]);
+});
+
+describe('what a call says at its end', () => {
+  const run = (fields: object) => item('completed', 'command_execution', { command: 'ls', ...fields });
+  const mcp = (fields: object) => item('completed', 'mcp_tool_call', { server: 'sentry', tool: 'find', ...fields });
+  it.each<[string, unknown, object]>([
+    ['output', run({ aggregated_output: 'a\n' }), { name: 'Bash', detail: '$ ls\n\na' }],
+    ['no output', run({ aggregated_output: '' }), { name: 'Bash', detail: 'Done' }],
+    ['no output field', run({}), { name: 'Bash', detail: 'ls' }],
+    [
+      'a result',
+      mcp({ result: { content: [{ text: 'a' }, {}, { text: 'b' }] } }),
+      { name: 'mcp__sentry__find', detail: 'a\nb', integration: { provider: 'sentry' } },
+    ],
+    ['a failure', mcp({ error: { message: 'No access' }, result: 'x' }), { detail: 'No access' }],
+    ['arguments only', mcp({ arguments: { q: 1 } }), { detail: '{"q":1}' }],
+    [
+      'a file',
+      item('completed', 'file_change', { changes: [{ path: ' /x ' }] }),
+      { name: 'Edit', detail: '/x', path: '/x' },
+    ],
+    [
+      'a to-do list',
+      item('updated', 'todo_list', { items: [{ text: 'a', status: 'later' }] }),
+      { name: 'todo', detail: '1 todos', todos: [{ id: 'todo-0', content: 'a', status: 'pending' }] },
+    ],
+  ])('%s', (_, line, done) => {
+    expect(read(line)).toMatchObject([{ kind: 'tool_done', callId: '1', ...done }]);
+  });
+});
+
+it('tells failures in words', () => {
+  const context = newContext('stream closed');
+  expect(replay(new CodexBackend(), [{ type: 'turn.failed', error: {} }], context)).toEqual([
+    { kind: 'error', message: 'stream closed' },
+  ]);
+  expect(context.gotTerminalEvent.value).toBe(true);
+  expect(read({ type: 'error' })).toEqual([{ kind: 'error', message: 'Codex error' }]);
+});
+
+describe('the command line', () => {
+  const options: BackendBuildOptions = {
+    prompt: 'Hello',
+    modelId: 'auto',
+    sessionId: null,
+    mode: 'plan',
+    cwd: ' /x ',
+    runDir: '/none',
+  };
+  const build = (more: Partial<BackendBuildOptions>) => new CodexBackend().buildArgs({ ...options, ...more });
+  const start = ['exec', '--json', '--cd', '/x', '--skip-git-repo-check', '--sandbox', 'read-only'];
+
+  it('ends with the prompt, which is never read as an option or a command', () => {
+    expect(build({})).toEqual([...start, 'Hello']);
+    expect(build({ sessionId: 's' })).toEqual([...start, 'resume', 's', 'Hello']);
+    expect(build({ prompt: '-v' })).toEqual([...start, '--', '-v']);
+    expect(build({ prompt: 'review' })).toEqual([...start, '--', 'review']);
+  });
+
+  it('hands over the headers of tool servers by environment', () => {
+    const mcpServers = {
+      'a b.c': { url: 'http://x/"', headers: { Authorization: 'secret', 'x-key': 'other' } },
+      plain: { url: 'http://y', headers: {} },
+    };
+    const args = build({ mcpServers });
+    expect(args.slice(start.length, -1)).toEqual([
+      '-c',
+      'mcp_servers.a_b_c.url="http://x/\\""',
+      '-c',
+      'mcp_servers.a_b_c.env_http_headers={"Authorization"="PLOVE_MCP_0_AUTHORIZATION", "x-key"="PLOVE_MCP_1_X_KEY"}',
+      '-c',
+      'mcp_servers.plain.url="http://y"',
+    ]);
+    expect(new CodexBackend().buildEnv({ ...options, mcpServers })).toEqual({
+      PLOVE_MCP_0_AUTHORIZATION: 'secret',
+      PLOVE_MCP_1_X_KEY: 'other',
+    });
+  });
+});

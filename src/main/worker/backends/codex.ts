@@ -1,0 +1,212 @@
+import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { codexToolIntegration } from '../events/integrations';
+import {
+  asCount,
+  asRecord,
+  asText,
+  compactJson,
+  firstFilledText,
+  isBlank,
+  isObject,
+  type JsonRecord,
+} from '../events/json';
+import { extractThinkingText, mergeThinkingText } from '../events/thinking';
+import { formatToolResultDetail, TOOL_RESULT_DETAIL_LIMIT } from '../events/tool-results';
+import { firstTelling, stringifyUnknown } from '../events/unknown-text';
+import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
+import { mcpHeaders } from './mcp-headers';
+
+/** A prompt that the tool would take for an option or for one of its own commands. */
+const MISREAD_PROMPT = /^(-|(resume|fork|review|help)$)/;
+
+export class CodexBackend implements AgentBackend {
+  readonly kind = 'codex';
+  readonly available = true;
+  readonly command = 'codex';
+
+  buildArgs({ prompt, modelId, sessionId, mode, cwd, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
+    const args = ['exec', '--json'];
+    if (!isBlank(cwd)) args.push('--cd', cwd.trim());
+    args.push('--skip-git-repo-check');
+    args.push(...(mode === 'plan' ? ['--sandbox', 'read-only'] : ['--dangerously-bypass-approvals-and-sandbox']));
+    if (modelId && modelId !== 'auto') args.push('--model', modelId);
+
+    // Header values travel by environment: every user of the computer can read command lines.
+    const headers = mcpHeaders(mcpServers);
+    for (const [server, { url }] of Object.entries(mcpServers)) {
+      const key = `mcp_servers.${server.replace(/[^\w-]/g, '_')}`;
+      args.push('-c', `${key}.url=${quoted(url)}`);
+      const pairs = headers.filter((header) => header.server === server);
+      const table = pairs.map(({ header, variable }) => `${quoted(header)}=${quoted(variable)}`).join(', ');
+      if (table) args.push('-c', `${key}.env_http_headers={${table}}`);
+    }
+    if (gate) args.push(...gateArgs(gateHookCommand(runDir, gate)));
+    if (sessionId) args.push('resume', sessionId);
+    return [...args, ...(MISREAD_PROMPT.test(prompt) ? ['--'] : []), prompt];
+  }
+
+  buildEnv({ mcpServers }: BackendBuildOptions): Record<string, string> {
+    return Object.fromEntries(mcpHeaders(mcpServers).map(({ variable, value }) => [variable, value]));
+  }
+
+  parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
+    const line = asRecord(value);
+    switch (line?.type) {
+      case 'thread.started': {
+        const sessionId = asText(line.thread_id);
+        return sessionId ? [{ kind: 'session', sessionId }] : [];
+      }
+      case 'error':
+        return failed([line.message, line.error], 'Codex error', context);
+      case 'turn.failed':
+        return failed([line.error, line.message], 'Codex turn failed', context);
+      case 'turn.completed': {
+        context.gotTerminalEvent.value = true;
+        const usage = codexTurnUsage(line);
+        return [{ kind: 'done', result: context.assistantBuf.value, ...(usage && { usage }) }];
+      }
+      case 'item.started':
+      case 'item.updated':
+      case 'item.completed': {
+        const item = asRecord(line.item);
+        return item ? parseItem(item, line.type, context) : [];
+      }
+      default:
+        return [];
+    }
+  }
+}
+
+type ItemStage = 'item.started' | 'item.updated' | 'item.completed';
+
+const quoted = (text: string) => JSON.stringify(text);
+
+function gateArgs(command: string): string[] {
+  const hook = `{type="command", command=${quoted(command)}, timeout=${GATE_TIMEOUT_SECONDS}, onFailure="block"}`;
+  return [
+    '-c',
+    `hooks.PreToolUse=[{matcher="^(Bash|apply_patch|Edit|Write)$", hooks=[${hook}]}]`,
+    // What is typed into a shell that is already open passes no hook, so there are no such shells.
+    '-c',
+    'features.unified_exec_tty=false',
+    '--dangerously-bypass-hook-trust',
+  ];
+}
+
+function failed(told: unknown[], fallback: string, context: StreamParseContext): AgentEvent[] {
+  context.gotTerminalEvent.value = true;
+  return [{ kind: 'error', message: firstTelling([...told, context.stderr], fallback) }];
+}
+
+function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseContext): AgentEvent[] {
+  const type = asText(item.type);
+  const callId = asText(item.id) || `${type}-${stage}`;
+  switch (type) {
+    case 'agent_message':
+      return parseMessage(item.text, stage, context);
+    case 'reasoning':
+    case 'agent_reasoning':
+    case 'reasoning_text': {
+      const thought = mergeThinkingText(context.thinkingBuf.value, extractThinkingText(item));
+      if (thought === context.thinkingBuf.value) return [];
+      context.thinkingBuf.value = thought;
+      return [{ kind: stage === 'item.completed' ? 'thinking_final' : 'thinking_delta', text: thought }];
+    }
+    case 'command_execution': {
+      const command = typeof item.command === 'string' ? item.command : 'shell';
+      const call = { callId, name: 'Bash', ...withPath(item) };
+      const output = [item.aggregated_output, item.output, command].find((text) => typeof text === 'string');
+      return toolEvents(stage, call, command, () =>
+        formatToolResultDetail('Bash', { command }, { success: { content: output } }),
+      );
+    }
+    case 'mcp_tool_call': {
+      const server = typeof item.server === 'string' ? item.server : 'mcp';
+      const tool = typeof item.tool === 'string' ? item.tool : 'tool';
+      const args = item.arguments === null ? '' : compactJson(item.arguments);
+      const integration = codexToolIntegration(item);
+      const call = { callId, name: `mcp__${server}__${tool}`, ...(integration && { integration }) };
+      return toolEvents(stage, call, args || tool, () => cut(mcpResultText(item) || args || 'Done'));
+    }
+    case 'file_change': {
+      const call = { callId, name: 'Edit', ...withPath(item) };
+      const detail = typeof item.command === 'string' ? item.command : (call.path ?? 'Edit');
+      return toolEvents(stage, call, detail, () => cut(detail));
+    }
+    case 'todo_list': {
+      const todos = todoItems(item.items);
+      if (todos.length === 0) return [];
+      const kind = stage === 'item.started' ? 'tool_start' : 'tool_done';
+      return [{ kind, callId, name: 'todo', detail: `${todos.length} todos`, todos }];
+    }
+    default:
+      return [];
+  }
+}
+
+/** A message's text is always whole; while it streams, a shorter one is still the beginning of it. */
+function parseMessage(text: unknown, stage: ItemStage, { assistantBuf }: StreamParseContext): AgentEvent[] {
+  if (typeof text !== 'string' || !text) return [];
+  const isWhole = stage === 'item.completed';
+  if (!isWhole && text.length < assistantBuf.value.length) return [];
+  assistantBuf.value = text;
+  return [{ kind: isWhole ? 'assistant_final' : 'assistant_delta', text }];
+}
+
+type ToolCall = Omit<Extract<AgentEvent, { kind: 'tool_start' }>, 'kind' | 'detail'>;
+
+function toolEvents(stage: ItemStage, call: ToolCall, started: string, finished: () => string): AgentEvent[] {
+  if (stage === 'item.started') return [{ kind: 'tool_start', ...call, detail: started }];
+  return stage === 'item.completed' ? [{ kind: 'tool_done', ...call, detail: finished() }] : [];
+}
+
+const cut = (detail: string) => detail.slice(0, TOOL_RESULT_DETAIL_LIMIT);
+
+function withPath(item: JsonRecord): { path?: string } {
+  const path = firstPath(item);
+  return path ? { path } : {};
+}
+
+function firstPath(item: JsonRecord): string | undefined {
+  const named = firstFilledText(item, ['path', 'file_path', 'filePath', 'target_file']);
+  if (named || !Array.isArray(item.changes)) return named;
+  const change = item.changes.find((entry) => isObject(entry) && Object.hasOwn(entry, 'path'));
+  return asText(change?.path).trim() || undefined;
+}
+
+function todoItems(items: unknown): TodoItem[] {
+  if (!Array.isArray(items)) return [];
+  return items.flatMap((entry: unknown, index) => {
+    if (!isObject(entry)) return [];
+    const { status } = entry;
+    const isKnown = status === 'completed' || status === 'in_progress' || status === 'cancelled';
+    const content = asText(entry.text ?? entry.content);
+    return [{ id: asText(entry.id) || `todo-${index}`, content, status: isKnown ? status : 'pending' }];
+  });
+}
+
+function mcpResultText(item: JsonRecord): string {
+  if (typeof item.error === 'string' && !isBlank(item.error)) return item.error;
+  const message = asRecord(item.error)?.message;
+  if (typeof message === 'string') return message;
+  const content = asRecord(item.result)?.content;
+  if (Array.isArray(content)) {
+    const texts = content.map((entry) => entry?.text).filter((text) => typeof text === 'string' && text);
+    if (texts.length > 0) return texts.join('\n');
+  }
+  return stringifyUnknown(item.result);
+}
+
+/** Codex counts cached tokens among the input. */
+function codexTurnUsage(line: JsonRecord): RunUsage | undefined {
+  const usage = asRecord(line.usage);
+  if (!usage) return undefined;
+  const cacheReadTokens = asCount(usage.cached_input_tokens);
+  return {
+    inputTokens: Math.max(0, asCount(usage.input_tokens) - cacheReadTokens),
+    outputTokens: asCount(usage.output_tokens),
+    cacheReadTokens,
+    cacheWriteTokens: 0,
+  };
+}

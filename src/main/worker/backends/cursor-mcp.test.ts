@@ -1,0 +1,175 @@
+import { spawnSync } from 'node:child_process';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { McpServerSpec } from '../backend';
+import { mountCursorProjectMcp } from './cursor-mcp';
+import { restoreProjectFiles } from './project-file';
+
+let root = '';
+let project = '';
+let file = '';
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'cursor-mount-'));
+  project = join(root, 'project');
+  file = join(project, '.cursor', 'mcp.json');
+  mkdirSync(join(project, '.cursor'), { recursive: true });
+  vi.stubEnv('HOME', join(root, 'home'));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true });
+});
+
+const server = (name: string, ...headers: [string, string][]): Record<string, McpServerSpec> => ({
+  [name]: { url: `http://127.0.0.1/${name}`, headers: Object.fromEntries(headers) },
+});
+const mount = (mcpServers?: Record<string, McpServerSpec>) =>
+  mountCursorProjectMcp({ cwd: project, runDir: root, mcpServers });
+const ref = (variable: string) => `\${env:${variable}}`;
+const now = () => JSON.parse(readFileSync(file, 'utf8'));
+/** The header values that a run's tool would send, by server. */
+const sent = (env: Record<string, string>) =>
+  Object.fromEntries(
+    Object.entries<McpServerSpec>(now().mcpServers).map(([name, { headers = {} }]) => [
+      name,
+      Object.values(headers).map((value) => env[value.slice(ref('').length - 1, -1)]),
+    ]),
+  );
+
+describe('tool servers in the project of a Cursor run', () => {
+  it('stand beside those of the person, without their secrets, and go again', async () => {
+    const text = '{ "other": 1,\n"mcpServers": {"room": {"url": "old"}, "mine": {"command": "x"}} }';
+    writeFileSync(file, text);
+    const servers = { ...server('room', ['Authorization', 'secret']), ...server('hub', ['x-api-key', 'key']) };
+    const { env, restore } = await mount(servers);
+    expect(env).toEqual({ PLOVE_MCP_0_AUTHORIZATION: 'secret', PLOVE_MCP_1_X_API_KEY: 'key' });
+    expect(now()).toEqual({
+      other: 1,
+      mcpServers: {
+        room: { url: 'http://127.0.0.1/room', headers: { Authorization: ref('PLOVE_MCP_0_AUTHORIZATION') } },
+        mine: { command: 'x' },
+        hub: { url: 'http://127.0.0.1/hub', headers: { 'x-api-key': ref('PLOVE_MCP_1_X_API_KEY') } },
+      },
+    });
+    await restore();
+    expect(readFileSync(file, 'utf8')).toBe(text);
+  });
+
+  it('leave no file where there was none, and touch nothing without servers', async () => {
+    await (await mount()).restore();
+    expect(existsSync(file)).toBe(false);
+    const { restore } = await mount(server('room'));
+    expect(now()).toEqual({ mcpServers: { room: { url: 'http://127.0.0.1/room' } } });
+    await restore();
+    expect(existsSync(file)).toBe(false);
+  });
+
+  it.each([['first'], ['second']])(
+    'stay until the last of two overlapping runs, when the %s ends first',
+    async (ending) => {
+      writeFileSync(file, 'not JSON');
+      const runs = await Promise.all([
+        mount({ ...server('room', ['A', 'one']), ...server('hub', ['A', 'hub']) }),
+        mount({
+          ...server('hub', ['A', 'other hub']),
+          ...server('room', ['A', 'two']),
+          ...server('new', ['A', 'new']),
+        }),
+      ]);
+      // Both tools read the same file: each must find its own values behind it.
+      expect(runs.map(({ env }) => sent(env))).toEqual([
+        { room: ['one'], hub: ['hub'], new: [undefined] },
+        { room: ['two'], hub: ['other hub'], new: ['new'] },
+      ]);
+      if (ending === 'second') runs.reverse();
+      await runs[0]?.restore();
+      expect(Object.keys(now().mcpServers)).toEqual(['room', 'hub', 'new']);
+      await runs[1]?.restore();
+      expect(readFileSync(file, 'utf8')).toBe('not JSON');
+    },
+  );
+
+  it('go after a crash at the next start, but not while another process still needs them', async () => {
+    writeFileSync(file, '{}');
+    // A worker that dies in the middle of a run.
+    const code = `
+      import { mountCursorProjectMcp } from ${JSON.stringify(join(import.meta.dirname, 'cursor-mcp.ts'))};
+      await mountCursorProjectMcp(${JSON.stringify({ cwd: project, runDir: root, mcpServers: server('crashed') })});
+      process.kill(process.pid, 'SIGKILL');`;
+    const crashed = spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code]);
+    expect(crashed.signal).toBe('SIGKILL');
+    expect(Object.keys(now().mcpServers)).toEqual(['crashed']);
+
+    const { restore } = await mount(server('room'));
+    await restore();
+    expect(readFileSync(file, 'utf8')).toBe('{}');
+
+    spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code]);
+    await restoreProjectFiles();
+    expect(readFileSync(file, 'utf8')).toBe('{}');
+  });
+
+  it('leave alone what somebody else changed during the run', async () => {
+    const mine = { mine: { command: 'x' } };
+    writeFileSync(file, JSON.stringify({ mcpServers: { ...mine, room: { url: 'old' } } }));
+    const first = await mount(server('room'));
+    const added = { mcpServers: { ...now().mcpServers, added: { command: 'y' } } };
+    writeFileSync(file, JSON.stringify(added));
+    const second = await mount(server('hub'));
+    await first.restore();
+    await second.restore();
+    expect(now()).toEqual({ mcpServers: { ...mine, room: { url: 'old' }, added: { command: 'y' } } });
+  });
+
+  it('are never written through a link, and a removed project stays away', async () => {
+    const outside = join(root, 'outside');
+    writeFileSync(outside, '{"a":1}');
+    symlinkSync(outside, file);
+    const { restore } = await mount(server('room'));
+    expect(lstatSync(file).isSymbolicLink()).toBe(false);
+    expect(now()).toMatchObject({ a: 1, mcpServers: {} });
+    expect(readFileSync(outside, 'utf8')).toBe('{"a":1}');
+    await restore();
+    expect(readlinkSync(file)).toBe(outside);
+
+    const last = await mount(server('room'));
+    rmSync(project, { recursive: true });
+    await last.restore();
+    expect(existsSync(project)).toBe(false);
+  });
+
+  it('fail the run with a sentence where the file cannot be read', async () => {
+    mkdirSync(file);
+    await expect(mount(server('room'))).rejects.toThrow("Cursor's settings in this project can't be changed");
+    expect(lstatSync(file).isDirectory()).toBe(true);
+  });
+});
+
+it('adds the gate to the hooks of the project once for all runs', async () => {
+  const hooks = join(project, '.cursor', 'hooks.json');
+  const text = JSON.stringify({ version: 1, hooks: { beforeShellExecution: [{ command: './check' }], stop: [] } });
+  writeFileSync(hooks, text);
+  const gate = { url: 'http://127.0.0.1/gate', token: 'secret' };
+  const runs = await Promise.all([1, 2].map(() => mountCursorProjectMcp({ cwd: project, runDir: root, gate })));
+  const changed = readFileSync(hooks, 'utf8');
+  expect(changed).not.toContain('secret');
+  expect(JSON.parse(changed).hooks).toEqual({
+    beforeShellExecution: [{ command: './check' }, expect.objectContaining({ failClosed: true })],
+    preToolUse: [expect.objectContaining({ failClosed: true })],
+    stop: [],
+  });
+  for (const { restore } of runs) await restore();
+  expect(readFileSync(hooks, 'utf8')).toBe(text);
+});

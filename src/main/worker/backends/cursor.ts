@@ -1,0 +1,233 @@
+import type { AgentEvent, McpToolRef } from '../../../common/worker';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { diffFromToolArgs, diffFromToolEvent, diffFromToolResult, isEditTool } from '../events/edit-diffs';
+import { cursorToolIntegration } from '../events/integrations';
+import { asRecord, asText, firstPresent, firstText, isObject, type JsonRecord } from '../events/json';
+import { isQuestionTool, questionsFromToolCall } from '../events/questions';
+import { appendAssistantText, mergeAssistantText } from '../events/reply';
+import { extractThinkingText, mergeThinkingText } from '../events/thinking';
+import { isTodoTool, todosFromToolArgs } from '../events/todos';
+import {
+  formatToolResultDetail,
+  pathFromToolResult,
+  toolResultError,
+  unwrapToolResultPayload,
+} from '../events/tool-results';
+import { firstTelling, stringifyUnknown } from '../events/unknown-text';
+import { displayToolName, toolDetail, toolInfo, toolPath } from './cursor-calls';
+
+/** Keeps nothing between lines, so that all runs share one: what a run has said so far is in its context. */
+const cursorAgentBackend: AgentBackend = {
+  kind: 'cursor',
+  available: true,
+  command: 'cursor',
+
+  buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {} }: BackendBuildOptions): string[] {
+    const args = [
+      'agent',
+      '--print',
+      '--output-format',
+      'stream-json',
+      '--stream-partial-output',
+      '--force',
+      '--trust',
+    ];
+    if (mode === 'plan') args.push('--mode', 'plan');
+    if (modelId && modelId !== 'auto') args.push('--model', modelId);
+    if (sessionId) args.push('--resume', sessionId);
+    if (Object.keys(mcpServers).length > 0) args.push('--approve-mcps');
+    return [...args, ...(prompt.startsWith('-') ? ['--'] : []), prompt];
+  },
+
+  parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
+    const line = asRecord(value);
+    switch (line?.type) {
+      case 'system':
+        return line.subtype === 'init' ? sessionEvents(line) : [];
+      case 'thinking':
+      case 'reasoning':
+      case 'thinkingMessage':
+      case 'reasoningMessage': {
+        const plain = [line.text, line.thinking].find((text) => typeof text === 'string');
+        return thinkingEvents(extractThinkingText(line) || asText(plain), line.subtype === 'completed', context);
+      }
+      case 'assistant':
+        return assistantEvents(line, context);
+      case 'tool_call':
+        return toolCallEvents(line, context);
+      case 'result':
+        return resultEvents(line, context);
+      default:
+        return [];
+    }
+  },
+};
+
+/** The backend of Cursor runs: calls to outside tools say which provider they reached. */
+export const taggedCursorBackend: AgentBackend = {
+  ...cursorAgentBackend,
+  parseLine(value, context) {
+    const events = cursorAgentBackend.parseLine(value, context);
+    const integration = cursorStreamLineIntegration(value);
+    if (!integration) return events;
+    return events.map((event) =>
+      event.kind === 'tool_start' || event.kind === 'tool_done' ? { ...event, integration } : event,
+    );
+  },
+};
+
+function cursorStreamLineIntegration(value: unknown): McpToolRef | undefined {
+  const line = asRecord(value);
+  const call = line?.type === 'tool_call' ? asRecord(asRecord(line.tool_call)?.mcpToolCall) : undefined;
+  return call && cursorToolIntegration('mcp', firstPresent(call, ['args', 'input', 'parameters']));
+}
+
+function sessionEvents(line: JsonRecord): AgentEvent[] {
+  const sessionId = asText(line.session_id);
+  return sessionId ? [{ kind: 'session', sessionId }] : [];
+}
+
+function thinkingEvents(text: string, isFinal: boolean, { thinkingBuf }: StreamParseContext): AgentEvent[] {
+  const thought = mergeThinkingText(thinkingBuf.value, text);
+  if (thought === thinkingBuf.value) return [];
+  thinkingBuf.value = isFinal ? '' : thought;
+  return [{ kind: isFinal ? 'thinking_final' : 'thinking_delta', text: thought }];
+}
+
+function assistantEvents(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+  const { assistantBuf } = context;
+  const isPiece = Object.hasOwn(line, 'timestamp_ms');
+  const events = thinkingEvents(extractThinkingText(line.message ?? line), !isPiece, context);
+  const text = extractText(line.message);
+  if (text) {
+    // Before a tool call and at the end Cursor says again, in one line, what it has streamed.
+    const isRepeated = !isPiece || Object.hasOwn(line, 'model_call_id');
+    if (!isRepeated) assistantBuf.value = appendAssistantText(assistantBuf.value, text);
+    else if (!assistantBuf.value.endsWith(text)) assistantBuf.value = mergeAssistantText(assistantBuf.value, text);
+    events.push({ kind: isPiece ? 'assistant_delta' : 'assistant_final', text: assistantBuf.value });
+  }
+  return [...events, ...eventsFromAssistantToolUse(line.message)];
+}
+
+function extractText(message: unknown): string {
+  const content = asRecord(message)?.content;
+  if (typeof content === 'string') return content;
+  if (!Array.isArray(content)) return '';
+  return content
+    .map((part: unknown) => {
+      if (!isObject(part) || Object.hasOwn(part, 'thinking')) return '';
+      const type = asText(part.type);
+      return !type || type === 'text' || type === 'output_text' ? asText(part.text) : '';
+    })
+    .join('');
+}
+
+/** Tool calls that stand inside a message: no line ever tells of their end. */
+function eventsFromAssistantToolUse(message: unknown): AgentEvent[] {
+  const content = asRecord(message)?.content;
+  if (!Array.isArray(content)) return [];
+  return content.flatMap((part: unknown): AgentEvent[] => {
+    if (!isObject(part) || part.type !== 'tool_use') return [];
+    const name = asText(part.name) || 'tool';
+    const callId = asText(firstPresent(part, ['id', 'tool_use_id', 'call_id']));
+    return [startedCall(callId, name, firstPresent(part, ['input', 'arguments', 'args']))];
+  });
+}
+
+type StartedCall = Extract<AgentEvent, { kind: 'tool_start' }>;
+
+function startedCall(callId: string, name: string, args: unknown): StartedCall {
+  const todos = todosFromToolArgs(asRecord(args));
+  const path = toolPath(args);
+  return {
+    kind: 'tool_start',
+    callId,
+    name: displayToolName(name, todos),
+    detail: toolDetail(name, args) || path || name,
+    ...(path && { path }),
+    ...(todos.length > 0 && { todos }),
+  };
+}
+
+function toolCallEvents(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+  const callId = asText(line.call_id);
+  const { name, detail, path, args, result } = toolInfo(line.tool_call);
+  const todos = todosFromToolArgs(args);
+  const questions = questionsFromToolCall(name, args);
+  const isTodo = todos.length > 0 || isTodoTool(name);
+  const display = displayToolName(name, todos);
+  const isRenamedQuestion = display === name && questions.length > 0 && !isQuestionTool(name);
+  const shown = isRenamedQuestion ? 'AskUserQuestion' : display;
+  const extras = { ...(todos.length > 0 && { todos }), ...(questions.length > 0 && { questions }) };
+
+  if (line.subtype === 'started') {
+    context.thinkingBuf.value = '';
+    return [{ kind: 'tool_start', callId, name: shown, detail: detail || shown, ...(path && { path }), ...extras }];
+  }
+  if (line.subtype !== 'completed') return [];
+
+  const failure = toolResultError(result);
+  const workedOn = path ?? pathFromToolResult(result);
+  const diffPatch =
+    failure || isTodo
+      ? ''
+      : diffFromToolResult(result, workedOn) || (isEditTool(name) ? diffFromToolArgs(name, args) : '');
+  const done: AgentEvent = {
+    kind: 'tool_done',
+    callId,
+    name: shown,
+    detail: failure ?? formatToolResultDetail(name, args, result, detail || workedOn),
+    ...(workedOn && { path: workedOn }),
+    ...(failure && { isError: true }),
+    ...(diffPatch && { diffPatch }),
+    ...extras,
+  };
+  return name.toLowerCase() === 'task' ? [done, ...eventsFromTaskConversationSteps(callId, result)] : [done];
+}
+
+/** What a sub-agent did, told in one piece when it has finished. */
+function eventsFromTaskConversationSteps(parentCallId: string, result: unknown): AgentEvent[] {
+  const steps = unwrapToolResultPayload(result)?.conversationSteps;
+  if (!Array.isArray(steps)) return [];
+  let nested = 0;
+  return steps.flatMap((step: unknown): AgentEvent[] => {
+    if (!isObject(step)) return [];
+    const message = asRecord(step.message);
+    if (step.type === 'thinkingMessage' || step.type === 'reasoningMessage') {
+      const plain = typeof message?.text === 'string' ? message.text : '';
+      const text = extractThinkingText(step) || extractThinkingText(message) || plain;
+      return text ? [{ kind: 'thinking_final', text }] : [];
+    }
+    if (step.type !== 'toolCall' || !message) return [];
+    const callId = firstText(message, ['id', 'toolCallId', 'call_id']) ?? `${parentCallId}:nested:${nested++}`;
+    return subAgentCall(callId, message);
+  });
+}
+
+function subAgentCall(callId: string, { type, args: given, result }: JsonRecord): AgentEvent[] {
+  const name = asText(type) || 'tool';
+  const args = asRecord(given);
+  const started = startedCall(callId, name, args);
+  const failure = toolResultError(result);
+  const diffPatch = args && !started.todos && !failure ? diffFromToolEvent(name, args, result) : '';
+  return [
+    started,
+    {
+      ...started,
+      kind: 'tool_done',
+      detail: failure ?? formatToolResultDetail(name, args, result, started.detail),
+      ...(failure && { isError: true }),
+      ...(diffPatch && { diffPatch }),
+    },
+  ];
+}
+
+function resultEvents(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+  context.gotTerminalEvent.value = true;
+  if (line.is_error) {
+    const message = firstTelling([line.result, line.errors, line.error, context.stderr], 'Agent error');
+    return [...sessionEvents(line), { kind: 'error', message }];
+  }
+  const result = stringifyUnknown(line.result) || context.assistantBuf.value;
+  return [...sessionEvents(line), { kind: 'done', result }];
+}

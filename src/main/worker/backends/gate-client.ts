@@ -1,0 +1,128 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { RunGate } from '../backend';
+import { posixShellQuote } from '../process';
+import { writeRunFile } from './run-files';
+
+/**
+ * A run with a gate asks it before each edit and each command, and the call waits for the answer. Each tool has a check
+ * of its own for this (a hook, a plugin); what is written here is the small program behind all of them. It refuses
+ * whenever it can't get an answer.
+ */
+
+/** Names the gate's file to a check that every run of a folder shares. */
+const GATE_FILE_VARIABLE = 'PLOVE_GATE_FILE';
+
+const ASK = `
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import http from 'node:http';
+import https from 'node:https';
+import { dirname, join } from 'node:path';
+
+// Not fetch: it gives up after five minutes, and people may take longer to decide.
+function ask(gateFile, tool, input) {
+  return new Promise((resolve) => {
+    const refuse = (reason) => resolve({ allow: false, reason });
+    const { url, token } = JSON.parse(readFileSync(gateFile, 'utf8'));
+    const body = JSON.stringify({ tool, input });
+    const headers = {
+      authorization: 'Bearer ' + token,
+      'content-type': 'application/json',
+      'content-length': Buffer.byteLength(body),
+    };
+    const request = (url.startsWith('https:') ? https : http).request(url, { method: 'POST', headers }, (response) => {
+      const chunks = [];
+      response.on('data', (chunk) => chunks.push(chunk));
+      response.on('error', () => refuse('The workspace broke off while it was asked for approval.'));
+      response.on('end', () => {
+        if (response.statusCode < 200 || response.statusCode > 299) {
+          return refuse('The workspace could not decide on this call (' + response.statusCode + ').');
+        }
+        try {
+          const { allow, reason } = JSON.parse(Buffer.concat(chunks).toString('utf8'));
+          resolve({ allow: allow === true, reason: reason || 'This call was not approved.' });
+        } catch {
+          refuse('The workspace gave no clear answer about this call.');
+        }
+      });
+    });
+    request.on('error', () => refuse('The workspace could not be reached for approval.'));
+    request.end(body);
+  });
+}
+`;
+
+/** Claude Code, Codex and Cursor start it for each call, which it reads from standard input. */
+const HOOK = `${ASK}
+const gateFile = process.argv[2] || process.env.${GATE_FILE_VARIABLE};
+const call = JSON.parse(readFileSync(0, 'utf8'));
+const forCursor = /^[a-z]/.test(call.hook_event_name);
+
+// Without a gate this is somebody else's work in the same folder.
+const { allow, reason } = gateFile ? await decide() : { allow: true };
+if (forCursor) {
+  const permission = allow ? 'allow' : 'deny';
+  console.log(JSON.stringify(allow ? { permission } : { permission, user_message: reason, agent_message: reason }));
+  process.exitCode = allow ? 0 : 2;
+} else if (!allow) {
+  const refusal = { permissionDecision: 'deny', permissionDecisionReason: reason };
+  console.log(JSON.stringify({ hookSpecificOutput: { hookEventName: 'PreToolUse', ...refusal } }));
+}
+
+async function decide() {
+  // Codex reports a patch twice when a command applies it; nobody is asked twice.
+  const allowed = (id) => join(dirname(gateFile), 'allowed-' + encodeURIComponent(id));
+  if (call.parent_tool_use_id && existsSync(allowed(call.parent_tool_use_id))) return { allow: true };
+  const answer = await ask(gateFile, call.tool_name || 'Shell', call.tool_input ?? { command: call.command });
+  if (answer.allow && call.tool_use_id) writeFileSync(allowed(call.tool_use_id), '');
+  return answer;
+}
+`;
+
+const OPENCODE_PLUGIN = (gateFile: string) => `${ASK}
+export const Gate = async () => ({
+  'tool.execute.before': async ({ tool }, { args }) => {
+    if (!/^(bash|shell|edit|multiedit|write|patch|apply_patch)$/.test(tool)) return;
+    const { allow, reason } = await ask(${JSON.stringify(gateFile)}, tool, args);
+    if (!allow) throw new Error(reason);
+  },
+});
+`;
+
+/** Longer than anybody takes to decide: after it the tools go on without an answer. */
+export const GATE_TIMEOUT_SECONDS = 7 * 24 * 3600;
+
+/** The command that Claude Code and Codex run before each edit and each command of this run. */
+export function gateHookCommand(runDir: string, gate: RunGate): string {
+  return hookCommand(writeRunFile(runDir, 'gate-client.mjs', HOOK), writeGateFile(runDir, gate));
+}
+
+/** The address of the plugin that makes OpenCode ask. */
+export function opencodeGatePlugin(runDir: string, gate: RunGate): string {
+  const plugin = OPENCODE_PLUGIN(writeGateFile(runDir, gate));
+  return pathToFileURL(writeRunFile(runDir, 'gate-plugin.mjs', plugin)).href;
+}
+
+/**
+ * Cursor reads its hooks from the project, where all its runs share them, and the person's own editor too: the command
+ * is the same for all and finds its run by a variable.
+ */
+export async function cursorGate({ runDir, gate }: { runDir: string; gate: RunGate }) {
+  const folder = join(homedir(), '.config', 'plove');
+  const script = join(folder, 'gate-client.mjs');
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFile(script, HOOK, { mode: 0o600 });
+  return { command: hookCommand(script), env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
+}
+
+function writeGateFile(runDir: string, gate: RunGate): string {
+  return writeRunFile(runDir, 'gate.json', JSON.stringify(gate));
+}
+
+/** Any failure to start counts as a refusal: the tools take other exit codes than 2 for a yes. */
+function hookCommand(...args: string[]): string {
+  const quote = process.platform === 'win32' ? (arg: string) => `"${arg}"` : posixShellQuote;
+  return `${[process.execPath, ...args].map(quote).join(' ')} || exit 2`;
+}

@@ -1,0 +1,110 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { BackendBuildOptions } from '../backend';
+import { OpencodeBackend } from './opencode';
+import { parseNuvraModels, placeOpencodeProvider } from './opencode-config';
+
+let home = '';
+let file = '';
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'opencode-home-'));
+  file = join(home, '.config', 'opencode', 'opencode.jsonc');
+  mkdirSync(join(home, '.config', 'opencode'), { recursive: true });
+  vi.stubEnv('HOME', home);
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(home, { recursive: true });
+});
+
+const options = (env: Record<string, string>): BackendBuildOptions => ({
+  prompt: 'Hi',
+  modelId: '',
+  sessionId: null,
+  mode: 'agent',
+  cwd: '/x',
+  runDir: home,
+  env,
+});
+const proxy = {
+  NUVRA_MODEL_PROXY_URL: ' http://127.0.0.1/v1 ',
+  NUVRA_MODEL_PROXY_TOKEN: 'secret',
+  NUVRA_MODEL_CONFIG: '[]',
+};
+const place = () => placeOpencodeProvider(new OpencodeBackend().buildEnv(options(proxy)));
+
+describe("the provider in the person's configuration", () => {
+  it('replaces only its own entry and keeps comments', async () => {
+    writeFileSync(
+      file,
+      `{
+  // "https://kept" stays
+  "theme": "a // b",
+  "provider": { "other": { "name": "/* x */" }, "nuvra": { "old": true } },
+}
+`,
+    );
+    expect(await place()).toEqual({});
+    const text = readFileSync(file, 'utf8');
+    expect(text).toContain(
+      '// "https://kept" stays\n  "theme": "a // b",\n  "provider": { "other": { "name": "/* x */" }',
+    );
+    expect(text).not.toContain('"old"');
+    expect(text).toContain('"apiKey": "secret"');
+    expect(text).toContain('"glm-5.3-flash"');
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    const logged = vi.mocked(console.log).mock.calls.join('\n');
+    expect(logged).toContain('"apiKey":"[redacted]"');
+    expect(logged).not.toContain('secret');
+  });
+
+  it('is written whole by runs that start together', async () => {
+    await Promise.all([place(), place(), place()]);
+    expect(JSON.parse(readFileSync(file, 'utf8')).provider.nuvra).toMatchObject({
+      npm: '@ai-sdk/openai-compatible',
+      name: 'Nuvra',
+      options: { baseURL: 'http://127.0.0.1/v1', apiKey: 'secret' },
+    });
+    expect(readdirSync(join(home, '.config', 'opencode'))).toEqual(['opencode.jsonc']);
+  });
+
+  it.each(['{ "theme": ', '[1]'])('goes along with the run instead where the file reads %j', async (text) => {
+    writeFileSync(file, text);
+    const mcpServers = { room: { url: 'http://x', headers: {} } };
+    const env = await placeOpencodeProvider(new OpencodeBackend().buildEnv({ ...options(proxy), mcpServers }));
+    expect(readFileSync(file, 'utf8')).toBe(text);
+    expect(Object.keys(env)).toEqual(['OPENCODE_CONFIG_CONTENT']);
+    expect(JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? '')).toMatchObject({
+      mcp: { room: { type: 'remote', url: 'http://x', enabled: true } },
+      provider: { nuvra: { options: { apiKey: 'secret' } } },
+    });
+  });
+
+  it('is left out without an address or a token', async () => {
+    expect(new OpencodeBackend().buildEnv(options({ ...proxy, NUVRA_MODEL_PROXY_TOKEN: ' ' }))).toEqual({});
+    expect(await placeOpencodeProvider({})).toEqual({});
+    expect(existsSync(file)).toBe(false);
+  });
+});
+
+it('reads the models of the proxy', () => {
+  const list = [{ id: ' a ', name: '' }, { id: 'a' }, { id: 'b c' }, { id: 'd', displayName: ' D ' }, 7, { name: 'x' }];
+  expect(parseNuvraModels(JSON.stringify(list))).toEqual([
+    { id: 'a', name: 'a' },
+    { id: 'd', name: 'D' },
+  ]);
+  for (const none of [undefined, '', 'x', '{}', '[]']) expect(parseNuvraModels(none)).toHaveLength(2);
+});

@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { applyEdits, modify, type ParseError, parse } from 'jsonc-parser';
+import { asRecord, compactJson, isBlank } from '../events/json';
+import { parseRecord } from './project-file';
+
+/** Carries the provider block from `buildEnv` to `placeOpencodeProvider`; OpenCode itself never sees it. */
+export const PROVIDER_VARIABLE = 'NUVRA_OPENCODE_PROVIDER_CONFIG';
+const NUVRA_PROVIDER_NAME = 'Nuvra';
+
+interface ProxyModel {
+  id: string;
+  name: string;
+}
+
+const DEFAULT_NUVRA_MODELS: ProxyModel[] = [
+  { id: 'glm-5.3-flash', name: 'GLM 5.3 Flash' },
+  { id: 'deepseekv4.1-flash-1017', name: 'DeepSeek V4.1 Flash 1017' },
+];
+
+/** The models behind the workspace's proxy as the run names them; the built-in ones when it names none. */
+export function parseNuvraModels(config: string | undefined): ProxyModel[] {
+  let list: unknown;
+  try {
+    list = JSON.parse(config ?? '');
+  } catch {
+    return DEFAULT_NUVRA_MODELS;
+  }
+  const models = new Map<string, ProxyModel>();
+  for (const item of Array.isArray(list) ? list : []) {
+    const entry = asRecord(item);
+    const id = typeof entry?.id === 'string' ? entry.id.trim() : '';
+    if (!id || /\s/.test(id) || models.has(id)) continue;
+    const name = entry?.name ?? entry?.displayName;
+    models.set(id, { id, name: typeof name === 'string' && !isBlank(name) ? name.trim() : id });
+  }
+  return models.size > 0 ? [...models.values()] : DEFAULT_NUVRA_MODELS;
+}
+
+export function nuvraOpencodeProviderConfig(baseURL: string, apiKey: string, models: ProxyModel[]) {
+  return {
+    nuvra: {
+      npm: '@ai-sdk/openai-compatible',
+      name: NUVRA_PROVIDER_NAME,
+      options: { baseURL, apiKey },
+      models: Object.fromEntries(models.map(({ id, name }) => [id, { name }])),
+    },
+  };
+}
+
+/**
+ * Takes the provider block out of the run's variables and hands it to OpenCode: through the person's global
+ * configuration or, where that can't be changed, through the configuration that goes along with the run.
+ */
+export async function placeOpencodeProvider(env: Record<string, string>): Promise<Record<string, string>> {
+  const { [PROVIDER_VARIABLE]: block, ...rest } = env;
+  if (!block) return env;
+  const shown = compactJson(JSON.parse(block, (key, value) => (key === 'apiKey' ? '[redacted]' : value)));
+  console.log(`[opencode] provider config ${shown}`.slice(0, 2000));
+  if (await writeOpencodeGlobalConfig(block).catch(() => false)) return rest;
+  const content = { ...parseRecord(rest.OPENCODE_CONFIG_CONTENT ?? null), provider: JSON.parse(block) };
+  return { ...rest, OPENCODE_CONFIG_CONTENT: compactJson(content) };
+}
+
+/** Merges providers into OpenCode's global configuration; answers no, and leaves it alone, when it can't be read. */
+export function writeOpencodeGlobalConfig(block: string): Promise<boolean> {
+  const written = lastWrite.then(() => mergeProviders(JSON.parse(block)));
+  lastWrite = written.catch(() => {});
+  return written;
+}
+
+let lastWrite: Promise<unknown> = Promise.resolve();
+
+async function mergeProviders(providers: Record<string, unknown>): Promise<boolean> {
+  const wanted = join(homedir(), '.config', 'opencode', 'opencode.jsonc');
+  await mkdir(dirname(wanted), { recursive: true });
+  const file = await realpath(wanted).catch(() => wanted);
+  const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return '';
+    throw error;
+  });
+  const errors: ParseError[] = [];
+  const config = isBlank(text) ? {} : asRecord(parse(text, errors, { allowTrailingComma: true }));
+  if (!config || errors.length > 0) return false;
+
+  let next = isBlank(text) ? '{}\n' : text;
+  const set = (path: string[], value: unknown) => {
+    const formattingOptions = { insertSpaces: true, tabSize: 2, eol: '\n' };
+    next = applyEdits(next, modify(next, path, value, { formattingOptions }));
+  };
+  if (!asRecord(config.provider)) set(['provider'], {});
+  for (const [id, provider] of Object.entries(providers)) set(['provider', id], provider);
+
+  // The file holds the proxy's token from now on. Written aside first, so that a crash leaves it whole.
+  const draft = `${file}.${randomUUID()}.tmp`;
+  try {
+    await writeFile(draft, next, { mode: 0o600 });
+    await rename(draft, file);
+  } finally {
+    await rm(draft, { force: true });
+  }
+  return true;
+}

@@ -1,0 +1,298 @@
+import type { AgentEvent, RunUsage } from '../../../common/worker';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { opencodeToolIntegration } from '../events/integrations';
+import { asCount, asRecord, asText, compactJson, firstFilledText, isBlank, type JsonRecord } from '../events/json';
+import { todoDetail, todosFromToolArgs } from '../events/todos';
+import { formatToolResultDetail } from '../events/tool-results';
+import { firstTelling, stringifyUnknown } from '../events/unknown-text';
+import { opencodeGatePlugin } from './gate-client';
+import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
+
+const CONFIG_SCHEMA = 'https://opencode.ai/config.json';
+const ACTIVITY = new Set<unknown>(['step_start', 'part_delta', 'text', 'reasoning', 'tool_use']);
+
+const TOOL_NAMES = new Map([
+  ['bash', 'Bash'],
+  ['shell', 'Bash'],
+  ['read', 'Read'],
+  ['write', 'Write'],
+  ['edit', 'Edit'],
+  ['multiedit', 'Edit'],
+  ['patch', 'Edit'],
+  ['apply_patch', 'Edit'],
+  ['list', 'List'],
+  ['ls', 'List'],
+  ['glob', 'Glob'],
+  ['grep', 'Grep'],
+  ['webfetch', 'WebFetch'],
+  ['websearch', 'WebSearch'],
+  ['task', 'Task'],
+  ['todowrite', 'todo'],
+  ['todoread', 'todo'],
+  ['skill', 'Skill'],
+]);
+
+/**
+ * OpenCode never says that a run has ended. A step that finishes with "stop" may be the answer or only the summary
+ * after which the same turn goes on, so its end is held back until the next flush finds that nothing followed.
+ */
+export class OpencodeBackend implements AgentBackend {
+  readonly kind = 'opencode';
+  readonly available = true;
+  readonly command = 'opencode';
+
+  private sessionEmitted = false;
+  /** Sums over all steps of the run. */
+  private readonly usage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0, costUsd: 0 };
+  /** The text received so far of each part. */
+  private readonly textSent = new Map<string, string>();
+  private readonly thinkingSent = new Map<string, string>();
+  /** The reasoning part whose thought is being built. */
+  private thinkingPartId = '';
+  private readonly startedTools = new Set<string>();
+  private readonly doneTools = new Set<string>();
+  private anonSeq = 0;
+  private pendingDone: AgentEvent | undefined;
+  /** A held end has been released by `flush`. */
+  private deferredTerminal = false;
+
+  buildArgs({ prompt, modelId, sessionId, mode, opencodeStandalone }: BackendBuildOptions): string[] {
+    const args = ['run'];
+    if (opencodeStandalone) args.push('--standalone');
+    args.push('--format', 'json', '--thinking');
+    args.push(...(mode === 'plan' ? ['--agent', 'plan'] : ['--auto']));
+    if (modelId && modelId !== 'auto') args.push('--model', modelId);
+    if (sessionId) args.push('--session', sessionId);
+    return [...args, '--', prompt];
+  }
+
+  /** OpenCode takes tool servers, plugins and providers through configuration only. */
+  buildEnv({ mcpServers = {}, env = {}, gate, runDir }: BackendBuildOptions): Record<string, string> {
+    const built: Record<string, string> = {};
+    const servers = Object.entries(mcpServers);
+    if (servers.length > 0 || gate) {
+      const mcp = servers.map(([name, { url, headers }]) => [name, { type: 'remote', url, headers, enabled: true }]);
+      built.OPENCODE_CONFIG_CONTENT = compactJson({
+        $schema: CONFIG_SCHEMA,
+        ...(servers.length > 0 && { mcp: Object.fromEntries(mcp) }),
+        ...(gate && { plugin: [opencodeGatePlugin(runDir, gate)] }),
+      });
+    }
+    const url = env.NUVRA_MODEL_PROXY_URL?.trim();
+    const token = env.NUVRA_MODEL_PROXY_TOKEN?.trim();
+    if (url && token) {
+      const models = parseNuvraModels(env.NUVRA_MODEL_CONFIG);
+      built[PROVIDER_VARIABLE] = compactJson(nuvraOpencodeProviderConfig(url, token, models));
+      const ids = models.map(({ id }) => id).join(',');
+      console.log(`[opencode] nuvra provider baseURL=${url} models=${ids} token=set`);
+    } else {
+      console.log(`[opencode] nuvra provider skipped url=${Boolean(url)} token=${Boolean(token)}`);
+    }
+    return built;
+  }
+
+  parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
+    const line = asRecord(value);
+    if (!line) return [];
+    const part = asRecord(line.part);
+    const events: AgentEvent[] = [];
+    const sessionId = asText(line.sessionID) || asText(part?.sessionID);
+    if (sessionId && !this.sessionEmitted) {
+      this.sessionEmitted = true;
+      events.push({ kind: 'session', sessionId });
+    }
+    if (ACTIVITY.has(line.type)) this.goOn(context);
+    return events.concat(this.parseByType(line, part, context));
+  }
+
+  flush(context: StreamParseContext): AgentEvent[] {
+    if (!this.pendingDone) return [];
+    const released = [this.pendingDone];
+    this.pendingDone = undefined;
+    this.deferredTerminal = true;
+    context.gotTerminalEvent.value = true;
+    return released;
+  }
+
+  /** Something followed the end that was held, or released already: it was none. */
+  private goOn(context: StreamParseContext): void {
+    this.pendingDone = undefined;
+    if (!this.deferredTerminal) return;
+    this.deferredTerminal = false;
+    context.gotTerminalEvent.value = false;
+  }
+
+  private parseByType(line: JsonRecord, part: JsonRecord | undefined, context: StreamParseContext): AgentEvent[] {
+    switch (line.type) {
+      case 'error':
+        this.pendingDone = undefined;
+        this.deferredTerminal = false;
+        context.gotTerminalEvent.value = true;
+        return [{ kind: 'error', message: errorMessage(line, context) }];
+      case 'step_finish':
+        if (part) this.finishStep(part, context);
+        return [];
+      case 'part_delta': {
+        const id = asText(line.partID) || asText(part?.id) || `delta-${this.nextSeq()}`;
+        const type = line.partType || part?.type;
+        const isThought = type === 'reasoning' || type === 'thinking';
+        return this.addText(isThought, id, line.delta, false, context);
+      }
+      case 'text':
+      case 'reasoning':
+        if (!part) return [];
+        return this.addText(
+          line.type === 'reasoning',
+          asText(part.id) || `part-${this.nextSeq()}`,
+          part.text,
+          true,
+          context,
+        );
+      case 'tool_use':
+        return part ? this.parseTool(part, context) : [];
+      default:
+        return [];
+    }
+  }
+
+  private nextSeq(): number {
+    this.anonSeq += 1;
+    return this.anonSeq;
+  }
+
+  private finishStep(part: JsonRecord, { assistantBuf }: StreamParseContext): void {
+    const step = stepUsage(part);
+    for (const key of Object.keys(step) as (keyof typeof step)[]) this.usage[key] += step[key];
+    this.pendingDone = undefined;
+    if (part.reason !== 'stop') return;
+    const { costUsd, ...tokens } = this.usage;
+    const usage: RunUsage = costUsd > 0 ? { ...tokens, costUsd } : tokens;
+    this.pendingDone = { kind: 'done', result: assistantBuf.value, usage };
+  }
+
+  private addText(
+    isThought: boolean,
+    partId: string,
+    text: unknown,
+    isWhole: boolean,
+    context: StreamParseContext,
+  ): AgentEvent[] {
+    if (typeof text !== 'string' || !text) return [];
+    if (isThought) return this.emitThinking(partId, text, isWhole, context);
+    const reply = this.appendText('reply', partId, text, isWhole, context);
+    return reply ? [{ kind: 'assistant_delta', text: reply }] : [];
+  }
+
+  /** Adds what is new of a part's text to the reply or the thought; answers the whole, or nothing without news. */
+  private appendText(
+    to: 'reply' | 'thought',
+    partId: string,
+    incoming: string,
+    isWhole: boolean,
+    { assistantBuf, thinkingBuf }: StreamParseContext,
+  ): string {
+    const sent = to === 'reply' ? this.textSent : this.thinkingSent;
+    const received = sent.get(partId) ?? '';
+    let piece = incoming;
+    if (isWhole && incoming.startsWith(received)) piece = incoming.slice(received.length);
+    else if (isWhole && received.startsWith(incoming)) piece = '';
+    sent.set(partId, isWhole ? incoming : received + incoming);
+    if (!piece) return '';
+    const buffer = to === 'reply' ? assistantBuf : thinkingBuf;
+    // Parts read as paragraphs.
+    const isNewParagraph = to === 'reply' && !received && /\S$/.test(buffer.value.slice(-1)) && /^\S/.test(piece);
+    buffer.value += isNewParagraph ? `\n\n${piece}` : piece;
+    return buffer.value;
+  }
+
+  private emitThinking(partId: string, text: string, isWhole: boolean, context: StreamParseContext): AgentEvent[] {
+    const events: AgentEvent[] = [];
+    const { thinkingBuf } = context;
+    if (this.thinkingPartId && this.thinkingPartId !== partId && thinkingBuf.value) {
+      events.push({ kind: 'thinking_final', text: thinkingBuf.value });
+      thinkingBuf.value = '';
+    }
+    this.thinkingPartId = partId;
+    const thought = this.appendText('thought', partId, text, isWhole, context);
+    if (thought) events.push({ kind: 'thinking_delta', text: thought });
+    return events;
+  }
+
+  private parseTool(part: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    const rawName = asText(part.tool) || 'tool';
+    const callId = asText(part.callID) || asText(part.id) || `opencode-tool-${this.nextSeq()}`;
+    const state = asRecord(part.state) ?? {};
+    const args = asRecord(state.input);
+    const name = opencodeToolName(rawName);
+    const path = args && firstFilledText(args, ['filePath', 'file_path', 'path', 'targetFile', 'target_file']);
+    const todos = todosFromToolArgs(args);
+    const integration = opencodeToolIntegration(rawName, args);
+    const call = {
+      callId,
+      name,
+      ...(path && { path }),
+      ...(todos.length > 0 && { todos }),
+      ...(integration && { integration }),
+    };
+
+    const events: AgentEvent[] = [];
+    if (!this.startedTools.has(callId)) {
+      this.startedTools.add(callId);
+      context.thinkingBuf.value = '';
+      this.thinkingPartId = '';
+      const detail = todos.length > 0 ? todoDetail(todos) : toolDetail(state, args, path, name);
+      events.push({ kind: 'tool_start', ...call, detail });
+    }
+    const status = asText(state.status).toLowerCase();
+    const isError = status === 'error' || status === 'failed';
+    if ((isError || status === 'completed') && !this.doneTools.has(callId)) {
+      this.doneTools.add(callId);
+      const ended = isError ? 'Failed' : 'Done';
+      const result = toolError(state.error) || stringifyUnknown(state.output) || ended;
+      const detail = todos.length > 0 ? todoDetail(todos) : formatToolResultDetail(name, args, result, ended);
+      events.push({ kind: 'tool_done', ...call, detail, ...(isError && { isError }) });
+    }
+    return events;
+  }
+}
+
+function errorMessage(line: JsonRecord, context: StreamParseContext): string {
+  const error = asRecord(line.error);
+  const data = error && (error.data ?? error);
+  return firstTelling(
+    [asRecord(error?.data)?.message, error?.message, data, line.message, context.stderr],
+    'OpenCode error',
+  );
+}
+
+function stepUsage({ tokens, cost }: JsonRecord) {
+  const counts = asRecord(tokens);
+  const cache = asRecord(counts?.cache);
+  return {
+    inputTokens: asCount(counts?.input),
+    outputTokens: asCount(counts?.output),
+    cacheReadTokens: asCount(cache?.read),
+    cacheWriteTokens: asCount(cache?.write),
+    costUsd: asCount(cost),
+  };
+}
+
+function opencodeToolName(rawName: string): string {
+  const name = rawName.trim();
+  return name ? (TOOL_NAMES.get(name.toLowerCase()) ?? rawName) : 'Tool';
+}
+
+function toolDetail(state: JsonRecord, args: JsonRecord | undefined, path: string | undefined, name: string): string {
+  if (typeof state.title === 'string' && !isBlank(state.title)) return state.title.trim();
+  if (!args) return name;
+  const { command, pattern, glob, query, url } = args;
+  const asked = [command, pattern, glob, query, url].find((text) => typeof text === 'string');
+  return asText(asked) || path || compactJson(args).slice(0, 120) || name;
+}
+
+function toolError(error: unknown): string {
+  if (typeof error === 'string') return error.trim();
+  const record = asRecord(error);
+  const told = [record?.message, asRecord(record?.data)?.message, record?.data].find((text) => !isBlank(text));
+  return asText(told).trim();
+}
