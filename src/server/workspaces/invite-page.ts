@@ -23,7 +23,8 @@ export function registerInvitePage(site: App, shop: Workshop): void {
     const next = encodeURIComponent(request.url);
     return sendPage(reply, {
       title: `Join ${org.name}`,
-      body: html`<h1>Join ${org.name}</h1>
+      body: html`${org.picture_id && html`<p><img class="picture" src="/pictures/${org.picture_id}" alt=""></p>`}
+<h1>Join ${org.name}</h1>
 <p>You’re invited to work together in Nuvra. ${org.members === 1 ? '1 person is' : `${org.members} people are`} there already.</p>
 ${
   person
