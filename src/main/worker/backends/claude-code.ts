@@ -18,7 +18,7 @@ import { isTodoTool, todoDetail, todosFromToolArgs } from '../events/todos';
 import { formatToolResultDetail, TOOL_RESULT_DETAIL_LIMIT } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
-import { writeRunFile } from './run-files';
+import { writePrivateFile } from './private-file';
 
 const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit';
 const SIGN_IN_HELP =
@@ -70,13 +70,13 @@ export class ClaudeCodeBackend implements AgentBackend {
       // In a file, since every user of the computer can read command lines. Without a type the entry is passed over.
       const typed = Object.entries(mcpServers).map(([name, server]) => [name, { ...server, type: 'http' }]);
       const config = compactJson({ mcpServers: Object.fromEntries(typed) });
-      args.push('--mcp-config', writeRunFile(runDir, 'mcp.json', config));
+      args.push('--mcp-config', writePrivateFile(runDir, 'mcp.json', config));
     }
     if (gate) {
       const hook = { type: 'command', command: gateHookCommand(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
       const PreToolUse = [{ matcher: GATED_TOOLS, hooks: [hook] }];
       const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse } });
-      args.push('--settings', writeRunFile(runDir, 'settings.json', settings));
+      args.push('--settings', writePrivateFile(runDir, 'settings.json', settings));
     }
     return [...args, '--', prompt];
   }

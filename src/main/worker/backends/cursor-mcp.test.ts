@@ -101,24 +101,32 @@ describe('tool servers in the project of a Cursor run', () => {
     },
   );
 
-  it('go after a crash at the next start, but not while another process still needs them', async () => {
+  it('go with a quit at once, and after a crash at the next run or start', async () => {
     writeFileSync(file, '{}');
-    // A worker that dies in the middle of a run.
-    const code = `
-      import { mountCursorProjectMcp } from ${JSON.stringify(join(import.meta.dirname, 'cursor-mcp.ts'))};
-      await mountCursorProjectMcp(${JSON.stringify({ cwd: project, runDir: root, mcpServers: server('crashed') })});
-      process.kill(process.pid, 'SIGKILL');`;
-    const crashed = spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code]);
-    expect(crashed.signal).toBe('SIGKILL');
-    expect(Object.keys(now().mcpServers)).toEqual(['crashed']);
+    /** Another worker that ends in the middle of a run. */
+    const endWorker = (how: string) => {
+      const code = `
+        import { mountCursorProjectMcp } from ${JSON.stringify(join(import.meta.dirname, 'cursor-mcp.ts'))};
+        await mountCursorProjectMcp(${JSON.stringify({ cwd: project, runDir: root, mcpServers: server('other') })});
+        ${how};`;
+      spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code]);
+      return readFileSync(file, 'utf8');
+    };
+    const crash = "process.kill(process.pid, 'SIGKILL')";
+    expect(endWorker(crash)).toContain('other');
+    await (await mount(server('room'))).restore();
+    expect(readFileSync(file, 'utf8')).toBe('{}');
 
+    expect(endWorker(crash)).toContain('other');
+    restoreProjectFiles();
+    expect(readFileSync(file, 'utf8')).toBe('{}');
+
+    // A quit leaves alone what this worker still needs.
     const { restore } = await mount(server('room'));
+    expect(endWorker('process.exit()')).toContain('room');
     await restore();
     expect(readFileSync(file, 'utf8')).toBe('{}');
-
-    spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code]);
-    await restoreProjectFiles();
-    expect(readFileSync(file, 'utf8')).toBe('{}');
+    expect(endWorker('process.exit()')).toBe('{}');
   });
 
   it('leave alone what somebody else changed during the run', async () => {

@@ -9,7 +9,7 @@ import { holdProjectFile, parseRecord } from './project-file';
 export interface CursorMcpMount {
   /** For the tool's environment, laid over everything else. */
   env: Record<string, string>;
-  /** Takes the run's part out again; to be awaited when the run has finished, however it ended. */
+  /** Takes the run's part out again, when the run has finished, however it ended. */
   restore(): Promise<void>;
 }
 
@@ -22,25 +22,25 @@ export async function mountCursorProjectMcp(
 ): Promise<CursorMcpMount> {
   const { cwd, mcpServers = {}, gate, runDir } = run;
   const env: Record<string, string> = {};
-  const releases: (() => Promise<void>)[] = [];
+  const releases: (() => void)[] = [];
   const restore = async () => {
-    for (const release of releases.splice(0)) await release();
+    for (const release of releases.splice(0)) release();
   };
-  const hold = async (name: string, change: (text: string | null) => string) => {
-    releases.push(await holdProjectFile(join(cwd, '.cursor', name), change));
+  const hold = (name: string, change: (text: string | null) => string) => {
+    releases.push(holdProjectFile(join(cwd, '.cursor', name), change));
   };
   try {
     if (Object.keys(mcpServers).length > 0) {
-      await hold('mcp.json', (text) => {
+      hold('mcp.json', (text) => {
         const config = cursorMcpEnvConfig(text, mcpServers);
         Object.assign(env, config.env);
         return config.json;
       });
     }
     if (gate) {
-      const asking = await cursorGate({ runDir, gate });
+      const asking = cursorGate(runDir, gate);
       Object.assign(env, asking.env);
-      await hold('hooks.json', (text) => cursorHooksConfig(text, asking.command));
+      hold('hooks.json', (text) => cursorHooksConfig(text, asking.command));
     }
   } catch (error) {
     await restore();

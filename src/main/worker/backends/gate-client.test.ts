@@ -92,7 +92,7 @@ describe('the check before a call', () => {
 
   it("answers Cursor in its own words and stays out of the person's own work", async () => {
     vi.stubEnv('HOME', join(runDir, 'home'));
-    const { command, env } = await cursorGate({ runDir, gate: gate() });
+    const { command, env } = cursorGate(runDir, gate());
     const shell = { hook_event_name: 'beforeShellExecution', command: 'ls' };
     answer = { body: '{"allow":false,"reason":"No."}' };
     const refused = await check(command, shell, env);

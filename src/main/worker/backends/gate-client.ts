@@ -1,10 +1,10 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { RunGate } from '../backend';
 import { posixShellQuote } from '../process';
-import { writeRunFile } from './run-files';
+import { writePrivateFile } from './private-file';
 
 /**
  * A run with a gate asks it before each edit and each command, and the call waits for the answer. Each tool has a check
@@ -96,29 +96,28 @@ export const GATE_TIMEOUT_SECONDS = 7 * 24 * 3600;
 
 /** The command that Claude Code and Codex run before each edit and each command of this run. */
 export function gateHookCommand(runDir: string, gate: RunGate): string {
-  return hookCommand(writeRunFile(runDir, 'gate-client.mjs', HOOK), writeGateFile(runDir, gate));
+  return hookCommand(writePrivateFile(runDir, 'gate-client.mjs', HOOK), writeGateFile(runDir, gate));
 }
 
 /** The address of the plugin that makes OpenCode ask. */
 export function opencodeGatePlugin(runDir: string, gate: RunGate): string {
   const plugin = OPENCODE_PLUGIN(writeGateFile(runDir, gate));
-  return pathToFileURL(writeRunFile(runDir, 'gate-plugin.mjs', plugin)).href;
+  return pathToFileURL(writePrivateFile(runDir, 'gate-plugin.mjs', plugin)).href;
 }
 
 /**
  * Cursor reads its hooks from the project, where all its runs share them, and the person's own editor too: the command
  * is the same for all and finds its run by a variable.
  */
-export async function cursorGate({ runDir, gate }: { runDir: string; gate: RunGate }) {
+export function cursorGate(runDir: string, gate: RunGate) {
   const folder = join(homedir(), '.config', 'plove');
-  const script = join(folder, 'gate-client.mjs');
-  await mkdir(folder, { recursive: true, mode: 0o700 });
-  await writeFile(script, HOOK, { mode: 0o600 });
-  return { command: hookCommand(script), env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const command = hookCommand(writePrivateFile(folder, 'gate-client.mjs', HOOK));
+  return { command, env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
 }
 
 function writeGateFile(runDir: string, gate: RunGate): string {
-  return writeRunFile(runDir, 'gate.json', JSON.stringify(gate));
+  return writePrivateFile(runDir, 'gate.json', JSON.stringify(gate));
 }
 
 /** Any failure to start counts as a refusal: the tools take other exit codes than 2 for a yes. */

@@ -1,18 +1,18 @@
 import { createHash, randomUUID } from 'node:crypto';
 import {
-  chmod,
-  lstat,
-  mkdir,
-  readdir,
-  readFile,
-  readlink,
-  realpath,
-  rename,
-  rm,
-  stat,
-  symlink,
-  writeFile,
-} from 'node:fs/promises';
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir, uptime } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -21,7 +21,8 @@ import { asRecord, compactJson, type JsonRecord } from '../events/json';
 /**
  * Some tools take settings only from a file in the person's project. Such a file is changed while runs need it and is
  * put back after the last of them. What it was before lies in a note beside our own data, so that a crash loses
- * nothing: the next start puts it back.
+ * nothing: the next start puts it back. All of it happens in one go, without waiting, so that runs that start together
+ * don't take each other's text for the person's, and so that a quit can still put things right.
  */
 
 interface Note {
@@ -40,63 +41,66 @@ interface Holder {
   since: number;
 }
 
+let restoresOnExit = false;
+
 /** Changes a file of the project for one run; the answer takes the run's hold off it again. */
-export async function holdProjectFile(
-  path: string,
-  change: (text: string | null) => string,
-): Promise<() => Promise<void>> {
+export function holdProjectFile(path: string, change: (text: string | null) => string): () => void {
+  if (!restoresOnExit) process.once('exit', restoreProjectFiles);
+  restoresOnExit = true;
+
+  mkdirSync(dirname(path), { recursive: true });
+  const file = join(realpathSync(dirname(path)), basename(path));
+  const found = readState(file);
+  const now = found && readText(file);
+  const note = readNote(notePath(file));
+  const ours = change(now);
   const holder: Holder = { id: randomUUID(), pid: process.pid, since: Date.now() };
-  await mkdir(dirname(path), { recursive: true });
-  const file = join(await realpath(dirname(path)), basename(path));
+  writeNote({ file, before: note ? withoutOurs(note, now) : found, ours, holders: [...(note?.holders ?? []), holder] });
   const drop = () => release(notePath(file), (held) => held.id !== holder.id);
-  await inTurn(async () => {
-    const found = await readState(file);
-    const now = found && (await readFile(file, 'utf8').catch(() => null));
-    const note = await readNote(notePath(file));
-    const before = note ? withoutOurs(note, now) : found;
-    const ours = change(now);
-    await writeNote({ file, before, ours, holders: [...(note?.holders ?? []), holder] });
-    try {
-      if (found && 'link' in found) await rm(file);
-      await writeFile(file, ours);
-    } catch (error) {
-      await drop();
-      throw error;
-    }
-  });
-  return () => inTurn(drop);
+  try {
+    if (found && 'link' in found) rmSync(file);
+    writeFileSync(file, ours);
+  } catch (error) {
+    drop();
+    throw error;
+  }
+  return drop;
 }
 
-/** Puts back every project file that no living run holds. For the worker's start and stop, when it has no run itself. */
-export async function restoreProjectFiles(): Promise<void> {
-  for (const name of await readdir(notesFolder()).catch(() => [])) {
-    await inTurn(() => release(join(notesFolder(), name), (held) => held.pid !== process.pid)).catch((error) => {
+/** Puts back every project file that no living run holds. For the worker's start, and the end of its process. */
+export function restoreProjectFiles(): void {
+  if (!existsSync(notesFolder())) return;
+  for (const name of readdirSync(notesFolder())) {
+    try {
+      release(join(notesFolder(), name), (held) => held.pid !== process.pid);
+    } catch (error) {
       console.error(`A project file could not be put back: ${error instanceof Error ? error.message : error}`);
-    });
+    }
   }
 }
 
-async function release(notedAt: string, stays: (holder: Holder) => boolean): Promise<void> {
-  const note = await readNote(notedAt);
+function release(notedAt: string, stays: (holder: Holder) => boolean): void {
+  const note = readNote(notedAt);
   if (!note) return;
   const holders = note.holders.filter((held) => stays(held) && isAlive(held));
-  if (holders.length > 0) return writeNote({ ...note, holders });
-  const now = await readFile(note.file, 'utf8').catch(() => null);
-  await putBack(note.file, withoutOurs(note, now));
-  await rm(notedAt, { force: true });
+  if (holders.length > 0) {
+    writeNote({ ...note, holders });
+  } else {
+    putBack(note.file, withoutOurs(note, readText(note.file)));
+    rmSync(notedAt, { force: true });
+  }
 }
 
-async function putBack(file: string, before: Note['before']): Promise<void> {
+function putBack(file: string, before: Note['before']): void {
   // The person may have removed the project meanwhile: then it stays away.
-  if (!(await stat(dirname(dirname(file))).catch(() => null))) return;
-  if (!before) return rm(file, { force: true });
-  await mkdir(dirname(file), { recursive: true });
-  if ('link' in before) {
-    await rm(file, { force: true });
-    return symlink(before.link, file);
+  if (!existsSync(dirname(dirname(file)))) return;
+  mkdirSync(dirname(file), { recursive: true });
+  if (!before || 'link' in before) rmSync(file, { force: true });
+  if (before && 'link' in before) symlinkSync(before.link, file);
+  if (before && 'data' in before) {
+    writeFileSync(file, Buffer.from(before.data, 'base64'));
+    chmodSync(file, before.mode);
   }
-  await writeFile(file, Buffer.from(before.data, 'base64'));
-  await chmod(file, before.mode);
 }
 
 /** What the person has there, given the file's text now: somebody, the agent perhaps, may have changed it meanwhile. */
@@ -135,30 +139,35 @@ export function parseRecord(text: string | null): JsonRecord | undefined {
   }
 }
 
-async function readState(file: string): Promise<Note['before']> {
-  const stats = await lstat(file).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
+function readText(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+function readState(file: string): Note['before'] {
+  const stats = lstatSync(file, { throwIfNoEntry: false });
   if (!stats) return null;
   // A link may lead out of the project: it is set aside, never written through.
-  if (stats.isSymbolicLink()) return { link: await readlink(file) };
-  return { data: (await readFile(file)).toString('base64'), mode: stats.mode & 0o777 };
+  if (stats.isSymbolicLink()) return { link: readlinkSync(file) };
+  return { data: readFileSync(file).toString('base64'), mode: stats.mode & 0o777 };
 }
 
 const notesFolder = () => join(homedir(), '.config', 'plove', 'project-files');
 const notePath = (file: string) => join(notesFolder(), createHash('sha256').update(file).digest('hex'));
 
-async function readNote(path: string): Promise<Note | null> {
-  return (parseRecord(await readFile(path, 'utf8').catch(() => null)) as Note | undefined) ?? null;
+function readNote(path: string): Note | undefined {
+  return parseRecord(readText(path)) as Note | undefined;
 }
 
 /** Whole or not at all: half a note would lose the person's text. */
-async function writeNote(note: Note): Promise<void> {
-  await mkdir(notesFolder(), { recursive: true, mode: 0o700 });
+function writeNote(note: Note): void {
+  mkdirSync(notesFolder(), { recursive: true, mode: 0o700 });
   const draft = join(dirname(notesFolder()), `${randomUUID()}.tmp`);
-  await writeFile(draft, compactJson(note), { mode: 0o600 });
-  await rename(draft, notePath(note.file));
+  writeFileSync(draft, compactJson(note), { mode: 0o600 });
+  renameSync(draft, notePath(note.file));
 }
 
 function isAlive({ pid, since }: Holder): boolean {
@@ -168,13 +177,4 @@ function isAlive({ pid, since }: Holder): boolean {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
-}
-
-let last: Promise<unknown> = Promise.resolve();
-
-/** One change at a time: two runs that start together would take each other's text for the person's. */
-function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  const result = last.then(work);
-  last = result.catch(() => {});
-  return result;
 }
