@@ -5,7 +5,7 @@ import { join } from 'node:path';
 /** A home folder of a test's own, whose login profile puts its programs on PATH: for playing agent tools. */
 export interface StandInHome {
   path: string;
-  /** Adds a program; the script is for `sh`. Asked for its version, it only tells that. */
+  /** Adds a program; the script is for `sh`. Asked for its version or for help, it only names a version. */
   program(name: string, script: string): void;
   /** Puts the environment back and removes the folder. */
   remove(): void;
@@ -22,7 +22,7 @@ export function createStandInHome(): StandInHome {
   return {
     path,
     program(name, script) {
-      writeFileSync(join(bin, name), `#!/bin/sh\n[ "$*" = --version ] && echo 1.2.3 && exit\n${script}\n`);
+      writeFileSync(join(bin, name), `#!/bin/sh\ncase "$*" in *--version | *--help) echo 1.2.3; exit ;; esac\n${script}\n`);
       chmodSync(join(bin, name), 0o755);
     },
     remove() {
