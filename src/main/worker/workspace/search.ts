@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import type { WorkerRequests, WorkspaceSearchMatch } from '../../../common/worker';
 import { git } from './git';
 
@@ -7,8 +8,8 @@ const MAX_FILES = 50_000;
 const MAX_MATCHES = 60;
 const MAX_QUERY = 200;
 const MAX_FOLDERS_KEPT = 8;
-/** How long a search waits for the renewed names before it answers from those at hand. */
-const FRESH_WITHIN_MS = 20;
+/** How long renewing the names may take for a search to wait for them. */
+const QUICK_MS = 25;
 
 const EXCLUDED_DIRS = new Set([
   'node_modules',
@@ -31,6 +32,8 @@ interface NameList {
   /** What git had printed for them. */
   source: string;
   renewal: Promise<void> | null;
+  /** How long the last renewal took, in milliseconds. */
+  renewedIn: number;
 }
 
 /** The latest searched folders, the last one at the end. */
@@ -61,21 +64,22 @@ async function onDisk(folder: string, paths: string[]): Promise<WorkspaceSearchM
  * serves the next letter typed.
  */
 async function workspacePaths(folder: string): Promise<string[]> {
-  const known = lists.get(folder);
-  const list = known ?? { paths: [], source: '', renewal: null };
+  const list = lists.get(folder) ?? { paths: [], source: '', renewal: null, renewedIn: 0 };
   lists.delete(folder);
   lists.set(folder, list);
   if (lists.size > MAX_FOLDERS_KEPT) lists.delete(lists.keys().next().value!);
   list.renewal ??= renew(folder, list).finally(() => {
     list.renewal = null;
   });
-  const patience = known?.source ? new Promise((resolve) => setTimeout(resolve, FRESH_WITHIN_MS)) : list.renewal;
-  await Promise.race([list.renewal, patience]);
+  if (!list.source) await list.renewal;
+  else if (list.renewedIn < QUICK_MS) await Promise.race([list.renewal, setTimeout(QUICK_MS)]);
   return list.paths;
 }
 
 async function renew(folder: string, list: NameList): Promise<void> {
+  const start = performance.now();
   const source = await git(folder, ['ls-files', '-co', '--exclude-standard', '-z']);
+  list.renewedIn = performance.now() - start;
   if (source === list.source) return;
   list.source = source;
   list.paths = pathsOf(source);
