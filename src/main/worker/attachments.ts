@@ -2,6 +2,7 @@ import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { execCli } from './process';
 import { isWithin, realPath } from './work-roots';
+import { assertFolder } from './workspace/git';
 
 export const ATTACHMENT_DIR = '.plove-uploads';
 
@@ -13,6 +14,7 @@ export interface RunAttachment {
 
 /** Puts a run's files into its folder, for the agent to read; throws a sentence at the first bad one. */
 export async function writeWorkerAttachments(cwd: string, attachments: RunAttachment[]): Promise<void> {
+  await assertFolder(cwd);
   const uploads = join(realPath(cwd), ATTACHMENT_DIR);
   for (const { relPath, data } of attachments) {
     if (!isSafeAttachmentRelPath(relPath)) throw new Error(`Invalid attachment path: ${relPath || '(empty)'}`);

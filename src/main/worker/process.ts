@@ -149,7 +149,6 @@ export function killCli(child: ChildProcess): void {
 
 function watchEndingGroups(): void {
   if (endingTimer || endingGroups.size === 0) return;
-  process.once('exit', forceEndingGroups);
   endingTimer = setInterval(() => {
     for (const [group, deadline] of endingGroups) {
       const gone = !signalGroup(group, 0);
@@ -160,15 +159,14 @@ function watchEndingGroups(): void {
     if (endingGroups.size > 0) return;
     clearInterval(endingTimer);
     endingTimer = undefined;
-    process.off('exit', forceEndingGroups);
   }, 100);
   endingTimer.unref();
 }
 
-/** The program itself is leaving: nobody will be there to force them later. */
-function forceEndingGroups(): void {
+// When the program itself leaves, nobody will be there to force them later.
+process.on('exit', () => {
   for (const group of endingGroups.keys()) signalGroup(group, 'SIGKILL');
-}
+});
 
 /** The process's own group and those that its descendants opened: agent tools give each shell command its own. */
 function groupsBelow(pid: number): Set<number> {

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -77,7 +78,7 @@ describe('the end of a run', () => {
     process.env.PATH = '/usr/bin:/bin';
     writeFileSync(join(home.path, '.profile'), '');
     expect(await start().outcome).toMatch(/claude.*not found/);
-    expect(await start({ repoPath: join(folder, 'gone') }).outcome).toMatch(/gone does not exist on this machine$/);
+    expect(await start({ repoPath: join(folder, 'gone') }).outcome).toBe('Repository folder not found');
   });
 
   it('does not wait for what the tool left running in the background', async () => {
@@ -164,6 +165,21 @@ describe('abort', () => {
     run.abort();
     await run.outcome;
     await vi.waitFor(() => expect(pids().filter(isAlive)).toEqual([]), 5000);
+  });
+
+  it('comes with the end of the program that runs it', async () => {
+    home.program('claude', 'trap "" TERM; echo $$ > pid; while :; do sleep 0.1; done');
+    const script = `
+      import { existsSync } from 'node:fs';
+      const { runAgentWithHandle } = await import(${JSON.stringify(new URL('./run-driver.ts', import.meta.url).href)});
+      runAgentWithHandle({ repoPath: '.', prompt: 'Hi', modelId: 'auto', backendKind: 'claude-code', onEvent() {} });
+      setInterval(() => existsSync('pid') && process.exit(), 20);`;
+    const tsx = import.meta.resolve('tsx');
+    const env = { ...process.env, TMPDIR: home.path };
+    execFileSync(process.execPath, ['--import', tsx, '--input-type=module', '-e', script], { cwd: folder, env });
+    const pid = readFileSync(join(folder, 'pid'), 'utf8').trim();
+    await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+    expect(readdirSync(home.path).filter((name) => name.startsWith('nuvra-run-'))).toEqual([]);
   });
 
   it('keeps a run that is still being prepared from starting', async () => {

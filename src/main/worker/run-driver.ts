@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
-import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type {
@@ -19,6 +19,7 @@ import { placeOpencodeProvider } from './backends/opencode-config';
 import { opencodeSessionInDirectory, opencodeSupportsStandalone } from './backends/opencode-sessions';
 import { createJsonLines } from './json-lines';
 import { agentRunEnv, killCli, spawnUserCli, whenEnded } from './process';
+import { assertFolder } from './workspace/git';
 
 const FLUSH_EVERY_MS = 2500;
 
@@ -47,8 +48,9 @@ export interface AgentRunHandle {
 /** The private folder of each run that is going, with its abort. */
 const openRuns = new Map<string, () => void>();
 
-// A quit does not wait for runs: what they would have tidied up goes here.
-process.on('exit', () => {
+// A quit does not wait for runs: what they would have tidied up goes here. First, so that whoever forces tools to end
+// at exit finds these among them.
+process.prependListener('exit', () => {
   for (const [runDir, abort] of openRuns) {
     abort();
     rmSync(runDir, { recursive: true, force: true });
@@ -89,8 +91,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
 /** The command line and the environment of a run, with the files that its tool needs in place. */
 async function prepare(options: AgentRunOptions, runDir: string) {
   const { repoPath: cwd, prompt, modelId, backendKind = 'cursor', mode = 'agent', mcpServers, runEnv, gate } = options;
-  const found = await stat(cwd).catch(() => null);
-  if (!found?.isDirectory()) throw new Error(`The folder ${cwd} does not exist on this machine`);
+  await assertFolder(cwd);
 
   const backend = getBackend(backendKind);
   const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };

@@ -18,7 +18,6 @@ let machine: Socket;
 let worker: WorkerHandle;
 /** All that the worker sent, over all its connections. */
 let heard: { event: string; payload: Record<string, unknown> }[];
-let logged: string[];
 const statuses: string[] = [];
 
 beforeEach(async () => {
@@ -26,7 +25,6 @@ beforeEach(async () => {
   folder = join(home.path, 'work');
   mkdirSync(folder);
   heard = [];
-  logged = [];
   statuses.length = 0;
   http = createServer();
   io = new Server(http, { maxHttpBufferSize: 32 << 20 });
@@ -43,8 +41,8 @@ afterEach(async () => {
   home.remove();
 });
 
-async function connect(options: Partial<WorkerOptions> = {}) {
-  const log = (message: string) => void logged.push(message);
+function start(options: Partial<WorkerOptions> = {}) {
+  const log = () => {};
   worker = createWorker({
     serverUrl: `http://127.0.0.1:${(http.address() as AddressInfo).port}`,
     token: 'secret',
@@ -54,6 +52,11 @@ async function connect(options: Partial<WorkerOptions> = {}) {
     onStatus: ({ state, activeRuns }) => statuses.push(`${state} ${activeRuns.length}`),
     ...options,
   });
+  return worker;
+}
+
+async function connect(options?: Partial<WorkerOptions>) {
+  start(options);
   await untilHeard('worker:ready');
   machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4 });
 }
@@ -123,6 +126,18 @@ describe('the machine', () => {
     expect(info.agents).toContainEqual(expect.objectContaining({ id: 'codex', version: '1.2.3' }));
     expect(info.stats.disk.totalBytes).toBeGreaterThan(0);
     expect(readdirSync(home.path)).not.toContain('nuvra-work');
+  });
+
+  it('keeps trying when it is refused, but not a machine that was removed', async () => {
+    let refusals = 0;
+    io.of('/worker').use((_, next) => next(refusals++ < 2 ? new Error('This machine was removed') : undefined));
+    const onRevoked = vi.fn();
+    const removed = start({ machineId: 'm1', onRevoked });
+    await vi.waitFor(() => expect(onRevoked).toHaveBeenCalledWith('This machine was removed'));
+    expect(removed.status()).toMatchObject({ workerId: 'm1', state: 'error' });
+    await connect();
+    expect(statuses).toEqual(['error 0', 'error 0', 'connected 0']);
+    expect(refusals).toBe(3);
   });
 
   it('ends everything and stays away once it was removed', async () => {
