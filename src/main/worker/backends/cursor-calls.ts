@@ -24,7 +24,7 @@ const BOOKKEEPING_KEYS = new Set([
 const ARGS_KEYS = ['args', 'input', 'parameters'];
 const PATH_KEYS = ['path', 'filePath', 'file_path', 'target_file', 'targetFile'];
 
-export interface ToolCallInfo {
+interface ToolCallInfo {
   name: string;
   detail: string;
   path?: string;

@@ -50,7 +50,7 @@ export async function mountCursorProjectMcp(
 }
 
 /** The project's tool servers with the run's among them; header values stay out of the file, in variables. */
-export function cursorMcpEnvConfig(existing: string | null, servers: Record<string, McpServerSpec>) {
+function cursorMcpEnvConfig(existing: string | null, servers: Record<string, McpServerSpec>) {
   const base = parseRecord(existing) ?? {};
   const present = asRecord(base.mcpServers) ?? {};
   const env: Record<string, string> = {};
@@ -78,7 +78,7 @@ export function cursorMcpEnvConfig(existing: string | null, servers: Record<stri
 const reference = (variable: string) => `\${env:${variable}}`;
 
 /** The project's hooks with ours among them, once however many runs need it. */
-export function cursorHooksConfig(existing: string | null, command: string): string {
+function cursorHooksConfig(existing: string | null, command: string): string {
   const base = parseRecord(existing) ?? {};
   const hooks = asRecord(base.hooks) ?? {};
   const check = { command, timeout: GATE_TIMEOUT_SECONDS, failClosed: true };

@@ -7,12 +7,7 @@ import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { appendAssistantText, mergeAssistantText } from '../events/reply';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { isTodoTool, todosFromToolArgs } from '../events/todos';
-import {
-  formatToolResultDetail,
-  pathFromToolResult,
-  toolResultError,
-  unwrapToolResultPayload,
-} from '../events/tool-results';
+import { formatToolResultDetail, toolResultError, unwrapToolResultPayload } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { displayToolName, toolDetail, toolInfo, toolPath } from './cursor-calls';
 
@@ -167,17 +162,14 @@ function toolCallEvents(line: JsonRecord, context: StreamParseContext): AgentEve
   if (line.subtype !== 'completed') return [];
 
   const failure = toolResultError(result);
-  const workedOn = path ?? pathFromToolResult(result);
   const diffPatch =
-    failure || isTodo
-      ? ''
-      : diffFromToolResult(result, workedOn) || (isEditTool(name) ? diffFromToolArgs(name, args) : '');
+    failure || isTodo ? '' : diffFromToolResult(result, path) || (isEditTool(name) ? diffFromToolArgs(name, args) : '');
   const done: AgentEvent = {
     kind: 'tool_done',
     callId,
     name: shown,
-    detail: failure ?? formatToolResultDetail(name, args, result, detail || workedOn),
-    ...(workedOn && { path: workedOn }),
+    detail: failure ?? formatToolResultDetail(name, args, result, detail || path),
+    ...(path && { path }),
     ...(failure && { isError: true }),
     ...(diffPatch && { diffPatch }),
     ...extras,

@@ -65,7 +65,7 @@ export async function placeOpencodeProvider(env: Record<string, string>): Promis
 }
 
 /** Merges providers into OpenCode's global configuration; answers no, and leaves it alone, when it can't be read. */
-export function writeOpencodeGlobalConfig(block: string): Promise<boolean> {
+function writeOpencodeGlobalConfig(block: string): Promise<boolean> {
   const written = lastWrite.then(() => mergeProviders(JSON.parse(block)));
   lastWrite = written.catch(() => {});
   return written;

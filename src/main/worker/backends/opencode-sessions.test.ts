@@ -1,3 +1,5 @@
+import { chmodSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../../test/stand-in-home';
 import { createOpencodeStandaloneProbe, opencodeRunHelp, opencodeSessionInDirectory } from './opencode-sessions';
@@ -25,7 +27,9 @@ describe('whether a session belongs to the folder', () => {
 });
 
 it('looks for the standalone mode in the help, whatever its exit code', async () => {
-  home.program('opencode', `[ "$*" = 'run --help' ] && echo '  --standalone  run alone' >&2; exit 1`);
+  const program = join(home.path, 'bin', 'opencode');
+  writeFileSync(program, `#!/bin/sh\n[ "$*" = 'run --help' ] && echo '  --standalone  run alone' >&2\nexit 1\n`);
+  chmodSync(program, 0o755);
   const readHelp = vi.fn(opencodeRunHelp);
   const probe = createOpencodeStandaloneProbe(readHelp);
   expect(await Promise.all([probe(), probe()])).toEqual([true, true]);

@@ -42,7 +42,7 @@ export function createOpencodeStandaloneProbe(readHelp: () => Promise<string>): 
 
 export const opencodeSupportsStandalone = createOpencodeStandaloneProbe(opencodeRunHelp);
 
-export function opencodeHelpHasStandalone(help: string): boolean {
+function opencodeHelpHasStandalone(help: string): boolean {
   return /(^|\s)--standalone(?!\w)/.test(help);
 }
 

@@ -45,12 +45,12 @@ interface ServerTool {
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 /** The hub passes calls on to the outside tools that a workspace has connected. */
-export function isPloveHubServer(server: string): boolean {
+function isPloveHubServer(server: string): boolean {
   return /plove[_-](hub|integrations)/i.test(server);
 }
 
 /** Splits the hub's combined names, "provider__tool". */
-export function splitBundledToolName(name: string): { provider: string; tool: string } | undefined {
+function splitBundledToolName(name: string): { provider: string; tool: string } | undefined {
   const at = name.indexOf('__', 1);
   return at < 0 ? undefined : { provider: name.slice(0, at), tool: name.slice(at + 2) };
 }
@@ -73,13 +73,13 @@ export function resolveMcpToolRef(serverName: string, toolName: string, args: un
   return { server, provider: bundled.provider.toLowerCase(), tool: bundled.tool };
 }
 
-export function parseClaudeMcpToolName(name: string): ServerTool | undefined {
+function parseClaudeMcpToolName(name: string): ServerTool | undefined {
   const match = /^mcp__(.+?)__(.+)$/s.exec(name.trim());
   return match ? { server: match[1]!, tool: match[2]! } : undefined;
 }
 
 /** OpenCode joins server and tool by one underscore, so the product's own servers are known by name. */
-export function parseOpencodeMcpToolName(rawName: string): ServerTool | undefined {
+function parseOpencodeMcpToolName(rawName: string): ServerTool | undefined {
   const name = rawName.trim();
   const claudeForm = parseClaudeMcpToolName(name);
   if (claudeForm) return claudeForm;

@@ -49,7 +49,7 @@ function questionExtras(record: JsonRecord): Omit<ClarifyingQuestion, 'id' | 'qu
   };
 }
 
-export function parseQuestionOption(option: unknown): QuestionOption | undefined {
+function parseQuestionOption(option: unknown): QuestionOption | undefined {
   if (typeof option === 'string') return option.trim() ? { label: option.trim() } : undefined;
   if (!isObject(option)) return undefined;
   const label = asText(firstPresent(option, ['label', 'text', 'title'])).trim();

@@ -11,7 +11,7 @@ const OTHER_PART_TYPES = new Set(['text', 'output_text', 'tool_use', 'tool_resul
 /** Deeper than any tool nests its messages; a hostile line must not exhaust the stack. */
 const MAX_DEPTH = 20;
 
-export function isThinkingPartType(type: string): boolean {
+function isThinkingPartType(type: string): boolean {
   return THINKING_PART_TYPES.has(type) || type.endsWith('thinking') || type.endsWith('reasoning');
 }
 
@@ -36,7 +36,7 @@ export function extractThinkingText(source: unknown, depth = 0): string {
   return thinks ? thinkingFromRecord(source) : '';
 }
 
-export function thinkingFromRecord(record: JsonRecord): string {
+function thinkingFromRecord(record: JsonRecord): string {
   for (const key of ['thinking', 'reasoning', 'text', 'content']) {
     const value = record[key];
     if (typeof value === 'string' && !isBlank(value)) return value;
@@ -52,7 +52,7 @@ export function thinkingFromRecord(record: JsonRecord): string {
 }
 
 /** The thought on one line. */
-export function normalizeThinkingText(text: string): string {
+function normalizeThinkingText(text: string): string {
   // Whole runs first: a pattern that looks for the line break inside a run takes quadratic time on a long one.
   const line = text.includes('\n') ? text.replace(/\s+/g, (run) => (run.includes('\n') ? ' ' : run)) : text;
   return line.replace(/[ \t]{2,}/g, ' ');

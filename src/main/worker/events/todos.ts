@@ -54,7 +54,7 @@ export function normalizeTodoStatus(raw: unknown): TodoItem['status'] {
   }
 }
 
-export function todoStatusSummary(todos: TodoItem[]): string {
+function todoStatusSummary(todos: TodoItem[]): string {
   const count = (status: TodoItem['status']) => todos.filter((todo) => todo.status === status).length;
   const parts = [
     [count('in_progress'), 'in progress'],

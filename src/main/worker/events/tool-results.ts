@@ -92,26 +92,18 @@ function contentItemText(item: unknown): string {
   return typeof text === 'string' ? text : '';
 }
 
-export function finishResultDetail(args: JsonRecord | undefined, body: string): string {
-  return truncateDetail(withCommandPrefix(args, body));
-}
-
-export function withCommandPrefix(args: JsonRecord | undefined, body: string): string {
-  return formatToolTranscript(commandFromArgs(args) ?? '', body);
-}
-
-export function commandFromArgs(args: JsonRecord | undefined): string | undefined {
-  return args && firstFilledText(args, ['command']);
+function finishResultDetail(args: JsonRecord | undefined, body: string): string {
+  return truncateDetail(formatToolTranscript((args && firstFilledText(args, ['command'])) ?? '', body));
 }
 
 /** A command and its output as a terminal shows them. */
-export function formatToolTranscript(command: string, output: string): string {
+function formatToolTranscript(command: string, output: string): string {
   const asked = command.trim();
   const answer = output.trim();
   if (!asked || !answer || asked === answer) return answer || asked;
   return answer.startsWith(`$ ${asked}`) ? answer : `$ ${asked}\n\n${answer}`;
 }
 
-export function truncateDetail(text: string, limit = TOOL_RESULT_DETAIL_LIMIT): string {
-  return text.length > limit ? `${text.slice(0, limit)}\n…(truncated)` : text;
+function truncateDetail(text: string): string {
+  return text.length > TOOL_RESULT_DETAIL_LIMIT ? `${text.slice(0, TOOL_RESULT_DETAIL_LIMIT)}\n…(truncated)` : text;
 }

@@ -17,7 +17,7 @@ const TELLING_KEYS = [
   'content',
 ] as const;
 
-export function isEmptyUnknown(text: string): boolean {
+function isEmptyUnknown(text: string): boolean {
   return EMPTY_UNKNOWN.has(text.trim());
 }
 
