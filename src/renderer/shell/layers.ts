@@ -1,4 +1,13 @@
-import { createContext, useCallback, useContext, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import {
+  createContext,
+  type RefObject,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import { useTabActive } from './on-view';
 
 /**
@@ -38,6 +47,15 @@ function onKeyDown(event: KeyboardEvent): void {
 
 // Ahead of everyone: library menus and dialogs listen on the document, even those of a hidden tab.
 window.addEventListener('keydown', onKeyDown, true);
+
+/** Where the keys go when nothing else has them: the page on view. */
+export const focusHome: { current: RefObject<HTMLElement | null> | null } = { current: null };
+
+function returnFocus(to: Element | null): void {
+  if (document.activeElement && document.activeElement !== document.body) return;
+  const target = to instanceof HTMLElement && to !== document.body && to.isConnected ? to : focusHome.current?.current;
+  target?.focus({ preventScroll: true });
+}
 
 export interface LayerOptions {
   /** Asked before the layer goes; a dialog with unsaved text asks the person here. False keeps it open. */
@@ -81,11 +99,7 @@ export function useLayer(open: boolean, close: () => void, { guard }: LayerOptio
     layers.add(layer);
     return () => {
       layers.delete(layer);
-      const { focused } = opening;
-      queueMicrotask(() => {
-        const nowhere = !document.activeElement || document.activeElement === document.body;
-        if (nowhere && focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true });
-      });
+      queueMicrotask(() => returnFocus(opening.focused));
     };
   }, [opening, dismiss]);
 

@@ -142,9 +142,9 @@ test('a hidden tab takes its dialogs along and gives the focus back when it retu
   click('room 2', { ctrlKey: true });
   const [{ tabs: both }, dispatch] = tabs;
   act(() => dispatch({ type: 'cycle', delta: 1 }));
-  const hidden = (tab: { id: string }) => screen.getByText(`dialog of ${tab.id}`).closest('[inert]') !== null;
+  const hidden = (tab: { id: string }) => screen.getByText(`dialog of ${tab.id}`).closest('[aria-hidden]') !== null;
   expect(both.map(hidden)).toEqual([true, false]);
-  expect(document.activeElement?.closest('[inert]')).toBe(null);
+  expect(document.activeElement?.closest('[aria-hidden]')).toBe(null);
   act(() => dispatch({ type: 'cycle', delta: 1 }));
   expect(document.activeElement).toBe(button);
 });

@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { splitHref, type TabNav, TabNavContext } from '../api/tab-nav';
 import { cn } from './cn';
-import { LayerHostContext } from './layers';
+import { focusHome, LayerHostContext } from './layers';
 import { TabLoading } from './nuvra-loading';
 import { TabActiveProvider } from './on-view';
 import { matchRoute } from './routes';
@@ -65,17 +65,21 @@ export function ActiveTabProvider({ tab, dispatch, openTab, openWindow, children
   return <TabNavContext value={nav}>{children(nav)}</TabNavContext>;
 }
 
+const HIDDEN = '[aria-hidden="true"]';
+
 /** Whether the keys go nowhere, or to something that has just been hidden. */
 function focusIsLost(): boolean {
   const focused = document.activeElement;
-  return !focused || focused === document.body || focused.closest('[inert]') !== null;
+  return !focused || focused === document.body || focused.closest(HIDDEN) !== null;
 }
 
 /** Gives a tab that comes into view the focus that it had when it was left, or takes it as a whole. */
 function useKeptFocus(active: boolean, area: RefObject<HTMLElement | null>): (event: { target: EventTarget }) => void {
   const kept = useRef<HTMLElement | null>(null);
   useLayoutEffect(() => {
-    if (!active || !focusIsLost()) return;
+    if (!active) return;
+    focusHome.current = area;
+    if (!focusIsLost()) return;
     const target = kept.current?.isConnected ? kept.current : area.current;
     target?.focus({ preventScroll: true });
   }, [active, area]);
@@ -83,6 +87,13 @@ function useKeptFocus(active: boolean, area: RefObject<HTMLElement | null>): (ev
     if (event.target instanceof HTMLElement) kept.current = event.target;
   }, []);
 }
+
+/**
+ * Hides a tab without touching the elements in it, as "display", "visibility" and "inert" would at each switch. It can't
+ * be reached by mouse, keys or search either, but keeps its sizes and scroll positions. What it is put on has to be
+ * contained all the time, or the browser counts through the whole window at each change.
+ */
+const SKIPPED = '[content-visibility:hidden]';
 
 interface TabViewProps extends TabActions {
   tab: Tab;
@@ -101,16 +112,12 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
     <TabNavContext value={nav}>
       <TabActiveProvider active={active}>
         <LayerHostContext value={layerHost}>
-          <div
-            inert={!active}
-            aria-hidden={!active || undefined}
-            onFocus={onFocus}
-            // Unlike "display: none" this keeps sizes and scroll positions, and showing it again costs no new layout.
-            className={cn('absolute inset-0', !active && '[content-visibility:hidden]')}
-          >
+          <div aria-hidden={!active || undefined} onFocus={onFocus}>
             {/* Ahead of the screen: what opens with it finds its place in the page already. */}
-            <div ref={addLayerHost} />
-            <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
+            <div ref={addLayerHost} className={cn('contain-style', !active && SKIPPED)} />
+            <div className={cn('absolute inset-0 contain-strict', !active && SKIPPED, !active && '-z-1')}>
+              <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
+            </div>
           </div>
         </LayerHostContext>
       </TabActiveProvider>
@@ -136,7 +143,7 @@ const TabScreen = memo(function TabScreen({ nav, reloadKey, area }: TabScreenPro
   // A new page that asks for no focus takes it as a whole, so that the keys scroll what the person sees.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each page
   useLayoutEffect(() => {
-    if (focusIsLost() && !area.current?.closest('[inert]')) area.current?.focus({ preventScroll: true });
+    if (focusIsLost() && !area.current?.closest(HIDDEN)) area.current?.focus({ preventScroll: true });
   }, [key, area]);
 
   if (!Screen) return null;
