@@ -1,0 +1,16 @@
+import type { DesktopBootstrap } from '../../common/desktop';
+import { PlanLimitToast } from '../api/plan-limit-toast';
+import { AuthProvider } from './auth';
+import { Gate } from './gate';
+import { ThemeProvider } from './theme';
+
+export function App({ boot }: { boot: DesktopBootstrap }) {
+  return (
+    <ThemeProvider>
+      <AuthProvider initial={boot.auth}>
+        <Gate boot={boot} />
+      </AuthProvider>
+      <PlanLimitToast />
+    </ThemeProvider>
+  );
+}

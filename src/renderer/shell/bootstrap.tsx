@@ -1,0 +1,64 @@
+import { useEffect, useState } from 'react';
+import type { DesktopBootstrap } from '../../common/desktop';
+import { desktop } from '../api/platform';
+import { App } from './app';
+import { Button } from './kit/button';
+import { failureText } from './latest';
+import { NuvraLoading } from './nuvra-loading';
+
+/**
+ * Asks the host for the page's start data. The first screen is drawn, and loads, under the opening picture; it takes no
+ * input until both are done.
+ */
+export function Bootstrap() {
+  const [boot, setBoot] = useState<DesktopBootstrap | null>(null);
+  const [revealed, setRevealed] = useState(false);
+  const [error, setError] = useState('');
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt makes one call
+  useEffect(() => {
+    let superseded = false;
+    desktop.bootstrap().then(
+      (answer) => superseded || setBoot(answer),
+      (failure) => superseded || setError(failureText(failure, 'Could not start Nuvra')),
+    );
+    return () => {
+      superseded = true;
+    };
+  }, [attempt]);
+
+  const retry = () => {
+    setError('');
+    setAttempt((count) => count + 1);
+  };
+
+  const starting = !boot || !revealed;
+  return (
+    <>
+      {boot && (
+        <div inert={starting}>
+          <App boot={boot} />
+        </div>
+      )}
+      {starting && (
+        <div className="fixed inset-0 z-(--z-start)">
+          <NuvraLoading
+            startup
+            message={error ? 'Nuvra couldn’t start' : 'Starting Nuvra…'}
+            onComplete={() => setRevealed(true)}
+          />
+          {error && (
+            <div
+              role="alert"
+              className="absolute inset-x-0 bottom-12 flex flex-col items-center gap-3 px-6 text-center"
+            >
+              <p className="max-w-120 break-words text-danger-text">{error}</p>
+              <Button onClick={retry}>Try again</Button>
+            </div>
+          )}
+        </div>
+      )}
+    </>
+  );
+}

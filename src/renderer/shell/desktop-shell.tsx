@@ -1,0 +1,177 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { WorkerStatus } from '../../common/desktop';
+import { isPersonalWorkspace } from '../../common/workspaces';
+import { desktop } from '../api/platform';
+import { splitHref } from '../api/tab-nav';
+import { readSelectedWorkspace } from '../api/workspace-scope';
+import { useAuth } from './auth';
+import { CommandPalette } from './command-palette';
+import { FindBar } from './find-bar';
+import { scopeHandlerFor } from './scope-handlers';
+import { type ShellActions, ShellActionsContext } from './shell-actions';
+import { ShortcutsDialog } from './shortcuts-dialog';
+import { Sidebar } from './sidebar';
+import { readSidebar, SIDEBAR_KEY } from './sidebar-state';
+import { ActiveTabProvider, TabView } from './tab-views';
+import { activeTab, HOME_HREF, tabHref, useTabs } from './tabs';
+import { useTheme } from './theme';
+import { useShortcuts } from './use-shortcuts';
+import { useWorkerStatus } from './worker-status';
+
+const { initialPath, initialTabs, isPrimary } = desktop.launch;
+const tabsOptions = { initialPath, initialTabs, persist: isPrimary };
+
+const openWindow = (href?: string) => void desktop.openWindow(href);
+
+/** The link of the active tab's screen, if it has one, else the composer of the selected workspace. */
+function newSessionHref(tabId: string): string {
+  const own = scopeHandlerFor(tabId)?.createHref;
+  if (own) return own;
+  const scope = readSelectedWorkspace();
+  return isPersonalWorkspace(scope) ? '/dashboard?compose=1' : `/dashboard?compose=1&org=${encodeURIComponent(scope)}`;
+}
+
+/** The frame of a signed-in window: the sidebar, and the page with one view for each tab. */
+export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus }) {
+  const { user } = useAuth();
+  const { resolvedTheme } = useTheme();
+  const worker = useWorkerStatus(initialWorker);
+  const [state, dispatch, current] = useTabs(tabsOptions, desktop.reportTabs);
+  const [sidebar, setSidebar] = useState(readSidebar);
+  const [paletteOpen, setPaletteOpen] = useState(false);
+  const [findOpen, setFindOpen] = useState(false);
+  const [shortcutsOpen, setShortcutsOpen] = useState(false);
+
+  const actions = useMemo<ShellActions>(
+    () => ({
+      openPage: (href, { mode = 'focus-or-new', background } = {}) => {
+        const tab = activeTab(current());
+        if (mode === 'new') openWindow(href);
+        else if (tab) dispatch({ type: 'navigate', id: tab.id, href });
+        else dispatch({ type: 'open', href, background });
+      },
+      openWindow,
+      toggleSidebar: () => setSidebar((sidebar) => ({ ...sidebar, collapsed: !sidebar.collapsed })),
+      openCommandPalette: () => setPaletteOpen(true),
+    }),
+    [current, dispatch],
+  );
+  const openTab = useCallback(
+    (href: string, options?: { background?: boolean }) =>
+      dispatch({ type: 'open', href, background: options?.background }),
+    [dispatch],
+  );
+
+  /** The window's only tab stays: it would take its window with it. */
+  const moveTabToWindow = () => {
+    const tab = activeTab(current());
+    if (!tab) return;
+    desktop.openWindow(tabHref(tab)).then(
+      () => current().tabs.length > 1 && dispatch({ type: 'close', id: tab.id }),
+      (error) => console.error('[shell] no window for the tab', error),
+    );
+  };
+
+  useShortcuts((action) => {
+    const id = activeTab(current())?.id ?? '';
+    const digit = Number(/^select-tab-([1-9])$/.exec(action)?.[1]);
+    if (digit) return dispatch({ type: 'activate-index', index: digit === 9 ? -1 : digit - 1 });
+    switch (action) {
+      case 'close-tab':
+        return findOpen ? setFindOpen(false) : dispatch({ type: 'close', id });
+      case 'reopen-tab':
+        return dispatch({ type: 'reopen' });
+      case 'next-tab':
+        return dispatch({ type: 'cycle', delta: 1 });
+      case 'prev-tab':
+        return dispatch({ type: 'cycle', delta: -1 });
+      case 'go-back':
+        return dispatch({ type: 'back', id });
+      case 'go-forward':
+        return dispatch({ type: 'forward', id });
+      case 'reload-tab':
+        return dispatch({ type: 'reload', id });
+      case 'new-session':
+        return actions.openPage(newSessionHref(id), { mode: 'current' });
+      case 'new-tab':
+        return openWindow(HOME_HREF);
+      case 'new-window':
+        return openWindow();
+      case 'command-palette':
+        return setPaletteOpen((open) => !open);
+      case 'toggle-sidebar':
+        return actions.toggleSidebar();
+      case 'open-settings':
+        return actions.openPage('/preferences');
+      case 'find':
+        return setFindOpen(true);
+      case 'show-shortcuts':
+        return setShortcutsOpen((open) => !open);
+      case 'move-tab-to-window':
+        return moveTabToWindow();
+    }
+  });
+
+  useEffect(() => desktop.onNavigate((href) => actions.openPage(href)), [actions]);
+  useEffect(() => void desktop.setTheme(resolvedTheme === 'dark'), [resolvedTheme]);
+  useEffect(() => {
+    try {
+      localStorage.setItem(SIDEBAR_KEY, JSON.stringify(sidebar));
+    } catch {}
+  }, [sidebar]);
+
+  const tab = activeTab(state);
+  const pathname = tab ? splitHref(tabHref(tab)).pathname : null;
+  useEffect(() => void desktop.reportActivePath(pathname), [pathname]);
+  useEffect(() => {
+    if (!tab) desktop.closeWindow();
+  }, [tab]);
+  // The marks of a search belong to the page that was searched.
+  const [searched, setSearched] = useState(tab?.id);
+  if (searched !== tab?.id) {
+    setSearched(tab?.id);
+    setFindOpen(false);
+  }
+
+  if (!tab) return null;
+  return (
+    <ShellActionsContext value={actions}>
+      <ActiveTabProvider tab={tab} dispatch={dispatch} openTab={openTab} openWindow={openWindow}>
+        {(nav) => (
+          <div className="flex h-dvh gap-2 p-2">
+            <Sidebar
+              width={sidebar.width}
+              collapsed={sidebar.collapsed}
+              onResize={(width) => setSidebar((sidebar) => ({ ...sidebar, width }))}
+              onToggle={actions.toggleSidebar}
+              activeTabId={tab.id}
+              activePathname={nav.pathname}
+              worker={worker}
+            />
+            <main className="relative min-w-0 flex-1 overflow-hidden rounded-xl border border-line bg-page">
+              <FindBar open={findOpen} onClose={() => setFindOpen(false)} />
+              {state.tabs.map((each) => (
+                <TabView
+                  // Another person at this computer starts every screen afresh.
+                  key={`${user?.id} ${each.id}`}
+                  tab={each}
+                  active={each === tab}
+                  dispatch={dispatch}
+                  openTab={openTab}
+                  openWindow={openWindow}
+                />
+              ))}
+            </main>
+            <ShortcutsDialog open={shortcutsOpen} onClose={() => setShortcutsOpen(false)} />
+            <CommandPalette
+              open={paletteOpen}
+              onClose={() => setPaletteOpen(false)}
+              openPage={(href, newWindow) => actions.openPage(href, { mode: newWindow ? 'new' : 'focus-or-new' })}
+              newSessionHref={newSessionHref(tab.id)}
+            />
+          </div>
+        )}
+      </ActiveTabProvider>
+    </ShellActionsContext>
+  );
+}
