@@ -1,0 +1,101 @@
+import { mayInRoom, type RoomAction } from '../../common/room-rights';
+import type { ApprovalMode, ControlMode, RoomRole, RoomVisibility } from '../../common/rooms';
+import type { Database } from '../core/database';
+import { conflict, forbidden, notFound } from '../core/failure';
+import { isManager, roleIn } from '../workspaces/workspace-of';
+
+export interface RoomRow {
+  id: string;
+  org_id: string;
+  owner_id: string;
+  name: string;
+  status: 'active' | 'stopped' | 'archived';
+  visibility: RoomVisibility;
+  control_mode: ControlMode;
+  approval_mode: ApprovalMode;
+  model_id: string;
+  cursor_session_id: string | null;
+  integration_branch: string | null;
+  integration_pr_url: string | null;
+  integration_agent_id: string | null;
+  integration_job: string | null;
+  active_at: number;
+  created_at: number;
+}
+
+/** The room's connections hear what is sent here. */
+export const roomChannel = (roomId: string) => `room:${roomId}`;
+/** Those of one person in the room. */
+export const personInRoom = (roomId: string, personId: string) => `room:${roomId}:${personId}`;
+
+export const roomById = (db: Database, id: string) =>
+  db.prepare<[string], RoomRow>('SELECT * FROM rooms WHERE id = ?').get(id);
+
+/** A room as one of the people sees it who may open it. */
+export interface RoomAccess {
+  room: RoomRow;
+  role: RoomRole;
+  canManage: boolean;
+  /** Whether they stand in its roster. */
+  hasJoined: boolean;
+}
+
+/**
+ * How a person stands in a room; null when it isn't open to them. The members of a team are editors of its "team"
+ * rooms unless they were put out; everywhere else people need an invite.
+ */
+export function roomAccess(db: Database, person: { id: string }, roomId: string): RoomAccess | null {
+  const room = roomById(db, roomId);
+  if (!room) return null;
+  const member = db
+    .prepare<string[], { role: RoomRole }>('SELECT role FROM room_members WHERE room_id = ? AND person_id = ?')
+    .get(roomId, person.id);
+  const orgRole = roleIn(db, room.org_id, person.id);
+  if (!member) {
+    if (room.visibility !== 'team' || !orgRole) return null;
+    const isOut = db
+      .prepare<string[], unknown>('SELECT 1 FROM room_removals WHERE room_id = ? AND person_id = ?')
+      .get(roomId, person.id);
+    if (isOut) return null;
+  }
+  const role = member?.role ?? 'editor';
+  const canManage = role === 'owner' || (orgRole !== null && isManager({ role: orgRole }));
+  return { room, role, canManage, hasJoined: member !== undefined };
+}
+
+const REFUSALS: Record<RoomAction, string> = {
+  read: 'You can’t do that in this session.',
+  direct: 'You can’t direct this agent right now.',
+  decide: 'You can’t decide about this request.',
+  engage: 'Viewers can’t do that.',
+  work: 'Viewers can’t do that.',
+  manage: 'Only the host or a workspace admin can do that.',
+};
+
+/** Lets a person act in a room, or refuses with a sentence. Some rights depend on who drives the agent. */
+export function requireRoomRole(
+  db: Database,
+  person: { id: string },
+  roomId: string,
+  action: RoomAction,
+  agentId?: string,
+): RoomAccess {
+  const access = roomAccess(db, person, roomId);
+  if (!access) throw notFound('This session doesn’t exist, or it isn’t open to you.');
+  const { room, role, canManage } = access;
+  const drivesAgent = agentId !== undefined && drives(db, person.id, agentId);
+  if (!mayInRoom(action, { role, canManage, controlMode: room.control_mode, drivesAgent })) {
+    throw forbidden(REFUSALS[action]);
+  }
+  return access;
+}
+
+/** Work needs a live room: a stopped one is opened first, an archived one is only read. */
+export function requireActive({ room }: RoomAccess): void {
+  if (room.status === 'archived') throw conflict('This session is archived, so it can only be read.');
+  if (room.status === 'stopped') throw conflict('This session was stopped. Open it again to go on.');
+}
+
+export const drives = (db: Database, personId: string, agentId: string) =>
+  db.prepare<string[], unknown>('SELECT 1 FROM seats WHERE id = ? AND driver_id = ?').get(agentId, personId) !==
+  undefined;

@@ -1,0 +1,99 @@
+export const roomMigrations = [
+  `CREATE TABLE rooms (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     owner_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     name TEXT NOT NULL,
+     -- 'active', 'stopped' or 'archived'
+     status TEXT NOT NULL DEFAULT 'active',
+     visibility TEXT NOT NULL,
+     control_mode TEXT NOT NULL,
+     approval_mode TEXT NOT NULL,
+     model_id TEXT NOT NULL DEFAULT 'auto',
+     cursor_session_id TEXT,
+     integration_branch TEXT,
+     integration_pr_url TEXT,
+     integration_agent_id TEXT,
+     integration_job TEXT,
+     active_at INTEGER NOT NULL,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX rooms_of_org ON rooms (org_id);
+   CREATE TABLE room_members (
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     role TEXT NOT NULL,
+     -- Who came by an invite stays when the room turns private.
+     invited INTEGER NOT NULL,
+     joined_at INTEGER NOT NULL,
+     PRIMARY KEY (room_id, person_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE INDEX room_members_by_person ON room_members (person_id);
+   -- Who was put out comes back only by an invite that is newer.
+   CREATE TABLE room_removals (
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     at INTEGER NOT NULL,
+     PRIMARY KEY (room_id, person_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE TABLE room_invites (
+     code TEXT PRIMARY KEY,
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     role TEXT NOT NULL,
+     max_uses INTEGER,
+     uses INTEGER NOT NULL DEFAULT 0,
+     created_at INTEGER NOT NULL,
+     expires_at INTEGER
+   ) STRICT;
+   CREATE INDEX room_invites_of_room ON room_invites (room_id);
+   -- The agents of a room.
+   CREATE TABLE seats (
+     id TEXT PRIMARY KEY,
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     label TEXT NOT NULL,
+     kind TEXT,
+     face TEXT,
+     backend TEXT NOT NULL,
+     runtime TEXT NOT NULL,
+     auth_mode TEXT NOT NULL,
+     status TEXT NOT NULL DEFAULT 'idle',
+     plan_mode INTEGER NOT NULL DEFAULT 0,
+     model_id TEXT NOT NULL DEFAULT 'auto',
+     -- The tool's own conversation, which the next run goes on with.
+     session_id TEXT,
+     machine_id TEXT,
+     -- The checkout or folder on the machine, and the part of it that the agent is limited to.
+     repo_path TEXT,
+     scope_path TEXT,
+     repo_url TEXT,
+     starting_ref TEXT,
+     branch TEXT,
+     pr_url TEXT,
+     auto_create_pr INTEGER NOT NULL DEFAULT 0,
+     -- Whether the next run still gets a map of the repository.
+     seed_context INTEGER NOT NULL DEFAULT 0,
+     cli_commands TEXT,
+     usage TEXT,
+     -- Who has control, and who gave the last instruction.
+     driver_id TEXT REFERENCES people (id) ON DELETE SET NULL,
+     instructed_by TEXT REFERENCES people (id) ON DELETE SET NULL,
+     focus TEXT,
+     created_by TEXT NOT NULL,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX seats_of_room ON seats (room_id, created_at);
+   CREATE INDEX seats_on_machine ON seats (machine_id);
+   CREATE TABLE review_pings (
+     id TEXT PRIMARY KEY,
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     actor_id TEXT NOT NULL,
+     actor_name TEXT NOT NULL,
+     -- Ids of people as JSON; null means everyone.
+     targets TEXT,
+     note TEXT,
+     acks TEXT NOT NULL DEFAULT '[]',
+     status TEXT NOT NULL DEFAULT 'open',
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX review_pings_of_room ON review_pings (room_id, status);`,
+];

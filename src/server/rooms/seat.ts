@@ -1,0 +1,86 @@
+import type { AgentAuthMode, AgentRuntime, AgentStatus, RoomAgent } from '../../common/rooms';
+import type { AgentBackendKind } from '../../common/worker';
+import type { Database } from '../core/database';
+import { notFound } from '../core/failure';
+
+/** An agent of a room. */
+export interface SeatRow {
+  id: string;
+  room_id: string;
+  label: string;
+  kind: 'integrator' | null;
+  face: string | null;
+  backend: AgentBackendKind;
+  runtime: AgentRuntime;
+  auth_mode: AgentAuthMode;
+  status: AgentStatus;
+  plan_mode: number;
+  model_id: string;
+  session_id: string | null;
+  machine_id: string | null;
+  repo_path: string | null;
+  scope_path: string | null;
+  repo_url: string | null;
+  starting_ref: string | null;
+  branch: string | null;
+  pr_url: string | null;
+  auto_create_pr: number;
+  seed_context: number;
+  cli_commands: string | null;
+  usage: string | null;
+  driver_id: string | null;
+  instructed_by: string | null;
+  focus: string | null;
+  created_by: string;
+  created_at: number;
+}
+
+/** The agent of that room; one of another room counts as absent. */
+export function seatOf(db: Database, roomId: string, agentId: string): SeatRow {
+  const seat = db.prepare<string[], SeatRow>('SELECT * FROM seats WHERE id = ? AND room_id = ?').get(agentId, roomId);
+  if (!seat) throw notFound('That agent isn’t in this session any more.');
+  return seat;
+}
+
+/** The agents of a room in the order in which they came. */
+export const seatsOf = (db: Database, roomId: string): SeatRow[] =>
+  db.prepare<[string], SeatRow>('SELECT * FROM seats WHERE room_id = ? ORDER BY created_at, rowid').all(roomId);
+
+/** The folder in which the agent works, or null before it has one. */
+export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
+  if (!repo_path || !scope_path) return repo_path;
+  const separator = repo_path.includes('\\') && !repo_path.includes('/') ? '\\' : '/';
+  return repo_path.replace(/[/\\]+$/, '') + separator + scope_path;
+}
+
+export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
+  const machine = seat.machine_id
+    ? db
+        .prepare<[string], { name: string }>('SELECT ifnull(name, hostname) AS name FROM machines WHERE id = ?')
+        .get(seat.machine_id)
+    : undefined;
+  return {
+    id: seat.id,
+    roomId: seat.room_id,
+    label: seat.label,
+    ...(seat.kind && { kind: seat.kind }),
+    ...(seat.face && { face: JSON.parse(seat.face) }),
+    backend: seat.backend,
+    runtime: seat.runtime,
+    status: seat.status,
+    planMode: seat.plan_mode === 1,
+    modelId: seat.model_id,
+    ...(seat.session_id && { sessionId: seat.session_id }),
+    ...(seat.branch && { branch: seat.branch }),
+    ...(seat.pr_url && { prUrl: seat.pr_url }),
+    ...(seat.repo_url && { repoUrl: seat.repo_url }),
+    ...(seat.repo_path && { repoPath: seat.repo_path }),
+    hasRepo: Boolean(seat.repo_url || seat.repo_path),
+    ...(seat.scope_path && { scopePath: seat.scope_path }),
+    ...(seat.machine_id && { machineId: seat.machine_id }),
+    ...(machine && { machineName: machine.name }),
+    createdBy: seat.created_by,
+    ...(seat.cli_commands && { cliCommands: JSON.parse(seat.cli_commands) }),
+    ...(seat.usage && { usage: JSON.parse(seat.usage) }),
+  };
+}
