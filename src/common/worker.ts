@@ -83,6 +83,8 @@ export interface RunGate {
 export interface RunPromptPayload {
   roomId: string;
   agentId: string;
+  /** Comes back with every event and diff of the run, so that late ones of the seat's earlier run can be told apart. */
+  runId?: string;
   prompt: string;
   repoPath: string;
   cwd?: string;
@@ -139,6 +141,7 @@ export interface WorkerReadyPayload {
 export interface WorkerFileDiff {
   roomId: string;
   agentId: string;
+  runId?: string;
   callId: string;
   toolName: string;
   path: string;
@@ -323,7 +326,7 @@ type RequestEvents = { [K in WorkerRequestName]: (request: WorkerRequestPayload<
 export interface WorkerToServer extends AnswerEvents {
   'worker:ready': (payload: WorkerReadyPayload) => void;
   'worker:info': (payload: { agents?: AgentToolInfo[]; stats?: MachineStats }) => void;
-  'worker:agent-event': (payload: { roomId: string; agentId: string; event: AgentEvent }) => void;
+  'worker:agent-event': (payload: { roomId: string; agentId: string; runId?: string; event: AgentEvent }) => void;
   'worker:file-diff': (payload: WorkerFileDiff) => void;
   'worker:files-reverted': (payload: {
     roomId: string;

@@ -22,6 +22,7 @@ const MAX_PROMPT_ARGUMENT = process.platform === 'win32' ? 7000 : 100_000;
 const runPrompt = z.object({
   roomId: z.string().min(1),
   agentId: z.string().min(1).catch('default'),
+  runId: z.string().optional().catch(undefined),
   prompt: z.string().catch(''),
   repoPath: z.string().catch(''),
   cwd: z.string().catch(''),
@@ -47,8 +48,11 @@ const runPrompt = z.object({
 
 type RunRequest = z.output<typeof runPrompt>;
 
+/** Whose words an event or a diff is. */
+type Speaker = Pick<RunRequest, 'roomId' | 'agentId' | 'runId'>;
+
 /** One accepted run. It lives until its tool has ended and its last diffs are sent, or until it is aborted. */
-interface RunState extends ActiveRun {
+interface RunState extends Speaker {
   /** The call that edited each file last, in the order of the files' first edits. */
   editedPaths: Map<string, string>;
   /** The file that a running call named at its start. */
@@ -82,10 +86,10 @@ export function createRuns(options: {
   const revertRootByRunKey = new Map<string, string>();
   const lastSessionByAgent = new Map<string, { sessionId: string; backend: string; cwd: string }>();
 
-  const sendEvent = ({ roomId, agentId }: ActiveRun, event: AgentEvent) =>
-    send({ event: 'worker:agent-event', payload: { roomId, agentId, event } });
+  const sendEvent = ({ roomId, agentId, runId }: Speaker, event: AgentEvent) =>
+    send({ event: 'worker:agent-event', payload: { roomId, agentId, runId, event } });
 
-  function refuse(seat: ActiveRun, message: string): void {
+  function refuse(seat: Speaker, message: string): void {
     sendEvent(seat, { kind: 'error', message });
     sendEvent(seat, { kind: 'done', result: '' });
   }
@@ -94,13 +98,13 @@ export function createRuns(options: {
     const read = runPrompt.safeParse(payload);
     if (!read.success) {
       log.warn(`  Rejecting new prompt — ${z.prettifyError(read.error)}`);
-      const seat = runPrompt.pick({ roomId: true, agentId: true }).safeParse(payload);
+      const seat = runPrompt.pick({ roomId: true, agentId: true, runId: true }).safeParse(payload);
       if (seat.success) refuse(seat.data, "This machine can't read the run request");
       return;
     }
     const request = read.data;
-    const { roomId, agentId, prompt, backend } = request;
-    const seat = { roomId, agentId };
+    const { roomId, agentId, runId, prompt, backend } = request;
+    const seat = { roomId, agentId, runId };
     const key = makeRunKey(roomId, agentId);
     const repoPath = repoPathOverride || request.cwd || request.repoPath;
     const cwd = request.cwd || repoPath;
@@ -217,13 +221,13 @@ export function createRuns(options: {
     let outgoing = event;
     switch (event.kind) {
       case 'tool_start':
-        log.warn(`  ▸ ${event.name} ${event.detail}`);
+        log.warn(`  ▸ ${event.name} ${firstWords(event.detail)}`);
         if (event.path && event.callId) run.pendingCallPaths.set(event.callId, event.path);
         break;
       case 'tool_done': {
         const path = event.path || run.pendingCallPaths.get(event.callId);
         run.pendingCallPaths.delete(event.callId);
-        log.success(`  ✓ ${event.name} ${path || event.detail}`);
+        log.success(`  ✓ ${event.name} ${path || firstWords(event.detail)}`);
         if (!isEditTool(event.name) || !path || !event.callId) break;
         run.editedPaths.set(path, event.callId);
         await delay(DIFF_WAIT_MS);
@@ -252,8 +256,9 @@ export function createRuns(options: {
     sendEvent(run, outgoing);
   }
 
-  function sendDiff({ roomId, agentId }: ActiveRun, callId: string, toolName: string, path: string, patch: string) {
-    send({ event: 'worker:file-diff', payload: { roomId, agentId, callId, toolName, path, patch } });
+  function sendDiff(run: RunState, callId: string, toolName: string, path: string, patch: string) {
+    const { roomId, agentId, runId } = run;
+    send({ event: 'worker:file-diff', payload: { roomId, agentId, runId, callId, toolName, path, patch } });
   }
 
   async function sendLastDiffs(run: RunState, cwd: string): Promise<void> {
@@ -315,6 +320,9 @@ export function createRuns(options: {
     revertRoot: (roomId: string, agentId?: string) => revertRootByRunKey.get(makeRunKey(roomId, agentId)),
   };
 }
+
+/** What fits into a line of the log: a tool's result can be as long as a file. */
+const firstWords = (text: string) => text.slice(0, 200).split('\n')[0];
 
 export function messageOf(error: unknown, fallback = 'Unknown error'): string {
   return (error instanceof Error ? error.message : String(error ?? '')) || fallback;

@@ -274,8 +274,9 @@ describe('a run', () => {
     await connect();
     run();
     await untilDone();
-    run();
+    run({ runId: 'second' });
     await vi.waitFor(() => expect(events()).toHaveLength(2), 5000);
+    expect(heard.findLast(({ event }) => event === 'worker:agent-event')!.payload.runId).toBe('second');
     await vi.waitFor(() => expect(worker.status().activeRuns).toEqual([]));
     expect(events()).toEqual([
       expect.objectContaining({ result: 'First' }),
