@@ -2,14 +2,17 @@ import { useSyncExternalStore } from 'react';
 import type { Org } from '../../common/workspaces';
 import { fetchOrgs } from '../api/orgs';
 import { ORGS_CHANGE_EVENT, type WorkspaceScope } from '../api/workspace-scope';
+import { failureText } from './latest';
 
 let orgs: Org[] = [];
+let error = '';
 /** The load whose answer counts. */
 let running: Promise<Org[]> | null = null;
 const listeners = new Set<() => void>();
 
-function change(next: Org[]): void {
+function change(next: Org[], failure = ''): void {
   orgs = next;
+  error = failure;
   for (const listener of listeners) listener();
 }
 
@@ -21,6 +24,9 @@ function subscribe(listener: () => void): () => void {
 /** The workspaces of the signed-in person, one list for the whole window: the last good one, empty until it came. */
 export const useOrgs = (): Org[] => useSyncExternalStore(subscribe, () => orgs);
 
+/** The sentence of the last load when it failed, else "". */
+export const useOrgsError = (): string => useSyncExternalStore(subscribe, () => error);
+
 /** Changes the list by hand, after an action. */
 export function setOrgs(next: Org[] | ((orgs: Org[]) => Org[])): void {
   // A load that began earlier doesn't know of this change.
@@ -30,10 +36,16 @@ export function setOrgs(next: Org[] | ((orgs: Org[]) => Org[])): void {
 
 function load(): Promise<Org[]> {
   const own: Promise<Org[]> = fetchOrgs()
-    .then((answer) => {
-      if (running === own) change(answer);
-      return answer;
-    })
+    .then(
+      (answer) => {
+        if (running === own) change(answer);
+        return answer;
+      },
+      (failure) => {
+        if (running === own) change(orgs, failureText(failure));
+        throw failure;
+      },
+    )
     .finally(() => {
       if (running === own) running = null;
     });

@@ -29,7 +29,7 @@ import { UserMenu } from './user-menu';
 import { workerStatusLabel } from './worker-status';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
-const SESSIONS_POLL_MS = 10_000;
+const POLL_MS = 10_000;
 const ASK = { label: 'Ardix', icon: AgentMark };
 
 const logFailure = (error: unknown) => console.error('[sidebar] load failed', error);
@@ -61,7 +61,6 @@ function useLiveLists(userId: string | undefined, scope: WorkspaceScope): void {
   useEffect(() => {
     if (!userId) return;
     const stop = startNotifications();
-    reloadOrgs().catch(logFailure);
     return () => {
       stop();
       clearOrgs();
@@ -69,14 +68,17 @@ function useLiveLists(userId: string | undefined, scope: WorkspaceScope): void {
     };
   }, [userId]);
 
-  usePoll(() => orgId && refreshSessions(orgId), SESSIONS_POLL_MS, orgId);
-  useEffect(() => {
-    if (!orgId) return;
-    return desktop.onWindowFocus(() => {
-      reloadOrgs().catch(logFailure);
-      refreshSessions(orgId).catch(logFailure);
-    });
-  }, [orgId]);
+  // Asked until there is a first list: the server may come up after the window.
+  usePoll(() => userId && !orgId && reloadOrgs(), POLL_MS, userId);
+  usePoll(() => orgId && refreshSessions(orgId), POLL_MS, orgId);
+  useEffect(
+    () =>
+      desktop.onWindowFocus(() => {
+        reloadOrgs().catch(logFailure);
+        if (orgId) refreshSessions(orgId).catch(logFailure);
+      }),
+    [orgId],
+  );
 }
 
 interface Props {
@@ -108,7 +110,7 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
   const toggle = `${collapsed ? 'Expand' : 'Collapse'} sidebar`;
   return (
     <aside
-      className="relative flex shrink-0 flex-col transition-[width] duration-(--time-sidebar)"
+      className="relative flex shrink-0 flex-col transition-[width] duration-(--time-sidebar) has-[[role=separator]:active]:transition-none"
       style={{ width: collapsed ? COLLAPSED_WIDTH : width }}
     >
       <div className={cn('desktop-drag flex shrink-0 items-center gap-1 pb-2.5', collapsed && 'justify-center')}>

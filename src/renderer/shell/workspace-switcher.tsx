@@ -24,7 +24,9 @@ import { MenuLink } from './kit/menu-link';
 import { MenuSeparator } from './kit/menu-separator';
 import { Popover } from './kit/popover';
 import { Segmented } from './kit/segmented';
+import { Skeleton } from './kit/skeleton';
 import { WorkspaceMark } from './kit/workspace-mark';
+import { useOrgsError } from './orgs-store';
 import { useTheme } from './theme';
 import { orgWebsite, settingsHref, truncateLabel, workspaceInitial } from './workspace-labels';
 
@@ -48,6 +50,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
   const [open, setOpen] = useState(false);
   const { logout } = useAuth();
   const { resolvedTheme, setTheme } = useTheme();
+  const error = useOrgsError();
 
   const personal: SwitcherEntry = { id: 'personal', name: 'Personal', org: orgs.find((org) => org.isPersonal) };
   const entries: SwitcherEntry[] = [
@@ -68,6 +71,8 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
     />
   );
 
+  // A team's name isn't known before the first list, and no other should stand in its place.
+  const nameless = scope !== 'personal' && orgs.length === 0;
   const Chevron = open ? ChevronUp : ChevronDown;
   const website = orgWebsite(active.org);
   return (
@@ -79,16 +84,26 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
       trigger={
         <button
           type="button"
-          title={activeName}
+          title={nameless ? undefined : activeName}
+          aria-label={nameless ? 'Workspace' : undefined}
           className="desktop-no-drag flex h-8 min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-base font-medium text-ink transition-colors duration-(--time-hover) hover:bg-control aria-expanded:bg-control"
         >
-          {mark(active, activeName, 20, 5)}
-          <span className="min-w-0 truncate">{truncateLabel(activeName, 22)}</span>
+          {nameless ? (
+            <>
+              <Skeleton className="size-5 shrink-0 rounded-sm" />
+              <Skeleton className="h-3 w-24" />
+            </>
+          ) : (
+            <>
+              {mark(active, activeName, 20, 5)}
+              <span className="min-w-0 truncate">{truncateLabel(activeName, 22)}</span>
+            </>
+          )}
           <Chevron size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
         </button>
       }
     >
-      <div className="flex items-center gap-3 p-2">
+      <div className="flex shrink-0 items-center gap-3 p-2">
         {mark(active, activeName, 36, 10)}
         <div className="min-w-0 flex-1">
           <div className="font-medium break-words text-ink">{activeName}</div>
@@ -179,6 +194,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
           );
         })}
       </div>
+      {error && orgs.length === 0 && <p className="px-2 py-1.5 text-sm text-danger-text">{error}</p>}
       <MenuItem icon={Plus} onSelect={onNewTeam}>
         New team
       </MenuItem>

@@ -18,8 +18,8 @@ export interface DialogFrameProps {
 export function DialogFrame({ titleId, title, description, footer, onClose, children }: DialogFrameProps) {
   return (
     <>
-      <header className={cn('pt-5 pl-5', onClose ? 'pr-14' : 'pr-5')}>
-        <h2 id={titleId} className="text-lg font-medium break-words text-ink">
+      <header className="px-5 pt-5">
+        <h2 id={titleId} className={cn('text-lg font-medium break-words text-ink', onClose && 'pr-9')}>
           {title}
         </h2>
         {description && <p className="mt-1 text-ui text-muted">{description}</p>}

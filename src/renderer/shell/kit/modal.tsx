@@ -57,7 +57,7 @@ function ModalBox({
   const wasActive = useRef(active);
   useEffect(() => {
     // Back on its tab, the box takes the focus again.
-    if (active && !wasActive.current) box.current?.focus();
+    if (active && !wasActive.current && !box.current?.contains(document.activeElement)) box.current?.focus();
     wasActive.current = active;
   }, [active]);
 

@@ -46,11 +46,17 @@ export function Popover({
   const close = useLayer(open, () => change(false));
   const host = useLayerHost();
   const box = useRef<HTMLDivElement>(null);
+  const opener = useRef<HTMLButtonElement>(null);
   useReleaseFocus(open, box);
+  /** By an entry: the focus is back before a dialog that the entry opens remembers where it was. */
+  const closeFromInside = () => {
+    opener.current?.focus({ preventScroll: true });
+    close();
+  };
 
   return (
     <Radix.Root open={open} onOpenChange={change}>
-      <Radix.Trigger asChild aria-haspopup={role}>
+      <Radix.Trigger ref={opener} asChild aria-haspopup={role}>
         {trigger}
       </Radix.Trigger>
       <Radix.Portal container={host}>
@@ -69,7 +75,7 @@ export function Popover({
             className,
           )}
         >
-          <CloseContext value={close}>{children}</CloseContext>
+          <CloseContext value={closeFromInside}>{children}</CloseContext>
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>

@@ -1,0 +1,62 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
+import { afterEach, expect, test } from 'vitest';
+import { Button } from './button';
+import { Dialog } from './dialog';
+import { MenuItem } from './menu-item';
+import { Popover } from './popover';
+
+afterEach(cleanup);
+
+function Rename() {
+  const [open, setOpen] = useState(false);
+  const [name, setName] = useState('');
+  return (
+    <>
+      <Popover trigger={<button type="button">More</button>}>
+        <MenuItem onSelect={() => setOpen(true)}>Rename</MenuItem>
+      </Popover>
+      <Dialog
+        open={open}
+        onClose={() => setOpen(false)}
+        title="Rename"
+        unsaved={name !== ''}
+        footer={<Button>Save</Button>}
+      >
+        <input aria-label="Name" value={name} onChange={(event) => setName(event.target.value)} />
+      </Dialog>
+    </>
+  );
+}
+
+const dialogs = () => screen.queryAllByRole('dialog').map((dialog) => dialog.querySelector('h2')!.textContent);
+
+test('a dialog asks before unsaved text goes, and gives the focus back to where it came from', async () => {
+  const user = userEvent.setup();
+  render(<Rename />);
+  const more = screen.getByText('More');
+  await user.click(more);
+  await user.click(screen.getByRole('menuitem', { name: 'Rename' }));
+  expect(screen.queryByRole('menu')).toBeNull();
+  expect(document.activeElement).toBe(screen.getByLabelText('Name'));
+
+  await user.keyboard('{Escape}');
+  expect(dialogs()).toEqual([]);
+  expect(document.activeElement).toBe(more);
+
+  await user.click(more);
+  await user.click(screen.getByRole('menuitem', { name: 'Rename' }));
+  await user.keyboard('Pay{Escape}');
+  expect(dialogs()).toEqual(['Rename', 'Discard your changes?']);
+  await user.keyboard('{Escape}');
+  expect(dialogs()).toEqual(['Rename']);
+  expect(document.activeElement).toBe(screen.getByLabelText('Name'));
+
+  await user.click(screen.getAllByRole('button', { name: 'Close' }).at(-1)!);
+  await user.click(screen.getByRole('button', { name: 'Discard' }));
+  await act(async () => {});
+  expect(dialogs()).toEqual([]);
+  expect(document.activeElement).toBe(more);
+});
