@@ -22,7 +22,10 @@ export function createStandInHome(): StandInHome {
   return {
     path,
     program(name, script) {
-      writeFileSync(join(bin, name), `#!/bin/sh\ncase "$*" in *--version | *--help) echo 1.2.3; exit ;; esac\n${script}\n`);
+      writeFileSync(
+        join(bin, name),
+        `#!/bin/sh\ncase "$*" in *--version | *--help) echo 1.2.3; exit ;; esac\n${script}\n`,
+      );
       chmodSync(join(bin, name), 0o755);
     },
     remove() {
