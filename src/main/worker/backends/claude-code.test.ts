@@ -128,6 +128,29 @@ describe('the reply', () => {
     ]);
   });
 
+  it('keeps every text of a message that speaks again after a tool call', () => {
+    const textStart = stream({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } });
+    const call = (id: string) => snapshot('m1', { type: 'tool_use', id, name: 'Bash', input: { command: 'ls' } });
+    const spoken = (value: string) => [textStart, say(value), snapshot('m1', text(value))];
+    const lines = [
+      ...spoken('See '),
+      ...spoken('here:'),
+      toolStart(2, 'a', 'Bash'),
+      call('a'),
+      ...spoken('And again:'),
+      call('b'),
+    ];
+    const replies = texts([messageStart('m1'), ...lines, snapshot('m1', text('Done.'))]).filter(
+      ([kind]) => kind === 'assistant_final',
+    );
+    expect(replies.map(([, reply]) => reply)).toEqual([
+      'See ',
+      'See here:',
+      'See here:\n\nAnd again:',
+      'See here:\n\nAnd again:\n\nDone.',
+    ]);
+  });
+
   it('adds only the line breaks that are missing between messages', () => {
     const second = (first: string) => texts([messageStart('a'), say(first), messageStart('b'), say('b')]).at(-1)?.[1];
     expect(['a', 'a\n', 'a\n\n'].map(second)).toEqual(['a\n\nb', 'a\n\nb', 'a\n\nb']);

@@ -39,16 +39,18 @@ interface StreamingToolBlock {
   inputJson: string;
 }
 
-/** One message's place in the run's reply. */
+/** The place in the run's reply of a message's latest text. */
 interface MessageSegment {
   start: number;
   text: string;
+  /** The text is complete; what the message says next goes on in its line or, after a tool call, stands apart. */
+  next?: 'line' | 'paragraph';
 }
 
 /**
- * Claude Code tells most things twice: in pieces while they stream, then whole. The reply is kept by message, so that
- * the whole text corrects its own pieces and nothing else; a tool call is announced when it begins and once more when
- * its input is there.
+ * Claude Code tells most things twice: in pieces while they stream, then whole, each text and each tool call of a
+ * message on a line of its own. A whole text corrects its own pieces and nothing else; a tool call is announced when it
+ * begins and once more when its input is there.
  */
 export class ClaudeCodeBackend implements AgentBackend {
   readonly kind = 'claude-code';
@@ -128,6 +130,7 @@ export class ClaudeCodeBackend implements AgentBackend {
     switch (event.type) {
       case 'content_block_start': {
         const block = asRecord(event.content_block);
+        this.endText(this.currentMessageId, block?.type === 'text' ? 'line' : 'paragraph');
         if (block?.type === 'thinking' || block?.type === 'reasoning') {
           context.thinkingBuf.value = '';
           return emitThinking(extractThinkingText(block), context);
@@ -184,6 +187,11 @@ export class ClaudeCodeBackend implements AgentBackend {
     return args ? this.startTool(callId, name, args) : [];
   }
 
+  private endText(messageId: string | null, next: 'line' | 'paragraph'): void {
+    const segment = messageId === null ? undefined : this.segments.get(messageId);
+    if (segment && segment.next !== 'paragraph') segment.next = next;
+  }
+
   /** Puts a message's text into the reply; answers whether the reply changed. */
   private setMessageText(
     id: string,
@@ -191,25 +199,23 @@ export class ClaudeCodeBackend implements AgentBackend {
     mode: 'append' | 'replace',
     { assistantBuf }: StreamParseContext,
   ): boolean {
+    const reply = assistantBuf.value;
     const segment = this.segments.get(id);
-    if (!segment) {
-      if (!incoming) return false;
-      const reply = assistantBuf.value;
-      const gap = !reply || reply.endsWith('\n\n') ? '' : reply.endsWith('\n') ? '\n' : '\n\n';
+    // Only the end of the reply can still change: what comes after would lose its place.
+    if (segment && segment.start + segment.text.length !== reply.length) return false;
+    if (!incoming || (mode === 'replace' && segment?.text === incoming)) return false;
+    if (!segment || segment.next) {
+      const gap =
+        !reply || segment?.next === 'line' || reply.endsWith('\n\n') ? '' : reply.endsWith('\n') ? '\n' : '\n\n';
       this.segments.set(id, { start: reply.length + gap.length, text: incoming });
       assistantBuf.value = reply + gap + incoming;
-      return true;
-    }
-    // Only the last message of the reply can still change: the ones after it would lose their place.
-    if (segment.start + segment.text.length !== assistantBuf.value.length) return false;
-    if (mode === 'append') {
+    } else if (mode === 'append') {
       segment.text += incoming;
       assistantBuf.value += incoming;
-      return incoming !== '';
+    } else {
+      segment.text = incoming;
+      assistantBuf.value = reply.slice(0, segment.start) + incoming;
     }
-    if (segment.text === incoming) return false;
-    segment.text = incoming;
-    assistantBuf.value = assistantBuf.value.slice(0, segment.start) + incoming;
     return true;
   }
 
@@ -227,13 +233,15 @@ export class ClaudeCodeBackend implements AgentBackend {
       events.push({ kind: 'thinking_final', text: thought });
     }
     const text = extractText(line.message);
+    const knownId = firstText(asRecord(line.message) ?? {}, ['id']) ?? this.currentMessageId;
     if (text) {
-      const id = firstText(asRecord(line.message) ?? {}, ['id']) ?? this.currentMessageId ?? this.newMessageId();
+      const id = knownId ?? this.newMessageId();
       this.setMessageText(id, text, 'replace', context);
       events.push({ kind: 'assistant_final', text: context.assistantBuf.value });
     }
     for (const block of messageContent(line)) {
       if (block.type !== 'tool_use') continue;
+      this.endText(knownId, 'paragraph');
       events.push(...this.startTool(asText(block.id), asText(block.name) || 'tool', asRecord(block.input)));
     }
     return events;
