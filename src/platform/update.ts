@@ -1,0 +1,137 @@
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { access, constants, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { Readable, Transform } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import { runCommand } from './run-command';
+import { SWAP_FOLDERS } from './swap-folders';
+import type { CreateUpdateFacility } from './update-facility';
+
+const FEED_MS = 30_000;
+const UNPACK_MS = 10 * 60_000;
+
+interface Release {
+  version: string;
+  path: string;
+  /** Of the package, in Base64. */
+  sha512: string;
+}
+
+function feedName(): string {
+  if (process.platform === 'win32') return 'latest.yml';
+  if (process.platform === 'darwin') return 'latest-mac.yml';
+  return process.arch === 'arm64' ? 'latest-linux-arm64.yml' : 'latest-linux.yml';
+}
+
+/** The check sum comes with the feed, so it is worth as much as the way on which the feed came. */
+function isTrustworthy({ protocol, hostname }: URL): boolean {
+  return protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(hostname));
+}
+
+async function get(url: URL, signal?: AbortSignal): Promise<Response> {
+  if (!isTrustworthy(url)) throw new Error('Updates are only taken over an encrypted connection.');
+  const response = await fetch(url, { cache: 'no-store', signal }).catch(() => null);
+  if (!response) throw new Error(`${url.host} can't be reached.`);
+  if (!isTrustworthy(new URL(response.url))) throw new Error('Updates are only taken over an encrypted connection.');
+  if (!response.ok) throw new Error(`${url.host} answered with error ${response.status}.`);
+  return response;
+}
+
+async function readFeed(feedUrl: string): Promise<Release | null> {
+  const response = await get(new URL(`${feedUrl}/${feedName()}`), AbortSignal.timeout(FEED_MS));
+  const { parse } = await import('yaml');
+  const { version, path, sha512 } = (parse(await response.text()) ?? {}) as Partial<Record<string, unknown>>;
+  if (version === undefined) return null;
+  if (typeof path !== 'string' || typeof sha512 !== 'string') throw new Error('The update feed is incomplete.');
+  return { version: String(version), path, sha512 };
+}
+
+/** Writes the package to a file and answers its SHA-512. */
+async function fetchPackage(url: URL, file: string): Promise<string> {
+  const response = await get(url);
+  const hash = createHash('sha512');
+  const hashing = new Transform({
+    transform(chunk, _encoding, done) {
+      hash.update(chunk);
+      done(null, chunk);
+    },
+  });
+  await pipeline(Readable.fromWeb(response.body as ReadableStream), hashing, createWriteStream(file));
+  return hash.digest('base64');
+}
+
+/** Reads a feed of packages (tar, gzipped) and swaps the application's whole folder for the one in the package. */
+export const createUpdateFacility: CreateUpdateFacility = ({ feedUrl, appFolder, relaunch }) => {
+  // Beside the running folder, so that the swap is a matter of two names.
+  const staging = `${appFolder}.update`;
+  const restartMark = join(staging, 'restart');
+  let found: Release | null = null;
+  let downloading: Promise<void> | null = null;
+  let ready: { version: string; folder: string } | null = null;
+  let isArranged = false;
+
+  async function download({ version, path, sha512 }: Release): Promise<void> {
+    if (ready?.version === version) return;
+    await access(dirname(appFolder), constants.W_OK).catch(() => {
+      throw new Error("Nuvra may not write beside its own folder, so it can't replace itself.");
+    });
+    ready = null;
+    await rm(staging, { recursive: true, force: true });
+    const unpacked = join(staging, 'app');
+    await mkdir(unpacked, { recursive: true });
+    const file = join(staging, 'package.tar.gz');
+    if ((await fetchPackage(new URL(path, `${feedUrl}/`), file)) !== sha512) {
+      await rm(staging, { recursive: true, force: true });
+      throw new Error(`The package of Nuvra ${version} is not the one that its feed describes.`);
+    }
+    await runCommand('tar', ['-xzf', file, '-C', unpacked], UNPACK_MS);
+    await rm(file);
+    // Packages hold either the application's files or the one folder with them.
+    const [first, ...more] = await readdir(unpacked);
+    if (first === undefined) throw new Error(`The package of Nuvra ${version} is empty.`);
+    ready = { version, folder: more.length === 0 ? join(unpacked, first) : unpacked };
+  }
+
+  return {
+    async check() {
+      found = await readFeed(feedUrl);
+      return found && { version: found.version };
+    },
+
+    download() {
+      if (!found) return Promise.reject(new Error('No update is known.'));
+      downloading ??= download(found).finally(() => {
+        downloading = null;
+      });
+      return downloading;
+    },
+
+    async installOnExit({ restart }) {
+      if (!ready) throw new Error('No update has been downloaded.');
+      if (restart) await writeFile(restartMark, '');
+      else await rm(restartMark, { force: true });
+      if (isArranged) return;
+      const task = {
+        running: process.pid,
+        launcher: process.env.NUVRA_LAUNCHER ? process.ppid : null,
+        app: appFolder,
+        next: ready.folder,
+        ...{ staging, restartMark, relaunch },
+      };
+      const swapper = spawn(process.execPath, ['-e', SWAP_FOLDERS, JSON.stringify(task)], {
+        cwd: dirname(appFolder),
+        detached: true,
+        stdio: 'ignore',
+      });
+      await new Promise<void>((done, fail) => {
+        swapper.once('spawn', done);
+        swapper.once('error', () => fail(new Error('The update could not be started.')));
+      });
+      swapper.unref();
+      isArranged = true;
+    },
+  };
+};
