@@ -27,12 +27,15 @@ export interface MachineRow {
   stats: string | null;
   last_seen_at: number;
   created_at: number;
+  hosted_agent: string | null;
 }
 
 /** The connected workers. The socket of each machine is in the room that `machineRoom` names. */
 export const workers = ({ io }: Workshop): Namespace<WorkerToServer, ServerToWorker> => io.of('/worker');
 export const machineRoom = (machineId: string) => `machine:${machineId}`;
 export const isOnline = (shop: Workshop, machineId: string) => workers(shop).adapter.rooms.has(machineRoom(machineId));
+
+type WorkerInfo = Parameters<WorkerToServer['worker:info']>[0];
 
 export interface MachineRun {
   roomId: string;
@@ -78,7 +81,8 @@ export const mayOpenTerminal = (db: Database, personId: string, machine: Access)
 /** A machine that the person may use; any other counts as absent. */
 export function machineFor(db: Database, person: { id: string }, machineId: string): MachineRow {
   const machine = machineById(db, machineId);
-  if (!machine || !mayUseMachine(db, person.id, machine)) throw notFound('That machine doesn’t exist any more.');
+  if (!machine || machine.hosted_agent || !mayUseMachine(db, person.id, machine))
+    throw notFound('That machine doesn’t exist any more.');
   return machine;
 }
 
@@ -123,7 +127,8 @@ export function machinesOf(shop: Workshop, person: { id: string }, orgId?: strin
   const scopes = orgId ? [workspaceOf(db, person, orgId)] : workspacesOf(db, person);
   return db
     .prepare<string[], MachineRow>(
-      `SELECT * FROM machines WHERE (org_id IS NULL AND person_id = ?) OR org_id IN (SELECT value FROM json_each(?))
+      `SELECT * FROM machines WHERE hosted_agent IS NULL
+         AND ((org_id IS NULL AND person_id = ?) OR org_id IN (SELECT value FROM json_each(?)))
        ORDER BY created_at, id`,
     )
     .all(person.id, JSON.stringify(scopes.map(({ id }) => id)))
@@ -166,6 +171,13 @@ export function keepMachine(
     now,
   });
   return machineById(db, ready.workerId)!;
+}
+
+/** Keeps what a connected worker reports now and then: its tools, its load, that it lives. */
+export function keepReport(db: Database, machineId: string, { agents, stats }: WorkerInfo): void {
+  db.prepare(
+    'UPDATE machines SET agents = ifnull(?, agents), stats = ifnull(?, stats), last_seen_at = ? WHERE id = ?',
+  ).run(agents ? JSON.stringify(agents) : null, stats ? JSON.stringify(stats) : null, Date.now(), machineId);
 }
 
 /** Tells a worker what it may do: whenever it connects, and whenever that changes. */

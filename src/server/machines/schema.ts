@@ -39,4 +39,6 @@ export const machineMigrations = [
      max_uses INTEGER NOT NULL,
      expires_at INTEGER NOT NULL
    ) STRICT;`,
+  // The agent for which this server runs the worker itself. Nobody sees such a machine or manages it.
+  'ALTER TABLE machines ADD COLUMN hosted_agent TEXT; CREATE UNIQUE INDEX machine_of_hosted_agent ON machines (hosted_agent);',
 ];
