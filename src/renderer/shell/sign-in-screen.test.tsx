@@ -1,0 +1,37 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { installDesktop } from '../desktop.test-kit';
+
+let pushError: (message: string) => void = () => {};
+const signIn = vi.fn(async () => {});
+installDesktop({
+  auth: {
+    signIn,
+    onError: (callback: typeof pushError) => {
+      pushError = callback;
+    },
+  },
+});
+const { SignInScreen } = await import('./sign-in-screen');
+
+afterEach(cleanup);
+const press = (name: RegExp) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+
+test('the browser can be opened again while waiting, and what went wrong is said', async () => {
+  render(<SignInScreen />);
+  await press(/Continue in browser/);
+  await press(/Waiting for your browser/);
+  await press(/Open it again/);
+  expect(signIn).toHaveBeenCalledTimes(3);
+
+  signIn.mockRejectedValueOnce(new Error("Error invoking remote method 'auth:sign-in': Error: No browser found."));
+  await press(/Open it again/);
+  expect(screen.getByRole('alert').textContent).toBe('No browser found.');
+  expect(screen.getByText(/Waiting for your browser/)).toBeTruthy();
+
+  act(() => pushError('That sign-in link has expired. Try signing in again.'));
+  expect(screen.getByRole('alert').textContent).toContain('expired');
+  await press(/Continue in browser/);
+  expect(screen.queryByRole('alert')).toBe(null);
+});
