@@ -20,11 +20,21 @@ const drawingFonts: Plugin = {
   },
 };
 
+/** A dark window must not flash light before the theme is applied: the first paint waits for the entry script. */
+const paintAfterTheme: Plugin = {
+  name: 'paint-after-theme',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html) => html.replace('<script type="module"', '<script type="module" blocking="render"'),
+  },
+};
+
 /** The pages. Host, server and bridge are built by the configurations beside this one. */
 export default defineConfig({
   root: 'src/renderer',
   publicDir: 'public',
-  plugins: [react(), tailwindcss(), drawingFonts],
+  plugins: [react(), tailwindcss(), drawingFonts, paintAfterTheme],
   build: {
     outDir: '../../dist/pages',
     emptyOutDir: true,

@@ -23,13 +23,20 @@ function start(program, args, env, stdio = 'inherit') {
 /** The server says where it listens; one that runs already answers for the new one, which then ends. */
 function startServer() {
   const server = start('server.js', [], {}, ['ignore', 'pipe', 'inherit']);
-  return new Promise((done) => {
+  return new Promise((resolve) => {
+    let ready = false;
+    const done = (url) => {
+      ready = true;
+      resolve(url);
+    };
     createInterface({ input: server.stdout }).on('line', (line) => {
       const url = line.match(/^Nuvra server listening on (\S+)/)?.[1];
       if (url) done(url);
       else console.log(line);
     });
-    server.on('exit', () => setTimeout(() => stop('The workspace server ended before it was ready.'), 200).unref());
+    server.on('close', () => {
+      if (!ready) stop('The workspace server ended before it was ready.');
+    });
   });
 }
 

@@ -2,7 +2,8 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { setTokenGetter, tokenExpiresAt, waitForAuthToken } from './token';
 
 const NOW = 1_700_000_000_000;
-const jwt = (claims: object) => `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
+const jwt = (claims: object) =>
+  `h.${btoa(JSON.stringify(claims)).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')}.s`;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW });

@@ -1,0 +1,192 @@
+/** The real app in its own windows, with a server, a home and a browser profile of the test's own. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+const root = resolve(import.meta.dirname, '..');
+
+export interface DesktopApp {
+  /** The home folder that all programs of the test live in. */
+  home: string;
+  serverUrl: string;
+  /** The first window's page once it has drawn something. */
+  page(): Promise<Page>;
+  /** All our windows' pages. */
+  pages(): Page[];
+  /** Web addresses that the app asked the system to open, oldest first. */
+  opened(): string[];
+  /** Starts the program a second time with these arguments, and waits until that start has ended. */
+  startAgain(...args: string[]): Promise<void>;
+  /** Ends the app as a person would (the server goes on) and starts it again. */
+  restart(): Promise<void>;
+  restartServer(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface AppOptions {
+  env?: Record<string, string>;
+  /** Makes the home folder ready before anything starts. */
+  prepare?: (home: string) => void;
+}
+
+async function until<T>(what: string, probe: () => T | Promise<T>, seconds = 30): Promise<NonNullable<T>> {
+  const end = Date.now() + seconds * 1000;
+  for (;;) {
+    const value = await probe();
+    if (value) return value;
+    if (Date.now() > end) throw new Error(`Waited ${seconds} s for ${what}.`);
+    await new Promise((next) => setTimeout(next, 50));
+  }
+}
+
+const ended = (child: ChildProcess) =>
+  child.exitCode !== null || child.signalCode !== null ? null : new Promise((done) => child.once('exit', done));
+
+async function end(child: ChildProcess | null): Promise<void> {
+  if (!child) return;
+  const gone = ended(child);
+  child.kill('SIGTERM');
+  const force = setTimeout(() => child.kill('SIGKILL'), 15_000);
+  await gone;
+  clearTimeout(force);
+}
+
+export async function startDesktopApp(options: AppOptions = {}): Promise<DesktopApp> {
+  const home = mkdtempSync(join(tmpdir(), 'nuvra-app-'));
+  const openedFile = join(home, 'opened.txt');
+  const openCommand = join(home, 'open.sh');
+  writeFileSync(openCommand, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`);
+  chmodSync(openCommand, 0o755);
+  mkdirSync(join(home, '.config'));
+  options.prepare?.(home);
+
+  const env = {
+    ...process.env,
+    HOME: home,
+    SHELL: '/bin/sh',
+    XDG_CONFIG_HOME: join(home, '.config'),
+    XDG_DATA_HOME: join(home, '.local', 'share'),
+    DISPLAY: '',
+    WAYLAND_DISPLAY: '',
+    DBUS_SESSION_BUS_ADDRESS: '',
+    NUVRA_USER_DATA: join(home, 'app'),
+    NUVRA_SERVER_DATA: join(home, 'server'),
+    NUVRA_OPEN_COMMAND: openCommand,
+    NUVRA_BROWSER_ARGS: '--remote-debugging-port=0',
+    ...options.env,
+  };
+  const program = (name: string, args: string[], extra: Record<string, string> = {}) =>
+    spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'node', name), ...args], {
+      cwd: home,
+      env: { ...env, ...extra },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+
+  let server: ChildProcess | null = null;
+  let host: ChildProcess | null = null;
+  let browser: Browser | null = null;
+  let serverUrl = '';
+
+  async function startServer() {
+    const child = program('server.js', []);
+    server = child;
+    let output = '';
+    child.stdout?.on('data', (chunk) => (output += chunk));
+    serverUrl = await until('the server', () => output.match(/listening on (\S+)/)?.[1]);
+  }
+
+  const ourPages = () =>
+    (browser?.contexts() ?? [])
+      .flatMap((context) => context.pages())
+      .filter((page) => page.url().startsWith('http://nuvra.localhost'));
+
+  async function startHost() {
+    const portFile = join(home, 'app', 'browser', 'DevToolsActivePort');
+    rmSync(portFile, { force: true });
+    const child = program('host.js', [], { PLOVE_SERVER_URL: serverUrl });
+    host = child;
+    child.stdout?.resume();
+    const port = await until('the browser', () => {
+      if (child.exitCode !== null) throw new Error(`The app ended with ${child.exitCode}.`);
+      return existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0];
+    });
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    await until('the first window', () => ourPages().length > 0);
+  }
+
+  async function stopHost() {
+    const open = browser;
+    browser = null;
+    await end(host);
+    await open?.close().catch(() => {});
+  }
+
+  await startServer();
+  await startHost();
+
+  return {
+    home,
+    get serverUrl() {
+      return serverUrl;
+    },
+    async page() {
+      const page = await until('a page', () => ourPages()[0]);
+      await page.waitForSelector('#root > *');
+      return page;
+    },
+    pages: ourPages,
+    opened: () => (existsSync(openedFile) ? readFileSync(openedFile, 'utf8').trim().split('\n') : []),
+    async startAgain(...args) {
+      const again = program('host.js', args, { PLOVE_SERVER_URL: serverUrl });
+      again.stdout?.resume();
+      await ended(again);
+    },
+    async restart() {
+      await stopHost();
+      await startHost();
+    },
+    async restartServer() {
+      await end(server);
+      await startServer();
+    },
+    async close() {
+      await stopHost();
+      await end(server);
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+/** Signs a new person up in "the system's browser" and lets the app take over, as a person would. */
+export async function signIn(app: DesktopApp, person: { email: string; name: string }): Promise<void> {
+  const page = await app.page();
+  const before = app.opened().length;
+  await page.getByRole('button', { name: 'Continue in browser' }).click();
+  const address = await until('the sign-in page', () => app.opened()[before]);
+  const systemBrowser = await chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' });
+  try {
+    const tab = await systemBrowser.newPage();
+    await tab.goto(address);
+    const link = await createAccount(tab, person);
+    await app.startAgain(link);
+  } finally {
+    await systemBrowser.close();
+  }
+  await page.waitForSelector('nav');
+}
+
+async function createAccount(tab: Page, { email, name }: { email: string; name: string }): Promise<string> {
+  await tab.getByRole('link', { name: /create/i }).click();
+  await tab.getByLabel(/name/i).fill(name);
+  await tab.getByLabel(/mail/i).fill(email);
+  await tab
+    .getByLabel(/password/i)
+    .first()
+    .fill('a long enough password');
+  await tab.getByRole('button', { name: /create/i }).click();
+  const link = await tab.getByRole('link', { name: /open nuvra/i }).getAttribute('href');
+  if (!link) throw new Error('The sign-in page has no link back into the app.');
+  return link;
+}
