@@ -72,7 +72,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
   );
 
   // A team's name isn't known before the first list, and no other should stand in its place.
-  const nameless = scope !== 'personal' && orgs.length === 0;
+  const nameless = scope !== 'personal' && orgs.length === 0 && !error;
   const Chevron = open ? ChevronUp : ChevronDown;
   const website = orgWebsite(active.org);
   return (
@@ -90,8 +90,8 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
         >
           {nameless ? (
             <>
-              <Skeleton className="size-5 shrink-0 rounded-sm" />
-              <Skeleton className="h-3 w-24" />
+              <Skeleton className="size-5 shrink-0 rounded-sm bg-control-strong" />
+              <Skeleton className="h-3 w-24 bg-control-strong" />
             </>
           ) : (
             <>
