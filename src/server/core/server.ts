@@ -78,16 +78,6 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
 
   const personOf = (token: unknown) => (typeof token === 'string' && token ? authenticate(shop, token) : null);
 
-  // After a refusal the clients stay away for good, after a lost connection they come back: so trouble of the
-  // server's own only cuts the line.
-  const orHangUp = (socket: Socket, work: () => void) => {
-    try {
-      work();
-    } catch (error) {
-      console.error('[server] socket', error);
-      socket.conn.close();
-    }
-  };
   io.use((socket, next) =>
     orHangUp(socket, () => {
       const person = personOf(socket.handshake.auth.token);
@@ -146,6 +136,19 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
       folder.release();
     },
   };
+}
+
+/**
+ * For what happens while a socket connects. After a refusal the clients stay away for good, after a lost connection
+ * they come back: so trouble of the server's own only cuts the line.
+ */
+export function orHangUp(socket: Socket, work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.error('[server] socket', error);
+    socket.conn.close();
+  }
 }
 
 function isOwnOrigin({ origin, host }: { origin?: string; host?: string }, webUrl: string): boolean {

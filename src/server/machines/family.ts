@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { Family } from '../core/app';
 import { badInput, notFound } from '../core/failure';
 import { isManager, requireManager, requireTeam, roleIn, workspaceOf } from '../workspaces/workspace-of';
+import { machineLink } from './link';
 import {
   machineById,
   machineFor,
@@ -66,6 +67,8 @@ export const machines: Family = {
   migrations: machineMigrations,
   register(api, shop, site) {
     const { db, events } = shop;
+    // Opens the workers' door.
+    machineLink(shop);
 
     /** People who left meanwhile drop out of the choice; the app may still send them. */
     const membersAmong = (orgId: string, ids: string[]) => [...new Set(ids)].filter((id) => roleIn(db, orgId, id));

@@ -1,11 +1,24 @@
-import type { EventEmitter } from 'node:events';
-import type {
-  ActiveRun,
-  ServerToWorker,
-  WorkerRequestName,
-  WorkerRequests,
-  WorkerToServer,
+import { EventEmitter } from 'node:events';
+import type { Socket } from 'socket.io';
+import { z } from 'zod';
+import {
+  type ActiveRun,
+  type ServerToWorker,
+  WORKER_ANSWERS,
+  type WorkerReadyPayload,
+  type WorkerRequestName,
+  type WorkerRequests,
+  type WorkerToServer,
 } from '../../common/worker';
+import { personByToken } from '../accounts/tokens';
+import type { Workshop } from '../core/app';
+import { conflict, Failure } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { newId } from '../core/secrets';
+import { orHangUp } from '../core/server';
+import { isOnline, keepMachine, keepReport, machineRoom, sendMachineSettings, workers } from './machine';
+import { isMachineCredential, machineByCredential } from './setup-tokens';
+import { workerReports, workerResults } from './worker-messages';
 
 type PayloadOf<E extends keyof WorkerToServer> = Parameters<WorkerToServer[E]>[0];
 
@@ -39,4 +52,193 @@ export interface MachineLink {
     name: K,
     payload: WorkerRequests[K]['payload'],
   ): Promise<WorkerRequests[K]['result']>;
+}
+
+const MINUTE = 60_000;
+
+/** How long an answer may take: somewhat longer than the worker gives its own commands. */
+const PATIENCE: Record<WorkerRequestName, number> = {
+  // Somebody sits before a dialog.
+  'worker:pick-folder': 30 * MINUTE,
+  'worker:list-models': 1.5 * MINUTE,
+  'worker:list-sessions': MINUTE,
+  'worker:list-dirs': MINUTE,
+  'worker:workspace-dir': MINUTE,
+  'worker:workspace-file': MINUTE,
+  'worker:workspace-search': MINUTE,
+  'worker:workspace-git': 2 * MINUTE,
+  'worker:workspace-git-action': 7 * MINUTE,
+  'worker:prepare-repo': 20 * MINUTE,
+  'worker:finalize-git': 10 * MINUTE,
+};
+
+/** In a new checkout these two fetch the whole history first. */
+const WITH_HISTORY = 15 * MINUTE;
+const fetchesHistory = (payload: object) =>
+  'action' in payload && (payload.action === 'pull' || payload.action === 'sync');
+
+const answerHead = z.object({ requestId: z.string(), error: z.string().optional() });
+
+interface Question {
+  machineId: string;
+  name: WorkerRequestName;
+  succeed(result: never): void;
+  fail(reason: Failure): void;
+}
+
+type WorkerSocket = Socket<WorkerToServer, ServerToWorker>;
+type SignedIn = Parameters<typeof keepMachine>[1];
+
+export const machineLink = perServer((shop): MachineLink => {
+  const events: MachineLink['events'] = new EventEmitter();
+  const questions = new Map<string, Question>();
+
+  workers(shop).use((socket, next) =>
+    orHangUp(socket, () => {
+      const entry = enter(shop, socket.handshake.auth.token);
+      if ('refusal' in entry) return next(new Error(entry.refusal));
+      Object.assign(socket.data, entry);
+      next();
+    }),
+  );
+
+  workers(shop).on('connection', (socket) => {
+    const { signedIn, rooms } = socket.data as Entry;
+    socket.join(rooms);
+    // The first word of every connection; whatever comes before it belongs to no machine.
+    socket.once('worker:ready', (payload) =>
+      orHangUp(socket, () => {
+        const ready = workerReports['worker:ready'].safeParse(payload);
+        if (ready.success) welcome(socket, signedIn, ready.data);
+        else dismiss(socket, 'This server can’t read what the machine tells about itself. Update Nuvra there.');
+      }),
+    );
+  });
+
+  function welcome(socket: WorkerSocket, signedIn: SignedIn, ready: WorkerReadyPayload): void {
+    let machine: ReturnType<typeof keepMachine>;
+    try {
+      machine = keepMachine(shop.db, signedIn, ready);
+    } catch (error) {
+      if (!(error instanceof Failure)) throw error;
+      dismiss(socket, error.message);
+      return;
+    }
+    // An earlier connection is a dead one that nobody has noticed yet, or a second program with the same id.
+    workers(shop).in(machineRoom(machine.id)).disconnectSockets(true);
+    listen(socket, machine.id);
+    socket.join(machineRoom(machine.id));
+    // Until the settings come, a new worker knows no limits: nothing may be sent before them.
+    sendMachineSettings(shop, machine);
+    events.emit('ready', machine.id, ready.activeRuns);
+  }
+
+  function listen(socket: WorkerSocket, machineId: string): void {
+    const on = (event: string, hear: (payload: unknown) => void) =>
+      (socket as Socket).on(event, (payload) => {
+        try {
+          hear(payload);
+        } catch (error) {
+          console.error('[server]', event, error);
+        }
+      });
+    const onReport = <E extends keyof typeof workerReports>(event: E, hear: (payload: PayloadOf<E>) => void) =>
+      on(event, (payload) => {
+        const report = workerReports[event].safeParse(payload);
+        if (report.success) hear(report.data as PayloadOf<E>);
+        else console.warn(`[server] unreadable ${event} of ${machineId}:`, report.error.issues[0]);
+      });
+
+    onReport('worker:info', (info) => keepReport(shop.db, machineId, info));
+    onReport('worker:agent-event', (payload) => events.emit('agent-event', machineId, payload));
+    onReport('worker:file-diff', (payload) => events.emit('file-diff', machineId, payload));
+    onReport('worker:files-reverted', (payload) => events.emit('files-reverted', machineId, payload));
+    onReport('worker:terminal-output', (payload) => events.emit('terminal-output', machineId, payload));
+    onReport('worker:terminal-status', (payload) => events.emit('terminal-status', machineId, payload));
+    for (const [name, event] of Object.entries(WORKER_ANSWERS)) {
+      on(event, (payload) => settle(machineId, name as WorkerRequestName, payload));
+    }
+    on('disconnect', () => {
+      keepReport(shop.db, machineId, {});
+      for (const { machineId: asked, fail } of [...questions.values()]) {
+        if (asked === machineId) fail(conflict('The machine went offline before it answered.'));
+      }
+      events.emit('gone', machineId);
+    });
+  }
+
+  /** Answers that nobody waits for any more, or that another machine was asked for, are dropped. */
+  function settle(machineId: string, name: WorkerRequestName, payload: unknown): void {
+    const { data: head } = answerHead.safeParse(payload);
+    const question = head && questions.get(head.requestId);
+    if (question?.machineId !== machineId || question.name !== name) return;
+    const result = workerResults[name].safeParse(payload);
+    if (head!.error !== undefined) question.fail(conflict(head!.error));
+    else if (result.success) question.succeed(result.data as never);
+    else question.fail(new Failure(502, 'This server can’t read the machine’s answer. Update Nuvra there.'));
+  }
+
+  const link: MachineLink = {
+    events,
+    online: (machineId) => isOnline(shop, machineId),
+    send(machineId, event, payload) {
+      if (!link.online(machineId)) return false;
+      (workers(shop).in(machineRoom(machineId)) as { emit(event: string, payload: unknown): void }).emit(
+        event,
+        payload,
+      );
+      return true;
+    },
+    request(machineId, name, payload) {
+      return new Promise((done, refuse) => {
+        const requestId = newId();
+        const end = () => {
+          questions.delete(requestId);
+          clearTimeout(timer);
+        };
+        const fail = (reason: Failure) => {
+          end();
+          refuse(reason);
+        };
+        const timer = setTimeout(
+          () => fail(new Failure(504, 'The machine didn’t answer in time. Try again.')),
+          fetchesHistory(payload) ? WITH_HISTORY : PATIENCE[name],
+        );
+        const succeed = (result: Parameters<typeof done>[0]) => {
+          end();
+          done(result);
+        };
+        questions.set(requestId, { machineId, name, succeed, fail });
+        if (!link.send(machineId, name as never, { ...payload, requestId } as never)) {
+          fail(conflict('That machine is offline. Start Nuvra there and try again.'));
+        }
+      });
+    },
+  };
+  return link;
+});
+
+interface Entry {
+  signedIn: SignedIn;
+  /** By which the end of a sign-in reaches the connection. */
+  rooms: string[];
+}
+
+/** Whom a worker's token lets in. A refusal is for good, as it is with every socket. */
+function enter({ db }: Workshop, token: unknown): Entry | { refusal: string } {
+  if (typeof token === 'string' && isMachineCredential(token)) {
+    const machine = machineByCredential(db, token);
+    // A worker that reads "was removed" gives up.
+    if (!machine) return { refusal: 'This machine was removed from Nuvra. Connect it with a new setup token.' };
+    return { signedIn: { machineId: machine.id }, rooms: [] };
+  }
+  const person = typeof token === 'string' && token ? personByToken(db, token) : null;
+  if (!person) return { refusal: 'Sign in again.' };
+  return { signedIn: { personId: person.id }, rooms: [`person:${person.id}`, `token:${person.tokenId}`] };
+}
+
+/** Ends a connection whose worker has no business here, so that it doesn't come back by itself. */
+function dismiss(socket: WorkerSocket, message: string): void {
+  socket.emit('worker:revoked', { message });
+  socket.disconnect(true);
 }

@@ -1,21 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { WorkerReadyPayload } from '../../common/worker';
-import type { Family } from '../core/app';
-import { families } from '../families';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
-import { keepMachine, machineById, machineRoom, mayOpenTerminal, workers } from './machine';
+import { keepMachine, machineById, mayOpenTerminal } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
-
-/** Lets any worker in under the id that it names. */
-const openDoor: Family = {
-  name: 'open-door',
-  migrations: [],
-  register(_api, shop) {
-    workers(shop).on('connection', (socket) => {
-      socket.join(machineRoom(String(socket.handshake.query.machine)));
-    });
-  },
-};
+import { playMachine, workerReady } from './test-machine';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -23,7 +10,7 @@ let member: TestPerson;
 let stranger: TestPerson;
 let team: string;
 beforeAll(async () => {
-  server = await startTestServer({ families: [...families, openDoor], config: { cliPackage: '@example/worker' } });
+  server = await startTestServer({ config: { cliPackage: '@example/worker' } });
   owner = await server.person('Owner');
   member = await server.person('Member');
   stranger = await server.person('Stranger');
@@ -33,20 +20,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-const ready = (workerId: string, more: Partial<WorkerReadyPayload> = {}): WorkerReadyPayload => ({
-  workerId,
-  machineName: 'laptop',
-  os: 'linux',
-  arch: 'x64',
-  client: 'desktop',
-  agents: [{ id: 'claude', label: 'Claude Code', installed: true }],
-  maxConcurrent: 4,
-  protocol: 16,
-  activeRuns: [],
-  activeRoomId: null,
-  busy: false,
-  ...more,
-});
+const claude = { id: 'claude' as const, label: 'Claude Code', installed: true };
 
 async function connectServer(options: object = {}, hostname = 'vm') {
   const body = { kind: 'team', orgId: team, keyPolicy: 'team_keys', maxUses: 1, ...options };
@@ -61,10 +35,14 @@ const idsFor = async (who: TestPerson, query = '') =>
 
 test('a worker that connects again keeps what its person has set', async () => {
   const { db } = server.shop;
-  keepMachine(db, { personId: owner.id }, ready('desktop-1'));
+  keepMachine(db, { personId: owner.id }, workerReady('desktop-1', { agents: [claude] }));
   const patch = { name: 'Studio', maxConcurrent: 2, allowedRoots: ['/work', '/work'] };
   expect((await owner.call('PATCH', '/machines/desktop-1', patch)).status).toBe(200);
-  keepMachine(db, { personId: owner.id }, ready('desktop-1', { agents: [], machineName: 'renamed', maxConcurrent: 9 }));
+  keepMachine(
+    db,
+    { personId: owner.id },
+    workerReady('desktop-1', { agents: [], machineName: 'renamed', maxConcurrent: 9 }),
+  );
   expect((await owner.call('GET', '/machines?orgId=personal')).body.machines).toMatchObject([
     {
       id: 'desktop-1',
@@ -77,12 +55,11 @@ test('a worker that connects again keeps what its person has set', async () => {
       canManage: true,
     },
   ]);
-  expect(() => keepMachine(db, { personId: stranger.id }, ready('desktop-1'))).toThrow('another account');
+  expect(() => keepMachine(db, { personId: stranger.id }, workerReady('desktop-1'))).toThrow('another account');
 });
 
 test('settings reach the connected worker, and removal ends its connection', async () => {
-  keepMachine(server.shop.db, { personId: owner.id }, ready('desktop-2'));
-  const worker = await owner.socket({ machine: 'desktop-2' }, '/worker');
+  const worker = await playMachine(owner, 'desktop-2');
   const settings = nextEvent(worker, 'worker:settings');
   const { machine } = (await owner.call('PATCH', '/machines/desktop-2', { maxConcurrent: 3 })).body;
   expect(machine.online).toBe(true);
@@ -130,7 +107,7 @@ test.each([
   [{ allowedRoots: ['code'] }],
   [{ visibility: 'admins' }],
 ])('settings that make no sense are refused: %j', async (patch) => {
-  keepMachine(server.shop.db, { personId: owner.id }, ready('desktop-3'));
+  keepMachine(server.shop.db, { personId: owner.id }, workerReady('desktop-3'));
   expect((await owner.call('PATCH', '/machines/desktop-3', patch)).status).toBe(400);
 });
 
@@ -139,9 +116,9 @@ test('a server signs in as itself until it is removed', async () => {
   const { redeem } = await connectServer({ maxUses: 2 });
   const { machineId, credential } = (await redeem()).body;
   expect(isMachineCredential(credential) && machineByCredential(db, credential)?.id).toBe(machineId);
-  keepMachine(db, { machineId }, ready(machineId, { client: 'cli' }));
+  keepMachine(db, { machineId }, workerReady(machineId, { client: 'cli' }));
   for (const other of [{ machineId: 'another' }, { personId: owner.id }]) {
-    expect(() => keepMachine(db, other, ready(machineId))).toThrow('another account');
+    expect(() => keepMachine(db, other, workerReady(machineId))).toThrow('another account');
   }
   await owner.call('DELETE', `/machines/${machineId}`);
   expect(machineByCredential(db, credential)).toBeUndefined();

@@ -1,0 +1,177 @@
+import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { io as openSocket } from 'socket.io-client';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import type { AgentEvent } from '../../common/worker';
+import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { type MachineLink, machineLink } from './link';
+import { playMachine, startTestMachine, workerReady } from './test-machine';
+
+let home: StandInHome;
+let server: TestServer;
+let owner: TestPerson;
+let stranger: TestPerson;
+let link: MachineLink;
+beforeAll(async () => {
+  home = createStandInHome();
+  server = await startTestServer({ config: { cliPackage: '@example/worker' } });
+  owner = await server.person('Owner');
+  stranger = await server.person('Stranger');
+  link = machineLink(server.shop);
+});
+afterEach(() => vi.useRealTimers());
+afterAll(async () => {
+  await server.close();
+  home.remove();
+});
+
+const machine = async (id: string) =>
+  (await owner.call('GET', '/machines')).body.machines.find((each: { id: string }) => each.id === id);
+
+test('a computer appears with its tools and load, and gets its settings before anything else', async () => {
+  await playMachine(owner, 'studio').then((worker) => worker.disconnect());
+  await owner.call('PATCH', '/machines/studio', { allowedRoots: ['/work'] });
+  await vi.waitFor(async () => expect(await machine('studio')).toMatchObject({ online: false }));
+
+  const worker = await owner.socket({}, '/worker');
+  const heard: unknown[] = [];
+  worker.onAny((event, payload) => heard.push([event, payload]));
+  // Somebody waits for the machine and sends as soon as it is there.
+  link.events.once('ready', (id) => link.send(id, 'worker:abort', { roomId: 'r1' }));
+  worker.emit('worker:ready', workerReady('studio', { maxConcurrent: 9 }));
+  await vi.waitFor(() => expect(heard).toHaveLength(2));
+  expect(heard).toEqual([
+    ['worker:settings', { allowedRoots: ['/work'], maxConcurrent: 4 }],
+    ['worker:abort', { roomId: 'r1' }],
+  ]);
+
+  const tool = { id: 'codex', label: 'Codex', installed: true };
+  worker.emit('worker:info', { agents: [tool] });
+  worker.emit('worker:info', { stats: { disk: 'full' } });
+  await vi.waitFor(async () => expect(await machine('studio')).toMatchObject({ online: true, agents: [tool] }));
+  expect(await machine('studio')).toMatchObject({ stats: null });
+});
+
+/** What a worker with this token hears at the door. */
+async function knock(token: unknown): Promise<string> {
+  const socket = openSocket(`${server.url}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
+  const answer = await new Promise<string>((done) => {
+    socket.once('connect', () => done('in'));
+    socket.once('connect_error', ({ message }) => done(message));
+  });
+  socket.disconnect();
+  return answer;
+}
+
+test('who may connect, and as which machine', async () => {
+  for (const token of [undefined, '', 'made up', { length: 9 }]) expect(await knock(token)).toBe('Sign in again.');
+
+  const { commands } = (
+    await owner.call('POST', '/machines/tokens', { kind: 'personal', keyPolicy: 'machine', maxUses: 1 })
+  ).body;
+  const token = commands.script.match(/--token (\S+)/)[1];
+  const joined = { token, hostname: 'vm', os: 'linux', arch: 'x64' };
+  const { machineId, credential } = (await owner.call('POST', '/machines/connect', joined)).body;
+  expect(await knock(credential)).toBe('in');
+
+  await playMachine(owner, 'taken');
+  for (const [person, id] of [
+    [stranger, 'taken'],
+    [owner, machineId],
+  ] as const) {
+    const worker = await person.socket({}, '/worker');
+    const [revoked, closed] = [nextEvent(worker, 'worker:revoked'), nextEvent(worker, 'disconnect')];
+    worker.emit('worker:ready', workerReady(id));
+    expect(await revoked).toEqual({ message: 'This computer is connected with another account.' });
+    await closed;
+  }
+  expect(link.online('taken')).toBe(true);
+
+  await owner.call('DELETE', `/machines/${machineId}`);
+  expect(await knock(credential)).toMatch(/was removed.*setup token/);
+});
+
+test('signing out ends the connection of the person’s computer', async () => {
+  const guest = await server.person('Guest');
+  const worker = await playMachine(guest, 'guests');
+  const closed = nextEvent(worker, 'disconnect');
+  await guest.call('POST', '/auth/logout');
+  await closed;
+  expect(link.online('guests')).toBe(false);
+});
+
+test('of two connections with one id the newest counts', async () => {
+  const older = await playMachine(owner, 'twin');
+  const heard: string[] = [];
+  for (const event of ['gone', 'ready'] as const) link.events.on(event, (id: string) => heard.push(`${event} ${id}`));
+  const asked = link.request('twin', 'worker:list-dirs', {});
+  const closed = [nextEvent(older, 'disconnect'), expect(asked).rejects.toThrow('went offline')];
+  const newer = await playMachine(owner, 'twin');
+  await Promise.all(closed);
+  expect(heard).toEqual(['gone twin', 'ready twin']);
+  expect(link.online('twin')).toBe(true);
+  newer.once('worker:list-dirs', ({ requestId }) => newer.emit('worker:dirs-listed', { requestId, listing }));
+  expect(await link.request('twin', 'worker:list-dirs', {})).toEqual({ listing });
+});
+
+const listing = { path: '/', parent: null, roots: [], entries: [] };
+
+test('an answer reaches whoever asked, or a sentence does', async () => {
+  const worker = await playMachine(owner, 'asked');
+  const other = await playMachine(owner, 'other');
+  const ask = (payload: object, from = worker) => {
+    worker.once('worker:list-dirs', ({ requestId }) => from.emit('worker:dirs-listed', { requestId, ...payload }));
+    return link.request('asked', 'worker:list-dirs', {});
+  };
+  await expect(ask({ error: 'Not a folder' })).rejects.toMatchObject({ status: 409, message: 'Not a folder' });
+  await expect(ask({ listing: { path: 3 } })).rejects.toThrow('can’t read');
+  await expect(link.request('nobody', 'worker:list-dirs', {})).rejects.toThrow('offline');
+  // An image or a diff may be larger than what sockets take by themselves.
+  const large = { ...listing, path: 'x'.repeat(20 << 20) };
+  expect((await ask({ listing: large })).listing.path.length).toBe(20 << 20);
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const unanswered = expect(ask({ listing }, other)).rejects.toMatchObject({ status: 504 });
+  await nextEvent(worker, 'worker:list-dirs');
+  // By the time this arrives, the other machine's answer has been dropped.
+  other.emit('worker:terminal-output', { sessionId: 't1', data: '' });
+  await once(link.events, 'terminal-output');
+  vi.advanceTimersByTime(60_000);
+  await unanswered;
+});
+
+test('a run goes on without the connection and tells what happened meanwhile', async () => {
+  home.program(
+    'claude',
+    `${say({ type: 'assistant', message: { content: [{ type: 'text', text: 'Before' }] } })}
+while [ ! -e go ]; do sleep 0.05; done
+${say({ type: 'result', result: 'After' })}`,
+  );
+  const folder = join(home.path, 'work');
+  mkdirSync(folder);
+  const laptop = await startTestMachine(server, owner);
+  const heard: AgentEvent[] = [];
+  link.events.on('agent-event', (id, { event }) => id === laptop.id && heard.push(event));
+  link.send(laptop.id, 'worker:run-prompt', {
+    roomId: 'r1',
+    agentId: 'a1',
+    prompt: 'Hello',
+    repoPath: folder,
+    modelId: 'auto',
+    backend: 'claude-code',
+    mode: 'agent',
+  });
+  await vi.waitFor(() => expect(heard.map(({ kind }) => kind)).toContain('assistant_final'), 8000);
+
+  const gone = once(link.events, 'gone');
+  const reconnected = laptop.reconnect();
+  await gone;
+  writeFileSync(join(folder, 'go'), '');
+  await reconnected;
+  await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ kind: 'done', result: 'After' }), 8000);
+  await laptop.stop();
+});
+
+const say = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value)}'`;

@@ -1,0 +1,227 @@
+import { z } from 'zod';
+import type {
+  ActiveRun,
+  AgentEvent,
+  AgentToolInfo,
+  ClarifyingQuestion,
+  MachineStats,
+  TodoItem,
+  WorkerReadyPayload,
+  WorkerRequestName,
+  WorkerRequests,
+  WorkerToServer,
+  WorkspaceFile,
+  WorkspaceGitSnapshot,
+} from '../../common/worker';
+
+// What workers send comes from other computers: it is read here, once.
+
+/** Every field has to be named, since what isn't read gets lost. */
+const record = <T extends object>(fields: { [K in keyof T]-?: z.ZodType<T[K]> }) => z.object(fields);
+
+const text = z.string();
+const optionalText = text.optional();
+const flag = z.boolean();
+const count = z.number().nonnegative();
+const texts = z.array(text);
+
+const agentTools = z.array(
+  record<AgentToolInfo>({
+    id: z.enum(['cursor', 'claude', 'codex', 'opencode']),
+    label: text,
+    installed: flag,
+    version: optionalText,
+    path: optionalText,
+  }),
+);
+
+const stats = record<MachineStats>({
+  disk: z.object({ path: text, totalBytes: count, freeBytes: count, usedBytes: count }).nullable(),
+  memoryTotalBytes: count,
+  memoryFreeBytes: count,
+  cpuCount: count,
+  loadAvg: count.optional(),
+  uptimeSec: count,
+  reportedAt: count,
+});
+
+type Event<K extends AgentEvent['kind']> = Extract<AgentEvent, { kind: K }>;
+
+const call = {
+  callId: text,
+  name: text,
+  detail: text,
+  path: optionalText,
+  todos: z
+    .array(
+      record<TodoItem>({
+        id: text,
+        content: text,
+        status: z.enum(['pending', 'in_progress', 'completed', 'cancelled']),
+      }),
+    )
+    .optional(),
+  questions: z
+    .array(
+      record<ClarifyingQuestion>({
+        id: text,
+        question: text,
+        header: optionalText,
+        options: z.array(z.object({ label: text, description: optionalText })).optional(),
+        multiSelect: flag.optional(),
+      }),
+    )
+    .optional(),
+  integration: z.object({ server: text, provider: text, tool: text }).optional(),
+};
+
+const agentEvent = z.discriminatedUnion('kind', [
+  record<Event<'session'>>({ kind: z.literal('session'), sessionId: text }),
+  record<Event<'cli_commands'>>({
+    kind: z.literal('cli_commands'),
+    catalog: z.object({ commands: texts, terminalOnly: texts, skills: texts }),
+  }),
+  record<Event<'thinking_delta' | 'thinking_final' | 'assistant_delta' | 'assistant_final'>>({
+    kind: z.enum(['thinking_delta', 'thinking_final', 'assistant_delta', 'assistant_final']),
+    text,
+  }),
+  record<Event<'tool_start'>>({ kind: z.literal('tool_start'), ...call }),
+  record<Event<'tool_done'>>({
+    kind: z.literal('tool_done'),
+    ...call,
+    isError: z.literal(true).optional(),
+    diffPatch: optionalText,
+  }),
+  record<Event<'done'>>({
+    kind: z.literal('done'),
+    result: text,
+    // The end of a run counts, whatever it says about usage.
+    usage: z
+      .object({
+        inputTokens: count,
+        outputTokens: count,
+        cacheReadTokens: count,
+        cacheWriteTokens: count,
+        costUsd: count.optional(),
+      })
+      .optional()
+      .catch(undefined),
+  }),
+  record<Event<'error'>>({ kind: z.literal('error'), message: text }),
+]);
+
+type Reports = Omit<WorkerToServer, WorkerRequests[WorkerRequestName]['answer']>;
+type Report<E extends keyof Reports> = Parameters<Reports[E]>[0];
+
+/** What a worker tells without being asked. */
+export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
+  'worker:ready': record<WorkerReadyPayload>({
+    // Stands in addresses and in the names of socket rooms.
+    workerId: text.regex(/^[\w-]{1,100}$/),
+    machineName: text.min(1).max(255),
+    os: text.max(40),
+    arch: text.max(40),
+    client: z.enum(['desktop', 'cli']),
+    agents: agentTools,
+    stats: stats.optional(),
+    maxConcurrent: count,
+    protocol: z.number(),
+    activeRuns: z.array(record<ActiveRun>({ roomId: text, agentId: text })),
+    activeRoomId: text.nullable(),
+    busy: flag,
+  }),
+  'worker:info': record<Report<'worker:info'>>({ agents: agentTools.optional(), stats: stats.optional() }),
+  'worker:agent-event': record<Report<'worker:agent-event'>>({
+    roomId: text,
+    agentId: text,
+    runId: optionalText,
+    event: agentEvent,
+  }),
+  'worker:file-diff': record<Report<'worker:file-diff'>>({
+    roomId: text,
+    agentId: text,
+    runId: optionalText,
+    callId: text,
+    toolName: text,
+    path: text,
+    patch: text,
+  }),
+  'worker:files-reverted': record<Report<'worker:files-reverted'>>({
+    roomId: text,
+    agentId: optionalText,
+    filePaths: texts,
+    messageId: text,
+    error: optionalText,
+  }),
+  'worker:terminal-output': record<Report<'worker:terminal-output'>>({ sessionId: text, data: text }),
+  'worker:terminal-status': record<Report<'worker:terminal-status'>>({
+    sessionId: text,
+    state: z.enum(['open', 'closed', 'error']),
+    message: optionalText,
+    exitCode: z.number().optional(),
+  }),
+};
+
+const entryType = z.enum(['dir', 'file']);
+
+/** What the answer to each request carries when it went well. */
+export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests[K]['result']> } = {
+  'worker:pick-folder': z.object({ path: text.nullable() }),
+  'worker:list-models': z.object({
+    models: z.array(
+      z.object({
+        id: text,
+        displayName: text,
+        description: optionalText,
+        free: flag.optional(),
+        group: optionalText,
+      }),
+    ),
+  }),
+  'worker:list-sessions': z.object({
+    sessions: z.array(z.object({ id: text, createdAt: count, updatedAt: count, hasConversation: flag })),
+  }),
+  'worker:list-dirs': z.object({
+    listing: z.object({
+      path: text,
+      parent: text.nullable(),
+      roots: texts,
+      entries: z.array(z.object({ name: text, path: text, isGitRepo: flag })),
+    }),
+  }),
+  'worker:workspace-dir': z.object({
+    entries: z.array(z.object({ name: text, path: text, type: entryType, sizeBytes: count.optional() })),
+  }),
+  'worker:workspace-file': z.object({
+    file: record<WorkspaceFile>({
+      path: text,
+      sizeBytes: count,
+      content: text.nullable(),
+      binary: flag,
+      truncated: flag,
+      imageDataUrl: text.startsWith('data:image/').optional(),
+    }),
+  }),
+  'worker:workspace-search': z.object({ matches: z.array(z.object({ path: text, type: entryType })) }),
+  'worker:workspace-git': z.object({
+    snapshot: record<WorkspaceGitSnapshot>({
+      branch: text.nullable(),
+      changes: z.array(z.object({ status: text, path: text, staged: flag })),
+      diff: text,
+      diffTruncated: flag,
+      commits: z.array(z.object({ sha: text, subject: text, author: text, relativeTime: text })),
+      ahead: count.nullable(),
+      behind: count.nullable(),
+      upstream: text.nullable(),
+      stashCount: count,
+      rebaseInProgress: flag,
+      integrationBranch: text.nullable(),
+      integrationBehind: count.nullable(),
+      conflicts: texts,
+      branches: texts,
+    }),
+  }),
+  'worker:workspace-git-action': z.object({ ok: z.literal(true), diff: optionalText }),
+  'worker:prepare-repo': z.object({ path: text.min(1) }),
+  'worker:finalize-git': z.object({ pushed: flag, branch: text }),
+};
