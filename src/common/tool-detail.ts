@@ -1,0 +1,38 @@
+/** What a tool call's message says: its detail when it began and its result, as one text. */
+
+export const TOOL_RESULT_DETAIL_LIMIT = 100_000;
+
+export function truncateDetail(text: string, limit = TOOL_RESULT_DETAIL_LIMIT): string {
+  return text.length > limit ? `${text.slice(0, limit)}\n…(truncated)` : text;
+}
+
+/** A command and its output as a terminal shows them. */
+export function formatToolTranscript(command: string, output: string): string {
+  const asked = command.trim();
+  const answer = output.trim();
+  if (!asked || !answer || asked === answer) return answer || asked;
+  return answer.startsWith(`$ ${asked}`) ? answer : `$ ${asked}\n\n${answer}`;
+}
+
+export function mergeToolStartAndResult(name: string, start: string | undefined, result: string): string {
+  return truncateDetail(merge(name, (start ?? '').trim(), result.trim()));
+}
+
+function merge(name: string, start: string, result: string): string {
+  if (!result || !start || result === start) return result || start;
+  if (result.startsWith('$ ') || tellsBoth(parseObject(result))) return result;
+  if (/bash|shell|exec|terminal/i.test(name)) return formatToolTranscript(start, result);
+  return JSON.stringify({ ...(parseObject(start) ?? { input: start }), output: result });
+}
+
+const tellsBoth = (record: Record<string, unknown> | null) =>
+  record !== null && ['input', 'command', 'output', 'stdout'].some((key) => record[key] != null);
+
+function parseObject(text: string): Record<string, unknown> | null {
+  if (!text.startsWith('{')) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,423 @@
+import type { ChatMessage } from '../../common/chat';
+import type { ActiveRun, AgentEvent } from '../../common/worker';
+import type { Workshop } from '../core/app';
+import { conflict, Failure } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { newId } from '../core/secrets';
+import { machineLink } from '../machines/link';
+import { machineById, runBooks } from '../machines/machine';
+import { keepTogether, onceKept } from './keep';
+import {
+  addMessage,
+  changeMessage,
+  keepMessage,
+  type MessageRow,
+  newMessageId,
+  roomChannel,
+  tellRoom,
+} from './messages';
+import { liveRunOf, type NewRun, type RunEnd, type RunOrigin, type RunOriginName, type RunRow, runById } from './run';
+import { closeAll, type MessageChange, type Transcript, transcribe } from './transcribe';
+
+/** How long things may take before a run counts as lost. */
+export const runPatience = perServer(() => ({
+  /** A machine is back and doesn't name the run any more; its last words may still be on their way. */
+  untoldMs: 5000,
+  /** A machine stays away. */
+  awayMs: 3 * 60_000,
+}));
+
+/** Streamed text goes out at most this often; long texts, which are sent whole, less so. */
+const BATCH_MS = 50;
+const batchDelay = (length: number) => Math.max(BATCH_MS, length / 400);
+
+interface LiveRun {
+  row: RunRow;
+  transcript: Transcript;
+  /** The message that is being written, as far as it has come. */
+  streamed: ChatMessage | null;
+  batch: NodeJS.Timeout | undefined;
+  /** Since when its machine is back without it. */
+  missingSince: number | null;
+  isLaunching: boolean;
+}
+
+/** The families that start runs. */
+export const runOrigins = perServer(() => new Map<RunOriginName, RunOrigin>());
+
+export type RunEngine = ReturnType<typeof createEngine>;
+export const runEngine = perServer(createEngine);
+
+function createEngine(shop: Workshop) {
+  const { db } = shop;
+  const link = machineLink(shop);
+  const live = new Map<string, LiveRun>();
+  const awaySince = new Map<string, number>();
+  const startedAt = Date.now();
+
+  const originOf = (row: RunRow) => runOrigins(shop).get(row.origin);
+  const liveOn = (machineId: string) => [...live.values()].filter(({ row }) => row.machine_id === machineId);
+  const machineName = (id: string) => {
+    const machine = machineById(db, id);
+    return machine?.name ?? machine?.hostname ?? 'The machine';
+  };
+
+  for (const row of db.prepare<[], RunRow>('SELECT * FROM runs WHERE ended_at IS NULL').all()) {
+    live.set(row.id, resume(shop, row));
+  }
+
+  const findLive = (roomId: string, agentId: string) => {
+    for (const run of live.values()) if (run.row.room_id === roomId && run.row.agent_id === agentId) return run;
+    return undefined;
+  };
+
+  /** The run that a worker speaks of, if it is still going there. */
+  function runOf(machineId: string, { roomId, agentId, runId }: ActiveRun & { runId?: string }): LiveRun | undefined {
+    const run = findLive(roomId, agentId);
+    return run?.row.machine_id === machineId && (!runId || runId === run.row.id) ? run : undefined;
+  }
+
+  function apply(run: LiveRun, change: MessageChange): void {
+    const { row } = run;
+    const { messageId, fields, path } = change;
+    if (change.isNew) {
+      const added = addMessage(
+        shop,
+        {
+          id: messageId,
+          roomId: row.room_id,
+          agentId: row.agent_id,
+          role: 'assistant',
+          content: '',
+          ...fields,
+          ...(fields.role === 'assistant' && row.model_id !== 'auto' && { modelId: row.model_id }),
+        },
+        { runId: row.id, callId: change.callId, path },
+      );
+      if (added.role === 'assistant' && added.status === 'streaming') run.streamed = added;
+    } else if (run.streamed?.id === messageId) {
+      const written: ChatMessage = { ...run.streamed, ...fields };
+      run.streamed = written.status === 'streaming' ? written : null;
+      if (!change.isText) {
+        clearTimeout(run.batch);
+        run.batch = undefined;
+        keepMessage(shop, written);
+        onceKept(shop, () => tellText(written));
+      }
+    } else {
+      changeMessage(shop, messageId, fields, path);
+    }
+  }
+
+  const tellText = ({ id, roomId, content, status, thinking }: ChatMessage) =>
+    tellRoom(shop, roomChannel(roomId)).emit(
+      'chat-delta',
+      id,
+      content,
+      status ?? 'done',
+      thinking ? { thinking } : null,
+    );
+
+  function keepProgress({ row, transcript }: LiveRun): void {
+    const heard = transcript.open?.upTo ?? transcript.told;
+    db.prepare('INSERT OR REPLACE INTO run_progress (run_id, told, heard) VALUES (?, ?, ?)').run(
+      row.id,
+      transcript.told,
+      heard,
+    );
+  }
+
+  /** Stores and sends what was written since the last batch. */
+  function flush(run: LiveRun): void {
+    clearTimeout(run.batch);
+    if (!run.batch) return;
+    run.batch = undefined;
+    const { streamed } = run;
+    if (!streamed) return;
+    keepTogether(shop, () => {
+      keepMessage(shop, streamed);
+      keepProgress(run);
+      onceKept(shop, () => tellText(streamed));
+    });
+  }
+
+  function hearEvent(run: LiveRun, event: AgentEvent): void {
+    run.missingSince = null;
+    const { row } = run;
+    if (event.kind === 'session' || event.kind === 'cli_commands') {
+      keepTogether(shop, () => originOf(row)?.hear(row, event));
+      return;
+    }
+    if (event.kind === 'done' || event.kind === 'error') {
+      const how: RunEnd =
+        event.kind === 'done'
+          ? { kind: 'end', outcome: 'done', result: event.result, usage: event.usage }
+          : { kind: 'end', outcome: 'failed', error: event.message };
+      end(run, how, event);
+      return;
+    }
+    const changes = transcribe(run.transcript, event, newMessageId);
+    if (changes.every(({ isText }) => isText)) {
+      for (const change of changes) apply(run, change);
+      if (changes.length > 0) run.batch ??= setTimeout(flush, batchDelay(run.streamed!.content.length), run);
+      return;
+    }
+    keepTogether(shop, () => {
+      for (const change of changes) apply(run, change);
+      keepProgress(run);
+      if (event.kind === 'tool_start') {
+        originOf(row)?.hear(row, { kind: 'activity', text: activityLine(event) });
+      }
+    });
+  }
+
+  /** Ends a run for good: its messages get their last state, its family hears how it went. */
+  function end(run: LiveRun, how: RunEnd, lastWord?: AgentEvent): void {
+    const { row, transcript } = run;
+    const word: AgentEvent | undefined =
+      lastWord ?? (how.error === undefined ? undefined : { kind: 'error', message: how.error });
+    keepTogether(shop, () => {
+      onceKept(shop, () => live.delete(row.id));
+      const changes = word ? transcribe(transcript, word, newMessageId) : closeAll(transcript, 'error');
+      for (const change of changes) apply(run, change);
+      db.prepare('DELETE FROM run_progress WHERE run_id = ?').run(row.id);
+      db.prepare('UPDATE runs SET state = ?, error = ?, usage = ?, token_hash = NULL, ended_at = ? WHERE id = ?').run(
+        how.outcome,
+        how.error ?? null,
+        how.usage ? JSON.stringify(how.usage) : null,
+        Date.now(),
+        row.id,
+      );
+      originOf(row)?.hear(runById(db, row.id)!, how);
+    });
+  }
+
+  const fail = (run: LiveRun, error: string) => end(run, { kind: 'end', outcome: 'failed', error });
+
+  /** Sends the run to its machine. What went along is asked for anew after a restart of the server. */
+  async function launch(run: LiveRun): Promise<void> {
+    const { row } = run;
+    run.isLaunching = true;
+    try {
+      const equipment = await originOf(row)?.equip(row);
+      if (!live.has(row.id)) return;
+      // Noted first: better a run that ends with a word than one that is carried out twice.
+      db.prepare("UPDATE runs SET state = 'running' WHERE id = ?").run(row.id);
+      row.state = 'running';
+      const isSent = link.send(row.machine_id, 'worker:run-prompt', {
+        roomId: row.room_id,
+        agentId: row.agent_id,
+        runId: row.id,
+        prompt: row.prompt,
+        repoPath: row.folder,
+        cwd: row.folder,
+        modelId: row.model_id,
+        backend: row.backend,
+        mode: row.mode,
+        sessionId: row.session_id,
+        ...equipment,
+      });
+      if (!isSent) fail(run, `${machineName(row.machine_id)} went offline before the agent could start.`);
+    } catch (error) {
+      if (!(error instanceof Failure)) console.error('[server] run', error);
+      if (live.has(row.id)) {
+        fail(run, error instanceof Failure ? error.message : 'The agent couldn’t be started. Try again.');
+      }
+    } finally {
+      run.isLaunching = false;
+    }
+  }
+
+  link.events.on('agent-event', (machineId, payload) => {
+    const run = runOf(machineId, payload);
+    if (!run) return;
+    try {
+      hearEvent(run, payload.event);
+    } catch (error) {
+      // What couldn't be stored isn't remembered either.
+      if (live.has(run.row.id)) live.set(run.row.id, resume(shop, run.row));
+      throw error;
+    }
+  });
+
+  link.events.on('file-diff', (machineId, { roomId, agentId, runId, callId, patch }) => {
+    const row = runId ? runById(db, runId) : latestRun(roomId, agentId);
+    if (row?.machine_id !== machineId || row.room_id !== roomId || row.agent_id !== agentId) return;
+    const call = db
+      .prepare<string[], Pick<MessageRow, 'id'>>('SELECT id FROM messages WHERE run_id = ? AND call_id = ?')
+      .get(row.id, callId);
+    keepTogether(shop, () => {
+      if (call) changeMessage(shop, call.id, { diffPatch: patch });
+      originOf(row)?.hear(row, { kind: 'edit' });
+    });
+  });
+
+  link.events.on('ready', (machineId, activeRuns) => {
+    awaySince.delete(machineId);
+    for (const run of liveOn(machineId)) {
+      const isThere = activeRuns.some((each) => runOf(machineId, each) === run);
+      if (run.row.state === 'starting') {
+        if (!run.isLaunching) void launch(run);
+      } else {
+        run.missingSince = isThere ? null : Date.now();
+      }
+    }
+    for (const active of activeRuns) {
+      if (runOf(machineId, active)) continue;
+      // One that told its end may still be sending its last diffs; any other was given up here.
+      if (latestRun(active.roomId, active.agentId)?.state !== 'done') link.send(machineId, 'worker:abort', active);
+    }
+  });
+  link.events.on('gone', (machineId) => void awaySince.set(machineId, Date.now()));
+
+  const latestRun = (roomId: string, agentId: string) =>
+    db
+      .prepare<string[], RunRow>(
+        'SELECT * FROM runs WHERE room_id = ? AND agent_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1',
+      )
+      .get(roomId, agentId);
+
+  const watch = setInterval(() => {
+    const now = Date.now();
+    const { untoldMs, awayMs } = runPatience(shop);
+    for (const run of [...live.values()]) {
+      const { machine_id } = run.row;
+      if (link.online(machine_id)) {
+        if (run.missingSince !== null && now - run.missingSince > untoldMs) {
+          fail(run, `The agent stopped on ${machineName(machine_id)} without saying how it ended.`);
+        }
+      } else if (now - (awaySince.get(machine_id) ?? startedAt) > awayMs) {
+        fail(run, `${machineName(machine_id)} went offline while the agent worked.`);
+      }
+    }
+  }, 500);
+  watch.unref();
+  shop.onClose(() => {
+    clearInterval(watch);
+    for (const run of live.values()) flush(run);
+  });
+
+  shop.events.on('workspace-ending', (orgId) => {
+    for (const run of [...live.values()]) {
+      if (run.row.org_id !== orgId) continue;
+      live.delete(run.row.id);
+      clearTimeout(run.batch);
+      const { room_id: roomId, agent_id: agentId, machine_id } = run.row;
+      onceKept(shop, () => link.send(machine_id, 'worker:abort', { roomId, agentId }));
+    }
+  });
+
+  runBooks(shop).push({
+    countOn: (machineId) => liveOn(machineId).length,
+    roomRunsOn: (machineId) =>
+      db
+        .prepare<[string], { roomId: string; roomName: string; agentId: string; agentLabel: string }>(
+          `SELECT r.room_id AS roomId, o.name AS roomName, r.agent_id AS agentId, s.label AS agentLabel
+           FROM runs r JOIN rooms o ON o.id = r.room_id JOIN seats s ON s.id = r.agent_id
+           WHERE r.machine_id = ? AND r.ended_at IS NULL ORDER BY r.started_at`,
+        )
+        .all(machineId),
+  });
+
+  return {
+    /** Refuses with a sentence when the machine can't take a run right now. */
+    requireMachine(machineId: string): void {
+      const machine = machineById(db, machineId);
+      if (!machine) throw conflict('This agent’s machine was removed. Add the agent again on another one.');
+      const name = machineName(machineId);
+      if (!link.online(machineId)) throw conflict(`${name} is offline. Start Nuvra there and send it again.`);
+      const running = runBooks(shop).reduce((sum, book) => sum + book.countOn(machineId), 0);
+      if (running >= machine.max_concurrent) {
+        throw conflict(
+          running === 1
+            ? `${name} runs one agent at a time, and one is working there.`
+            : `${name} runs at most ${running} agents at once. Wait until one of them is done.`,
+        );
+      }
+    },
+
+    /** Begins a run. It is stored with whatever else the caller's transaction holds, then sent to its machine. */
+    start(wanted: NewRun): RunRow {
+      const id = newId('run_');
+      return keepTogether(shop, () => {
+        if (liveRunOf(db, wanted.roomId, wanted.agentId)) throw conflict('This agent is still working.');
+        db.prepare(
+          `INSERT INTO runs (id, origin, room_id, agent_id, org_id, person_id, machine_id, backend, model_id, mode,
+             folder, session_id, prompt, details, state, started_at)
+           VALUES (@id, @origin, @roomId, @agentId, @orgId, @personId, @machineId, @backend, @modelId, @mode,
+             @folder, @sessionId, @prompt, @details, 'starting', @now)`,
+        ).run({ ...wanted, id, details: JSON.stringify(wanted.details) ?? null, now: Date.now() });
+        const row = runById(db, id)!;
+        onceKept(shop, () => {
+          const run = resume(shop, row);
+          live.set(id, run);
+          void launch(run);
+        });
+        return row;
+      });
+    },
+
+    /** Stops the run of a seat, or every run of a room. The worker says nothing more about it. */
+    abort(roomId: string, agentId?: string): number {
+      const runs = [...live.values()].filter(
+        ({ row }) => row.room_id === roomId && (agentId === undefined || row.agent_id === agentId),
+      );
+      for (const run of runs) {
+        link.send(run.row.machine_id, 'worker:abort', { roomId, agentId: run.row.agent_id });
+        end(run, { kind: 'end', outcome: 'aborted' });
+      }
+      return runs.length;
+    },
+
+    /** Brings what is being written in a room into the store, for whoever reads it there. */
+    flush(roomId: string): void {
+      for (const run of live.values()) if (run.row.room_id === roomId) flush(run);
+    },
+
+    fail(runId: string, error: string): void {
+      const run = live.get(runId);
+      if (run) fail(run, error);
+    },
+  };
+}
+
+/** A run as it stands in the store. */
+function resume({ db }: Workshop, row: RunRow): LiveRun {
+  const progress = db
+    .prepare<[string], { told: number; heard: number }>('SELECT told, heard FROM run_progress WHERE run_id = ?')
+    .get(row.id);
+  const transcript: Transcript = { backend: row.backend, told: progress?.told ?? 0, open: null, calls: new Map() };
+  let streamed: ChatMessage | null = null;
+  const rows = db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(row.id);
+  for (const { call_id, streaming, body } of rows) {
+    const message: ChatMessage = JSON.parse(body);
+    if (call_id) {
+      transcript.calls.set(call_id, {
+        messageId: message.id,
+        name: message.toolName ?? 'tool',
+        detail: message.content,
+        isOpen: streaming === 1,
+        hasAsked: false,
+      });
+    } else if (message.questions) {
+      for (const call of transcript.calls.values()) call.hasAsked = true;
+    } else if (streaming) {
+      streamed = message;
+      transcript.open = {
+        messageId: message.id,
+        thinking: message.thinking ?? '',
+        thoughtEnded: false,
+        text: message.content,
+        upTo: progress?.heard ?? transcript.told,
+      };
+    }
+  }
+  return { row, transcript, streamed, batch: undefined, missingSince: null, isLaunching: false };
+}
+
+/** One line about a call, for where people see what an agent is doing. */
+function activityLine({ name, detail }: { name: string; detail: string }): string {
+  const line = detail.replace(/\s+/g, ' ').trim();
+  const text = !line || line === name ? name : `${name} ${line}`;
+  return text.length > 140 ? `${text.slice(0, 139)}…` : text;
+}

@@ -1,0 +1,140 @@
+import type { ChatMessage } from '../../common/chat';
+import type { RoomServerEvents } from '../../common/room-events';
+import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { newId } from '../core/secrets';
+import { onceKept } from './keep';
+
+export interface MessageRow {
+  id: string;
+  room_id: string;
+  agent_id: string | null;
+  ts: number;
+  run_id: string | null;
+  call_id: string | null;
+  path: string | null;
+  streaming: number;
+  body: string;
+}
+
+/** What a message knows of its run beside what the pages read. */
+export interface MessageOrigin {
+  runId?: string;
+  callId?: string;
+  path?: string;
+}
+
+export type NewMessage = Omit<ChatMessage, 'id' | 'ts'> & { id?: string };
+
+/** The socket room of everyone who is in a room. */
+export const roomChannel = (roomId: string) => `room:${roomId}`;
+
+interface Tell {
+  emit<E extends keyof RoomServerEvents>(event: E, ...payload: Parameters<RoomServerEvents[E]>): void;
+}
+
+/** Speaks to the connections in a socket room. */
+export const tellRoom = ({ io }: Workshop, channel: string): Tell => io.to(channel) as unknown as Tell;
+
+export const newMessageId = () => newId('msg_');
+const isStreaming = ({ status }: Pick<ChatMessage, 'status'>) => (status === 'streaming' ? 1 : 0);
+
+/** Puts a message at the end of its room and shows it there. Times rise strictly, so that they give the order. */
+export function addMessage(shop: Workshop, message: NewMessage, origin: MessageOrigin = {}): ChatMessage {
+  const last = shop.db
+    .prepare<[string], { ts: number | null }>('SELECT max(ts) AS ts FROM messages WHERE room_id = ?')
+    .get(message.roomId)!.ts;
+  const added: ChatMessage = {
+    ...message,
+    id: message.id ?? newMessageId(),
+    ts: Math.max(Date.now(), (last ?? 0) + 1),
+  };
+  shop.db
+    .prepare(
+      `INSERT INTO messages (id, room_id, agent_id, ts, run_id, call_id, path, streaming, body)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      added.id,
+      added.roomId,
+      added.agentId ?? null,
+      added.ts,
+      origin.runId ?? null,
+      origin.callId ?? null,
+      origin.path ?? null,
+      isStreaming(added),
+      JSON.stringify(added),
+    );
+  onceKept(shop, () => tellRoom(shop, roomChannel(added.roomId)).emit('chat-message', added));
+  return added;
+}
+
+/** Writes the new state of a message without telling anybody. */
+export function keepMessage({ db }: Workshop, message: ChatMessage, path?: string): void {
+  db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?').run(
+    JSON.stringify(message),
+    isStreaming(message),
+    path ?? null,
+    message.id,
+  );
+}
+
+/** Changes fields of a message and shows the result. Null when there is no such message. */
+export function changeMessage(
+  shop: Workshop,
+  id: string,
+  fields: Partial<ChatMessage>,
+  path?: string,
+): ChatMessage | null {
+  const row = messageRow(shop.db, id);
+  if (!row) return null;
+  const changed: ChatMessage = { ...JSON.parse(row.body), ...fields };
+  keepMessage(shop, changed, path);
+  onceKept(shop, () => tellRoom(shop, roomChannel(row.room_id)).emit('chat-message', changed));
+  return changed;
+}
+
+export const messageRow = (db: Database, id: string) =>
+  db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE id = ?').get(id);
+
+/** A message of that room; one of another room counts as absent. */
+export function messageIn(db: Database, roomId: string, id: string): (MessageRow & { message: ChatMessage }) | null {
+  const row = messageRow(db, id);
+  return row?.room_id === roomId ? { ...row, message: JSON.parse(row.body) } : null;
+}
+
+export interface MessagePage {
+  /** Oldest first. */
+  messages: ChatMessage[];
+  hasMore: boolean;
+}
+
+/** The newest messages of a room, or of one agent in it, that are older than the given one. */
+export function messagesBefore(
+  db: Database,
+  scope: { roomId: string; agentId?: string },
+  beforeTs: number | null,
+  limit: number,
+): MessagePage {
+  const rows = db
+    .prepare<unknown[], { body: string }>(
+      `SELECT body FROM messages WHERE room_id = ? ${scope.agentId === undefined ? '' : 'AND agent_id = ?'}
+       ${beforeTs === null ? '' : 'AND ts < ?'} ORDER BY ts DESC LIMIT ?`,
+    )
+    .all(
+      ...[
+        scope.roomId,
+        ...(scope.agentId === undefined ? [] : [scope.agentId]),
+        ...(beforeTs === null ? [] : [beforeTs]),
+      ],
+      limit + 1,
+    );
+  const hasMore = rows.length > limit;
+  return {
+    messages: rows
+      .slice(0, limit)
+      .reverse()
+      .map(({ body }) => JSON.parse(body)),
+    hasMore,
+  };
+}

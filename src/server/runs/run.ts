@@ -1,0 +1,85 @@
+import type { AgentBackendKind, AgentEvent, RunMode, RunPromptPayload, RunUsage } from '../../common/worker';
+import type { Database } from '../core/database';
+
+/** One piece of work of one agent on one machine. */
+export interface RunRow {
+  id: string;
+  origin: RunOriginName;
+  room_id: string;
+  agent_id: string;
+  org_id: string;
+  person_id: string | null;
+  machine_id: string;
+  backend: AgentBackendKind;
+  model_id: string;
+  mode: RunMode;
+  folder: string;
+  session_id: string;
+  prompt: string;
+  details: string | null;
+  state: 'starting' | 'running' | 'done' | 'failed' | 'aborted';
+  error: string | null;
+  usage: string | null;
+  token_hash: string | null;
+  started_at: number;
+  ended_at: number | null;
+}
+
+export type RunOriginName = 'room' | 'issue' | 'automation' | 'swarm';
+
+export interface NewRun {
+  origin: RunOriginName;
+  /** Names the transcript, and with `agentId` the seat: one run at a time. */
+  roomId: string;
+  agentId: string;
+  orgId: string;
+  personId: string;
+  machineId: string;
+  backend: AgentBackendKind;
+  modelId: string;
+  mode: RunMode;
+  /** Where the agent works on its machine. */
+  folder: string;
+  /** The tool's conversation to go on with; empty for a new one. */
+  sessionId: string;
+  prompt: string;
+  /** Whatever the family wants to find with the run again, after a restart too. */
+  details?: unknown;
+}
+
+export type RunNews =
+  | Extract<AgentEvent, { kind: 'session' | 'cli_commands' }>
+  /** A line about what the agent is doing. */
+  | { kind: 'activity'; text: string }
+  /** A file of the agent's folder changed. */
+  | { kind: 'edit' }
+  | RunEnd;
+
+export type RunEnd = {
+  kind: 'end';
+  outcome: 'done' | 'failed' | 'aborted';
+  /** Why it failed, for people. */
+  error?: string;
+  /** The agent's last words. */
+  result?: string;
+  usage?: RunUsage;
+};
+
+/** What the family that starts runs does with them. */
+export interface RunOrigin {
+  /** What goes along with the prompt. Asked right before the machine is told, since secrets are not stored with a run. */
+  equip(
+    run: RunRow,
+  ): Promise<Partial<Pick<RunPromptPayload, 'prompt' | 'attachments' | 'mcpServers' | 'env' | 'gate'>>>;
+  /** Called within the transaction that keeps the news. */
+  hear(run: RunRow, news: RunNews): void;
+}
+
+export const runById = (db: Database, id: string) =>
+  db.prepare<[string], RunRow>('SELECT * FROM runs WHERE id = ?').get(id);
+
+/** The run that the seat is busy with. */
+export const liveRunOf = (db: Database, roomId: string, agentId: string) =>
+  db
+    .prepare<string[], RunRow>('SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND ended_at IS NULL')
+    .get(roomId, agentId);

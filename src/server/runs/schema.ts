@@ -1,0 +1,54 @@
+export const runMigrations = [
+  `CREATE TABLE runs (
+     id TEXT PRIMARY KEY,
+     -- The family that started it.
+     origin TEXT NOT NULL,
+     -- What the machine knows the run by, and whose transcript it writes: a room and its seat, or ids of the family's own.
+     room_id TEXT NOT NULL,
+     agent_id TEXT NOT NULL,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     person_id TEXT REFERENCES people (id) ON DELETE SET NULL,
+     machine_id TEXT NOT NULL,
+     backend TEXT NOT NULL,
+     model_id TEXT NOT NULL,
+     mode TEXT NOT NULL,
+     folder TEXT NOT NULL,
+     session_id TEXT NOT NULL,
+     prompt TEXT NOT NULL,
+     -- What its family keeps with it, as JSON.
+     details TEXT,
+     -- 'starting' until the machine is told, then 'running', then how it ended: 'done', 'failed' or 'aborted'.
+     state TEXT NOT NULL,
+     error TEXT,
+     usage TEXT,
+     -- What lets the run's own tools in, hashed.
+     token_hash TEXT UNIQUE,
+     started_at INTEGER NOT NULL,
+     ended_at INTEGER
+   ) STRICT;
+   CREATE UNIQUE INDEX live_run_of_seat ON runs (room_id, agent_id) WHERE ended_at IS NULL;
+   CREATE INDEX runs_of_seat ON runs (room_id, agent_id, started_at);
+   -- How far the tool's reply, which grows over the whole run, stands in finished messages and in all of them.
+   CREATE TABLE run_progress (
+     run_id TEXT PRIMARY KEY REFERENCES runs (id) ON DELETE CASCADE,
+     told INTEGER NOT NULL,
+     heard INTEGER NOT NULL
+   ) STRICT, WITHOUT ROWID;
+   CREATE TABLE messages (
+     id TEXT PRIMARY KEY,
+     room_id TEXT NOT NULL,
+     agent_id TEXT,
+     ts INTEGER NOT NULL,
+     run_id TEXT,
+     -- Of a tool call: the tool's own id for it, and the file that it named.
+     call_id TEXT,
+     path TEXT,
+     streaming INTEGER NOT NULL,
+     -- The whole message as the pages read it.
+     body TEXT NOT NULL
+   ) STRICT;
+   CREATE UNIQUE INDEX messages_in_order ON messages (room_id, ts);
+   CREATE INDEX messages_of_agent ON messages (room_id, agent_id, ts);
+   CREATE INDEX messages_of_run ON messages (run_id) WHERE run_id IS NOT NULL;
+   CREATE INDEX streaming_messages ON messages (room_id) WHERE streaming = 1;`,
+];

@@ -1,0 +1,200 @@
+import type { ChatMessage } from '../../common/chat';
+import { mergeToolStartAndResult, truncateDetail } from '../../common/tool-detail';
+import type { AgentBackendKind, AgentEvent } from '../../common/worker';
+import { isQuestionTool } from '../../main/worker/events/questions';
+
+/** One tool call as the transcript knows it. */
+export interface Call {
+  messageId: string;
+  name: string;
+  detail: string;
+  isOpen: boolean;
+  hasAsked: boolean;
+}
+
+/** The message that takes what the agent thinks and says until its next tool call. */
+export interface OpenReply {
+  messageId: string;
+  thinking: string;
+  /** The thought is complete: the next one gets a message of its own. */
+  thoughtEnded: boolean;
+  text: string;
+  /** The length of the tool's whole reply up to here. */
+  upTo: number;
+}
+
+/** How far a run's events have become messages. */
+export interface Transcript {
+  backend: AgentBackendKind;
+  /** How much of the reply stands in finished messages. */
+  told: number;
+  open: OpenReply | null;
+  calls: Map<string, Call>;
+}
+
+export interface MessageChange {
+  messageId: string;
+  fields: Partial<ChatMessage>;
+  /** A message that begins here: its role and content are among the fields. */
+  isNew?: true;
+  /** Only the streamed text grew, which the next change repeats. */
+  isText?: true;
+  callId?: string;
+  path?: string;
+}
+
+type ToolEvent = Extract<AgentEvent, { kind: 'tool_start' | 'tool_done' }>;
+
+/** Takes an event of the run in and gives the messages that it begins or changes, in order. */
+export function transcribe(transcript: Transcript, event: AgentEvent, newId: () => string): MessageChange[] {
+  switch (event.kind) {
+    case 'thinking_delta':
+    case 'thinking_final':
+      return takeThought(transcript, event.text, event.kind === 'thinking_final', newId);
+    case 'assistant_delta':
+    case 'assistant_final':
+      return takeReply(transcript, event.text, newId);
+    case 'tool_start':
+      return startCall(transcript, event, newId);
+    case 'tool_done':
+      return endCall(transcript, event, newId);
+    case 'done': {
+      // Some answers, like those of a tool's own commands, are told at the end only.
+      const isUntold = transcript.told === 0 && !transcript.open?.text && event.result.trim() !== '';
+      return [...(isUntold ? takeReply(transcript, event.result, newId) : []), ...closeAll(transcript, 'done')];
+    }
+    case 'error':
+      return [
+        ...closeAll(transcript, 'error'),
+        { messageId: newId(), isNew: true, fields: { role: 'assistant', content: event.message, status: 'error' } },
+      ];
+    default:
+      return [];
+  }
+}
+
+/** Gives everything that still streams its last state; calls without an end take the status of the run's. */
+export function closeAll(transcript: Transcript, status: 'done' | 'error'): MessageChange[] {
+  const changes = closeReply(transcript);
+  for (const call of transcript.calls.values()) {
+    if (!call.isOpen) continue;
+    call.isOpen = false;
+    changes.push({ messageId: call.messageId, fields: { status } });
+  }
+  return changes;
+}
+
+function closeReply(transcript: Transcript): MessageChange[] {
+  const { open } = transcript;
+  if (!open) return [];
+  transcript.open = null;
+  transcript.told = open.upTo;
+  return [{ messageId: open.messageId, fields: { ...replyFields(open), status: 'done' } }];
+}
+
+const replyFields = ({ text, thinking }: OpenReply) => ({ content: text, ...(thinking && { thinking }) });
+
+function openReply(transcript: Transcript, newId: () => string): OpenReply {
+  transcript.open = { messageId: newId(), thinking: '', thoughtEnded: false, text: '', upTo: transcript.told };
+  return transcript.open;
+}
+
+function changeReply(open: OpenReply, isNew: boolean): MessageChange {
+  return isNew
+    ? {
+        messageId: open.messageId,
+        isNew: true,
+        fields: { role: 'assistant', ...replyFields(open), status: 'streaming' },
+      }
+    : { messageId: open.messageId, isText: true, fields: replyFields(open) };
+}
+
+function takeThought(transcript: Transcript, text: string, isFinal: boolean, newId: () => string): MessageChange[] {
+  if (!text.trim()) return [];
+  const { open } = transcript;
+  const goesOn =
+    open !== null &&
+    (open.thinking === '' ? open.text === '' : text.startsWith(open.thinking) || (isFinal && !open.thoughtEnded));
+  if (goesOn) {
+    if (open.thinking === text && (open.thoughtEnded || !isFinal)) return [];
+    open.thinking = text;
+    open.thoughtEnded ||= isFinal;
+    return [changeReply(open, false)];
+  }
+  const changes = closeReply(transcript);
+  const next = openReply(transcript, newId);
+  next.thinking = text;
+  next.thoughtEnded = isFinal;
+  return [...changes, changeReply(next, true)];
+}
+
+/** Codex tells each of its messages by itself; the other tools repeat the reply of the whole run. */
+function takeReply(transcript: Transcript, whole: string, newId: () => string): MessageChange[] {
+  const isSingle = transcript.backend === 'codex';
+  const text = isSingle ? whole : whole.slice(transcript.told).trimStart();
+  if (!text.trim() || text === transcript.open?.text) return [];
+  const changes = isSingle && !text.startsWith(transcript.open?.text ?? '') ? closeReply(transcript) : [];
+  const isNew = transcript.open === null;
+  const open = transcript.open ?? openReply(transcript, newId);
+  open.text = text;
+  open.upTo = isSingle ? transcript.told + text.length : whole.length;
+  return [...changes, changeReply(open, isNew)];
+}
+
+/** A call without an id of its own is the latest open one of its name. */
+function keyOf({ calls }: Transcript, { callId, name }: ToolEvent): string | undefined {
+  if (callId) return calls.has(callId) ? callId : undefined;
+  return [...calls].findLast(([, call]) => call.isOpen && call.name === name)?.[0];
+}
+
+const toolFields = ({ name, todos, integration }: ToolEvent): Partial<ChatMessage> => ({
+  toolName: name,
+  ...(todos && { todos }),
+  ...(integration && { integration }),
+});
+
+function startCall(transcript: Transcript, event: ToolEvent, newId: () => string): MessageChange[] {
+  const { name, path } = event;
+  const detail = event.detail === name ? '' : truncateDetail(event.detail);
+  const key = keyOf(transcript, event);
+  const known = key === undefined ? undefined : transcript.calls.get(key)!;
+  // Told again, now with what the call is about. Without an id, a second detail is a second call.
+  if (known && (event.callId || !known.detail)) {
+    if (!known.isOpen) return [];
+    known.detail = detail || known.detail;
+    const fields = { ...toolFields(event), content: known.detail };
+    return [{ messageId: known.messageId, fields, path }, ...askPeople(known, event, newId)];
+  }
+  const messageId = newId();
+  const call: Call = { messageId, name, detail, isOpen: true, hasAsked: false };
+  const callId = event.callId || messageId;
+  transcript.calls.set(callId, call);
+  const fields: Partial<ChatMessage> = { role: 'tool', ...toolFields(event), content: detail, status: 'streaming' };
+  return [
+    ...closeReply(transcript),
+    { messageId, isNew: true, fields, callId, path },
+    ...askPeople(call, event, newId),
+  ];
+}
+
+function endCall(transcript: Transcript, event: Extract<ToolEvent, { kind: 'tool_done' }>, newId: () => string) {
+  const { name, path, diffPatch } = event;
+  const key = keyOf(transcript, event);
+  const begun = key === undefined ? startCall(transcript, { ...event, kind: 'tool_start', detail: name }, newId) : [];
+  const call = transcript.calls.get(key ?? keyOf(transcript, event)!)!;
+  call.isOpen = false;
+  const fields: Partial<ChatMessage> = {
+    ...toolFields(event),
+    content: mergeToolStartAndResult(name, call.detail, event.detail),
+    status: event.isError ? 'error' : 'done',
+    ...(diffPatch && { diffPatch }),
+  };
+  return [...begun, { messageId: call.messageId, fields, path }, ...askPeople(call, event, newId)];
+}
+
+/** Ordinary calls may carry questions too, which are meant for nobody here. */
+function askPeople(call: Call, { name, questions }: ToolEvent, newId: () => string): MessageChange[] {
+  if (call.hasAsked || !questions?.length || !isQuestionTool(name)) return [];
+  call.hasAsked = true;
+  return [{ messageId: newId(), isNew: true, fields: { role: 'assistant', content: '', status: 'done', questions } }];
+}
