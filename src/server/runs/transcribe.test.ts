@@ -38,7 +38,7 @@ test.each([
   ['claude-code', 'claude', ['$ ls -a', '{"input":"/home/dev/ +diff', '{"input":"/home/dev/ +diff']],
   ['codex', 'codex', ["$ /bin/bash -lc 'ls ", '$ /bin/bash -lc "pri', '/home/dev/demo/hello']],
   ['cursor', 'cursor', ['$ ls -a', '{"input":"/home/dev/ +diff', '{"input":"/home/dev/ +diff']],
-  ['opencode', 'opencode', ['$ ls -a', '{"input":"hello.txt",', '{"input":"hello.txt",']],
+  ['opencode', 'opencode', ['$ ls -a', '{"input":"hello.txt"', '{"input":"hello.txt"']],
 ] as const)('%s: one message for each stretch between tool calls', (backend, recording, calls) => {
   const messages = write(backend, replay(getBackend(backend), recordedLines(recording))).shown();
   const isCall = (text: string) => text.startsWith('[');
