@@ -2,6 +2,7 @@
  * The desktop shell as the host sees it: windows, the bridge to their pages, and what the system offers around them.
  * The host knows only this interface, so that another shell can take the place of the one beside it.
  */
+import type { FolderDialog, MessageBox } from '../common/bridge';
 import type {
   HostMessageName,
   HostMessages,
@@ -11,6 +12,8 @@ import type {
   HostRequests,
   LaunchConfig,
 } from '../common/desktop';
+
+export type { FolderDialog, MessageBox } from '../common/bridge';
 
 export interface Rect {
   x: number;
@@ -67,7 +70,9 @@ export type RequestHandlers = {
     ...args: Parameters<HostRequests[K]>
   ) => ReturnType<HostRequests[K]> | Promise<ReturnType<HostRequests[K]>>;
 };
-export type MessageHandlers = { [K in HostMessageName]: (from: ShellWindow, ...args: Parameters<HostMessages[K]>) => void };
+export type MessageHandlers = {
+  [K in HostMessageName]: (from: ShellWindow, ...args: Parameters<HostMessages[K]>) => void;
+};
 
 export interface ShellEvents {
   /** Another start of the application was refused the lock; this was its command line. */
@@ -103,19 +108,6 @@ export interface NativeNotice {
   onClick?: () => void;
 }
 
-export interface MessageBox {
-  kind: 'info' | 'warning';
-  message: string;
-  detail?: string;
-  /** The first is the default, the last the answer to Escape. */
-  buttons: string[];
-}
-
-export interface FolderDialog {
-  title: string;
-  confirm: string;
-}
-
 export interface ShellOptions {
   name: string;
   appId: string;
@@ -132,6 +124,8 @@ export interface ShellOptions {
   serverOrigin: string;
   /** The command line that starts this application again, for links and the login item. */
   relaunch: string[];
+  /** The application's picture on a Linux desktop. */
+  icon?: string;
 }
 
 export interface DesktopShell {

@@ -1,0 +1,69 @@
+/**
+ * Keeps the window an application's window: what a browser would do with links, keys and the right mouse button is
+ * left out wherever the page itself has not taken it. All of it comes last, after the page's own listeners.
+ */
+
+/** Keys for tabs, history, bookmarks, help and source text, with Ctrl or Command; "+" means with Shift too. */
+const BROWSER_KEYS = new Set([
+  't',
+  'n',
+  'h',
+  'j',
+  'd',
+  'o',
+  'l',
+  'e',
+  'u',
+  's',
+  'g',
+  '+t',
+  '+n',
+  '+o',
+  '+b',
+  '+d',
+  '+a',
+]);
+const DEVELOPER_KEYS = new Set(['+i', '+j', '+c']);
+
+function isBrowserKey(event: KeyboardEvent, isDev: boolean): boolean {
+  if (event.key === 'F1') return true;
+  if (event.key === 'F12') return !isDev;
+  if (!(event.ctrlKey || event.metaKey) || event.altKey) return false;
+  const key = `${event.shiftKey ? '+' : ''}${event.key.toLowerCase()}`;
+  return BROWSER_KEYS.has(key) || (!isDev && DEVELOPER_KEYS.has(key));
+}
+
+const isEditable = (target: Element) =>
+  target.closest('input, textarea, [contenteditable]:not([contenteditable=false])');
+
+/** A link that would leave the page or open another window. Downloads stay the browser's. */
+function leavingLink(event: MouseEvent): string | null {
+  const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
+  if (!link?.href || link.hasAttribute('download') || link.protocol === 'blob:') return null;
+  const newWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+  const here = link.origin === location.origin && !newWindow && (!link.target || link.target === '_self');
+  return here ? null : link.href;
+}
+
+export function restrainBrowser(isDev: boolean, leave: (url: string) => void): void {
+  window.open = (url) => {
+    if (url) leave(new URL(url, location.href).href);
+    return null;
+  };
+  for (const type of ['click', 'auxclick'] as const) {
+    window.addEventListener(type, (event) => {
+      if (event.defaultPrevented || event.button === 2) return;
+      const url = leavingLink(event);
+      if (url === null) return;
+      event.preventDefault();
+      leave(url);
+    });
+  }
+  window.addEventListener('keydown', (event) => {
+    if (!event.defaultPrevented && isBrowserKey(event, isDev)) event.preventDefault();
+  });
+  window.addEventListener('contextmenu', (event) => {
+    const useful = isDev || isEditable(event.target as Element) || getSelection()?.isCollapsed === false;
+    if (!useful) event.preventDefault();
+  });
+}

@@ -1,0 +1,178 @@
+import type { FindResult } from '../common/desktop';
+
+/**
+ * Find in page. Matches are marked with CSS highlights, which leave the page's own nodes as they are. Text inside an
+ * element with `data-find-skip`, such as the find bar's own counter, doesn't count.
+ */
+const ALL = 'nuvra-find';
+const ACTIVE = 'nuvra-find-active';
+const SKIPPED = 'script, style, noscript, template, svg, [data-find-skip], [inert]';
+const MARKS = `
+  ::highlight(${ALL}) { background: var(--color-selection); color: var(--color-ink); }
+  ::highlight(${ACTIVE}) { background: var(--color-accent-fill); color: var(--color-white); }
+`;
+
+/** A place in the page's text: a text node and an offset in it. */
+interface Place {
+  node: Text;
+  offset: number;
+}
+
+/** The text of one block, whatever elements it runs through, with the place at which each node's share begins. */
+class Run {
+  private text = '';
+  private readonly parts: { node: Text; start: number }[] = [];
+
+  add(node: Text): void {
+    this.parts.push({ node, start: this.text.length });
+    this.text += node.data;
+  }
+
+  *matches(pattern: RegExp): Generator<StaticRange> {
+    let part = 0;
+    const placeOf = (index: number, isEnd: boolean): Place => {
+      const begins = (next: { start: number } | undefined) =>
+        next && (isEnd ? next.start < index : next.start <= index);
+      while (begins(this.parts[part + 1])) part++;
+      const { node, start } = this.parts[part]!;
+      return { node, offset: index - start };
+    };
+    for (const match of this.text.matchAll(pattern)) {
+      const start = placeOf(match.index, false);
+      const end = placeOf(match.index + match[0].length, true);
+      yield new StaticRange({
+        startContainer: start.node,
+        startOffset: start.offset,
+        endContainer: end.node,
+        endOffset: end.offset,
+      });
+    }
+  }
+}
+
+function* textRuns(root: Element): Generator<Run> {
+  let run = new Run();
+  let used = false;
+  function* end(): Generator<Run> {
+    if (used) yield run;
+    run = new Run();
+    used = false;
+  }
+  function* visit(element: Element): Generator<Run> {
+    for (const child of element.childNodes) {
+      if (child instanceof Text) {
+        run.add(child);
+        used = true;
+      } else if (child instanceof HTMLElement && !child.matches(SKIPPED)) {
+        if (!child.checkVisibility({ visibilityProperty: true })) continue;
+        const inline = child.localName !== 'br' && /^(inline|contents|ruby)/.test(getComputedStyle(child).display);
+        if (!inline) yield* end();
+        yield* visit(child);
+        if (!inline) yield* end();
+      }
+    }
+  }
+  yield* visit(root);
+  yield* end();
+}
+
+/** The text as typed, in any letter case, with any white space for a space. */
+function patternOf(text: string): RegExp {
+  return new RegExp(text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(/\s+/g, '\\s+'), 'giu');
+}
+
+function liveRange(match: StaticRange): Range {
+  const range = new Range();
+  range.setStart(match.startContainer, match.startOffset);
+  range.setEnd(match.endContainer, match.endOffset);
+  return range;
+}
+
+function isInView(match: StaticRange): boolean {
+  const { top, bottom, left, right } = liveRange(match).getBoundingClientRect();
+  return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
+}
+
+/** Scrolls every box around the range by as little as brings it to the middle when it is out of sight. */
+function reveal(range: Range): void {
+  for (let box = range.startContainer.parentElement; box; box = box.parentElement) {
+    const scrolls = box === document.scrollingElement || /auto|scroll/.test(getComputedStyle(box).overflow);
+    if (!scrolls) continue;
+    const place = range.getBoundingClientRect();
+    const frame =
+      box === document.scrollingElement ? new DOMRect(0, 0, innerWidth, innerHeight) : box.getBoundingClientRect();
+    if (place.top < frame.top || place.bottom > frame.bottom) {
+      box.scrollTop += (place.top + place.bottom - frame.top - frame.bottom) / 2;
+    }
+    if (place.left < frame.left || place.right > frame.right) {
+      box.scrollLeft += (place.left + place.right - frame.left - frame.right) / 2;
+    }
+  }
+}
+
+export function createFinder() {
+  /** The match on which the person stands. It stays with its text while the page changes around it. */
+  let active: Range | null = null;
+  let marks: CSSStyleSheet | null = null;
+
+  function stop(): void {
+    active = null;
+    CSS.highlights.delete(ALL);
+    CSS.highlights.delete(ACTIVE);
+  }
+
+  /** The first match that doesn't lie before the active one. */
+  function indexFromActive(matches: StaticRange[], from: Range): number {
+    let low = 0;
+    let high = matches.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      const { startContainer, startOffset } = matches[middle]!;
+      const before = from.comparePoint(startContainer, startOffset) < 0;
+      if (before) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  function choose(matches: StaticRange[], forward: boolean, findNext: boolean): number {
+    const from = active?.startContainer.isConnected ? active : null;
+    if (!from) return Math.max(matches.findIndex(isInView), 0);
+    const index = indexFromActive(matches, from);
+    const here = matches[index];
+    const onIt = here?.startContainer === from.startContainer && here.startOffset === from.startOffset;
+    if (!findNext) return index % matches.length;
+    const next = forward ? index + (onIt ? 1 : 0) : index - 1;
+    return (next + matches.length) % matches.length;
+  }
+
+  return {
+    stop,
+
+    find(text: string, { forward, findNext }: { forward: boolean; findNext: boolean }): FindResult {
+      const runs = text === '' ? [] : [...textRuns(document.body)];
+      const pattern = patternOf(text);
+      const matches = runs.flatMap((run) => [...run.matches(pattern)]);
+      if (matches.length === 0) {
+        stop();
+        return { active: 0, matches: 0 };
+      }
+      const index = choose(matches, forward, findNext);
+      active = liveRange(matches[index]!);
+      reveal(active);
+
+      if (!marks) {
+        marks = new CSSStyleSheet();
+        marks.replaceSync(MARKS);
+        document.adoptedStyleSheets.push(marks);
+      }
+      const all = new Highlight();
+      for (const match of matches) all.add(match);
+      const current = new Highlight(active);
+      current.priority = 1;
+      CSS.highlights.set(ALL, all);
+      CSS.highlights.set(ACTIVE, current);
+      return { active: index + 1, matches: matches.length };
+    },
+  };
+}

@@ -1,0 +1,60 @@
+/**
+ * Runs in every document of a window before the document's own scripts, and publishes `ploveDesktop` where our pages
+ * are: in the top frame, on our own origin. Anywhere else it only takes the connection out of reach.
+ */
+import type { BridgeSetup } from '../common/bridge';
+import type { LaunchConfig } from '../common/desktop';
+import { restrainBrowser } from './browser-habits';
+import { openConnection } from './connection';
+import { createFinder } from './find';
+import { pickFolder } from './folder-dialog';
+import { showMessage } from './message-box';
+import { keepKeysFromPage } from './modal';
+import { ploveDesktop } from './plove-desktop';
+import { watchWindow } from './window-state';
+
+/** The shell wraps this script in a function that is called with the window's own data. */
+declare const nuvraSetup: BridgeSetup;
+
+const { connection: name, origin, platform, title } = nuvraSetup;
+const scope = globalThis as unknown as Record<string, (text: string) => void>;
+const transmit = scope[name];
+delete scope[name];
+
+/**
+ * The window's start data. The address that the shell opens tells it which window this is and, after a crash, the page
+ * where the person was; the page itself has no use for it.
+ */
+function resumedLaunch(launch: LaunchConfig): LaunchConfig {
+  const query = new URLSearchParams(location.search);
+  if (!query.has('window')) return launch;
+  history.replaceState(null, '', location.pathname);
+  const tabs = query.get('tabs');
+  return {
+    ...launch,
+    initialPath: query.get('path') ?? launch.initialPath,
+    initialTabs: tabs === null ? launch.initialTabs : JSON.parse(tabs),
+  };
+}
+
+if (transmit && window === window.top && location.origin === origin) {
+  const launch = resumedLaunch(nuvraSetup.launch);
+  const connection = openConnection(transmit);
+  const finder = createFinder();
+  Object.defineProperty(scope, name, { value: connection.receive });
+  Object.defineProperty(scope, 'ploveDesktop', { value: ploveDesktop(connection, platform, launch), enumerable: true });
+
+  connection.serve({
+    find: finder.find,
+    'stop-find': finder.stop,
+    'show-message': showMessage,
+    'pick-folder': (dialog, start) =>
+      pickFolder((channel, ...args) => connection.request(channel, args), dialog, start),
+  });
+  keepKeysFromPage();
+  restrainBrowser(launch.isDev, (url) => connection.send({ type: 'leave', url }));
+  watchWindow((state) => connection.send({ type: 'window', ...state }));
+  document.addEventListener('DOMContentLoaded', () => {
+    document.title ||= title;
+  });
+}
