@@ -1,0 +1,78 @@
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { registerLinkScheme } from './link-scheme';
+import { setLoginItem } from './login-item';
+import { openExternal } from './open-external';
+
+const application = { name: 'Nuvra', appId: 'app.nuvra.desktop', scheme: 'nuvra' };
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'nuvra-desktop-'));
+  mkdirSync(join(folder, 'bin'));
+  vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));
+  vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'));
+  vi.stubEnv('PATH', [join(folder, 'bin'), process.env.PATH].join(delimiter));
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** A program of the system that notes its arguments. */
+function program(name: string, exitCode = 0): { path: string; calls(): string[] } {
+  const path = join(folder, 'bin', name);
+  const log = `${path}.log`;
+  writeFileSync(path, `#!/bin/sh\nprintf '%s\\n' "$*" >> '${log}'\nexit ${exitCode}\n`);
+  chmodSync(path, 0o755);
+  return { path, calls: () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : []) };
+}
+
+describe.runIf(process.platform === 'linux')('on a Linux desktop', () => {
+  test('links of our scheme start the application with the link', async () => {
+    const xdgMime = program('xdg-mime');
+    await registerLinkScheme({ ...application, relaunch: ['/usr/bin/node', '/opt/My $Apps/100%/start.mjs'] });
+    const entry = readFileSync(join(folder, 'data/applications/app.nuvra.desktop.desktop'), 'utf8');
+    expect(entry).toContain('\nExec=/usr/bin/node "/opt/My \\\\$Apps/100%%/start.mjs" %u\n');
+    expect(entry).toContain('\nMimeType=x-scheme-handler/nuvra;\n');
+    expect(xdgMime.calls()).toEqual(['default app.nuvra.desktop.desktop x-scheme-handler/nuvra']);
+  });
+
+  test('a desktop that refuses is told of in a sentence', async () => {
+    program('xdg-mime', 1);
+    await expect(registerLinkScheme({ ...application, relaunch: ['nuvra'] })).rejects.toThrow(
+      'Nuvra could not be made the program that opens nuvra: links.',
+    );
+  });
+
+  test('the login item comes and goes', async () => {
+    const file = join(folder, 'config/autostart/app.nuvra.desktop.desktop');
+    await setLoginItem(true, { ...application, relaunch: ['/opt/nuvra'] });
+    expect(readFileSync(file, 'utf8')).toContain('Exec=/opt/nuvra\n');
+    await setLoginItem(false, { ...application, relaunch: ['/opt/nuvra'] });
+    await setLoginItem(false, { ...application, relaunch: ['/opt/nuvra'] });
+    expect(existsSync(file)).toBe(false);
+  });
+});
+
+test('only web and mail addresses go to other programs, as one argument', async () => {
+  const opener = program('open-it');
+  vi.stubEnv('NUVRA_OPEN_COMMAND', opener.path);
+  await openExternal('https://example.com/?a=1&b=$(id) c');
+  await openExternal('MAILTO:owner@example.com');
+  for (const url of ['file:///etc/passwd', 'javascript:alert(1)', '/etc/passwd', '--help']) {
+    await expect(openExternal(url)).rejects.toThrow('Only web and mail addresses');
+  }
+  expect(opener.calls()).toEqual(['https://example.com/?a=1&b=$(id)%20c', 'mailto:owner@example.com']);
+});
+
+test.each([
+  ['refuses', () => program('open-it', 3).path],
+  ['is missing', () => join(folder, 'nothing')],
+])('an opener that %s is a failure', async (_how, opener) => {
+  vi.stubEnv('NUVRA_OPEN_COMMAND', opener());
+  await expect(openExternal('https://example.com')).rejects.toThrow('The system found no program');
+});
