@@ -1,0 +1,150 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { openPipe, type Pipe } from './pipe';
+
+/** How long the browser may take to end by itself. */
+const END_MS = 4000;
+/** How long an earlier browser on the same profile may still be on its way out. */
+const BUSY_MS = 8000;
+
+export interface BrowserOptions {
+  program: string;
+  /** The browser's own folder: storage, cache, settings. */
+  profile: string;
+  appId: string;
+  pageHost: string;
+  pagePort: number;
+}
+
+export interface Browser {
+  pipe: Pipe;
+  /** Has the browser add an application window: no tabs, no address bar. */
+  openWindow(url: string): void;
+  /** Ends the browser with everything it started. */
+  end(): Promise<void>;
+}
+
+export function hasDisplay(env: NodeJS.ProcessEnv = process.env): boolean {
+  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+}
+
+function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    `--host-resolver-rules=MAP ${pageHost}:80 127.0.0.1:${pagePort}`,
+    // The browser would warn about the rule above in a bar over every page.
+    '--test-type',
+    // The first would hold pages up with a permission question when the workspace server is on this computer; the
+    // second tries every http link as https before, so that it would leave the application twice.
+    '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    // The profile holds no passwords, so nobody needs to unlock a keyring for it.
+    '--password-store=basic',
+    '--use-mock-keychain',
+    // WebGL without a graphics card.
+    '--enable-unsafe-swiftshader',
+    `--class=${appId}`,
+    // The sandbox refuses to run as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(hasDisplay() ? [] : ['--ozone-platform=headless', '--ozone-override-screen-size=1600,1000']),
+    ...(process.env.NUVRA_BROWSER_ARGS?.split(/\s+/).filter(Boolean) ?? []),
+  ];
+}
+
+/** A profile stays locked when its browser was killed, and for good once the computer has got another name. */
+function clearForeignLock(profile: string): void {
+  const lock = join(profile, 'SingletonLock');
+  try {
+    if (readlinkSync(lock).startsWith(`${hostname()}-`)) return;
+    rmSync(lock);
+  } catch {
+    // There is none.
+  }
+}
+
+/** Kills a program with all that it started, also when it has ended itself already. */
+function killTree(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  try {
+    if (process.platform === 'win32') spawn('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore' });
+    else process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // Nothing of it is left.
+  }
+}
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** Starts the browser without a window. `onGone` is called when it ends in any other way than by `end`. */
+export async function startBrowser(options: BrowserOptions, onGone: () => void): Promise<Browser> {
+  mkdirSync(options.profile, { recursive: true });
+  clearForeignLock(options.profile);
+  const args = browserArguments(options);
+  const deadline = Date.now() + BUSY_MS;
+  for (;;) {
+    const browser = await launch(options.program, args, onGone);
+    if (browser) return browser;
+    if (Date.now() > deadline) throw new Error(`${options.program} ended before it could open a window.`);
+    await sleep(200);
+  }
+}
+
+/** Null when the browser ended at once, as it does while another one still holds the profile. */
+async function launch(program: string, args: string[], onGone: () => void): Promise<Browser | null> {
+  // In a process group of its own, else Ctrl+C in a terminal would end the browser before the application.
+  const child = spawn(program, [...args, '--remote-debugging-pipe', '--no-startup-window'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32',
+  });
+  const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()));
+  /** It may still be writing to its profile. */
+  const ended = async () => {
+    await Promise.race([exited, sleep(END_MS)]);
+    killTree(child);
+    await exited;
+  };
+  const failed = new Promise<never>((_, reject) => {
+    child.once('error', (error) => reject(new Error(`${program} could not be started: ${error.message}`)));
+  });
+
+  const openers = new Set<ChildProcess>();
+  let state: 'starting' | 'running' | 'ended' = 'starting';
+  const pipe = openPipe(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {
+    // A command that finds no browser to talk to becomes one itself, out of our reach.
+    for (const opener of openers) killTree(opener);
+    if (state === 'running') void ended().then(onGone);
+    state = 'ended';
+  });
+
+  const answered = pipe.send('Browser.getVersion').then(
+    () => true,
+    () => false,
+  );
+  if (child.pid === undefined) await failed;
+  if (!(await answered)) return null;
+  state = 'running';
+
+  return {
+    pipe,
+    openWindow(url) {
+      const opener = spawn(program, [...args, `--app=${url}`], {
+        stdio: 'ignore',
+        detached: process.platform !== 'win32',
+      });
+      openers.add(opener);
+      opener.once('exit', () => openers.delete(opener));
+      opener.once('error', (error) => console.error('[shell] a window could not be opened:', error.message));
+    },
+    async end() {
+      state = 'ended';
+      for (const opener of openers) killTree(opener);
+      pipe.send('Browser.close').catch(() => {});
+      await ended();
+    },
+  };
+}

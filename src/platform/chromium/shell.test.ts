@@ -1,0 +1,212 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { DesktopShell, MessageHandlers, RequestHandlers } from '../shell';
+import { createShell } from './shell';
+import { type Bench, lookInside, setUpShell, windowAt } from './shell.test-kit';
+
+const SLOW = 60_000;
+
+let server: Server;
+let origin: string;
+let bench: Bench;
+let shell: DesktopShell;
+let browser: Browser;
+let page: Page;
+let pageAt: (path: string) => Promise<Page>;
+/** Which window reported which path, in the order of the reports. */
+const reports: { window: string; path: string | null }[] = [];
+
+/** Opens a window and waits for its page. */
+async function open(path: string) {
+  const window = shell.openWindow(windowAt(path));
+  await new Promise<void>((done) => window.on('loaded', done));
+  return window;
+}
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    response.writeHead(request.method === 'OPTIONS' ? 204 : 200);
+    if (request.method === 'OPTIONS') response.end();
+    else response.write('first ');
+    request.on('data', () => response.end('second'));
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  bench = await setUpShell(origin);
+  shell = createShell(bench.options);
+  await shell.start();
+  const requests = {
+    'auth:sign-in': () => Promise.reject(new Error('The browser could not be opened.')),
+    'worker:logs': () => [],
+  } as unknown as RequestHandlers;
+  const messages = {
+    'window:active-path': (from, path) => void reports.push({ window: from.id, path }),
+  } as MessageHandlers;
+  shell.handle(requests, messages);
+  await open('/first');
+  ({ browser, pageAt } = await lookInside(bench));
+  page = await pageAt('/first');
+}, SLOW);
+
+afterAll(async () => {
+  await browser?.close();
+  const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+  shell.quit();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 15_000);
+  server.close();
+  bench.remove();
+}, SLOW);
+
+test('a failed request carries the sentence that pages cut out', async () => {
+  const failure = await page.evaluate('ploveDesktop.auth.signIn().catch((error) => error.message)');
+  expect(failure).toBe("Error invoking remote method 'auth:sign-in': Error: The browser could not be opened.");
+  expect(await page.evaluate('ploveDesktop.worker.logs()')).toEqual([]);
+});
+
+test('frames get no bridge, neither ours nor foreign ones', async () => {
+  const insideFrame = (sandbox: string) =>
+    page.evaluate(`new Promise((done) => {
+      addEventListener('message', ({ data }) => done(data), { once: true });
+      const frame = document.createElement('iframe');
+      frame.src = '/frame.html';
+      ${sandbox}
+      document.body.append(frame);
+    })`);
+  expect(await insideFrame('')).toEqual(['http://nuvra.localhost', 'undefined']);
+  expect(await insideFrame("frame.sandbox = 'allow-scripts';")).toEqual(['null', 'undefined']);
+});
+
+test('pages read the workspace server without its help, piece by piece, and no other server', async () => {
+  const read = (address: string) =>
+    page.evaluate(`(async () => {
+      const headers = { Authorization: 'Bearer token', 'Content-Type': 'application/json' };
+      const response = await fetch('${address}', { method: 'PUT', headers, body: '{}' });
+      return response.text();
+    })().catch(() => 'refused')`);
+  expect(await read(`${origin}/api`)).toBe('first second');
+  expect(await read(`${origin.replace('127.0.0.1', 'localhost')}/api`)).toBe('refused');
+});
+
+test('whatever leads out of the application goes to the system and leaves the page as it was', async () => {
+  const click = (attributes: string) =>
+    page.evaluate(`(() => {
+      const link = Object.assign(document.createElement('a'), ${attributes});
+      document.body.append(link);
+      link.click();
+    })()`);
+  await click("{ href: 'https://example.com/link' }");
+  await click("{ href: 'mailto:owner@example.com', target: '_blank' }");
+  expect(await page.evaluate("window.open('https://example.com/window')")).toBeNull();
+  await page.evaluate("location.href = 'https://example.com/script'");
+  await page.evaluate("location.href = 'http://nuvra.localhost.example.com/'");
+  const expected = ['link', 'window', 'script'].map((name) => `https://example.com/${name}`);
+  await vi.waitFor(() =>
+    expect(bench.opened().sort()).toEqual(
+      ['http://nuvra.localhost.example.com/', ...expected, 'mailto:owner@example.com'].sort(),
+    ),
+  );
+  expect(await page.evaluate('location.href + typeof ploveDesktop')).toBe('http://nuvra.localhost/object');
+  expect(shell.windows()).toHaveLength(1);
+});
+
+test('find in page follows the text as people see it', async () => {
+  const [window] = shell.windows();
+  await page.evaluate(`document.querySelector('main').innerHTML = \`
+    <p data-find-skip>needle 1/4</p><p hidden>needle</p><p style="visibility: hidden">needle</p>
+    <p>One <b>nee</b>dle,</p><p>nee</p><p>dle</p>
+    <div id="box" style="height: 100px; overflow: auto"><p style="height: 900px">far up</p>
+      <p>a NEEDLE in
+        the hay</p></div><p>needle (needle)</p>\``);
+  const find = (text: string, forward = true, findNext = false) => window!.find(text, { forward, findNext });
+  expect(await find('needle')).toEqual({ active: 1, matches: 4 });
+  expect(await find('needle', true, true)).toEqual({ active: 2, matches: 4 });
+  expect(await page.evaluate("document.getElementById('box').scrollTop")).toBeGreaterThan(500);
+  expect(await find('needle in the hay')).toEqual({ active: 1, matches: 1 });
+  expect(await find('needle', false, true)).toEqual({ active: 1, matches: 4 });
+  expect(await find('needle', false, true)).toEqual({ active: 4, matches: 4 });
+  expect(await find('needle', true, true)).toEqual({ active: 1, matches: 4 });
+  expect(await find('(needle)')).toEqual({ active: 1, matches: 1 });
+  expect(await find('.*')).toEqual({ active: 0, matches: 0 });
+  await find('needle');
+  window!.stopFind();
+  await vi.waitFor(async () => expect(await page.evaluate('CSS.highlights.size')).toBe(0));
+});
+
+test('dialogs are answered by keyboard, and no key reaches the page', async () => {
+  await page.evaluate("window.keys = []; addEventListener('keydown', ({ key }) => keys.push(key), true)");
+  const isOpen = (open: boolean) =>
+    vi.waitFor(async () => expect(await page.locator('nuvra-dialog').count()).toBe(open ? 1 : 0));
+  const box = { kind: 'info' as const, message: 'Nuvra 2 is available.', buttons: ['Download', 'Notes', 'Later'] };
+  for (const [keys, answer] of [
+    [['Enter'], 0],
+    [['ArrowLeft', 'Enter'], 1],
+    [['Escape'], 2],
+  ] as const) {
+    const answered = shell.showMessage(box);
+    await isOpen(true);
+    for (const key of keys) await page.keyboard.press(key);
+    expect(await answered).toBe(answer);
+    await isOpen(false);
+  }
+
+  const start = join(bench.folder, 'work');
+  for (const name of ['alpha', 'beta/inner']) mkdirSync(join(start, name), { recursive: true });
+  const picked = shell.pickFolder({ title: 'Select a repository folder', confirm: 'Use Folder' });
+  await isOpen(true);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+    // The next folder comes from the shell.
+    await new Promise((done) => setTimeout(done, 150));
+  };
+  await page.keyboard.type(start);
+  await press('Enter');
+  await press('b', 'Enter');
+  await press('Backspace');
+  await press('ArrowRight');
+  await press('Tab', 'Tab', 'Enter');
+  expect(await picked).toBe(join(start, 'beta'));
+  expect(await page.evaluate('keys')).toEqual([]);
+});
+
+test('a dialog whose window closes counts as cancelled', async () => {
+  const window = await open('/short');
+  window.focus();
+  await vi.waitFor(() => expect(shell.focusedWindow()).toBe(window));
+  const answered = shell.showMessage({ kind: 'warning', message: 'Sure?', buttons: ['Yes', 'No'] });
+  const short = await pageAt('/short');
+  await short.locator('nuvra-dialog').waitFor({ state: 'attached' });
+  window.close();
+  expect(await answered).toBe(1);
+});
+
+test('twenty windows opened in a row all have their bridge before their first script', { timeout: SLOW }, async () => {
+  const paths = Array.from({ length: 20 }, (_, number) => `/window/${number}`);
+  const windows = await Promise.all(paths.map(open));
+  const expected = windows.map((window, number) => ({ window: window.id, path: paths[number] }));
+  expect(reports).toEqual(expect.arrayContaining(expected));
+  for (const window of windows) window.close();
+  await vi.waitFor(() => expect(shell.windows()).toHaveLength(1), 10_000);
+});
+
+test('a killed browser comes back with the windows where people were', { timeout: SLOW }, async () => {
+  const second = await open('/second');
+  await page.evaluate("ploveDesktop.reportActivePath('/room/7')");
+  await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/room/7'));
+  const [first] = shell.windows();
+  const main = execFileSync('pgrep', ['-f', `user-data-dir=${bench.options.userData}.*remote-debugging-pipe`]);
+  reports.length = 0;
+  process.kill(Number(main.toString().split('\n')[0]), 'SIGKILL');
+  await vi.waitFor(() => expect(reports).toHaveLength(2), 20_000);
+  expect(reports).toEqual(
+    expect.arrayContaining([
+      { window: first!.id, path: '/room/7' },
+      { window: second.id, path: '/second' },
+    ]),
+  );
+  expect(shell.windows()).toEqual([first, second]);
+});

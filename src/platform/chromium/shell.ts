@@ -1,0 +1,258 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { HostMessageName, HostRequestName } from '../../common/desktop';
+import { setBadge } from '../dbus/badge';
+import { createNotices } from '../dbus/notices';
+import { sessionBus } from '../dbus/session-bus';
+import { createTrayIcon } from '../dbus/tray';
+import { emitter } from '../emitter';
+import { type InstanceLock, lockInstance } from '../instance-lock';
+import { registerLinkScheme } from '../link-scheme';
+import { setLoginItem } from '../login-item';
+import { isExternalUrl, openExternal } from '../open-external';
+import { isSameOrigin } from '../same-origin';
+import type { DesktopShell, MessageHandlers, Rect, RequestHandlers, ShellEvents, ShellOptions } from '../shell';
+import { type Browser, startBrowser } from './browser';
+import { createDialogs } from './dialogs';
+import { findBrowser } from './find-browser';
+import { type PageServer, servePages } from './page-server';
+import type { Pipe } from './pipe';
+import { ChromiumWindow, type PageMessage } from './window';
+
+const PAGE_HOST = 'nuvra.localhost';
+const PAGE_ORIGIN = `http://${PAGE_HOST}`;
+
+/** What quit listeners may take altogether, and after them the pages to close. */
+const LISTENERS_MS = 8000;
+const PAGES_MS = 1000;
+
+/** A browser that ends so often within a minute can't be kept alive. */
+const MAX_CRASHES = 5;
+
+/** Until the first window is there, nobody knows the displays; every place counts as one that a display shows. */
+const ANYWHERE: Rect = { x: -100_000, y: -100_000, width: 200_000, height: 200_000 };
+
+const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+const sentenceOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+type AnyHandler = (from: ChromiumWindow, ...args: unknown[]) => unknown;
+
+/** The desktop shell whose windows an installed Chromium, Chrome or Edge draws. */
+export function createShell(options: ShellOptions): DesktopShell {
+  const events = emitter<ShellEvents>();
+  const windows = new Map<string, ChromiumWindow>();
+  const bus = sessionBus();
+  const notices = createNotices(bus, options);
+  const setTray = createTrayIcon(bus, options);
+  const dialogs = createDialogs(windowForDialog);
+
+  let requests: RequestHandlers | null = null;
+  let messages: MessageHandlers | null = null;
+  let lock: InstanceLock | null = null;
+  let pages: PageServer | null = null;
+  let bridge = '';
+  let browser: Promise<Browser> | null = null;
+  let crashes: number[] = [];
+  let displays: Rect[] = [ANYWHERE];
+  let ending: Promise<void> | null = null;
+
+  /** Links and scripts of a page that lead out of the application: to the person's own programs, or nowhere. */
+  function leave(url: string): void {
+    if (!isExternalUrl(url) || isSameOrigin(url, PAGE_ORIGIN)) return;
+    openExternal(url).catch((error) => console.error('[shell]', sentenceOf(error)));
+  }
+
+  async function answerRequest(from: ChromiumWindow, id: number, channel: string, args: unknown[]): Promise<void> {
+    try {
+      const known = requests && Object.hasOwn(requests, channel);
+      const handler = known ? (requests![channel as HostRequestName] as AnyHandler) : null;
+      const value = handler ? handler(from, ...args) : dialogs.folderRequest(from, channel, args);
+      if (value === null && !handler) throw new Error('The application does not offer this.');
+      from.answer(id, { value: await value });
+    } catch (error) {
+      from.answer(id, { error: sentenceOf(error) });
+    }
+  }
+
+  function receive(from: ChromiumWindow, message: PageMessage): void {
+    if (message.type === 'request') {
+      void answerRequest(from, message.id, message.channel, message.args);
+    } else if (message.type === 'leave') {
+      leave(message.url);
+    } else if (messages && Object.hasOwn(messages, message.channel)) {
+      try {
+        (messages[message.channel as HostMessageName] as AnyHandler)(from, ...message.args);
+      } catch (error) {
+        console.error(`[shell] ${message.channel}`, error);
+      }
+    }
+  }
+
+  /** The window in which a dialog is drawn. Without one the application is asked for it. */
+  function windowForDialog(): ChromiumWindow | null {
+    if (windows.size === 0) events.emit('activate');
+    const open = [...windows.values()];
+    return open.find((window) => window.focused) ?? open[0] ?? null;
+  }
+
+  function watchTargets(pipe: Pipe): void {
+    const bySession = new Map<string, ChromiumWindow>();
+    pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const { targetId, url } = targetInfo;
+      const key = isSameOrigin(url, PAGE_ORIGIN) ? new URL(url).searchParams.get('window') : null;
+      const window = key === null ? undefined : windows.get(key);
+      if (window) {
+        bySession.set(sessionId, window);
+        window.attach(pipe, sessionId, targetId);
+      } else if (url.startsWith('devtools:')) {
+        pipe
+          .session(sessionId)
+          .send('Runtime.runIfWaitingForDebugger')
+          .catch(() => {});
+      } else {
+        // A window of the browser's own. Where a page of ours asked for it, the address is still wanted.
+        pipe.send('Target.closeTarget', { targetId }).catch(() => {});
+        if (targetInfo.openerId) leave(url);
+      }
+    });
+    pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
+      pipe.drop(sessionId);
+      bySession.get(sessionId)?.detach();
+      bySession.delete(sessionId);
+    });
+  }
+
+  async function bringUpBrowser(): Promise<Browser> {
+    const started = await startBrowser(
+      {
+        program: findBrowser(),
+        profile: join(options.userData, 'browser'),
+        appId: options.appId,
+        pageHost: PAGE_HOST,
+        pagePort: pages!.port,
+      },
+      replaceBrowser,
+    );
+    const { pipe } = started;
+    watchTargets(pipe);
+    await Promise.all([
+      pipe.send('Browser.grantPermissions', {
+        origin: PAGE_ORIGIN,
+        permissions: ['audioCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
+      }),
+      pipe.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
+    ]);
+    return started;
+  }
+
+  function show(window: ChromiumWindow): void {
+    browser?.then(
+      (running) => running.openWindow(window.address),
+      () => {},
+    );
+  }
+
+  /** The browser ended by itself: another one takes over, with the windows as they were. */
+  function replaceBrowser(): void {
+    if (ending) return;
+    const now = Date.now();
+    crashes = [...crashes.filter((at) => now - at < 60_000), now];
+    for (const window of windows.values()) window.lose();
+    if (crashes.length > MAX_CRASHES) {
+      console.error('The browser that draws the windows keeps ending. Nuvra quits.');
+      shell.quit();
+      return;
+    }
+    browser = bringUpBrowser();
+    browser.catch((error) => {
+      console.error(sentenceOf(error));
+      shell.quit();
+    });
+    for (const window of windows.values()) show(window);
+  }
+
+  async function end(): Promise<void> {
+    lock?.stopListening();
+    await Promise.race([Promise.allSettled(events.emit('before-quit')), sleep(LISTENERS_MS)]);
+    const running = await browser?.catch(() => null);
+    const closed = [...windows.values()].map((window) => new Promise<void>((done) => window.on('closed', done)));
+    for (const window of windows.values()) window.close();
+    await Promise.race([Promise.all(closed), sleep(PAGES_MS)]);
+    await running?.end();
+    pages?.close();
+    lock?.release();
+    process.exit();
+  }
+
+  const shell: DesktopShell = {
+    pageOrigin: PAGE_ORIGIN,
+    on: events.on,
+
+    async requestLock() {
+      const onHandover = (argv: string[]) => events.emit('second-instance', argv);
+      lock = await lockInstance(options.userData, process.argv, onHandover);
+      return lock !== null;
+    },
+
+    registerScheme: () => registerLinkScheme(options),
+
+    async start() {
+      const { serverOrigin } = options;
+      [bridge, pages] = await Promise.all([
+        readFile(options.bridge, 'utf8'),
+        servePages({ pages: options.pages, host: PAGE_HOST, serverOrigin }),
+      ]);
+      browser = bringUpBrowser();
+      await browser;
+    },
+
+    handle(requestHandlers, messageHandlers) {
+      requests = requestHandlers;
+      messages = messageHandlers;
+    },
+
+    openWindow(windowOptions) {
+      const window = new ChromiumWindow(windowOptions, {
+        origin: PAGE_ORIGIN,
+        bridge,
+        serverOrigin: options.serverOrigin,
+        onMessage: receive,
+        onFocus(focused) {
+          for (const other of windows.values()) if (other !== focused) other.focused = false;
+        },
+        onDisplays(areas) {
+          displays = areas;
+        },
+        onClosed(closed) {
+          windows.delete(closed.id);
+          if (windows.size === 0 && !ending) setImmediate(() => events.emit('window-all-closed'));
+        },
+      });
+      windows.set(window.id, window);
+      show(window);
+      return window;
+    },
+
+    windows: () => [...windows.values()],
+    focusedWindow: () => [...windows.values()].find((window) => window.focused) ?? null,
+    workAreas: () => displays,
+    openExternal,
+    showMessage: dialogs.showMessage,
+    pickFolder: dialogs.pickFolder,
+    setTray,
+    canNotify: notices.canNotify,
+    notify: notices.notify,
+    setBadge: (count) => void setBadge(bus, options.appId, count).catch(() => {}),
+    setLoginItem: (open) => setLoginItem(open, options),
+
+    quit() {
+      ending ??= end();
+    },
+  };
+  return shell;
+}

@@ -1,0 +1,267 @@
+import { randomBytes } from 'node:crypto';
+import type { BridgeSetup, FromPage, PageTaskName, PageTaskResult, PageTasks } from '../../common/bridge';
+import type { HostPushes, HostPushName, PersistedTabs } from '../../common/desktop';
+import { emitter } from '../emitter';
+import type { Rect, ShellWindow, WindowEvents, WindowOptions } from '../shell';
+import { linkPage, type PageLink } from './page-link';
+import type { Pipe, Session } from './pipe';
+
+export type PageMessage = Exclude<FromPage, { type: 'task-done' | 'window' }>;
+
+export interface WindowPorts {
+  /** The origin of our pages. */
+  origin: string;
+  /** The text of the bridge script. */
+  bridge: string;
+  serverOrigin: string;
+  onMessage(window: ChromiumWindow, message: PageMessage): void;
+  onFocus(window: ChromiumWindow): void;
+  onDisplays(areas: Rect[]): void;
+  onClosed(window: ChromiumWindow): void;
+}
+
+/** What leads to a window while its browser runs. */
+interface Contact {
+  pipe: Pipe;
+  session: Session;
+  targetId: string;
+  page: PageLink;
+}
+
+/** How long crashes of a page are remembered: each one within this time delays the next start a little more. */
+const CRASHES_MS = 60_000;
+
+function colorOf(hex: string): { r: number; g: number; b: number } {
+  const value = Number.parseInt(hex.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
+}
+
+/** One application window of the browser. It outlives the browser: after a crash the next one draws it again. */
+export class ChromiumWindow implements ShellWindow {
+  /** Stands in the window's first address, so it is as good as a key: only this shell and the browser know it. */
+  readonly id = randomBytes(16).toString('hex');
+  destroyed = false;
+  minimized = false;
+  maximized: boolean;
+  fullscreen = false;
+  focused = false;
+  normalBounds: Rect;
+
+  private readonly events = emitter<WindowEvents>();
+  readonly on = this.events.on;
+  private contact: Contact | null = null;
+  private hasPosition: boolean;
+  private background: string;
+  private isLoaded = false;
+  private path: string | null = null;
+  private tabs: PersistedTabs | null = null;
+  private crashes: number[] = [];
+
+  constructor(
+    private readonly options: WindowOptions,
+    private readonly ports: WindowPorts,
+  ) {
+    const { x, y, width, height } = options.bounds;
+    this.hasPosition = x !== undefined && y !== undefined;
+    this.normalBounds = { x: x ?? 0, y: y ?? 0, width, height };
+    this.maximized = options.maximized === true;
+    this.background = options.background;
+  }
+
+  /** What the browser is to open. After a crash it also says where the person was. */
+  get address(): string {
+    const query = new URLSearchParams({ window: this.id });
+    if (this.path !== null) query.set('path', this.path);
+    if (this.tabs !== null) query.set('tabs', JSON.stringify(this.tabs));
+    return `${this.ports.origin}/?${query}`;
+  }
+
+  /** The browser has made the window; its page waits until everything here is sent. */
+  attach(pipe: Pipe, sessionId: string, targetId: string): void {
+    const session = pipe.session(sessionId);
+    const setup: BridgeSetup = {
+      connection: randomBytes(16).toString('hex'),
+      origin: this.ports.origin,
+      platform: process.platform,
+      title: this.options.title,
+      launch: this.options.launch,
+    };
+    const page = linkPage({
+      session,
+      targetId,
+      setup,
+      bridge: this.ports.bridge,
+      serverOrigin: this.ports.serverOrigin,
+      onMessage: (message) => this.receive(message),
+      onLoaded: () => this.finishLoad(),
+      onCrashed: () => void this.restartPage(),
+    });
+    this.contact = { pipe, session, targetId, page };
+    this.setBackground(this.background);
+    this.takePlace().catch(() => {});
+  }
+
+  /** The browser is gone, the window isn't. */
+  lose(): void {
+    this.contact?.page.end();
+    this.contact = null;
+    this.focused = false;
+  }
+
+  /** The window is gone. */
+  detach(): void {
+    if (this.destroyed) return;
+    this.lose();
+    this.destroyed = true;
+    this.ports.onClosed(this);
+    this.events.emit('closed');
+  }
+
+  private receive(message: Exclude<FromPage, { type: 'task-done' }>): void {
+    if (message.type === 'window') {
+      if (message.focused !== undefined) this.noteFocus(message.focused);
+      if (message.moved) this.readState().catch(() => {});
+      return;
+    }
+    if (message.type === 'message') {
+      const [reported] = message.args;
+      if (message.channel === 'window:active-path' && typeof reported === 'string') this.path = reported;
+      if (message.channel === 'window:tabs') this.tabs = reported as PersistedTabs;
+    }
+    this.ports.onMessage(this, message);
+  }
+
+  private noteFocus(focused: boolean): void {
+    const gotFocus = focused && !this.focused;
+    this.focused = focused;
+    if (!gotFocus) return;
+    this.ports.onFocus(this);
+    this.events.emit('focus');
+  }
+
+  private finishLoad(): void {
+    if (this.isLoaded) return;
+    this.isLoaded = true;
+    this.events.emit('loaded');
+  }
+
+  private async restartPage(): Promise<void> {
+    const now = Date.now();
+    this.crashes = [...this.crashes.filter((at) => now - at < CRASHES_MS), now];
+    console.error('[shell] a page crashed and starts again');
+    const delay = (this.crashes.length - 1) * 1000;
+    if (delay) await new Promise((resolve) => setTimeout(resolve, delay));
+    this.contact?.session.send('Page.navigate', { url: this.address }).catch(() => {});
+  }
+
+  /** Puts the window where it was asked for, unless no display reaches there any more. */
+  private async takePlace(): Promise<void> {
+    const { pipe, session, targetId } = this.contact!;
+    const [{ windowId }, areas] = await Promise.all([
+      pipe.send('Browser.getWindowForTarget', { targetId }),
+      session.send('Emulation.getScreenInfos').then(
+        ({ screenInfos }) =>
+          screenInfos.map(({ availLeft, availTop, availWidth, availHeight }) => ({
+            x: availLeft,
+            y: availTop,
+            width: availWidth,
+            height: availHeight,
+          })),
+        () => [],
+      ),
+    ]);
+    if (areas.length) this.ports.onDisplays(areas);
+    const { x, y, width, height } = this.normalBounds;
+    const seen = (area: Rect) =>
+      x < area.x + area.width && y < area.y + area.height && x + width > area.x && y + height > area.y;
+    const position = this.hasPosition && (areas.length === 0 || areas.some(seen)) ? { left: x, top: y } : {};
+    await pipe.send('Browser.setWindowBounds', { windowId, bounds: { ...position, width, height } });
+    if (this.maximized) await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
+    await this.readState();
+  }
+
+  private async readState(): Promise<void> {
+    const { pipe, targetId } = this.contact!;
+    const { windowId, bounds } = await pipe.send('Browser.getWindowForTarget', { targetId });
+    const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
+    const wasFullscreen = this.fullscreen;
+    this.minimized = windowState === 'minimized';
+    this.fullscreen = windowState === 'fullscreen';
+    // A window that is minimised or full screen keeps what it was before.
+    if (windowState === 'maximized' || windowState === 'normal') this.maximized = windowState === 'maximized';
+    if (windowState === 'normal') {
+      const { minSize } = this.options;
+      const size = { width: Math.max(width, minSize.width), height: Math.max(height, minSize.height) };
+      this.normalBounds = { x: left, y: top, ...size };
+      this.hasPosition = true;
+      // The browser knows no minimum size, so a window that was drawn too small grows back once it is let go.
+      if (size.width !== width || size.height !== height) {
+        await pipe.send('Browser.setWindowBounds', { windowId, bounds: size });
+      }
+    }
+    if (this.fullscreen !== wasFullscreen) this.events.emit('fullscreen', this.fullscreen);
+    this.events.emit('bounds');
+  }
+
+  push<K extends HostPushName>(channel: K, payload: HostPushes[K]): void {
+    this.contact?.page.send({ type: 'push', channel, payload });
+  }
+
+  answer(id: number, outcome: { value?: unknown } | { error: string }): void {
+    this.contact?.page.send({ type: 'answer', id, ...outcome });
+  }
+
+  /** Has the bridge script do something in the page, once the page is there. Fails when the page goes away. */
+  async run<K extends PageTaskName>(name: K, ...args: Parameters<PageTasks[K]>): Promise<PageTaskResult<K>> {
+    if (!this.isLoaded) {
+      await new Promise<void>((resolve) => {
+        this.on('loaded', resolve);
+        this.on('closed', resolve);
+      });
+    }
+    if (!this.contact) throw new Error('The window is gone.');
+    return this.contact.page.run(name, ...args);
+  }
+
+  setBackground(color: string): void {
+    this.background = color;
+    // Shows until a page has drawn its own.
+    this.contact?.session
+      .send('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(color) })
+      .catch(() => {});
+  }
+
+  focus(): void {
+    void this.bringUp().catch(() => {});
+  }
+
+  private async bringUp(): Promise<void> {
+    if (!this.contact) return;
+    const { pipe, session, targetId } = this.contact;
+    const { windowId, bounds } = await pipe.send('Browser.getWindowForTarget', { targetId });
+    if (bounds.windowState === 'minimized') {
+      await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+    }
+    await pipe.send('Target.activateTarget', { targetId });
+    // The desktop may have refused, and a page that thinks it never lost the focus doesn't report it.
+    const { result } = await session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
+    this.noteFocus(result.value === true);
+  }
+
+  reload(): void {
+    this.contact?.session.send('Page.reload', { ignoreCache: true }).catch(() => {});
+  }
+
+  close(): void {
+    if (this.contact) this.contact.session.send('Page.close').catch(() => {});
+    else this.detach();
+  }
+
+  async find(text: string, options: { forward: boolean; findNext: boolean }) {
+    return this.run('find', text, options).catch(() => ({ active: 0, matches: 0 }));
+  }
+
+  stopFind(): void {
+    this.run('stop-find').catch(() => {});
+  }
+}
