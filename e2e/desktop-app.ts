@@ -29,6 +29,8 @@ export interface AppOptions {
   env?: Record<string, string>;
   /** Makes the home folder ready before anything starts. */
   prepare?: (home: string) => void;
+  /** Writes files into the app's folder before its first start; `file` gives their paths. */
+  prepareUserData?: (file: (name: string) => string) => void;
 }
 
 async function until<T>(what: string, probe: () => T | Promise<T>, seconds = 30): Promise<NonNullable<T>> {
@@ -60,7 +62,9 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   writeFileSync(openCommand, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`);
   chmodSync(openCommand, 0o755);
   mkdirSync(join(home, '.config'));
+  mkdirSync(join(home, 'app'));
   options.prepare?.(home);
+  options.prepareUserData?.((name) => join(home, 'app', name));
 
   const env = {
     ...process.env,

@@ -2,6 +2,7 @@ import type { DesktopBootstrap } from '../../common/desktop';
 import { PlanLimitToast } from '../api/plan-limit-toast';
 import { AuthProvider } from './auth';
 import { Gate } from './gate';
+import { Toasts } from './kit/toast';
 import { ThemeProvider } from './theme';
 
 export function App({ boot }: { boot: DesktopBootstrap }) {
@@ -11,6 +12,7 @@ export function App({ boot }: { boot: DesktopBootstrap }) {
         <Gate boot={boot} />
       </AuthProvider>
       <PlanLimitToast />
+      <Toasts />
     </ThemeProvider>
   );
 }
