@@ -11,13 +11,17 @@ beforeEach(() => {
 afterEach(() => home.remove());
 
 describe('whether a session belongs to the folder', () => {
-  it.each([
-    ['listed', `echo '[{"id":"other"},{"id":"mine"}]'`, true],
-    ['not listed', `echo '[{"id":"other"}, null]'`, false],
-    ['no list', 'echo Oops', true],
-    ['a failure', 'exit 1', true],
+  const list = (...sessions: unknown[]) => `echo '${JSON.stringify(sessions)}'`;
+  it.each<[string, (folder: string) => string, boolean]>([
+    ['listed', () => list({ id: 'other' }, { id: 'mine' }), true],
+    ['listed for this folder', (folder) => list({ id: 'mine', directory: `${folder}/bin/..` }), true],
+    ['listed for another folder', (folder) => list({ id: 'mine', directory: `${folder}/bin` }), false],
+    ['listed for a folder that is gone', (folder) => list({ id: 'mine', directory: `${folder}/gone` }), false],
+    ['not listed', () => list({ id: 'other' }, null), false],
+    ['no list', () => 'echo Oops', true],
+    ['a failure', () => 'exit 1', true],
   ])('%s', async (_, script, answer) => {
-    home.program('opencode', script);
+    home.program('opencode', script(home.path));
     expect(await opencodeSessionInDirectory(home.path, 'mine', process.env)).toBe(answer);
   });
 

@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises';
 import { agentRunEnv, execCli, killCli, spawnUserCli, whenEnded } from '../process';
 
 const SESSION_LIST_TIMEOUT_MS = 15_000;
@@ -5,7 +6,10 @@ const SESSION_LIST_MAX = 16 * 1024 * 1024;
 const HELP_TIMEOUT_MS = 20_000;
 const PROBE_TTL_MS = 10 * 60_000;
 
-/** Whether to resume a session in this folder: OpenCode hangs on one that belongs elsewhere. In doubt yes. */
+/**
+ * Whether to resume a session in this folder. OpenCode lists those of other folders too, and hangs when it is to resume
+ * one of them. In doubt yes.
+ */
 export async function opencodeSessionInDirectory(
   folder: string,
   sessionId: string,
@@ -19,7 +23,11 @@ export async function opencodeSessionInDirectory(
       maxBuffer: SESSION_LIST_MAX,
     });
     const sessions: unknown = JSON.parse(stdout);
-    return !Array.isArray(sessions) || sessions.some((session) => session?.id === sessionId);
+    if (!Array.isArray(sessions)) return true;
+    const found = sessions.find((session) => session?.id === sessionId);
+    if (typeof found?.directory !== 'string') return found !== undefined;
+    const directory = await realpath(found.directory).catch(() => null);
+    return directory === (await realpath(folder));
   } catch {
     return true;
   }
