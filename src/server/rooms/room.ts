@@ -23,8 +23,6 @@ export interface RoomRow {
   created_at: number;
 }
 
-/** The room's connections hear what is sent here. */
-export const roomChannel = (roomId: string) => `room:${roomId}`;
 /** Those of one person in the room. */
 export const personInRoom = (roomId: string, personId: string) => `room:${roomId}:${personId}`;
 

@@ -1,0 +1,37 @@
+import { z } from 'zod';
+import type { Family } from '../core/app';
+import { requireActive, requireRoomRole } from '../rooms/room';
+import { callingRun } from '../runs/token';
+import { discardDraft, sendDraft, settleDrafts } from './drafts';
+import { serveTools, type ToolServerName } from './mcp';
+import { agentToolMigrations } from './schema';
+
+const draftParams = z.object({ id: z.string(), draftId: z.string() });
+
+export const agentTools: Family = {
+  name: 'agent-tools',
+  migrations: agentToolMigrations,
+  register(api, shop) {
+    const { db } = shop;
+    settleDrafts(shop);
+
+    for (const name of ['plove_room', 'plove_hub'] satisfies ToolServerName[]) {
+      api.post(`/agent-tools/${name}`, { config: { open: true } }, async (request, reply) => {
+        await serveTools(shop, callingRun(db, request), name, request, reply);
+      });
+    }
+
+    api.post(
+      '/rooms/:id/action-drafts/:draftId/send',
+      { schema: { params: draftParams, body: z.object({ args: z.record(z.string(), z.unknown()) }) } },
+      async ({ person, params, body }) => {
+        requireActive(requireRoomRole(db, person, params.id, 'engage'));
+        return { draft: await sendDraft(shop, person, params.id, params.draftId, body.args) };
+      },
+    );
+    api.post('/rooms/:id/action-drafts/:draftId/discard', { schema: { params: draftParams } }, ({ person, params }) => {
+      requireRoomRole(db, person, params.id, 'engage');
+      return { draft: discardDraft(shop, person, params.id, params.draftId) };
+    });
+  },
+};

@@ -1,0 +1,52 @@
+import { askRoom, isAllowedForSession } from '../approvals/approvals';
+import type { Workshop } from '../core/app';
+import { roomById } from '../rooms/room';
+import { holdAsDraft } from './drafts';
+import { type AgentTool, type ToolCaller, toolPolicy } from './tools';
+
+/** Why a call isn't carried out, in words for the agent. */
+type Held = { answer: string };
+
+/**
+ * What every call of an agent to one of our tools passes: it goes through, becomes a draft, waits for a person, or is
+ * refused, by the workspace's rule for outside services and by the room's approval mode.
+ */
+export async function passGate(
+  shop: Workshop,
+  caller: ToolCaller,
+  tool: AgentTool,
+  input: Record<string, unknown>,
+  signal: AbortSignal,
+  provider?: string,
+): Promise<Held | null> {
+  if (tool.effect === 'read') return null;
+  if (tool.effect === 'outside') {
+    const rule = toolPolicy(shop).externalWrites(caller.orgId);
+    if (rule === 'disabled') {
+      return {
+        answer:
+          'This workspace doesn’t let agents write to outside services. Tell the person what you would have sent.',
+      };
+    }
+    if (rule === 'approval') {
+      holdAsDraft(shop, caller, provider ?? 'plove', tool, input);
+      return {
+        answer:
+          'This waits as a draft until a person has reviewed and sent it. Nothing was sent yet; go on without it.',
+      };
+    }
+  }
+  // Other runs have no room whose people could be asked.
+  const room = roomById(shop.db, caller.roomId);
+  const name = provider ? `${provider}__${tool.name}` : tool.name;
+  if (!caller.run || room?.approval_mode !== 'all' || isAllowedForSession(shop.db, room.id, name)) return null;
+  const call = { toolName: name, detail: JSON.stringify(input, null, 2), path: '' };
+  const outcome = await askRoom(shop, caller.run, call, signal);
+  if (outcome === 'approved') return null;
+  return {
+    answer:
+      outcome === 'denied'
+        ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
+        : 'Nobody decided about this in time, so it wasn’t done.',
+  };
+}

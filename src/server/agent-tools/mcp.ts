@@ -1,0 +1,130 @@
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import { z } from 'zod';
+import type { McpServerSpec } from '../../common/worker';
+import type { Workshop } from '../core/app';
+import { Failure } from '../core/failure';
+import type { RunRow } from '../runs/run';
+import { passGate } from './gate';
+import { type AgentTool, agentTool, callerOf, hubProviders, hubToolsFor, roomTools, type ToolCaller } from './tools';
+
+export type ToolServerName = 'plove_room' | 'plove_hub';
+
+/** The tool servers of a run, with the secret that lets only its own tools in. */
+export async function toolServersFor(
+  shop: Workshop,
+  run: RunRow,
+  token: string,
+): Promise<Record<string, McpServerSpec>> {
+  const names: ToolServerName[] = ['plove_room'];
+  if (hubProviders(shop).length > 0 && (await hubToolsFor(shop, callerOf(run))).length > 0) names.push('plove_hub');
+  return Object.fromEntries(
+    names.map((name) => [
+      name,
+      {
+        type: 'http' as const,
+        url: `${shop.serverUrl()}/api/agent-tools/${name}`,
+        headers: { Authorization: `Bearer ${token}` },
+      },
+    ]),
+  );
+}
+
+const jsonSchema = ({ input }: AgentTool) => z.toJSONSchema(input, { io: 'input' }) as { type: 'object' };
+
+/** The hub keeps the many tools of outside services out of the agent's context until it looks for them. */
+function hubTools(shop: Workshop, caller: ToolCaller, signal: AbortSignal): AgentTool[] {
+  return [
+    agentTool({
+      name: 'search_tools',
+      description:
+        'Lists what you can do with the services that are connected to this workspace, with the arguments of each tool. Narrow it down by provider or by words.',
+      input: z.object({ provider: z.string().optional(), query: z.string().optional() }),
+      effect: 'read',
+      async call(_caller, { provider, query = '' }) {
+        const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+        const found = (await hubToolsFor(shop, caller)).filter(
+          ({ id, tool }) =>
+            (!provider || id === provider.trim().toLowerCase()) &&
+            words.every((word) => `${id} ${tool.name} ${tool.description}`.toLowerCase().includes(word)),
+        );
+        return found.map(({ id, tool }) => ({
+          name: `${id}__${tool.name}`,
+          description: tool.description,
+          arguments: jsonSchema(tool),
+        }));
+      },
+    }),
+    agentTool({
+      name: 'call_tool',
+      description: 'Calls a tool that search_tools has listed, by its whole name.',
+      input: z.object({ name: z.string(), arguments: z.record(z.string(), z.unknown()).default({}) }),
+      // The tool behind it passes the gate itself.
+      effect: 'read',
+      async call(_caller, { name, arguments: args }) {
+        const found = (await hubToolsFor(shop, caller)).find(({ id, tool }) => `${id}__${tool.name}` === name);
+        if (!found) throw new Failure(404, `There is no tool “${name}”. Look for it with search_tools.`);
+        return callTool(shop, caller, found.tool, args, signal, found.id);
+      },
+    }),
+  ];
+}
+
+/** Reads the arguments, lets the call pass the gate, and carries it out. */
+async function callTool(
+  shop: Workshop,
+  caller: ToolCaller,
+  tool: AgentTool,
+  args: unknown,
+  signal: AbortSignal,
+  provider?: string,
+): Promise<unknown> {
+  const input = tool.input.safeParse(args ?? {});
+  if (!input.success) throw new Failure(400, z.prettifyError(input.error));
+  const held = await passGate(shop, caller, tool, input.data, signal, provider);
+  return held ? held.answer : tool.call(caller, input.data);
+}
+
+/** Answers one request of an agent tool. Nothing is kept between two of them, so a restart goes unnoticed. */
+export async function serveTools(
+  shop: Workshop,
+  run: RunRow,
+  name: ToolServerName,
+  request: FastifyRequest,
+  reply: FastifyReply,
+): Promise<void> {
+  const [{ Server }, { StreamableHTTPServerTransport }, { CallToolRequestSchema, ListToolsRequestSchema }] =
+    await Promise.all([
+      import('@modelcontextprotocol/sdk/server/index.js'),
+      import('@modelcontextprotocol/sdk/server/streamableHttp.js'),
+      import('@modelcontextprotocol/sdk/types.js'),
+    ]);
+  const caller = callerOf(run);
+  const left = new AbortController();
+  reply.raw.once('close', () => left.abort());
+  const tools = name === 'plove_hub' ? hubTools(shop, caller, left.signal) : roomTools(shop);
+
+  const server = new Server({ name, version: shop.config.version }, { capabilities: { tools: {} } });
+  server.setRequestHandler(ListToolsRequestSchema, () => ({
+    tools: tools.map((tool) => ({ name: tool.name, description: tool.description, inputSchema: jsonSchema(tool) })),
+  }));
+  server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+    const text = (content: unknown) => [
+      { type: 'text' as const, text: typeof content === 'string' ? content : JSON.stringify(content ?? 'Done') },
+    ];
+    try {
+      const tool = tools.find((each) => each.name === params.name);
+      if (!tool) throw new Failure(404, `There is no tool “${params.name}”.`);
+      return { content: text(await callTool(shop, caller, tool, params.arguments, left.signal)) };
+    } catch (error) {
+      if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
+      const sentence = error instanceof Failure ? error.message : 'Something went wrong on the server.';
+      return { isError: true, content: text(sentence) };
+    }
+  });
+
+  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
+  reply.raw.once('close', () => void server.close());
+  reply.hijack();
+  await server.connect(transport as Parameters<typeof server.connect>[0]);
+  await transport.handleRequest(request.raw, reply.raw, request.body);
+}

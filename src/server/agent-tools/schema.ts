@@ -1,0 +1,15 @@
+export const agentToolMigrations = [
+  `CREATE TABLE action_drafts (
+     id TEXT PRIMARY KEY,
+     room_id TEXT NOT NULL,
+     agent_id TEXT NOT NULL,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     -- Whose connection it goes through: the person behind the run that made it.
+     person_id TEXT NOT NULL,
+     message_id TEXT NOT NULL,
+     provider TEXT NOT NULL,
+     tool TEXT NOT NULL,
+     status TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX action_drafts_of_room ON action_drafts (room_id);`,
+];

@@ -1,0 +1,186 @@
+import type { ToolApprovalRequest } from '../../common/chat';
+import { mayInRoom } from '../../common/room-rights';
+import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { conflict, notFound } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { newId } from '../core/secrets';
+import { notify } from '../notices/notify';
+import { membersOfRoom } from '../rooms/people';
+import { requireRoomRole, roomById } from '../rooms/room';
+import { seatOf } from '../rooms/seat';
+import { keepTogether, onceKept } from '../runs/keep';
+import { addMessage, changeMessage, roomChannel, tellRoom } from '../runs/messages';
+import type { RunRow } from '../runs/run';
+
+interface ApprovalRow {
+  id: string;
+  room_id: string;
+  agent_id: string;
+  run_id: string;
+  message_id: string;
+  tool_name: string;
+  detail: string;
+  path: string;
+  status: ToolApprovalRequest['status'];
+  decided_by_name: string | null;
+}
+
+type Outcome = Exclude<ToolApprovalRequest['status'], 'pending'>;
+
+/** The calls that wait in this process for an answer. */
+const waiting = perServer(() => new Map<string, (outcome: Outcome) => void>());
+
+const requestRecord = (row: ApprovalRow): ToolApprovalRequest => ({
+  id: row.id,
+  agentId: row.agent_id,
+  toolName: row.tool_name,
+  detail: row.detail,
+  path: row.path,
+  status: row.status,
+  ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
+});
+
+export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequest[] =>
+  db
+    .prepare<[string], ApprovalRow>(
+      "SELECT * FROM approvals WHERE room_id = ? AND status = 'pending' ORDER BY created_at, rowid",
+    )
+    .all(roomId)
+    .map(requestRecord);
+
+export const isAllowedForSession = (db: Database, roomId: string, toolName: string) =>
+  db
+    .prepare<string[], unknown>('SELECT 1 FROM allowed_tools WHERE room_id = ? AND tool_name = ?')
+    .get(roomId, toolName) !== undefined;
+
+/** Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. */
+export function askRoom(
+  shop: Workshop,
+  run: RunRow,
+  call: { toolName: string; detail: string; path: string },
+  signal: AbortSignal,
+): Promise<Outcome> {
+  const { db } = shop;
+  const id = newId('apr_');
+  keepTogether(shop, () => {
+    const request: ToolApprovalRequest = { id, agentId: run.agent_id, ...call, status: 'pending' };
+    const message = addMessage(
+      shop,
+      {
+        roomId: run.room_id,
+        agentId: run.agent_id,
+        role: 'assistant',
+        content: '',
+        status: 'done',
+        approval: request,
+      },
+      { runId: run.id },
+    );
+    db.prepare(
+      `INSERT INTO approvals (id, room_id, agent_id, run_id, message_id, tool_name, detail, path, status, created_at)
+       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now)`,
+    ).run({
+      ...call,
+      id,
+      room: run.room_id,
+      agent: run.agent_id,
+      run: run.id,
+      message: message.id,
+      now: Date.now(),
+    });
+    onceKept(shop, () => {
+      tellRoom(shop, roomChannel(run.room_id)).emit('tool-approval-requested', request);
+      tellDeciders(shop, run, call);
+    });
+  });
+  return new Promise((decide) => {
+    waiting(shop).set(id, decide);
+    signal.addEventListener('abort', () => settle(shop, id, 'expired'), { once: true });
+    if (signal.aborted) settle(shop, id, 'expired');
+  });
+}
+
+function tellDeciders(shop: Workshop, run: RunRow, call: { toolName: string; detail: string; path: string }): void {
+  const room = roomById(shop.db, run.room_id)!;
+  const { label } = seatOf(shop.db, run.room_id, run.agent_id);
+  const deciders = membersOfRoom(shop, run.room_id).filter(({ role, drivingAgentIds }) =>
+    mayInRoom('decide', {
+      role,
+      canManage: false,
+      controlMode: room.control_mode,
+      drivesAgent: drivingAgentIds?.includes(run.agent_id) ?? false,
+    }),
+  );
+  notify(
+    shop,
+    deciders.map(({ userId }) => userId),
+    {
+      kind: 'approval',
+      title: `${label} asks to use ${call.toolName}`,
+      body: (call.path || call.detail).replace(/\s+/g, ' ').slice(0, 200),
+      roomName: room.name,
+      roomId: room.id,
+      href: `/room/${room.id}`,
+      orgId: room.org_id,
+    },
+  );
+}
+
+/** Ends a request once: whoever comes second changes nothing. */
+function settle(shop: Workshop, id: string, outcome: Outcome, decidedByName?: string): boolean {
+  return keepTogether(shop, () => {
+    const row = shop.db
+      .prepare<unknown[], ApprovalRow>(
+        "UPDATE approvals SET status = ?, decided_by_name = ? WHERE id = ? AND status = 'pending' RETURNING *",
+      )
+      .get(outcome, decidedByName ?? null, id);
+    if (!row) return false;
+    const request = requestRecord(row);
+    changeMessage(shop, row.message_id, { approval: request });
+    onceKept(shop, () => {
+      tellRoom(shop, roomChannel(row.room_id)).emit('tool-approval-resolved', request);
+      waiting(shop).get(id)?.(outcome);
+      waiting(shop).delete(id);
+    });
+    return true;
+  });
+}
+
+export function decideApproval(
+  shop: Workshop,
+  person: { id: string; name: string },
+  roomId: string,
+  decision: { id: string; approved: boolean; alwaysAllow: boolean },
+): void {
+  const { db } = shop;
+  const row = db
+    .prepare<string[], ApprovalRow>('SELECT * FROM approvals WHERE id = ? AND room_id = ?')
+    .get(decision.id, roomId);
+  if (!row) throw notFound('That request doesn’t exist any more.');
+  requireRoomRole(db, person, roomId, 'decide', row.agent_id);
+  keepTogether(shop, () => {
+    if (!settle(shop, row.id, decision.approved ? 'approved' : 'denied', person.name)) {
+      throw conflict(
+        row.status === 'expired' ? 'That request has expired.' : `${row.decided_by_name} has decided that already.`,
+      );
+    }
+    if (decision.approved && decision.alwaysAllow) {
+      db.prepare('INSERT OR IGNORE INTO allowed_tools (room_id, tool_name) VALUES (?, ?)').run(roomId, row.tool_name);
+    }
+  });
+}
+
+/** Ends the open requests of a run that is over, or of every run that this process doesn't know. */
+export function expireApprovals(shop: Workshop, runId?: string): void {
+  const open = shop.db
+    .prepare<unknown[], { id: string }>(
+      `SELECT id FROM approvals WHERE status = 'pending' ${runId === undefined ? '' : 'AND run_id = ?'}`,
+    )
+    .all(...(runId === undefined ? [] : [runId]));
+  for (const { id } of open) settle(shop, id, 'expired');
+}
+
+/** What was allowed "for this session" ends with it. */
+export const forgetAllowedTools = (db: Database, roomId: string) =>
+  db.prepare('DELETE FROM allowed_tools WHERE room_id = ?').run(roomId);

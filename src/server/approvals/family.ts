@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
+import { asRecord } from '../../main/worker/events/json';
+import type { Family } from '../core/app';
+import { roomById } from '../rooms/room';
+import { seatOf } from '../rooms/seat';
+import { callingRun } from '../runs/token';
+import { askRoom, expireApprovals, isAllowedForSession } from './approvals';
+import { isDangerous, readCall } from './danger';
+import { approvalMigrations } from './schema';
+
+/** Where a run's tool asks before it edits a file or runs a command. */
+export const GATE_PATH = '/agent-gate';
+
+const MOST_SHOWN = 20_000;
+
+export const approvals: Family = {
+  name: 'approvals',
+  migrations: approvalMigrations,
+  register(api, shop) {
+    const { db } = shop;
+    // Their calls were refused when this server went away.
+    expireApprovals(shop);
+
+    api.post(
+      GATE_PATH,
+      { config: { open: true }, schema: { body: z.object({ tool: z.string().max(200), input: z.unknown() }) } },
+      async (request, reply) => {
+        const run = callingRun(db, request);
+        const { tool, input } = request.body;
+        const room = roomById(db, run.room_id);
+        if (!room || room.approval_mode === 'off' || isAllowedForSession(db, room.id, tool)) return { allow: true };
+        const call = readCall(input);
+        if (room.approval_mode === 'dangerous' && !isDangerous(call, seatOf(db, room.id, run.agent_id).branch)) {
+          return { allow: true };
+        }
+        const args = asRecord(input);
+        const shown =
+          call.command || (isEditTool(tool) && diffFromToolArgs(tool, args)) || JSON.stringify(input ?? {}, null, 2);
+        const left = new AbortController();
+        reply.raw.once('close', () => left.abort());
+        const outcome = await askRoom(
+          shop,
+          run,
+          {
+            toolName: tool,
+            detail: shown.length > MOST_SHOWN ? `${shown.slice(0, MOST_SHOWN)}\n…` : shown,
+            path: call.paths.join(', '),
+          },
+          left.signal,
+        );
+        if (outcome === 'approved') return { allow: true };
+        return {
+          allow: false,
+          reason:
+            outcome === 'denied'
+              ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
+              : 'Nobody decided about this in time.',
+        };
+      },
+    );
+  },
+};

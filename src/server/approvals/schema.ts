@@ -1,0 +1,24 @@
+export const approvalMigrations = [
+  `CREATE TABLE approvals (
+     id TEXT PRIMARY KEY,
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     agent_id TEXT NOT NULL,
+     run_id TEXT NOT NULL,
+     -- The message that stands for the request in the transcript.
+     message_id TEXT NOT NULL,
+     tool_name TEXT NOT NULL,
+     detail TEXT NOT NULL,
+     path TEXT NOT NULL,
+     -- 'pending', 'approved', 'denied' or 'expired'
+     status TEXT NOT NULL,
+     decided_by_name TEXT,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX pending_approvals ON approvals (room_id) WHERE status = 'pending';
+   -- Tools that somebody allowed for the rest of the session.
+   CREATE TABLE allowed_tools (
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     tool_name TEXT NOT NULL,
+     PRIMARY KEY (room_id, tool_name)
+   ) STRICT, WITHOUT ROWID;`,
+];

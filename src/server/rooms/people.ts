@@ -1,0 +1,154 @@
+import { avatarColor } from '../../common/avatar-colors';
+import type { RoomMember, RoomParticipant, RoomRole } from '../../common/rooms';
+import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
+import { pictureUrl } from '../pictures/picture';
+import { onceKept } from '../runs/keep';
+import { roomChannel, tellRoom } from '../runs/messages';
+import type { RoomConnection } from './connections';
+import { personInRoom } from './room';
+
+/** The connections of each room, by their ids. */
+const connected = perServer(() => new Map<string, Map<string, RoomConnection>>());
+
+export const connectionsIn = (shop: Workshop, roomId: string): RoomConnection[] => [
+  ...(connected(shop).get(roomId)?.values() ?? []),
+];
+
+/** People and not windows: several of them may be one person's. */
+export const peopleOnline = (shop: Workshop, roomId: string) =>
+  new Set(connectionsIn(shop, roomId).map(({ person }) => person.id));
+
+export function enterRoom(shop: Workshop, connection: RoomConnection): void {
+  const { roomId, socket } = connection;
+  const room = connected(shop).get(roomId) ?? new Map<string, RoomConnection>();
+  connected(shop).set(roomId, room.set(socket.id, connection));
+  tellPeopleSoon(shop, roomId);
+}
+
+export function exitRoom(shop: Workshop, { roomId, socket }: RoomConnection): void {
+  const room = connected(shop).get(roomId);
+  if (!room?.delete(socket.id)) return;
+  if (room.size === 0) connected(shop).delete(roomId);
+  tellPeopleSoon(shop, roomId);
+}
+
+/** The agents of a room that each person has control of. */
+function drivenBy(db: Database, roomId: string): Map<string, string[]> {
+  const driven = new Map<string, string[]>();
+  for (const { id, driver_id } of db
+    .prepare<[string], { id: string; driver_id: string }>(
+      'SELECT id, driver_id FROM seats WHERE room_id = ? AND driver_id IS NOT NULL',
+    )
+    .all(roomId)) {
+    driven.set(driver_id, [...(driven.get(driver_id) ?? []), id]);
+  }
+  return driven;
+}
+
+interface MemberRow {
+  id: string;
+  name: string;
+  email: string;
+  picture_id: string | null;
+  role: RoomRole;
+}
+
+/** The roster: the host, then the others in the order in which they came. */
+export function membersOfRoom(shop: Workshop, roomId: string): RoomMember[] {
+  const online = peopleOnline(shop, roomId);
+  const driven = drivenBy(shop.db, roomId);
+  return shop.db
+    .prepare<[string], MemberRow>(
+      `SELECT p.id, p.name, p.email, p.picture_id, m.role FROM room_members m JOIN people p ON p.id = m.person_id
+       WHERE m.room_id = ? ORDER BY m.role <> 'owner', m.joined_at, p.id`,
+    )
+    .all(roomId)
+    .map(({ id, name, email, picture_id, role }) => ({
+      userId: id,
+      name,
+      email,
+      avatarUrl: pictureUrl(shop, picture_id),
+      role,
+      online: online.has(id),
+      drivingAgentIds: driven.get(id) ?? [],
+    }));
+}
+
+function participantsOf(shop: Workshop, roomId: string, members: RoomMember[]): RoomParticipant[] {
+  const byId = new Map(members.map((member) => [member.userId, member]));
+  return connectionsIn(shop, roomId).flatMap(({ socket, person }) => {
+    const member = byId.get(person.id);
+    if (!member) return [];
+    const drivingAgentIds = member.drivingAgentIds ?? [];
+    return {
+      socketId: socket.id,
+      userId: person.id,
+      name: member.name,
+      color: avatarColor(person.id),
+      avatarUrl: member.avatarUrl,
+      role: member.role,
+      isOwner: member.role === 'owner',
+      isDriver: drivingAgentIds.length > 0,
+      drivingAgentIds,
+    };
+  });
+}
+
+/** Shows everyone who is there, who belongs to the room and who has control of which agent. */
+export function tellPeople(shop: Workshop, roomId: string): void {
+  onceKept(shop, () => {
+    const members = membersOfRoom(shop, roomId);
+    const room = tellRoom(shop, roomChannel(roomId));
+    room.emit('presence', participantsOf(shop, roomId, members));
+    room.emit('members-updated', members);
+  });
+}
+
+const soon = perServer(() => new Map<string, NodeJS.Timeout>());
+
+/** After a restart of the server everybody comes back at once: they are told once, not once for each. */
+function tellPeopleSoon(shop: Workshop, roomId: string): void {
+  const waiting = soon(shop);
+  if (waiting.has(roomId)) return;
+  const timer = setTimeout(() => {
+    waiting.delete(roomId);
+    if (shop.db.open) tellPeople(shop, roomId);
+  }, 20);
+  waiting.set(roomId, timer);
+}
+
+/** Makes somebody a member. An invite raises a role but never lowers one. */
+export function joinRoom(
+  shop: Workshop,
+  personId: string,
+  roomId: string,
+  role: 'editor' | 'viewer',
+  invited: boolean,
+): void {
+  const { db } = shop;
+  if (invited) db.prepare('DELETE FROM room_removals WHERE room_id = ? AND person_id = ?').run(roomId, personId);
+  db.prepare(
+    `INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET invited = max(invited, excluded.invited),
+       role = CASE WHEN role = 'viewer' AND excluded.invited THEN excluded.role ELSE role END`,
+  ).run(roomId, personId, role, +invited, Date.now());
+  tellPeople(shop, roomId);
+}
+
+/** Ends the connections of a person, or of everyone, in a room. They don't come back by themselves. */
+export function putOut(shop: Workshop, roomId: string, personId: string | null, reason?: string): void {
+  onceKept(shop, () => {
+    const channel = personId === null ? roomChannel(roomId) : personInRoom(roomId, personId);
+    tellRoom(shop, channel).emit('kicked', reason ?? null);
+    shop.io.in(channel).disconnectSockets(true);
+  });
+}
+
+/** Takes somebody out of the roster, with the control that they had. */
+export function leaveRoster(shop: Workshop, roomId: string, personId: string): void {
+  shop.db.prepare('DELETE FROM room_members WHERE room_id = ? AND person_id = ?').run(roomId, personId);
+  shop.db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
+  tellPeople(shop, roomId);
+}

@@ -1,0 +1,48 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FastifyReply } from 'fastify';
+import type { Workshop } from '../core/app';
+import { notFound } from '../core/failure';
+
+/** The folder of everything that people and agents gave to one room. */
+const roomFolder = ({ config }: Workshop, roomId: string) => join(config.dataDir, 'files', roomId);
+
+export async function storeFile(shop: Workshop, roomId: string, fileId: string, bytes: Buffer): Promise<void> {
+  const folder = roomFolder(shop, roomId);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFile(join(folder, fileId), bytes, { mode: 0o600 });
+}
+
+export const readStoredFile = (shop: Workshop, roomId: string, fileId: string): Promise<Buffer> =>
+  readFile(join(roomFolder(shop, roomId), fileId)).catch(() => {
+    throw notFound('That file is gone.');
+  });
+
+export const removeStoredFile = (shop: Workshop, roomId: string, fileId: string) =>
+  rm(join(roomFolder(shop, roomId), fileId), { force: true });
+
+export const removeRoomFiles = (shop: Workshop, roomId: string) =>
+  rm(roomFolder(shop, roomId), { recursive: true, force: true });
+
+/** A name that somebody else chose, as a plain file name without anything that a system could trip over. */
+export function plainFileName(name: string): string {
+  const last = name.split(/[/\\]/).findLast((part) => part.trim()) ?? '';
+  const clean = last.replace(/[\u0000-\u001f\u007f-\u009f\u200e\u200f\u202a-\u202e\u2066-\u2069<>:"|?*]/g, '').trim();
+  const short = clean.length > 150 ? `${clean.slice(0, 110)}…${clean.slice(-39)}` : clean;
+  return /^\.*$/.test(short) ? 'file' : short;
+}
+
+export const plainMime = (mime: string) =>
+  /^[\w.+-]{1,100}\/[\w.+-]{1,100}$/.test(mime) ? mime.toLowerCase() : 'application/octet-stream';
+
+/** Whatever the file claims to be, a browser shows it as nothing of ours. */
+export function sendFile(reply: FastifyReply, { name, mime }: { name: string; mime: string }, bytes: Buffer) {
+  if (!reply.hasHeader('Cache-Control')) reply.header('Cache-Control', 'private, max-age=31536000, immutable');
+  return reply
+    .headers({
+      'Content-Type': mime,
+      'X-Content-Type-Options': 'nosniff',
+      'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name).replaceAll("'", '%27')}`,
+    })
+    .send(bytes);
+}

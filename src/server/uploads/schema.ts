@@ -1,0 +1,23 @@
+export const uploadMigrations = [
+  `CREATE TABLE uploads (
+     -- Also the name of the file on disk: what people call it is only a label.
+     id TEXT PRIMARY KEY,
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL,
+     name TEXT NOT NULL,
+     mime TEXT NOT NULL,
+     size INTEGER NOT NULL,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX uploads_of_room ON uploads (room_id);
+   -- Files that agents publish, by their place in the agent's folder of them.
+   CREATE TABLE artifacts (
+     agent_id TEXT NOT NULL REFERENCES seats (id) ON DELETE CASCADE,
+     path TEXT NOT NULL,
+     file_id TEXT NOT NULL,
+     mime TEXT NOT NULL,
+     size INTEGER NOT NULL,
+     hash TEXT NOT NULL,
+     PRIMARY KEY (agent_id, path)
+   ) STRICT, WITHOUT ROWID;`,
+];

@@ -1,0 +1,60 @@
+import type { ChatAttachment } from '../../common/chat';
+import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { badInput, notFound } from '../core/failure';
+import { newId } from '../core/secrets';
+import { plainFileName, plainMime, storeFile } from './file-store';
+
+export interface UploadRow {
+  id: string;
+  room_id: string;
+  person_id: string;
+  name: string;
+  mime: string;
+  size: number;
+}
+
+/** The pages recognise a file by the form of its address. */
+export const uploadRecord = ({ id, room_id, name, mime, size }: UploadRow): ChatAttachment => ({
+  id,
+  name,
+  mime,
+  size,
+  url: `/api/rooms/${room_id}/uploads/${id}`,
+});
+
+export function uploadIn(db: Database, roomId: string, id: string): UploadRow {
+  const upload = db.prepare<string[], UploadRow>('SELECT * FROM uploads WHERE id = ? AND room_id = ?').get(id, roomId);
+  if (!upload) throw notFound('That file is gone.');
+  return upload;
+}
+
+/** Takes a file that came as a data URL; an empty one counts as an empty file. */
+export async function keepUpload(
+  shop: Workshop,
+  personId: string,
+  roomId: string,
+  file: { name: string; mime: string; data: string },
+): Promise<ChatAttachment> {
+  const comma = file.data.indexOf(',');
+  if (file.data && !/^data:[^,]*;base64$/.test(file.data.slice(0, Math.max(0, comma)))) {
+    throw badInput('That file didn’t arrive whole. Try again.');
+  }
+  const bytes = Buffer.from(file.data.slice(comma + 1), 'base64');
+  const row: UploadRow = {
+    id: newId('file_'),
+    room_id: roomId,
+    person_id: personId,
+    name: plainFileName(file.name),
+    mime: plainMime(file.mime || (/^data:([^;,]+)/.exec(file.data)?.[1] ?? '')),
+    size: bytes.length,
+  };
+  await storeFile(shop, roomId, row.id, bytes);
+  shop.db
+    .prepare(
+      `INSERT INTO uploads (id, room_id, person_id, name, mime, size, created_at)
+       VALUES (@id, @room_id, @person_id, @name, @mime, @size, @now)`,
+    )
+    .run({ ...row, now: Date.now() });
+  return uploadRecord(row);
+}
