@@ -1,1 +1,123 @@
-export { NotBuilt as SessionsDashboard } from '../../shell/not-built';
+import { Layers, Plus } from 'lucide-react';
+import { useEffect } from 'react';
+import type { RoomListItem } from '../../../common/rooms';
+import { fetchRooms } from '../../api/rooms';
+import { useSearchParams } from '../../api/tab-nav';
+import type { WorkspaceScope } from '../../api/workspace-scope';
+import { CreateTeamCard } from '../../shell/create-team-card';
+import { DashboardShell } from '../../shell/dashboard-shell';
+import { Badge } from '../../shell/kit/badge';
+import { Button } from '../../shell/kit/button';
+import { EmptyState } from '../../shell/kit/empty-state';
+import { LoadError } from '../../shell/kit/load-error';
+import { PageHeader } from '../../shell/kit/page-header';
+import { Skeleton } from '../../shell/kit/skeleton';
+import { timeAgo } from '../../shell/kit/time-ago';
+import { useLatest } from '../../shell/latest';
+import { Link, useRouter } from '../../shell/router';
+import { useWorkspaceScope } from '../../shell/use-workspace-scope';
+import { SessionComposeModal } from './session-compose-modal';
+
+const POLL_MS = 5000;
+
+function dashboardHref(scope: WorkspaceScope, compose = false): string {
+  const query = new URLSearchParams();
+  if (compose) query.set('compose', '1');
+  if (scope !== 'personal') query.set('org', scope);
+  return query.size > 0 ? `/dashboard?${query}` : '/dashboard';
+}
+
+/** The workspace's sessions, and the way to a new one. */
+export function SessionsDashboard() {
+  const search = useSearchParams();
+  const router = useRouter();
+  const workspace = useWorkspaceScope(search.get('org') ?? undefined);
+  const { scope, selectScope, activeOrg } = workspace;
+  const rooms = useLatest(scope, (orgId) => fetchRooms({ orgId }), { every: POLL_MS });
+  const composing = search.get('compose') === '1';
+
+  const select = (next: string) => {
+    selectScope(next);
+    router.replace(dashboardHref(next));
+  };
+
+  // The address asks once; the card then belongs to the screen.
+  const asksForTeam = search.get('newTeam') === '1';
+  const { setCreatingOrg } = workspace;
+  useEffect(() => {
+    if (!asksForTeam) return;
+    setCreatingOrg(true);
+    router.replace(dashboardHref(scope));
+  }, [asksForTeam, scope, router, setCreatingOrg]);
+
+  const active = (rooms.data ?? []).filter((room) => room.status !== 'archived');
+  const newSession = (
+    <Button variant="primary" icon={Plus} onClick={() => router.push(dashboardHref(scope, true))}>
+      New session
+    </Button>
+  );
+  return (
+    <DashboardShell
+      onSelectScope={select}
+      onNewTeam={() => setCreatingOrg(true)}
+      createHref={dashboardHref(scope, true)}
+    >
+      <div className="mx-auto max-w-[1040px] px-5 pt-8 pb-8 @3xl:px-8">
+        <PageHeader
+          title="Teams"
+          description={activeOrg && !activeOrg.isPersonal ? activeOrg.name : 'Your own sessions'}
+          actions={newSession}
+        />
+        {rooms.error && <LoadError message={rooms.error} onRetry={rooms.reload} />}
+        {rooms.loading && <Skeleton className="h-42 rounded-lg" />}
+        {rooms.data && active.length === 0 && (
+          <EmptyState icon={Layers} title="No sessions yet. Start one and add your first agent." action={newSession} />
+        )}
+        {active.length > 0 && (
+          <ul className="divide-y divide-line overflow-hidden rounded-lg border border-line bg-surface">
+            {active.map((room) => (
+              <SessionRow key={room.id} room={room} />
+            ))}
+          </ul>
+        )}
+      </div>
+      {composing && (
+        <SessionComposeModal
+          startingWorkspace={scope === 'personal' ? undefined : scope}
+          workspaceName={activeOrg?.name ?? 'Personal'}
+          onClose={() => router.replace(dashboardHref(scope))}
+        />
+      )}
+      {workspace.creatingOrg && (
+        <CreateTeamCard
+          name={workspace.newOrgName}
+          onNameChange={workspace.setNewOrgName}
+          onCreate={() => void workspace.handleCreateOrg()}
+          onCancel={() => setCreatingOrg(false)}
+          busy={workspace.busyOrg}
+          error={workspace.orgError}
+        />
+      )}
+    </DashboardShell>
+  );
+}
+
+function SessionRow({ room }: { room: RoomListItem }) {
+  const seats = room.seats.map((seat) => seat.agentLabel).join(', ');
+  return (
+    <li className="[contain-intrinsic-size:auto_56px] [content-visibility:auto]">
+      <Link
+        href={`/room/${room.id}`}
+        className="flex h-14 items-center gap-3 px-4 transition-colors duration-(--time-hover) hover:bg-control/50"
+      >
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium text-ink">{room.name}</span>
+          <span className="block truncate text-sm text-muted">{seats || 'No agents yet'}</span>
+        </span>
+        {room.pendingApprovals > 0 && <Badge tone="warning">Needs approval</Badge>}
+        {room.workingAgents > 0 && <Badge tone="success">{room.workingAgents} working</Badge>}
+        <span className="w-16 shrink-0 text-right text-xs text-faint tabular-nums">{timeAgo(room.createdAt)}</span>
+      </Link>
+    </li>
+  );
+}

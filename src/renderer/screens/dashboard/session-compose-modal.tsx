@@ -1,0 +1,210 @@
+import { ChevronRight, Lock, Users } from 'lucide-react';
+import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
+import type { Org } from '../../../common/workspaces';
+import { fetchOrgs } from '../../api/orgs';
+import { createRoom } from '../../api/rooms';
+import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
+import { Banner } from '../../shell/kit/banner';
+import { Button } from '../../shell/kit/button';
+import { Dialog } from '../../shell/kit/dialog';
+import { Input } from '../../shell/kit/input';
+import { Label } from '../../shell/kit/label';
+import { type RadioCard, RadioCards } from '../../shell/kit/radio-cards';
+import { Select } from '../../shell/kit/select';
+import { failureText } from '../../shell/latest';
+import { useRouter } from '../../shell/router';
+import { workspaceCode } from '../../shell/workspace-labels';
+
+const CONTROL_MODES: { value: ControlMode; label: string }[] = [
+  { value: 'open', label: 'Open' },
+  { value: 'driver', label: 'Driver' },
+  { value: 'host', label: 'Host only' },
+];
+
+const APPROVAL_MODES: { value: ApprovalMode; label: string }[] = [
+  { value: 'off', label: 'Off' },
+  { value: 'dangerous', label: 'Dangerous' },
+  { value: 'all', label: 'All tools' },
+];
+
+const cardLabel = (Icon: typeof Users, text: string) => (
+  <>
+    <Icon size={14} strokeWidth={1.75} aria-hidden className="text-muted" />
+    {text}
+  </>
+);
+
+const VISIBILITIES: RadioCard<RoomVisibility>[] = [
+  { value: 'team', label: cardLabel(Users, 'Team'), description: 'Everyone in this workspace can open it' },
+  { value: 'private', label: cardLabel(Lock, 'Private'), description: 'Only you and people you invite' },
+];
+
+interface Props {
+  /** The workspace that the dashboard shows; nothing for the personal one. */
+  startingWorkspace?: WorkspaceScope;
+  /** Its name until the workspaces are loaded. */
+  workspaceName: string;
+  onClose: () => void;
+}
+
+/** Asks for the name and settings of a new session, makes it and goes on to its first agent. */
+export function SessionComposeModal({ startingWorkspace, workspaceName, onClose }: Props) {
+  const router = useRouter();
+  const [name, setName] = useState('');
+  const [workspace, setWorkspace] = useState<WorkspaceScope>(startingWorkspace ?? 'personal');
+  const [visibility, setVisibility] = useState<RoomVisibility>('team');
+  const [controlMode, setControlMode] = useState<ControlMode>('open');
+  const [approvalMode, setApprovalMode] = useState<ApprovalMode>('dangerous');
+  const [orgs, setOrgs] = useState<Org[]>([]);
+  const [error, setError] = useState('');
+  const [creating, setCreating] = useState(false);
+  /** Two quick presses come before the button is drawn disabled. */
+  const underWay = useRef(false);
+
+  useEffect(() => {
+    let open = true;
+    const select = (scope: WorkspaceScope) => {
+      setWorkspace(scope);
+      writeSelectedWorkspace(scope);
+    };
+    const start = startingWorkspace && startingWorkspace !== 'personal' ? startingWorkspace : readSelectedWorkspace();
+    select(start);
+    fetchOrgs().then(
+      (list) => {
+        if (!open) return;
+        setOrgs(list);
+        // The person may have chosen another one meanwhile.
+        const chosen = readSelectedWorkspace();
+        if (chosen !== 'personal' && !list.some((org) => org.id === chosen)) select('personal');
+      },
+      () => {},
+    );
+    return () => {
+      open = false;
+    };
+  }, [startingWorkspace]);
+
+  const shownName =
+    workspace === 'personal' ? 'Personal' : (orgs.find((org) => org.id === workspace)?.name ?? workspaceName);
+  const code = workspaceCode(shownName || 'Workspace');
+
+  const create = async () => {
+    if (underWay.current) return;
+    const trimmed = name.trim();
+    if (!trimmed) {
+      setError('Give the session a name');
+      return;
+    }
+    underWay.current = true;
+    setCreating(true);
+    setError('');
+    try {
+      const inTeam = workspace === 'personal' ? {} : { orgId: workspace, visibility };
+      const room = await createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam });
+      router.push(`/room/${room.id}?addAgent=1`);
+    } catch (failure) {
+      underWay.current = false;
+      setCreating(false);
+      setError(failureText(failure, 'Failed to create session'));
+    }
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void create();
+  };
+  const submitByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
+    event.preventDefault();
+    void create();
+  };
+
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      backdropLabel="Close new session"
+      title={
+        <span className="flex items-center gap-1.5">
+          <span className="flex size-6 items-center justify-center rounded-full bg-control text-2xs text-secondary">
+            {[...code][0]}
+          </span>
+          <span className="text-ui text-muted">{code}</span>
+          <ChevronRight size={14} strokeWidth={2} aria-hidden className="text-faint" />
+          New session
+        </span>
+      }
+      footer={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button variant="primary" busy={creating} type="submit" form="new-session">
+            {creating ? 'Creating…' : 'Create session'}
+          </Button>
+        </>
+      }
+    >
+      <form id="new-session" onSubmit={submit} className="flex flex-col gap-4">
+        <Input
+          autoFocus
+          aria-label="Session name"
+          placeholder="Session name"
+          className="h-9 text-base"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={submitByKey}
+        />
+        <p className="text-sm text-muted">
+          A session starts with just the conversation. Add one or more agents after it opens — each agent picks its own
+          runtime, auth, repo, and model.
+        </p>
+        <Choice
+          label="Workspace"
+          value={workspace}
+          options={[
+            { value: 'personal', label: 'Personal' },
+            ...orgs.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          onChange={(scope) => {
+            setWorkspace(scope);
+            writeSelectedWorkspace(scope);
+            setError('');
+          }}
+        />
+        {workspace !== 'personal' && (
+          <div className="flex flex-col gap-1.5">
+            <Label>Who can see it</Label>
+            <RadioCards label="Who can see it" value={visibility} options={VISIBILITIES} onChange={setVisibility} />
+          </div>
+        )}
+        <div className="grid grid-cols-2 gap-3">
+          <Choice label="Control mode" value={controlMode} options={CONTROL_MODES} onChange={setControlMode} />
+          <Choice label="Approval gates" value={approvalMode} options={APPROVAL_MODES} onChange={setApprovalMode} />
+        </div>
+        {error && <Banner tone="danger">{error}</Banner>}
+      </form>
+    </Dialog>
+  );
+}
+
+interface ChoiceProps<V extends string> {
+  label: string;
+  value: V;
+  options: { value: V; label: string }[];
+  onChange: (value: V) => void;
+}
+
+function Choice<V extends string>({ label, value, options, onChange }: ChoiceProps<V>) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the select is inside
+    <label className="flex min-w-0 flex-col gap-1.5">
+      <Label>{label}</Label>
+      <Select value={value} onChange={(event) => onChange(event.target.value as V)}>
+        {options.map((option) => (
+          <option key={option.value} value={option.value}>
+            {option.label}
+          </option>
+        ))}
+      </Select>
+    </label>
+  );
+}
