@@ -174,4 +174,33 @@ ${say({ type: 'result', result: 'After' })}`,
   await laptop.stop();
 });
 
+test('a real worker keeps to its settings as they change, and leaves for good when it is removed', async () => {
+  home.program('codex', '');
+  const computer = await startTestMachine(server, stranger);
+  const own = async () => (await stranger.call('GET', '/machines')).body.machines;
+  await vi.waitFor(
+    async () =>
+      expect(await own()).toEqual([
+        expect.objectContaining({
+          id: computer.id,
+          client: 'desktop',
+          online: true,
+          agents: expect.arrayContaining([expect.objectContaining({ id: 'codex', installed: true })]),
+          stats: expect.objectContaining({ cpuCount: expect.any(Number) }),
+        }),
+      ]),
+    8000,
+  );
+  const look = () => link.request(computer.id, 'worker:workspace-dir', { repoPath: home.path, path: '' });
+  expect((await look()).entries).toContainEqual({ name: 'bin', path: 'bin', type: 'dir' });
+  await stranger.call('PATCH', `/machines/${computer.id}`, { allowedRoots: [join(home.path, 'bin')] });
+  await expect(look()).rejects.toThrow('outside this machine');
+
+  await stranger.call('DELETE', `/machines/${computer.id}`);
+  await vi.waitFor(() =>
+    expect(computer.worker.status()).toMatchObject({ state: 'error', message: expect.stringMatching('was removed') }),
+  );
+  expect(await own()).toEqual([]);
+});
+
 const say = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value)}'`;
