@@ -1,0 +1,58 @@
+/** To-do lists as agent tools write them: every tool names their parts differently. */
+import type { TodoItem } from './worker';
+
+type JsonRecord = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const asText = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value));
+
+export function normalizeTodoStatus(raw: unknown): TodoItem['status'] {
+  const status = asText(raw ?? 'pending')
+    .toLowerCase()
+    .replace(/[\s-]/g, '_')
+    .replace(/^todo_status_/, '');
+  switch (status) {
+    case 'completed':
+    case 'complete':
+    case 'done':
+      return 'completed';
+    case 'in_progress':
+    case 'inprogress':
+    case 'active':
+      return 'in_progress';
+    case 'cancelled':
+    case 'canceled':
+      return 'cancelled';
+    default:
+      return 'pending';
+  }
+}
+
+/** Tool arguments as a record: a JSON text is parsed, a bare list is taken as a to-do list. */
+export function coerceArgsObject(args: unknown): JsonRecord | undefined {
+  let value = args;
+  if (typeof value === 'string') {
+    try {
+      value = JSON.parse(value);
+    } catch {
+      return undefined;
+    }
+  }
+  if (Array.isArray(value)) return { todos: value };
+  return isRecord(value) ? value : undefined;
+}
+
+/** The to-do list that a call's arguments carry; empty when they carry none. */
+export function todosFromToolArgs(args: unknown): TodoItem[] {
+  const record = coerceArgsObject(args);
+  const list = record && [record.todos, record.items, record.todo_list].find(Array.isArray);
+  if (!list) return [];
+  return list.flatMap((entry: unknown, index: number) => {
+    if (!isRecord(entry)) return [];
+    const content = asText(entry.content ?? entry.text ?? entry.title ?? entry.description ?? '').trim();
+    if (!content) return [];
+    return [{ id: asText(entry.id ?? `todo-${index + 1}`), content, status: normalizeTodoStatus(entry.status) }];
+  });
+}
