@@ -1,0 +1,59 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
+import { cn } from '../cn';
+
+/** Up to here all rows are drawn, which keeps them findable. */
+const FEW = 100;
+
+interface Props extends Omit<ComponentProps<'div'>, 'children'> {
+  count: number;
+  /** In pixels, the gap to the next row included. */
+  rowHeight: (index: number) => number;
+  rowKey: (index: number) => string;
+  /** A row that has to be in view, such as the one that the arrow keys stand on. */
+  shown?: number;
+  /** Draws a row. */
+  children: (index: number) => ReactNode;
+}
+
+/** A list that scrolls in its own box and stays fast with thousands of rows. */
+export function LongList({ count, rowHeight, rowKey, shown, className, children, ...rest }: Props) {
+  const box = useRef<HTMLDivElement>(null);
+  const isLong = count > FEW;
+  const virtual = useVirtualizer({
+    count,
+    getScrollElement: () => box.current,
+    estimateSize: rowHeight,
+    getItemKey: rowKey,
+    overscan: 8,
+    enabled: isLong,
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another row has to be brought into view
+  useEffect(() => {
+    if (shown === undefined || shown < 0) return;
+    if (isLong) virtual.scrollToIndex(shown);
+    else box.current?.children[shown]?.scrollIntoView?.({ block: 'nearest' });
+  }, [shown]);
+
+  const row = (index: number, style: CSSProperties) => (
+    <div key={rowKey(index)} role="presentation" style={style}>
+      {children(index)}
+    </div>
+  );
+  return (
+    <div ref={box} className={cn('overflow-y-auto', className)} {...rest}>
+      {isLong ? (
+        <div role="presentation" className="relative" style={{ height: virtual.getTotalSize() }}>
+          {virtual
+            .getVirtualItems()
+            .map(({ index, start, size }) =>
+              row(index, { position: 'absolute', insetInline: 0, top: start, height: size }),
+            )}
+        </div>
+      ) : (
+        Array.from({ length: count }, (_, index) => row(index, { height: rowHeight(index) }))
+      )}
+    </div>
+  );
+}

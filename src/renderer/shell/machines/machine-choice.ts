@@ -1,0 +1,40 @@
+/** Which machines a workspace's agents may run on, and which one is chosen for a new agent. */
+import type { Machine } from '../../../common/workspaces';
+import { machineHasBackend } from './machines';
+
+export const LAST_MACHINE_KEY = 'nuvra:last-machine';
+
+export const machineUsable = (machine: Machine, backend: string): boolean =>
+  machine.online && machineHasBackend(machine, backend);
+
+/** The person's own machines, then those of the team. */
+export function machinesForWorkspace(machines: readonly Machine[], orgId?: string | null): Machine[] {
+  return [
+    ...machines.filter(({ kind }) => kind === 'personal'),
+    ...machines.filter((machine) => orgId && machine.kind === 'team' && machine.orgId === orgId),
+  ];
+}
+
+export function rememberMachine(machineId: string): void {
+  try {
+    localStorage.setItem(LAST_MACHINE_KEY, machineId);
+  } catch {}
+}
+
+export function lastMachine(): string | null {
+  try {
+    return localStorage.getItem(LAST_MACHINE_KEY);
+  } catch {
+    return null;
+  }
+}
+
+/** The preferred machine if it can do the work, else the last one chosen, else the first that can; null for none. */
+export function pickDefaultMachine(
+  machines: readonly Machine[],
+  backend: string,
+  preferred?: string | null,
+): string | null {
+  const usable = machines.filter((machine) => machineUsable(machine, backend)).map(({ id }) => id);
+  return [preferred, lastMachine()].find((id) => id && usable.includes(id)) ?? usable[0] ?? null;
+}
