@@ -1,0 +1,92 @@
+import { type RoomActions, roomActions } from './room-actions';
+import { openRoomLine, type RoomLine } from './room-socket';
+import { EMPTY_ROOM, ROOM_REDUCERS, type RoomSocketState, withChange } from './room-state';
+import { createTranscript, type RoomTranscript } from './room-transcript';
+
+/** What a place that shows the room does when the server puts the person out. */
+export type OnKicked = (reason?: string) => void;
+
+/**
+ * A room as this window knows it: one state and one connection, however many views show it. They live from the first view
+ * to the last. Views hold the object, which never changes, and read its state with `useRoomState`.
+ */
+export class LiveRoom {
+  readonly actions: RoomActions & Pick<RoomTranscript, 'loadOlderHistory'>;
+  private state = EMPTY_ROOM;
+  private readonly listeners = new Set<() => void>();
+  private readonly views = new Set<{ onKicked: OnKicked }>();
+  private running: { line: RoomLine; transcript: RoomTranscript } | null = null;
+
+  constructor(readonly id: string) {
+    this.actions = {
+      ...roomActions(id, this.getState, this.change),
+      loadOlderHistory: (agentId) => this.running?.transcript.loadOlderHistory(agentId),
+    };
+  }
+
+  getState = (): RoomSocketState => this.state;
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  private change = (change: Partial<RoomSocketState> | null): void => {
+    const next = withChange(this.state, change);
+    if (next === this.state) return;
+    this.state = next;
+    for (const listener of [...this.listeners]) listener();
+  };
+
+  /** Counts one more view until the answer is called. The name is the one that others see when the account has none. */
+  enter(name: string, onKicked: OnKicked): () => void {
+    const view = { onKicked };
+    this.views.add(view);
+    if (this.running) this.running.line.join(name);
+    else this.start(name);
+    return () => {
+      this.views.delete(view);
+      // The room often opens again at once, in another view or under another name.
+      setTimeout(() => this.views.size > 0 || this.stop());
+    };
+  }
+
+  private start(name: string): void {
+    const line = openRoomLine(this.id, name);
+    const { socket } = line;
+    const transcript = createTranscript(this.id, socket, this.getState, this.change);
+    this.running = { line, transcript };
+    this.change({ socket });
+
+    socket.on('connect', () => this.change({ connected: true, mySocketId: socket.id ?? null }));
+    socket.on('disconnect', () => {
+      this.change({ connected: false });
+      transcript.disconnected();
+    });
+    for (const [event, reduce] of Object.entries(ROOM_REDUCERS)) {
+      const take = reduce as (state: RoomSocketState, ...args: unknown[]) => Partial<RoomSocketState> | null;
+      socket.on(event as 'error', (...args) => this.change(take(this.state, ...args)));
+    }
+    for (const [event, handler] of Object.entries(transcript.handlers)) socket.on(event as 'error', handler as never);
+    socket.on('kicked', (reason) => {
+      console.warn('Kicked:', reason);
+      for (const { onKicked } of [...this.views]) onKicked(reason || undefined);
+    });
+  }
+
+  private stop(): void {
+    this.running?.line.close();
+    this.running?.transcript.end();
+    this.running = null;
+    this.change(EMPTY_ROOM);
+  }
+}
+
+const rooms = new Map<string, LiveRoom>();
+
+/** The window's one record of that room; next to nothing while no view shows it. */
+export function liveRoom(roomId: string): LiveRoom {
+  const room = rooms.get(roomId) ?? new LiveRoom(roomId);
+  rooms.set(roomId, room);
+  return room;
+}
