@@ -18,6 +18,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 3,
+          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],

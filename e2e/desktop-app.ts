@@ -173,7 +173,9 @@ export async function signIn(app: DesktopApp, person: { email: string; name: str
   try {
     const tab = await systemBrowser.newPage();
     await tab.goto(address);
-    const link = await createAccount(tab, person);
+    await createAccount(tab, person);
+    const link = await tab.getByRole('link', { name: 'Open Nuvra' }).getAttribute('href');
+    if (!link) throw new Error('The sign-in page has no link back into the app.');
     await app.startAgain(link);
   } finally {
     await systemBrowser.close();
@@ -181,7 +183,8 @@ export async function signIn(app: DesktopApp, person: { email: string; name: str
   await page.waitForSelector('nav');
 }
 
-async function createAccount(tab: Page, { email, name }: { email: string; name: string }): Promise<string> {
+/** Fills in the form for a new account that a page of the server leads to. */
+export async function createAccount(tab: Page, { email, name }: { email: string; name: string }): Promise<void> {
   await tab.getByRole('link', { name: /create/i }).click();
   await tab.getByLabel(/name/i).fill(name);
   await tab.getByLabel(/mail/i).fill(email);
@@ -190,7 +193,4 @@ async function createAccount(tab: Page, { email, name }: { email: string; name: 
     .first()
     .fill('a long enough password');
   await tab.getByRole('button', { name: /create/i }).click();
-  const link = await tab.getByRole('link', { name: /open nuvra/i }).getAttribute('href');
-  if (!link) throw new Error('The sign-in page has no link back into the app.');
-  return link;
 }

@@ -59,9 +59,18 @@ export function restrainBrowser(isDev: boolean, leave: (url: string) => void): v
       leave(url);
     });
   }
-  window.addEventListener('keydown', (event) => {
+  const holdBrowserKey = (event: KeyboardEvent) => {
     if (!event.defaultPrevented && isBrowserKey(event, isDev)) event.preventDefault();
-  });
+  };
+  // The page's own shortcuts listen on the window too and leave alone what was handled: this one goes last each time.
+  window.addEventListener(
+    'keydown',
+    () => {
+      window.removeEventListener('keydown', holdBrowserKey);
+      window.addEventListener('keydown', holdBrowserKey);
+    },
+    true,
+  );
   window.addEventListener('contextmenu', (event) => {
     const useful = isDev || isEditable(event.target as Element) || getSelection()?.isCollapsed === false;
     if (!useful) event.preventDefault();

@@ -1,0 +1,82 @@
+import { chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { createAccount, type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+
+let app: DesktopApp;
+beforeAll(async () => {
+  app = await startDesktopApp();
+});
+afterAll(() => app?.close());
+
+it('takes a person through workspaces, windows, the palette and find in page', async () => {
+  await signIn(app, { email: 'owner@example.com', name: 'Owner' });
+  const page = await app.page();
+  const switcher = page.getByRole('complementary').getByRole('button').first();
+
+  // A new team becomes the selected workspace.
+  await switcher.click();
+  await page.getByText('New team').click();
+  await page.getByLabel('Team name').fill('Research');
+  await page.getByRole('button', { name: 'Create team', exact: true }).click();
+  await expect.poll(() => switcher.textContent()).toContain('Research');
+
+  // Somebody else follows an invite link in a browser and is a member at once.
+  const call = (path: string, body?: object) =>
+    page.evaluate(
+      async ([path, body]) => {
+        const bridge = (globalThis as unknown as { ploveDesktop: import('../src/common/desktop').PloveDesktop })
+          .ploveDesktop;
+        const token = (await bridge.bootstrap()).auth?.token;
+        const answer = await fetch(`${bridge.launch.serverUrl}/api${path}`, {
+          method: body ? 'POST' : 'GET',
+          headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+          body: body ? JSON.stringify(body) : undefined,
+        });
+        return answer.json();
+      },
+      [path, body] as const,
+    );
+  const { orgs } = await call('/orgs');
+  const team = orgs.find((org: { name: string }) => org.name === 'Research');
+  const { invite } = await call(`/orgs/${team.id}/invites`, { role: 'member' });
+  const browser = await chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' });
+  try {
+    const tab = await browser.newPage();
+    await tab.goto(`${app.serverUrl}/org-invite/${invite.code}`);
+    await createAccount(tab, { email: 'member@example.com', name: 'Member' });
+    await tab.getByRole('button', { name: 'Join as Member' }).click();
+    await tab.getByText('Welcome to Research').waitFor();
+  } finally {
+    await browser.close();
+  }
+  const { members } = await call(`/orgs/${team.id}/members`);
+  expect(members.map(({ name, role }: { name: string; role: string }) => [name, role])).toEqual([
+    ['Owner', 'owner'],
+    ['Member', 'member'],
+  ]);
+
+  // The palette leads to a page, and the page is searched.
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('swarms');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Swarms' }).waitFor();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('page');
+  await page.getByText('1/1').waitFor();
+  await page.keyboard.press('Escape');
+
+  // Each window comes back with the tab that was active in it.
+  await page.keyboard.press('Control+Shift+n');
+  await expect.poll(() => app.pages().length).toBe(2);
+  const second = app.pages().find((each) => each !== page)!;
+  await second
+    .getByRole('link', { name: 'Skills' })
+    .or(second.getByRole('button', { name: 'Skills' }))
+    .click();
+  await second.getByRole('heading', { name: 'Skills' }).waitFor();
+  await app.restart();
+  await expect.poll(() => app.pages().length).toBe(2);
+  const titles = () => Promise.all(app.pages().map((each) => each.locator('main h1:visible').first().textContent()));
+  await expect.poll(async () => (await titles()).sort()).toEqual(['Skills', 'Swarms']);
+  await expect.poll(async () => (await app.page()).getByRole('complementary').textContent()).toContain('Research');
+});
