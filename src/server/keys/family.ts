@@ -2,11 +2,13 @@ import { z } from 'zod';
 import type { KeyProvider } from '../../common/workspaces';
 import type { Family } from '../core/app';
 import { forbidden } from '../core/failure';
+import { hostsAgents } from '../hosted/hosted';
 import { requireManager, workspaceOf } from '../workspaces/workspace-of';
 import { connectGithub, disconnectGithub, githubStatus } from './github';
 import { clearKey, keyOwner, keySlots, keyState, storeKey } from './provider-keys';
 import { clearSandboxKey, enableSandboxAccount, sandboxAccount, storeSandboxKey } from './sandbox-account';
 import { keyMigrations } from './schema';
+import { signInModes } from './sign-in-modes';
 import { entitlements, tokenUsage } from './usage';
 
 /** Where each provider's keys are set, and how the answers name them. */
@@ -58,16 +60,6 @@ export const keys: Family = {
       db.prepare('DELETE FROM provider_keys WHERE owner_id = ?').run(id);
     });
 
-    const authModes = (personId: string) => {
-      const rows = db
-        .prepare<[string], { provider: string; mode: string }>(
-          'SELECT provider, mode FROM cli_auth_modes WHERE person_id = ?',
-        )
-        .all(personId);
-      const mode = (provider: string) => rows.find((row) => row.provider === provider)?.mode ?? 'api_key';
-      return { userClaudeAuthMode: mode('anthropic'), userCodexAuthMode: mode('openai') };
-    };
-
     api.get<OrgQuery>('/auth/status', ({ person, query }) => {
       const workspace = workspaceOf(db, person, query.orgId);
       const own = SLOTS.flatMap(({ provider, own: name }) => {
@@ -87,9 +79,9 @@ export const keys: Family = {
         serverAnthropicKeyConfigured: false,
         serverOpenaiKeyConfigured: false,
         serverKeyConfigured: shared('cursor'),
-        ...authModes(person.id),
-        // No agent runs on the server itself yet.
-        blaxelConfigured: false,
+        ...signInModes(db, person.id),
+        // "The cloud" is this server.
+        blaxelConfigured: hostsAgents(shop),
         byokAvailable: true,
       };
     });
@@ -107,7 +99,7 @@ export const keys: Family = {
           body.provider,
           body.mode,
         );
-        return authModes(person.id);
+        return signInModes(db, person.id);
       },
     );
 

@@ -8,7 +8,7 @@ const DAY = 24 * 60 * 60 * 1000;
 
 /** Beginnings that tell a machine's secrets from people's tokens. */
 const SETUP_TOKEN = 'nst_';
-const MACHINE_CREDENTIAL = 'nmc_';
+export const MACHINE_CREDENTIAL = 'nmc_';
 export const isMachineCredential = (text: string) => text.startsWith(MACHINE_CREDENTIAL);
 
 /** The machine behind a credential. Without one it was removed, and needs a new setup token. */

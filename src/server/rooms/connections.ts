@@ -1,7 +1,9 @@
 import type { Socket } from 'socket.io';
+import { z } from 'zod';
 import type { RoomClientEvents, RoomServerEvents } from '../../common/room-events';
 import type { RoomRole } from '../../common/rooms';
 import type { Person, Workshop } from '../core/app';
+import { badInput, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 
 /** One window of a person in a room. */
@@ -22,3 +24,27 @@ export const roomSocketHandlers = perServer<Connect[]>(() => []);
  * in place at once: what the page sent while it was offline arrives right after.
  */
 export const onRoomConnection = (shop: Workshop, connect: Connect) => void roomSocketHandlers(shop).push(connect);
+
+/**
+ * Answers an event of a page. What can't be read is dropped; a refusal reaches its sender as a sentence. Arguments that
+ * a page leaves out at the end count like those that it sends as null.
+ */
+export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
+  { socket }: RoomConnection,
+  event: keyof RoomClientEvents,
+  args: Args,
+  hear: (...args: z.output<z.ZodTuple<Args, null>>) => void | Promise<void>,
+): void {
+  const schema = z.tuple(args as [z.ZodType]);
+  (socket as unknown as Socket).on(event, async (...sent: unknown[]) => {
+    const read = schema.safeParse(args.map((_, index) => sent[index] ?? null));
+    try {
+      if (!read.success) throw badInput(read.error.issues[0]?.message ?? 'That can’t be read.');
+      await hear(...(read.data as unknown as z.output<z.ZodTuple<Args, null>>));
+    } catch (error) {
+      if (!(error instanceof Failure)) console.error('[server]', event, error);
+      const sentence = error instanceof Failure ? error.message : 'Something went wrong on the server. Try again.';
+      socket.emit('error', sentence);
+    }
+  });
+}

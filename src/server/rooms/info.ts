@@ -7,7 +7,7 @@ import { roomChannel, tellRoom } from '../runs/messages';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { peopleOnline } from './people';
 import type { RoomAccess, RoomRow } from './room';
-import { agentRecord, seatsOf } from './seat';
+import { agentRecord, type SeatRow, seatsOf } from './seat';
 
 /** In an archived room nobody works any more, whatever the seats say. */
 export function agentsOf({ db }: Workshop, room: Pick<RoomRow, 'id' | 'status'>): RoomAgent[] {
@@ -23,6 +23,12 @@ export function tellAgents(shop: Workshop, roomId: string): void {
     const room = shop.db.prepare<[string], RoomRow>('SELECT * FROM rooms WHERE id = ?').get(roomId);
     if (room) tellRoom(shop, roomChannel(roomId)).emit('agents', agentsOf(shop, room));
   });
+}
+
+/** One of the two: the form that they fill in first refuses both. */
+function repoOf(seat: Pick<SeatRow, 'repo_url' | 'repo_path' | 'runtime'> | undefined) {
+  if (seat?.repo_url) return { repoUrl: seat.repo_url };
+  return seat?.runtime === 'local' && seat.repo_path ? { repoPath: seat.repo_path } : {};
 }
 
 const distinct = <T>(values: T[]) => [...new Set(values)];
@@ -48,8 +54,8 @@ export function roomInfo({ db }: Workshop, { room, role, canManage }: RoomAccess
     modelId: room.model_id,
     controlMode: room.control_mode,
     approvalMode: room.approval_mode,
-    ...(latest?.repo_url ? { repoUrl: latest.repo_url } : latest?.repo_path && { repoPath: latest.repo_path }),
-    ...(latest?.machine_id && { defaultMachineId: latest.machine_id }),
+    ...repoOf(latest),
+    ...(latest?.runtime === 'local' && latest.machine_id && { defaultMachineId: latest.machine_id }),
     ...(latest?.pr_url && { prUrl: latest.pr_url }),
     ...(room.cursor_session_id && { cursorSessionId: room.cursor_session_id }),
     ...(room.integration_branch && { integrationBranch: room.integration_branch }),
@@ -185,7 +191,7 @@ export function roomList(shop: Workshop, person: { id: string }, orgId: string |
       ),
       workingAgents: own.filter(({ status }) => status === 'running').length,
       pendingApprovals: room.approvals,
-      ...(latest?.repo_url ? { repoUrl: latest.repo_url } : latest?.repo_path && { repoPath: latest.repo_path }),
+      ...repoOf(latest),
       ...(latest && { modelId: latest.model_id }),
       ...(latest?.pr_url && { prUrl: latest.pr_url }),
     };

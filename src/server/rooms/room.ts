@@ -61,14 +61,19 @@ export function roomAccess(db: Database, person: { id: string }, roomId: string)
   return { room, role, canManage, hasJoined: member !== undefined };
 }
 
-const REFUSALS: Record<RoomAction, string> = {
+const REFUSALS: Record<Exclude<RoomAction, 'direct'>, string> = {
   read: 'You can’t do that in this session.',
-  direct: 'You can’t direct this agent right now.',
   decide: 'You can’t decide about this request.',
   engage: 'Viewers can’t do that.',
   work: 'Viewers can’t do that.',
   manage: 'Only the host or a workspace admin can do that.',
 };
+
+function whyNotDirect({ role, room }: RoomAccess): string {
+  if (role === 'viewer') return 'Viewers can’t message agents.';
+  if (room.control_mode === 'host') return 'Only the host can message agents in this session.';
+  return 'Ask for control of this agent first.';
+}
 
 /** Lets a person act in a room, or refuses with a sentence. Some rights depend on who drives the agent. */
 export function requireRoomRole(
@@ -83,7 +88,7 @@ export function requireRoomRole(
   const { room, role, canManage } = access;
   const drivesAgent = agentId !== undefined && drives(db, person.id, agentId);
   if (!mayInRoom(action, { role, canManage, controlMode: room.control_mode, drivesAgent })) {
-    throw forbidden(REFUSALS[action]);
+    throw forbidden(action === 'direct' ? whyNotDirect(access) : REFUSALS[action]);
   }
   return access;
 }

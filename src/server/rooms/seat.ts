@@ -54,11 +54,14 @@ export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
 }
 
 export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
-  const machine = seat.machine_id
-    ? db
-        .prepare<[string], { name: string }>('SELECT ifnull(name, hostname) AS name FROM machines WHERE id = ?')
-        .get(seat.machine_id)
-    : undefined;
+  // Where this server keeps the agents that it runs itself is nobody's business.
+  const isLocal = seat.runtime === 'local';
+  const machine =
+    isLocal && seat.machine_id
+      ? db
+          .prepare<[string], { name: string }>('SELECT ifnull(name, hostname) AS name FROM machines WHERE id = ?')
+          .get(seat.machine_id)
+      : undefined;
   return {
     id: seat.id,
     roomId: seat.room_id,
@@ -74,10 +77,10 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     ...(seat.branch && { branch: seat.branch }),
     ...(seat.pr_url && { prUrl: seat.pr_url }),
     ...(seat.repo_url && { repoUrl: seat.repo_url }),
-    ...(seat.repo_path && { repoPath: seat.repo_path }),
-    hasRepo: Boolean(seat.repo_url || seat.repo_path),
+    ...(isLocal && seat.repo_path && { repoPath: seat.repo_path }),
+    hasRepo: Boolean(seat.repo_url || (isLocal && seat.repo_path)),
     ...(seat.scope_path && { scopePath: seat.scope_path }),
-    ...(seat.machine_id && { machineId: seat.machine_id }),
+    ...(isLocal && seat.machine_id && { machineId: seat.machine_id }),
     ...(machine && { machineName: machine.name }),
     createdBy: seat.created_by,
     ...(seat.cli_commands && { cliCommands: JSON.parse(seat.cli_commands) }),

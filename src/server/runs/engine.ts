@@ -166,7 +166,8 @@ function createEngine(shop: Workshop) {
       for (const change of changes) apply(run, change);
       keepProgress(run);
       if (event.kind === 'tool_start') {
-        originOf(row)?.hear(row, { kind: 'activity', text: activityLine(event) });
+        const task = event.todos?.find(({ status }) => status === 'in_progress')?.content;
+        originOf(row)?.hear(row, { kind: 'activity', text: activityLine(event), task });
       }
     });
   }
@@ -286,7 +287,7 @@ function createEngine(shop: Workshop) {
         if (run.missingSince !== null && now - run.missingSince > untoldMs) {
           fail(run, `The agent stopped on ${machineName(machine_id)} without saying how it ended.`);
         }
-      } else if (now - (awaySince.get(machine_id) ?? startedAt) > awayMs) {
+      } else if (!run.isLaunching && now - (awaySince.get(machine_id) ?? startedAt) > awayMs) {
         fail(run, `${machineName(machine_id)} went offline while the agent worked.`);
       }
     }
@@ -321,12 +322,14 @@ function createEngine(shop: Workshop) {
 
   return {
     /** Refuses with a sentence when the machine can't take a run right now. */
-    requireMachine(machineId: string): void {
-      const machine = machineById(db, machineId);
+    requireMachine(machineId: string | null): void {
+      const machine = machineId ? machineById(db, machineId) : undefined;
       if (!machine) throw conflict('This agent’s machine was removed. Add the agent again on another one.');
-      const name = machineName(machineId);
-      if (!link.online(machineId)) throw conflict(`${name} is offline. Start Nuvra there and send it again.`);
-      const running = runBooks(shop).reduce((sum, book) => sum + book.countOn(machineId), 0);
+      // This server starts it when it is needed.
+      if (machine.hosted_agent) return;
+      const name = machineName(machine.id);
+      if (!link.online(machine.id)) throw conflict(`${name} is offline. Start Nuvra there and send it again.`);
+      const running = runBooks(shop).reduce((sum, book) => sum + book.countOn(machine.id), 0);
       if (running >= machine.max_concurrent) {
         throw conflict(
           running === 1
@@ -374,9 +377,12 @@ function createEngine(shop: Workshop) {
       for (const run of live.values()) if (run.row.room_id === roomId) flush(run);
     },
 
-    fail(runId: string, error: string): void {
-      const run = live.get(runId);
-      if (run) fail(run, error);
+    /** Whether anything runs there. */
+    isBusy: (machineId: string) => liveOn(machineId).length > 0,
+
+    /** Ends what runs on a machine that is known to be gone. */
+    failOn(machineId: string, error: string): void {
+      for (const run of liveOn(machineId)) fail(run, error);
     },
   };
 }

@@ -49,8 +49,8 @@ export interface NewRun {
 
 export type RunNews =
   | Extract<AgentEvent, { kind: 'session' | 'cli_commands' }>
-  /** A line about what the agent is doing. */
-  | { kind: 'activity'; text: string }
+  /** A line about what the agent is doing, and the item of its to-do list that this is for. */
+  | { kind: 'activity'; text: string; task?: string }
   /** A file of the agent's folder changed. */
   | { kind: 'edit' }
   | RunEnd;

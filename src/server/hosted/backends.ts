@@ -1,0 +1,95 @@
+import type { AgentBackendKind, AgentToolId, ModelOption } from '../../common/worker';
+import type { AgentBackendOption } from '../../common/workspaces';
+import { detectAgentTools } from '../../main/worker/agent-tools';
+import { listModels } from '../../main/worker/workspace/models';
+import type { Workshop } from '../core/app';
+import { perServer } from '../core/per-server';
+import { signInModes } from '../keys/sign-in-modes';
+import { keysOf } from '../rooms/run-keys';
+import type { Workspace } from '../workspaces/workspace-of';
+import { hostsAgents } from './hosted';
+
+export const BACKENDS: { backend: AgentBackendKind; tool: AgentToolId; label: string }[] = [
+  { backend: 'cursor', tool: 'cursor', label: 'Cursor' },
+  { backend: 'claude-code', tool: 'claude', label: 'Claude Code' },
+  { backend: 'codex', tool: 'codex', label: 'Codex' },
+  { backend: 'opencode', tool: 'opencode', label: 'OpenCode' },
+];
+
+const AUTO: ModelOption = { id: 'auto', displayName: 'Auto' };
+const TOOLS_MS = 60_000;
+const MODELS_MS = 10 * 60_000;
+
+/** Keeps an answer for a while: each question starts programs. */
+function remember<T>(ask: () => Promise<T>, forMs: number): () => Promise<T> {
+  let kept: { answer: Promise<T>; until: number } | null = null;
+  return () => {
+    if (!kept || kept.until < Date.now()) {
+      const answer = ask();
+      kept = { answer, until: Date.now() + forMs };
+      answer.catch(() => {
+        kept = null;
+      });
+    }
+    return kept.answer;
+  };
+}
+
+/** The agent tools of this server's own computer. */
+const installed = perServer(() => ({
+  tools: remember(detectAgentTools, TOOLS_MS),
+  models: Object.fromEntries(
+    BACKENDS.map(({ backend }) => [backend, remember(() => listModels(backend), MODELS_MS)]),
+  ) as Record<AgentBackendKind, () => Promise<ModelOption[]>>,
+}));
+
+export const hostedModels = (shop: Workshop, backend: AgentBackendKind): Promise<ModelOption[]> =>
+  installed(shop)
+    .models[backend]()
+    .catch(() => [AUTO]);
+
+const KEY_NAMES: Record<AgentBackendKind, string> = {
+  cursor: 'a Cursor key',
+  'claude-code': 'an Anthropic key',
+  codex: 'an OpenAI key',
+  opencode: '',
+};
+
+/** What this server can run itself for a person of a workspace; what it can't, with the reason. */
+export async function agentBackends(
+  shop: Workshop,
+  person: { id: string },
+  workspace: Workspace,
+): Promise<AgentBackendOption[]> {
+  const tools = hostsAgents(shop) ? await installed(shop).tools() : [];
+  const modes = signInModes(shop.db, person.id);
+  return Promise.all(
+    BACKENDS.map(async ({ backend, tool, label }) => {
+      const isInstalled = tools.some(({ id, installed }) => id === tool && installed);
+      const hasKey = keysOf(shop, backend, person.id, workspace.id).some(({ key }) => key);
+      const signsIn =
+        (backend === 'claude-code' && modes.userClaudeAuthMode === 'subscription') ||
+        (backend === 'codex' && modes.userCodexAuthMode === 'subscription');
+      const reason = !hostsAgents(shop)
+        ? 'This server doesn’t run agents itself. Start it with NUVRA_HOST_AGENTS=1 to allow that, or use a machine.'
+        : !isInstalled
+          ? `${label} isn’t installed on the workspace’s server.`
+          : backend === 'claude-code' && refusesRoot()
+            ? 'Claude Code doesn’t work for root. Start the server as another user.'
+            : hasKey || signsIn || backend === 'opencode'
+              ? null
+              : `Add ${KEY_NAMES[backend]} in the settings first.`;
+      return {
+        backend,
+        label,
+        ready: reason === null,
+        reason,
+        auth: signsIn ? 'subscription' : backend === 'opencode' && !hasKey ? 'free' : 'api_key',
+        defaultModel: AUTO.id,
+        models: isInstalled ? await hostedModels(shop, backend) : [AUTO],
+      };
+    }),
+  );
+}
+
+const refusesRoot = () => process.getuid?.() === 0 && process.env.IS_SANDBOX !== '1';

@@ -1,0 +1,219 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
+import type { Workshop } from '../core/app';
+import { isLoopback } from '../core/config';
+import { conflict, Failure } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { hashCode, newCode, newId } from '../core/secrets';
+import { githubToken } from '../keys/github';
+import { machineLink } from '../machines/link';
+import { MACHINE_CREDENTIAL } from '../machines/setup-tokens';
+import { runEngine } from '../runs/engine';
+import type { HostedWorkerOrder } from './worker-process';
+
+/** Whether agents may run on the computer of this server: with its rights, and next to its data. */
+export const hostsAgents = ({ config }: Workshop) => isLoopback(config.host) || config.hostAgents;
+
+export function requireHosting(shop: Workshop): void {
+  if (hostsAgents(shop)) return;
+  throw conflict(
+    'This server doesn’t run agents itself. Start it with NUVRA_HOST_AGENTS=1 to allow that, or use a machine.',
+  );
+}
+
+/** An agent of ours, as far as running it goes. */
+export interface HostedAgent {
+  id: string;
+  machine_id: string | null;
+  repo_path: string | null;
+  repo_url: string | null;
+  starting_ref: string | null;
+  branch: string | null;
+}
+
+/** How long a worker without anything to do is kept. */
+const IDLE_MS = 30 * 60_000;
+const START_MS = 30_000;
+
+interface RunningWorker {
+  child: ChildProcess;
+  connected: Promise<void>;
+  usedAt: number;
+}
+
+const workers = perServer((shop) => {
+  const running = new Map<string, RunningWorker>();
+  const { events } = machineLink(shop);
+  const use = (machineId: string) => {
+    const worker = running.get(machineId);
+    if (worker) worker.usedAt = Date.now();
+  };
+  events.on('agent-event', use);
+  events.on('terminal-output', use);
+  const tidy = setInterval(() => {
+    for (const [machineId, { child, usedAt }] of running) {
+      if (Date.now() - usedAt > IDLE_MS && !runEngine(shop).isBusy(machineId)) child.kill();
+    }
+  }, 60_000);
+  tidy.unref();
+  shop.onClose(() => {
+    clearInterval(tidy);
+    for (const { child } of running.values()) child.kill();
+  });
+  return running;
+});
+
+const folderOf = ({ config }: Workshop, agentId: string) => join(config.dataDir, 'agents', agentId);
+
+/** Makes the machine and the folder of a new agent that this server runs. Nothing starts before they are needed. */
+export function createHostedMachine(
+  shop: Workshop,
+  agentId: string,
+  personId: string,
+): { machineId: string; folder: string } {
+  requireHosting(shop);
+  const machineId = newId('host_');
+  const work = join(folderOf(shop, agentId), 'work');
+  shop.db
+    .prepare(
+      `INSERT INTO machines (id, person_id, name, hostname, os, arch, client, max_concurrent, allowed_roots,
+         hosted_agent, last_seen_at, created_at)
+       VALUES (@id, @person, 'The workspace’s server', 'server', @os, @arch, 'cli', 1, @roots, @agent, @now, @now)`,
+    )
+    .run({
+      id: machineId,
+      person: personId,
+      os: process.platform,
+      arch: process.arch,
+      roots: JSON.stringify([work]),
+      agent: agentId,
+      now: Date.now(),
+    });
+  return { machineId, folder: join(work, 'project') };
+}
+
+/** Starts the agent's worker if it isn't there, and gives it its checkout. */
+export async function wakeHosted(shop: Workshop, agent: HostedAgent, orgId: string): Promise<void> {
+  requireHosting(shop);
+  const machineId = agent.machine_id!;
+  const known = workers(shop).get(machineId);
+  const worker = known ?? (await start(shop, agent.id, machineId));
+  worker.usedAt = Date.now();
+  await worker.connected;
+  if (existsSync(join(agent.repo_path!, '.git'))) return;
+  const token = githubToken(shop, orgId);
+  await machineLink(shop).request(machineId, 'worker:prepare-repo', {
+    dir: 'project',
+    ...(agent.repo_url && { repoUrl: agent.repo_url }),
+    ...(agent.starting_ref && { ref: agent.starting_ref }),
+    ...(agent.branch && { branch: agent.branch }),
+    ...(token && { token }),
+  });
+}
+
+/** What an agent's processes may know of this computer: nothing of the server's own settings. */
+const PASSED_ON = ['LANG', 'LC_ALL', 'TZ', 'TERM', 'USER', 'LOGNAME', 'SSL_CERT_FILE', 'SSL_CERT_DIR'];
+/** Claude Code refuses to work for root unless whoever started the server vouches that nothing is at stake. */
+const VOUCHED = ['IS_SANDBOX'];
+
+export function hostedEnv(home: string, env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const passed = [...PASSED_ON, ...VOUCHED].flatMap((name) => (env[name] === undefined ? [] : [[name, env[name]]]));
+  return {
+    ...Object.fromEntries(passed),
+    HOME: home,
+    PATH: hostedPath(env),
+    SHELL: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
+  };
+}
+
+const hostedPath = (env: NodeJS.ProcessEnv) => [...extraBinDirs(), env.PATH ?? ''].join(delimiter);
+
+/** The program stands beside this file in the sources, and beside or above it when it was built. */
+function workerProgram(): { path: string; execArgv: string[] } {
+  const names = ['./worker-process.ts', './hosted-worker.js', '../hosted-worker.js'];
+  const path = names.map((name) => fileURLToPath(new URL(name, import.meta.url))).find(existsSync);
+  if (!path) throw new Error('The program of hosted agents is missing.');
+  return { path, execArgv: path.endsWith('.ts') ? ['--import', import.meta.resolve('tsx')] : [] };
+}
+
+async function start(shop: Workshop, agentId: string, machineId: string): Promise<RunningWorker> {
+  const { db } = shop;
+  const home = join(folderOf(shop, agentId), 'home');
+  const credential = MACHINE_CREDENTIAL + newCode();
+  db.prepare('UPDATE machines SET credential_hash = ? WHERE id = ?').run(hashCode(credential), machineId);
+  await mkdir(home, { recursive: true, mode: 0o700 });
+  // Tools are started through a login shell, which would set another PATH.
+  await writeFile(join(home, '.profile'), `PATH=${posixShellQuote(hostedPath(process.env))}\nexport PATH\n`);
+  const earlier = workers(shop).get(machineId);
+  if (earlier) return earlier;
+
+  const { path, execArgv } = workerProgram();
+  const child = fork(path, [], {
+    cwd: home,
+    env: hostedEnv(home),
+    execArgv,
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  });
+  const worker: RunningWorker = { child, usedAt: Date.now(), connected: untilConnected(shop, machineId, child) };
+  workers(shop).set(machineId, worker);
+  child.once('exit', () => {
+    workers(shop).delete(machineId);
+    if (db.open) runEngine(shop).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
+  });
+  const order: HostedWorkerOrder = { serverUrl: shop.serverUrl(), token: credential, machineId };
+  child.send(order);
+  return worker;
+}
+
+async function untilConnected(shop: Workshop, machineId: string, child: ChildProcess): Promise<void> {
+  const stop = new AbortController();
+  const { events } = machineLink(shop);
+  const ready = new Promise<void>((done) => {
+    const hear = (id: string) => id === machineId && done();
+    events.on('ready', hear);
+    stop.signal.addEventListener('abort', () => events.off('ready', hear));
+  });
+  const failed = Promise.race([
+    once(child, 'exit', { signal: stop.signal }),
+    new Promise((late) => {
+      const timer = setTimeout(late, START_MS);
+      stop.signal.addEventListener('abort', () => clearTimeout(timer));
+    }),
+  ]).then(
+    () => {
+      throw new Failure(500, 'The agent’s worker couldn’t be started on the server.');
+    },
+    () => {},
+  );
+  try {
+    await Promise.race([ready, failed]);
+  } catch (error) {
+    child.kill();
+    throw error;
+  } finally {
+    stop.abort();
+  }
+}
+
+/** Ends the agent's worker; its folder stays. */
+export function restHosted(shop: Workshop, machineId: string): void {
+  workers(shop).get(machineId)?.child.kill();
+}
+
+/** Removes what the agents of a workspace had here. */
+export async function removeHosted(shop: Workshop, agents: { id: string; machine_id: string }[]): Promise<void> {
+  for (const { id, machine_id } of agents) {
+    const worker = workers(shop).get(machine_id);
+    if (worker) {
+      const left = once(worker.child, 'exit');
+      worker.child.kill();
+      await left;
+    }
+    await rm(folderOf(shop, id), { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,34 @@
+import { createWorker, type WorkerHandle } from '../../main/worker/worker';
+
+/** What the server tells the worker that it starts for one agent. It comes this way so that no tool finds it around. */
+export interface HostedWorkerOrder {
+  serverUrl: string;
+  token: string;
+  machineId: string;
+}
+
+const note = (message: string) => console.error(`[hosted agent] ${message.trim()}`);
+const silent = () => {};
+let worker: WorkerHandle | undefined;
+
+process.once('message', ({ serverUrl, token, machineId }: HostedWorkerOrder) => {
+  worker = createWorker({
+    serverUrl,
+    token,
+    machineId,
+    email: '',
+    client: 'cli',
+    pickFolder: async () => null,
+    log: { info: silent, detail: silent, success: silent, warn: silent, error: note },
+    onRevoked: leave,
+  });
+});
+
+// The server is gone: nobody could see or stop what goes on here.
+process.once('disconnect', leave);
+process.once('SIGTERM', leave);
+
+function leave(): void {
+  worker?.stop();
+  process.exit();
+}

@@ -1,0 +1,182 @@
+import type { ChatMessage } from '../../common/chat';
+import type { AgentStatus, AgentUsage } from '../../common/rooms';
+import type { RunUsage } from '../../common/worker';
+import { toolServersFor } from '../agent-tools/mcp';
+import { expireApprovals } from '../approvals/approvals';
+import { GATE_PATH } from '../approvals/family';
+import type { Workshop } from '../core/app';
+import { perServer } from '../core/per-server';
+import { wakeHosted } from '../hosted/hosted';
+import { recordUsage } from '../keys/usage';
+import { notify } from '../notices/notify';
+import { runOrigins } from '../runs/engine';
+import { onceKept } from '../runs/keep';
+import { addMessage, changeMessage, type MessageRow, roomChannel, tellRoom } from '../runs/messages';
+import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
+import { issueRunToken } from '../runs/token';
+import { publishArtifacts } from '../uploads/artifacts';
+import { refreshDiff } from './diffs';
+import { tellAgents } from './info';
+import { composePrompt } from './prompt';
+import { roomById } from './room';
+import { runKeys } from './run-keys';
+import { type SeatRow, seatOf } from './seat';
+
+/** What each agent is doing at the moment, as a line. */
+const activities = perServer(() => new Map<string, string>());
+
+export function setStatus(shop: Workshop, roomId: string, agentId: string, status: AgentStatus, detail?: string): void {
+  shop.db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, agentId);
+  if (status !== 'running') activities(shop).delete(agentId);
+  onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('agent-status', agentId, status, detail ?? null));
+}
+
+/** The line that goes with an agent's status: what it does, or why it failed. */
+export function statusDetail(shop: Workshop, { id, room_id, status }: SeatRow): string | null {
+  if (status === 'running') return activities(shop).get(id) ?? null;
+  if (status !== 'error') return null;
+  const last = shop.db
+    .prepare<string[], Pick<RunRow, 'error'>>(
+      'SELECT error FROM runs WHERE room_id = ? AND agent_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1',
+    )
+    .get(room_id, id);
+  return last?.error ?? null;
+}
+
+/** The runs of the agents in rooms. */
+export function serveRoomRuns(shop: Workshop): void {
+  const { db } = shop;
+
+  const origin: RunOrigin = {
+    async equip(run) {
+      const room = roomById(db, run.room_id)!;
+      const seat = seatOf(db, run.room_id, run.agent_id);
+      if (seat.runtime === 'cloud') await wakeHosted(shop, seat, room.org_id);
+      const token = issueRunToken(db, run);
+      const [composed, mcpServers] = await Promise.all([
+        composePrompt(shop, run, seat),
+        toolServersFor(shop, run, token),
+      ]);
+      return {
+        ...composed,
+        mcpServers,
+        env: runKeys(shop, seat, room.org_id),
+        ...(room.approval_mode !== 'off' && { gate: { url: `${shop.serverUrl()}/api${GATE_PATH}`, token } }),
+      };
+    },
+
+    hear(run, news) {
+      const { room_id: roomId, agent_id: agentId } = run;
+      switch (news.kind) {
+        case 'session': {
+          const { changes } = db
+            .prepare('UPDATE seats SET session_id = ? WHERE id = ? AND session_id IS NOT ?')
+            .run(news.sessionId, agentId, news.sessionId);
+          if (changes > 0) tellAgents(shop, roomId);
+          break;
+        }
+        case 'cli_commands': {
+          const catalog = JSON.stringify(news.catalog);
+          const { changes } = db
+            .prepare('UPDATE seats SET cli_commands = ? WHERE id = ? AND cli_commands IS NOT ?')
+            .run(catalog, agentId, catalog);
+          if (changes > 0) tellAgents(shop, roomId);
+          break;
+        }
+        case 'activity':
+          if (news.task) db.prepare('UPDATE seats SET focus = ? WHERE id = ?').run(news.task, agentId);
+          activities(shop).set(agentId, news.text);
+          onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('agent-status', agentId, 'running', news.text));
+          break;
+        case 'edit':
+          refreshDiff(shop, roomId, agentId);
+          break;
+        case 'end':
+          endOfRun(shop, run, news);
+      }
+    },
+  };
+  runOrigins(shop).set('room', origin);
+}
+
+function endOfRun(shop: Workshop, run: RunRow, { outcome, error, result, usage }: RunEnd): void {
+  const { db } = shop;
+  const { room_id: roomId, agent_id: agentId } = run;
+  const seat = seatOf(db, roomId, agentId);
+  expireApprovals(shop, run.id);
+  const reply = outcome === 'done' ? lastReply(shop, run.id) : null;
+  if (reply && run.mode === 'plan') changeMessage(shop, reply.id, { planStatus: 'pending' });
+  if (outcome === 'aborted' && error === undefined) {
+    addMessage(shop, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
+  }
+  if (usage) keepUsage(shop, run, seat, usage);
+  setStatus(shop, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
+  tellAgents(shop, roomId);
+  onceKept(shop, () => {
+    refreshDiff(shop, roomId, agentId, 0);
+    if (outcome === 'done') {
+      publishArtifacts(shop, run).catch((reason) => console.warn('[server] artifacts:', reason.message));
+    }
+    if (outcome === 'aborted' || !run.person_id) return;
+    const room = roomById(db, roomId)!;
+    notify(shop, [run.person_id], {
+      kind: outcome === 'done' ? 'run_finished' : 'run_failed',
+      title: outcome === 'done' ? `${seat.label} is done` : `${seat.label} failed`,
+      body: oneLine(error ?? reply?.content ?? result ?? ''),
+      roomName: room.name,
+      roomId,
+      href: `/room/${roomId}`,
+      orgId: room.org_id,
+    });
+  });
+}
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, 200);
+
+function lastReply({ db }: Workshop, runId: string): ChatMessage | null {
+  const rows = db
+    .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
+    .iterate(runId);
+  for (const { body } of rows) {
+    const message: ChatMessage = JSON.parse(body);
+    if (message.role === 'assistant' && message.content && !message.approval) return message;
+  }
+  return null;
+}
+
+/** Codex counts over its whole conversation: what the run itself took is the difference. */
+function keepUsage(shop: Workshop, run: RunRow, seat: SeatRow, counted: RunUsage): void {
+  const { db } = shop;
+  const before = run.backend === 'codex' ? earlierUsage(shop, run) : null;
+  const own = (field: 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheWriteTokens') =>
+    Math.max(0, counted[field] - (before?.[field] ?? 0));
+  const usage: AgentUsage = {
+    inputTokens: own('inputTokens'),
+    outputTokens: own('outputTokens'),
+    cacheReadTokens: own('cacheReadTokens'),
+    cacheWriteTokens: own('cacheWriteTokens'),
+  };
+  db.prepare('UPDATE seats SET usage = ? WHERE id = ?').run(JSON.stringify(usage), seat.id);
+  recordUsage(db, {
+    orgId: run.org_id,
+    personId: run.person_id,
+    modelId: run.model_id,
+    backend: run.backend,
+    surface: 'room',
+    inputTokens: usage.inputTokens + usage.cacheReadTokens + usage.cacheWriteTokens,
+    outputTokens: usage.outputTokens,
+    costCents: Math.max(0, (counted.costUsd ?? 0) * 100),
+  });
+}
+
+/** What the tool had counted when this run took its conversation up; null for a new one. */
+function earlierUsage({ db }: Workshop, run: RunRow): RunUsage | null {
+  if (!run.session_id) return null;
+  const earlier = db
+    .prepare<unknown[], { usage: string }>(
+      `SELECT usage FROM runs WHERE room_id = ? AND agent_id = ? AND id <> ? AND usage IS NOT NULL
+       ORDER BY started_at DESC, rowid DESC LIMIT 1`,
+    )
+    .get(run.room_id, run.agent_id, run.id);
+  return earlier ? JSON.parse(earlier.usage) : null;
+}

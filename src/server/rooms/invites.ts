@@ -1,0 +1,138 @@
+import type { InviteEmailResult } from '../../common/workspaces';
+import { serveInvitePage } from '../accounts/invite-page';
+import type { App, Person, Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { forbidden, notFound } from '../core/failure';
+import { newCode } from '../core/secrets';
+import { mailInvites } from '../mail/mail';
+import { keepTogether } from '../runs/keep';
+import { joinRoom } from './people';
+import { requireRoomRole, roomById } from './room';
+
+type InviteRole = 'viewer' | 'editor';
+
+interface InviteRow {
+  code: string;
+  room_id: string;
+  role: InviteRole;
+  max_uses: number | null;
+  uses: number;
+  created_at: number;
+  expires_at: number | null;
+}
+
+const inviteRecord = ({ code, role, max_uses, uses, created_at, expires_at }: InviteRow) => ({
+  code,
+  role,
+  maxUses: max_uses,
+  useCount: uses,
+  createdAt: created_at,
+  expiresAt: expires_at,
+});
+
+const STILL_OPEN = '(max_uses IS NULL OR uses < max_uses) AND (expires_at IS NULL OR expires_at > @now)';
+const MAILED_MS = 14 * 24 * 60 * 60 * 1000;
+
+export function createInvite(
+  db: Database,
+  roomId: string,
+  { role, maxUses, expiresAt = null }: { role: InviteRole; maxUses: number | null; expiresAt?: number | null },
+) {
+  const row = db
+    .prepare<unknown[], InviteRow>(
+      `INSERT INTO room_invites (code, room_id, role, max_uses, created_at, expires_at)
+       VALUES (?, ?, ?, ?, ?, ?) RETURNING *`,
+    )
+    .get(newCode(), roomId, role, maxUses, Date.now(), expiresAt)!;
+  return inviteRecord(row);
+}
+
+/** Links that still let somebody in. Who can't manage the room sees none that gives more than they have. */
+export function invitesOf(db: Database, person: Person, roomId: string) {
+  const { role, canManage } = requireRoomRole(db, person, roomId, 'read');
+  return db
+    .prepare<unknown[], InviteRow>(
+      `SELECT * FROM room_invites WHERE room_id = @room AND ${STILL_OPEN} ORDER BY created_at DESC, rowid DESC`,
+    )
+    .all({ room: roomId, now: Date.now() })
+    .filter((invite) => canManage || role === 'editor' || invite.role === 'viewer')
+    .map(inviteRecord);
+}
+
+export function revokeInvite(db: Database, person: Person, code: string): void {
+  const invite = db.prepare<[string], InviteRow>('SELECT * FROM room_invites WHERE code = ?').get(code);
+  if (!invite) throw notFound('That invite doesn’t exist any more.');
+  requireRoomRole(db, person, invite.room_id, 'manage');
+  db.prepare('DELETE FROM room_invites WHERE code = ?').run(code);
+}
+
+const openInvite = (db: Database, code: string): InviteRow => {
+  const invite = db
+    .prepare<unknown[], InviteRow>(`SELECT * FROM room_invites WHERE code = @code AND ${STILL_OPEN}`)
+    .get({ code, now: Date.now() });
+  if (!invite) throw notFound('This invite isn’t valid any more. Ask for a new one.');
+  return invite;
+};
+
+function gainsNothing(db: Database, personId: string, invite: InviteRow): boolean {
+  const member = db
+    .prepare<string[], { role: string; invited: number }>(
+      'SELECT role, invited FROM room_members WHERE room_id = ? AND person_id = ?',
+    )
+    .get(invite.room_id, personId);
+  if (!member) return false;
+  const isAsGood = member.role === 'editor' || invite.role === 'viewer';
+  return member.role === 'owner' || (isAsGood && member.invited === 1);
+}
+
+/** Lets somebody in with an invite and says which room it is. Who gains nothing by it uses nothing up. */
+export function joinByInvite(shop: Workshop, personId: string, code: string): string {
+  const { db } = shop;
+  return keepTogether(shop, () => {
+    const known = db.prepare<[string], InviteRow>('SELECT * FROM room_invites WHERE code = ?').get(code);
+    if (known && gainsNothing(db, personId, known)) return known.room_id;
+    const invite = openInvite(db, code);
+    const removal = db
+      .prepare<string[], { at: number }>('SELECT at FROM room_removals WHERE room_id = ? AND person_id = ?')
+      .get(invite.room_id, personId);
+    if (removal && removal.at >= invite.created_at) {
+      throw forbidden('You were removed from this session. Ask for a new invite.');
+    }
+    db.prepare('UPDATE room_invites SET uses = uses + 1 WHERE code = ?').run(code);
+    joinRoom(shop, personId, invite.room_id, invite.role, true);
+    return invite.room_id;
+  });
+}
+
+/** Sends each address a link of its own that works once. */
+export function inviteByEmail(
+  shop: Workshop,
+  person: Person,
+  roomId: string,
+  { emails, role }: { emails: string[]; role: InviteRole },
+): Promise<InviteEmailResult> {
+  const { db } = shop;
+  const { room } = requireRoomRole(db, person, roomId, 'manage');
+  return mailInvites(shop, emails, () => {
+    const { code } = createInvite(db, roomId, { role, maxUses: 1, expiresAt: Date.now() + MAILED_MS });
+    return {
+      undo: () => db.prepare('DELETE FROM room_invites WHERE code = ?').run(code),
+      mail: {
+        subject: `${person.name} invites you to “${room.name}” on Nuvra`,
+        text: `${person.name} invites you to a session with people and AI agents: ${room.name}.\n\nJoin here within two weeks:\n${shop.webUrl()}/invite/${code}`,
+      },
+    };
+  });
+}
+
+export function registerRoomInvitePage(site: App, shop: Workshop): void {
+  serveInvitePage(site, shop, {
+    path: '/invite',
+    about: (code) => ({
+      name: roomById(shop.db, openInvite(shop.db, code).room_id)!.name,
+      line: 'You’re invited to a session in Nuvra, where people and AI agents work on code together.',
+    }),
+    join: (personId, code) => joinByInvite(shop, personId, code),
+    next: (name) => `Open the Nuvra app: ${name} stands among your sessions there.`,
+  });
+}

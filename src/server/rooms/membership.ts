@@ -1,0 +1,102 @@
+import type { RoomVisibility } from '../../common/rooms';
+import type { Person, Workshop } from '../core/app';
+import { badInput, conflict, forbidden, notFound } from '../core/failure';
+import { keepTogether } from '../runs/keep';
+import { leaveRoster, putOut, tellPeople } from './people';
+import { requireRoomRole, roomById } from './room';
+
+/** The person leaves by themselves, and may come back where the room is open to them. */
+export function leaveRoom(shop: Workshop, person: Person, roomId: string): void {
+  const { role } = requireRoomRole(shop.db, person, roomId, 'read');
+  if (role === 'owner') throw conflict('The host can’t leave the session. Stop or archive it instead.');
+  keepTogether(shop, () => {
+    leaveRoster(shop, roomId, person.id);
+    putOut(shop, roomId, person.id);
+  });
+}
+
+function requireOther(shop: Workshop, person: Person, roomId: string, personId: string): void {
+  requireRoomRole(shop.db, person, roomId, 'manage');
+  if (personId === person.id) throw badInput('You can’t change your own place in the session.');
+  if (personId === roomById(shop.db, roomId)!.owner_id) throw forbidden('Nobody can change or remove the host.');
+}
+
+export function removeFromRoom(shop: Workshop, person: Person, roomId: string, personId: string): void {
+  requireOther(shop, person, roomId, personId);
+  keepTogether(shop, () => {
+    shop.db
+      .prepare('INSERT OR REPLACE INTO room_removals (room_id, person_id, at) VALUES (?, ?, ?)')
+      .run(roomId, personId, Date.now());
+    leaveRoster(shop, roomId, personId);
+    putOut(shop, roomId, personId, 'You were removed from the session');
+  });
+}
+
+export function changeRole(
+  shop: Workshop,
+  person: Person,
+  roomId: string,
+  personId: string,
+  role: 'editor' | 'viewer',
+): void {
+  requireOther(shop, person, roomId, personId);
+  keepTogether(shop, () => {
+    const { changes } = shop.db
+      .prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?')
+      .run(role, roomId, personId);
+    if (changes === 0) throw notFound('That person isn’t in the session.');
+    if (role === 'viewer') {
+      shop.db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
+    }
+    tellPeople(shop, roomId);
+  });
+}
+
+/** A room that turns private keeps the people who were invited, and nobody else. */
+export function setVisibility(shop: Workshop, person: Person, roomId: string, visibility: RoomVisibility): void {
+  const { db } = shop;
+  const { room } = requireRoomRole(db, person, roomId, 'manage');
+  if (room.org_id.startsWith('pers_') && visibility === 'team') {
+    throw badInput('This session is in your personal workspace. Invite people to it instead.');
+  }
+  keepTogether(shop, () => {
+    db.prepare('UPDATE rooms SET visibility = ? WHERE id = ?').run(visibility, roomId);
+    if (visibility === 'team') return;
+    const uninvited = db
+      .prepare<[string], { person_id: string }>(
+        "SELECT person_id FROM room_members WHERE room_id = ? AND invited = 0 AND role <> 'owner'",
+      )
+      .all(roomId);
+    for (const { person_id } of uninvited) {
+      leaveRoster(shop, roomId, person_id);
+      putOut(shop, roomId, person_id, 'This session is private now');
+    }
+  });
+}
+
+/** Who left a workspace keeps only what they were invited to; their own rooms go to the workspace's owner. */
+export function leaveWorkspaceRooms(shop: Workshop, orgId: string, personId: string): void {
+  const { db } = shop;
+  const rooms = db
+    .prepare<string[], { id: string; role: string; invited: number }>(
+      `SELECT r.id, m.role, m.invited FROM rooms r JOIN room_members m ON m.room_id = r.id AND m.person_id = ?
+       WHERE r.org_id = ?`,
+    )
+    .all(personId, orgId);
+  const heir = db
+    .prepare<[string], { person_id: string }>("SELECT person_id FROM members WHERE org_id = ? AND role = 'owner'")
+    .get(orgId);
+  for (const { id, role, invited } of rooms) {
+    if (role === 'owner' && heir) {
+      db.prepare('UPDATE rooms SET owner_id = ? WHERE id = ?').run(heir.person_id, id);
+      db.prepare(
+        `INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, 'owner', 0, ?)
+         ON CONFLICT DO UPDATE SET role = 'owner'`,
+      ).run(id, heir.person_id, Date.now());
+    } else if (invited) {
+      continue;
+    }
+    leaveRoster(shop, id, personId);
+    putOut(shop, id, personId, 'You left the workspace');
+  }
+}

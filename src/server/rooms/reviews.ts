@@ -1,0 +1,118 @@
+import type { ReviewPing } from '../../common/rooms';
+import type { Person, Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { badInput, forbidden, notFound } from '../core/failure';
+import { newId } from '../core/secrets';
+import { notify } from '../notices/notify';
+import { keepTogether, onceKept } from '../runs/keep';
+import { roomChannel, tellRoom } from '../runs/messages';
+import { membersOfRoom } from './people';
+import { requireActive, requireRoomRole } from './room';
+
+interface PingRow {
+  id: string;
+  room_id: string;
+  actor_id: string;
+  actor_name: string;
+  targets: string | null;
+  note: string | null;
+  acks: string;
+  status: string;
+  created_at: number;
+}
+
+const pingRecord = (row: PingRow): ReviewPing => ({
+  id: row.id,
+  status: row.status,
+  actorUserId: row.actor_id,
+  actorName: row.actor_name,
+  targets: row.targets ? JSON.parse(row.targets) : 'everyone',
+  ...(row.note && { note: row.note }),
+  acks: JSON.parse(row.acks),
+  createdAt: row.created_at,
+});
+
+export const openPings = (db: Database, roomId: string): ReviewPing[] =>
+  db
+    .prepare<[string], PingRow>(
+      "SELECT * FROM review_pings WHERE room_id = ? AND status = 'open' ORDER BY created_at DESC, rowid DESC",
+    )
+    .all(roomId)
+    .map(pingRecord);
+
+function pingIn(db: Database, roomId: string, id: string): PingRow {
+  const ping = db.prepare<string[], PingRow>('SELECT * FROM review_pings WHERE id = ? AND room_id = ?').get(id, roomId);
+  if (!ping) throw notFound('That review request doesn’t exist any more.');
+  return ping;
+}
+
+/** Asks people to look at the room. Without targets everyone is meant. */
+export function flagReview(
+  shop: Workshop,
+  person: Person,
+  roomId: string,
+  { note, targetUserIds }: { note: string; targetUserIds: string[] },
+): void {
+  const access = requireRoomRole(shop.db, person, roomId, 'engage');
+  requireActive(access);
+  if (note.length > 2000) throw badInput('The note can have at most 2000 characters.');
+  const members = membersOfRoom(shop, roomId).map(({ userId }) => userId);
+  const targets = [...new Set(targetUserIds)];
+  if (targets.some((id) => !members.includes(id))) throw badInput('Only people of this session can be asked.');
+  keepTogether(shop, () => {
+    const row: PingRow = {
+      id: newId('ping_'),
+      room_id: roomId,
+      actor_id: person.id,
+      actor_name: person.name,
+      targets: targets.length > 0 ? JSON.stringify(targets) : null,
+      note: note || null,
+      acks: '[]',
+      status: 'open',
+      created_at: Date.now(),
+    };
+    shop.db
+      .prepare(
+        `INSERT INTO review_pings (id, room_id, actor_id, actor_name, targets, note, acks, status, created_at)
+         VALUES (@id, @room_id, @actor_id, @actor_name, @targets, @note, @acks, @status, @created_at)`,
+      )
+      .run(row);
+    onceKept(shop, () => {
+      tellRoom(shop, roomChannel(roomId)).emit('review-flagged', pingRecord(row));
+      const asked = (targets.length > 0 ? targets : members).filter((id) => id !== person.id);
+      notify(shop, asked, {
+        kind: 'review',
+        title: `${person.name} asks for a review`,
+        body: note,
+        roomName: access.room.name,
+        roomId,
+        href: `/room/${roomId}?ping=${row.id}`,
+        orgId: access.room.org_id,
+      });
+    });
+  });
+}
+
+/** Notes that somebody has looked, once. */
+export function ackReview(shop: Workshop, person: Person, roomId: string, id: string): ReviewPing {
+  requireRoomRole(shop.db, person, roomId, 'read');
+  return keepTogether(shop, () => {
+    const row = pingIn(shop.db, roomId, id);
+    const ping = pingRecord(row);
+    if (ping.acks.some(({ userId }) => userId === person.id)) return ping;
+    ping.acks.push({ userId: person.id, name: person.name });
+    shop.db.prepare('UPDATE review_pings SET acks = ? WHERE id = ?').run(JSON.stringify(ping.acks), id);
+    onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('review-acked', ping));
+    return ping;
+  });
+}
+
+export function dismissReview(shop: Workshop, person: Person, roomId: string, id: string): void {
+  const { canManage } = requireRoomRole(shop.db, person, roomId, 'read');
+  const row = pingIn(shop.db, roomId, id);
+  if (row.actor_id !== person.id && !canManage) {
+    throw forbidden('Only who asked for the review, or the host, can dismiss it.');
+  }
+  shop.db.prepare("UPDATE review_pings SET status = 'dismissed' WHERE id = ?").run(id);
+  tellRoom(shop, roomChannel(roomId)).emit('review-dismissed', { id });
+}

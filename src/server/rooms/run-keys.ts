@@ -1,0 +1,47 @@
+import type { AgentBackendKind } from '../../common/worker';
+import type { KeyProvider } from '../../common/workspaces';
+import type { Workshop } from '../core/app';
+import { keyForRun } from '../keys/provider-keys';
+import { machineById } from '../machines/machine';
+import type { SeatRow } from './seat';
+
+/** Whose models each tool speaks to, and how it is given their keys. */
+const PROVIDERS: Record<AgentBackendKind, KeyProvider[]> = {
+  cursor: ['cursor'],
+  'claude-code': ['anthropic'],
+  codex: ['openai'],
+  opencode: ['anthropic', 'openai'],
+};
+const VARIABLES: Record<KeyProvider, string[]> = {
+  cursor: ['CURSOR_API_KEY'],
+  anthropic: ['ANTHROPIC_API_KEY'],
+  openai: ['OPENAI_API_KEY', 'CODEX_API_KEY'],
+};
+/** Other ways of the machine to be signed in, which would go before a key. */
+const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
+  anthropic: ['ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'],
+};
+
+/** The providers of whose keys one is enough, with the key that an agent of this workspace would get. */
+export function keysOf(shop: Workshop, backend: AgentBackendKind, personId: string, orgId: string) {
+  return PROVIDERS[backend].map((provider) => ({ provider, key: keyForRun(shop, personId, orgId, provider) }));
+}
+
+/**
+ * The keys that go along with a run; blank ones take the machine's own away. An agent that uses the machine's own
+ * sign-in gets none, unless the machine is one of a team that pays for everyone.
+ */
+export function runKeys(shop: Workshop, seat: SeatRow, orgId: string): Record<string, string> {
+  const machine = seat.machine_id ? machineById(shop.db, seat.machine_id) : undefined;
+  const onlyTeamKeys = machine?.org_id === orgId && machine.key_policy === 'team_keys';
+  if (seat.auth_mode === 'cli' && !onlyTeamKeys) return {};
+  // In a team "server" means the shared key, whoever added the agent; a personal workspace has only its person's.
+  const isShared = onlyTeamKeys || (seat.auth_mode === 'server' && !orgId.startsWith('pers_'));
+  const env: Record<string, string> = {};
+  for (const { provider, key } of keysOf(shop, seat.backend, isShared ? '' : seat.created_by, orgId)) {
+    if (!key && !onlyTeamKeys) continue;
+    for (const name of VARIABLES[provider]) env[name] = key ?? '';
+    for (const name of OTHER_SIGN_INS[provider] ?? []) env[name] = '';
+  }
+  return env;
+}
