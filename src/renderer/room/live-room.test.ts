@@ -95,10 +95,12 @@ test('a reply goes on after the connection was lost in the middle of it', async 
   const [ask] = state().messages;
   await loseConnection();
   expect(state().connected).toBe(false);
+  room.actions.sendPlove('Still there?', 'a');
   expect(ids()).toEqual(['ask', 'reply']);
   await vi.waitFor(() => expect(state().messages[1]!.content).toBe('One two three.'));
   expect(peekStreamContent('reply')).toMatchObject({ content: 'One two three.', status: 'done' });
   expect(state().messages[0]).toBe(ask);
+  await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', 'Still there?', null]]));
 });
 
 test('text that streams in leaves the list alone until it ends', async () => {
@@ -232,8 +234,7 @@ test('shows the offline copy until the server answers, and reads on in it withou
   expect(state()).toMatchObject({ isLive: false, hasMoreHistory: true, hasMoreByAgent: { a: true } });
   room.actions.loadOlderHistory();
   await vi.waitFor(() => expect(ids()).toEqual(['m1', 'm2', 'm3']));
-  room.actions.loadOlderHistory();
-  expect(state().loadingOlderHistory).toBe(false);
+  expect(state()).toMatchObject({ hasMoreHistory: false, hasMoreByAgent: { a: false }, loadingOlderHistory: false });
 
   server.refuses = () => false;
   server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages: [message('m3', 3)] }));

@@ -53,7 +53,6 @@ export function createTranscript(
   let asked: string | null = null;
   /** The agents whose newest page was asked for over this connection. */
   const opened = new Set<string>();
-  let hasOlderCopy = true;
   const loadCopy = createLoadFor(() => !hasEnded && !isCurrent);
 
   const find = (id: string) => getState().messages.findLast((message) => message.id === id);
@@ -128,19 +127,18 @@ export function createTranscript(
     }
   }
 
-  /** Shows the offline copy, or its next older page. */
+  /** Shows the offline copy, or its next older page. Without the server there is no more than it holds. */
   async function readCopy(before?: Place): Promise<void> {
     const take = (copy: OfflineChat | null) => {
-      hasOlderCopy = copy?.olderCached !== undefined;
-      if (!copy) return change({ loadingOlderHistory: false });
       const { messages, agents, isLive } = getState();
       if (!before && isLive) return;
-      const seats = before || copy.agents.length === 0 ? agents : copy.agents;
+      const seats = before || !copy?.agents.length ? agents : copy.agents;
+      const hasMoreHistory = copy?.olderCached !== undefined;
       change({
-        messages: mergeServerWindow(copy.messages, messages),
+        messages: mergeServerWindow(copy?.messages ?? [], messages),
         agents: seats,
-        hasMoreHistory: hasOlderCopy || copy.hasMoreHistory,
-        hasMoreByAgent: hasOlderCopy ? Object.fromEntries(seats.map(({ id }) => [id, true])) : copy.hasMoreByAgent,
+        hasMoreHistory,
+        hasMoreByAgent: Object.fromEntries(seats.map(({ id }) => [id, hasMoreHistory])),
         loadingOlderHistory: false,
       });
     };
@@ -170,7 +168,6 @@ export function createTranscript(
       const hasMoreHistory = Boolean(snapshot.hasMoreHistory);
       const hasMoreByAgent = snapshot.hasMoreByAgent ?? {};
       isCurrent = true;
-      hasOlderCopy = true;
       settle(messages);
       commit(hasMoreHistory ? joinWindow(messages) : replaceWithCompleteHistory(getState().messages, messages), {
         isLive: true,
@@ -288,7 +285,7 @@ export function createTranscript(
       if (loadingOlderHistory || !(agentId ? hasMoreByAgent[agentId] : hasMoreHistory)) return;
       if (isCurrent) {
         askForOlder(agentId ?? WHOLE_ROOM);
-      } else if (!socket.connected && hasOlderCopy && messages[0]) {
+      } else if (!socket.connected && messages[0]) {
         change({ loadingOlderHistory: true });
         void readCopy(messages[0]);
       }
