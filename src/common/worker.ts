@@ -351,7 +351,14 @@ export interface ServerToWorker extends RequestEvents {
     messageId: string;
     repoPath?: string;
   }) => void;
-  'worker:terminal-open': (payload: { sessionId: string; cwd?: string; cols?: number; rows?: number }) => void;
+  'worker:terminal-open': (payload: {
+    sessionId: string;
+    cwd?: string;
+    cols?: number;
+    rows?: number;
+    /** For this shell only, over the machine's own. */
+    env?: Record<string, string>;
+  }) => void;
   'worker:terminal-input': (payload: { sessionId: string; data: string }) => void;
   'worker:terminal-resize': (payload: { sessionId: string; cols: number; rows: number }) => void;
   'worker:terminal-close': (payload: { sessionId: string }) => void;

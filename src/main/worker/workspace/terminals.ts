@@ -19,6 +19,7 @@ export interface TerminalOptions {
   cwd?: string;
   cols?: number;
   rows?: number;
+  env?: Record<string, string>;
 }
 
 interface Session {
@@ -60,7 +61,7 @@ export class MachineTerminalManager {
         cols: size(options.cols, 80, 500),
         rows: size(options.rows, 24, 300),
         cwd,
-        env: { ...process.env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+        env: { ...process.env, ...options.env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
       });
       this.follow(sessionId, shell);
       this.hooks.emitStatus(sessionId, 'open');

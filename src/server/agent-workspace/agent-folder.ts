@@ -1,0 +1,57 @@
+import type { WorkerRequestName, WorkerRequests } from '../../common/worker';
+import type { Person, Workshop } from '../core/app';
+import { conflict } from '../core/failure';
+import { wakeHosted } from '../hosted/hosted';
+import { machineLink } from '../machines/link';
+import { type RoomRow, requireActive, requireRoomRole } from '../rooms/room';
+import { type SeatRow, seatFolder, seatOf } from '../rooms/seat';
+
+export interface AgentParams {
+  roomId: string;
+  agentId: string;
+}
+
+type FolderRequest = {
+  [K in WorkerRequestName]: WorkerRequests[K]['payload'] extends { repoPath: string } ? K : never;
+}[WorkerRequestName];
+
+type WithoutFolder<Payload> = Payload extends unknown ? Omit<Payload, 'repoPath'> : never;
+
+/** The folder in which an agent works, on whatever machine that is. */
+export interface AgentFolder {
+  room: RoomRow;
+  seat: SeatRow;
+  machineId: string;
+  ask<K extends FolderRequest>(
+    name: K,
+    payload: WithoutFolder<WorkerRequests[K]['payload']>,
+  ): Promise<WorkerRequests[K]['result']>;
+}
+
+/**
+ * The agent's folder for somebody who may look into it ("read") or act in it ("work"). That is a matter of the room:
+ * who puts an agent there shares its folder with the room's people, on their own computer too.
+ */
+export function agentFolder(
+  shop: Workshop,
+  person: Person,
+  { roomId, agentId }: AgentParams,
+  action: 'read' | 'work',
+): AgentFolder {
+  const { db } = shop;
+  const access = requireRoomRole(db, person, roomId, action);
+  if (action === 'work') requireActive(access);
+  const seat = seatOf(db, roomId, agentId);
+  const path = seatFolder(seat);
+  const machineId = seat.machine_id;
+  if (!machineId || !path) throw conflict('This agent has no folder.');
+  return {
+    room: access.room,
+    seat,
+    machineId,
+    async ask(name, payload) {
+      if (seat.runtime === 'cloud') await wakeHosted(shop, seat, access.room.org_id);
+      return machineLink(shop).request(machineId, name, { ...payload, repoPath: path } as never);
+    },
+  };
+}

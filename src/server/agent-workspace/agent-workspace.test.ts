@@ -1,0 +1,222 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/workspace/git-fixture';
+import { startTestMachine, type TestMachine } from '../machines/test-machine';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { preparedRepo } from './prepared-repos';
+
+const REPOSITORY = 'https://github.com/team/project';
+
+const home = gitHome();
+let github: Server;
+let server: TestServer;
+let owner: TestPerson;
+let editor: TestPerson;
+let viewer: TestPerson;
+let stranger: TestPerson;
+let laptop: TestMachine;
+let team: string;
+let room: string;
+/** The folder that the laptop cloned, and the agent that works in it. */
+let folder: string;
+let agent: string;
+
+const pulls: { token: string; head: string; base: string; title: string }[] = [];
+
+beforeAll(async () => {
+  const start = makeRepo(join(home.path, 'start'), { 'README.md': 'One\n', '文書/説明.txt': 'Text\n' });
+  mkdirSync(join(home.path, 'remotes/team'), { recursive: true });
+  makeRemote(home.path, 'team/project', start);
+
+  github = createServer(async (request, response) => {
+    const answer = (status: number, body: unknown) =>
+      response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
+    if (request.url === '/user') return answer(200, { login: 'team', id: 1 });
+    const address = { html_url: 'https://github.com/team/project/pull/7' };
+    if (request.url !== '/repos/team/project/pulls')
+      return answer(200, request.url!.includes('team%3A') ? [address] : []);
+    let text = '';
+    for await (const chunk of request) text += chunk;
+    const pull = { token: request.headers.authorization, ...JSON.parse(text) };
+    const exists = pulls.some(({ head }) => head === pull.head);
+    pulls.push(pull);
+    if (exists)
+      answer(422, {
+        message: 'Validation Failed',
+        errors: [{ message: `A pull request already exists for team:${pull.head}.` }],
+      });
+    else answer(201, address);
+  });
+  await new Promise<void>((done) => github.listen(0, '127.0.0.1', done));
+  const githubApi = `http://127.0.0.1:${(github.address() as AddressInfo).port}`;
+  vi.stubEnv('NUVRA_GITHUB_API', githubApi);
+
+  server = await startTestServer({ config: { githubApi } });
+  [owner, editor, viewer, stranger] = (await Promise.all(
+    ['Owner', 'Editor', 'Viewer', 'Stranger'].map(server.person),
+  )) as [TestPerson, TestPerson, TestPerson, TestPerson];
+  team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  for (const member of [editor, viewer]) await member.call('POST', `/orgs/invites/${code}/join`);
+  await owner.call('POST', '/workspace/github', { token: 'github-token-0123456789', orgId: team });
+
+  laptop = await startTestMachine(server, owner);
+  const wanted = { repoUrl: REPOSITORY, startingRef: 'main', orgId: team };
+  folder = (await owner.call('POST', `/machines/${laptop.id}/prepare-repo`, wanted)).body.path;
+
+  const session = { name: 'Session', controlMode: 'open', approvalMode: 'off', orgId: team, visibility: 'team' };
+  room = (await owner.call('POST', '/rooms', session)).body.id;
+  for (const person of [editor, viewer]) await person.call('POST', `/rooms/${room}/open`);
+  await owner.call('PATCH', `/rooms/${room}/members/${viewer.id}`, { role: 'viewer' });
+  agent = await addAgent({ repoPath: folder });
+});
+afterAll(async () => {
+  await laptop?.stop();
+  await server?.close();
+  github.close();
+});
+
+async function addAgent(place: object): Promise<string> {
+  const seat = {
+    label: 'Agent',
+    face: null,
+    backend: 'codex',
+    runtime: 'local',
+    authMode: 'cli',
+    modelId: 'auto',
+    planMode: false,
+    seedContext: false,
+  };
+  const answer = await owner.call('POST', `/rooms/${room}/agents`, { ...seat, machineId: laptop.id, ...place });
+  expect(answer.body).toMatchObject({ id: expect.any(String) });
+  return answer.body.id;
+}
+
+const look = (what: string, who = editor) => who.call('GET', `/rooms/${room}/agents/${agent}/workspace/${what}`);
+const act = (action: string, body?: object, who = editor) =>
+  who.call('POST', `/rooms/${room}/agents/${agent}/workspace/git/${action}`, body);
+
+/** A teammate's commit on the remote's main branch. */
+function pushFromElsewhere(files: Record<string, string>): void {
+  const elsewhere = join(home.path, `elsewhere-${Date.now()}`);
+  runGit(home.path, 'clone', '-q', `${REPOSITORY}.git`, elsewhere);
+  commitFiles(elsewhere, 'Meanwhile', files);
+  runGit(elsewhere, 'push', '-q', 'origin', 'main');
+}
+
+test('a repository is cloned for a new agent, onto a branch of its own', async () => {
+  const { repoUrl, branch, startingRef } = preparedRepo(server.shop.db, laptop.id, folder)!;
+  expect({ repoUrl, startingRef }).toEqual({ repoUrl: REPOSITORY, startingRef: 'main' });
+  expect(runGit(folder, 'branch', '--show-current')).toBe(branch);
+  expect((await look('git')).body).toMatchObject({ branch, changes: [], commits: [{ subject: 'Start' }] });
+  const failed = await owner.call('POST', `/machines/${laptop.id}/prepare-repo`, {
+    repoUrl: 'https://github.com/team/none',
+  });
+  expect(failed).toMatchObject({ status: 409, body: { error: expect.stringContaining('none') } });
+});
+
+test('a teammate reads the files of an agent on another computer', async () => {
+  expect((await look('files')).body.entries.map(({ name }: { name: string }) => name)).toEqual(['文書', 'README.md']);
+  expect((await look(`file?path=${encodeURIComponent('文書/説明.txt')}`, viewer)).body).toMatchObject({
+    content: 'Text\n',
+  });
+  expect((await look('search?q=readme')).body.matches).toEqual([{ path: 'README.md', type: 'file' }]);
+  expect(await look('file?path=../../secret')).toMatchObject({
+    status: 409,
+    body: { error: 'Path is outside the repo' },
+  });
+});
+
+test('changes are staged, committed, pushed and offered as a pull request', async () => {
+  writeFileSync(join(folder, 'README.md'), 'Two\n');
+  writeFileSync(join(folder, 'note.txt'), 'Note\n');
+  expect((await act('stage', { paths: ['note.txt'] })).body.changes).toContainEqual(
+    expect.objectContaining({ path: 'note.txt', staged: true }),
+  );
+  const { body: committed } = await act('commit', { message: 'Add a note', mode: 'staged' });
+  expect(committed).toMatchObject({ changes: [{ path: 'README.md' }], commits: [{ subject: 'Add a note' }, {}] });
+  expect((await look(`git/show?sha=${committed.commits[0].sha}`)).body).toMatchObject({
+    diff: expect.stringContaining('+Note'),
+    truncated: false,
+  });
+  await act('discard', { path: '' });
+  expect(await act('commit', { message: 'Again' })).toMatchObject({
+    status: 409,
+    body: { error: 'Nothing to commit' },
+  });
+  expect((await act('push')).body).toMatchObject({ ahead: 0, behind: 0 });
+
+  const text = { title: 'A note', body: '' };
+  const address = 'https://github.com/team/project/pull/7';
+  expect((await act('pr', text)).body).toMatchObject({ prUrl: address });
+  const { branch } = committed;
+  expect(pulls).toEqual([{ token: 'Bearer github-token-0123456789', ...text, head: branch, base: 'main' }]);
+
+  // A pull request belongs to its branch; asking for the one that exists finds it.
+  expect((await act('branch', { branch: 'other' })).body).toMatchObject({ branch: 'other' });
+  expect((await look('git')).body.prUrl).toBeUndefined();
+  await act('checkout', { branch });
+  expect((await act('pr', text)).body).toMatchObject({ prUrl: address });
+  const agents = (await owner.call('GET', `/rooms/${room}/export`)).body.room?.agents;
+  if (agents) expect(agents).toContainEqual(expect.objectContaining({ id: agent, branch, prUrl: address }));
+});
+
+test('a conflict with the integration branch is resolved from the panel', async () => {
+  expect(await act('sync')).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining('no integration branch') },
+  });
+  server.shop.db.prepare("UPDATE rooms SET integration_branch = 'main' WHERE id = ?").run(room);
+  writeFileSync(join(folder, 'README.md'), 'Ours\n');
+  await act('commit', { message: 'Ours' });
+  pushFromElsewhere({ 'README.md': 'Theirs\n' });
+  expect((await act('fetch')).body).toMatchObject({ integrationBehind: 1, conflicts: ['README.md'] });
+
+  expect((await act('sync')).status).toBe(409);
+  const stopped = (await look('git?fresh=1')).body;
+  expect(stopped).toMatchObject({ branch: null, rebaseInProgress: true, conflicts: ['README.md'] });
+  expect(read(folder, 'README.md')).toContain('<<<<<<<');
+  expect(await act('continue')).toMatchObject({ status: 409, body: { error: expect.stringContaining('Resolve') } });
+  writeFileSync(join(folder, 'README.md'), 'Both\n');
+  await act('stage', { paths: ['README.md'] });
+  expect((await act('continue')).body).toMatchObject({ rebaseInProgress: false, integrationBehind: 0, conflicts: [] });
+  expect(read(folder, 'README.md')).toBe('Both\n');
+});
+
+test('who may look into an agent’s folder, and who may act there', async () => {
+  const statuses = async (who: TestPerson) => [
+    (await look('git', who)).status,
+    (await act('fetch', {}, who)).status,
+    (await who.call('GET', `/machines/${laptop.id}/dirs`)).status,
+  ];
+  expect(await statuses(owner)).toEqual([200, 200, 200]);
+  expect(await statuses(editor)).toEqual([200, 200, 404]);
+  expect(await statuses(viewer)).toEqual([200, 403, 404]);
+  expect(await statuses(stranger)).toEqual([404, 404, 404]);
+});
+
+test.each([
+  ['wipe', {}, 'Unknown git action'],
+  ['constructor', {}, 'Unknown git action'],
+  ['checkout', {}, 'The request has no valid “branch”.'],
+  ['stash', { op: 'drop' }, 'The request has no valid “op”.'],
+  ['checkout', { branch: '--orphan' }, 'Invalid branch name'],
+  ['pr', { title: ' ' }, 'Give the pull request a title.'],
+])('the git action %s with %j is refused', async (action, body, error) => {
+  expect((await act(action, body)).body).toEqual({ error });
+});
+
+test('folders for a new agent are listed and picked on the machine', async () => {
+  const { listing } = (await owner.call('GET', `/machines/${laptop.id}/dirs?path=${home.path}`)).body;
+  expect(listing.entries).toContainEqual({ name: 'start', path: join(home.path, 'start'), isGitRepo: true });
+  expect((await owner.call('POST', '/workers/pick-folder', {})).body).toEqual({ path: null });
+  expect((await editor.call('POST', '/workers/pick-folder', {})).body.error).toContain('None of your computers');
+});
+
+test('a machine that is away is named as the reason', async () => {
+  await laptop.stop();
+  expect(await look('git')).toMatchObject({ status: 409, body: { error: expect.stringContaining('offline') } });
+});

@@ -1,0 +1,81 @@
+import type { WorkerGitAction, WorkspaceGitSnapshot } from '../../common/worker';
+import type { Workshop } from '../core/app';
+import { conflict } from '../core/failure';
+import { machineLink } from '../machines/link';
+import { machineById } from '../machines/machine';
+import { tellAgents } from '../rooms/info';
+import { seatOf } from '../rooms/seat';
+import type { AgentFolder } from './agent-folder';
+import { githubTokenOn } from './github-token-on';
+import { pullRequestsOf } from './pull-requests';
+
+/** The git state of an agent's folder as the page shows it: without a branch there is none, not "HEAD". */
+export interface AgentGit extends WorkspaceGitSnapshot {
+  /** The pull request that was opened for the branch. */
+  prUrl?: string;
+}
+
+/** Where the work goes in a room without an integration branch. */
+const DEFAULT_BASE = 'main';
+/** The worker cuts a commit here without saying so. */
+const MAX_DIFF = 400_000;
+const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
+
+export async function readGit(shop: Workshop, folder: AgentFolder): Promise<AgentGit> {
+  const { integration_branch: integrationBranch } = folder.room;
+  const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
+  const branch = snapshot.branch === 'HEAD' ? null : snapshot.branch;
+  if (branch) followBranch(shop, folder, branch);
+  const { pr_url: prUrl } = seatOf(shop.db, folder.room.id, folder.seat.id);
+  return { ...snapshot, branch, ...(prUrl && { prUrl }) };
+}
+
+/** The seat names the branch that its folder is on, whoever switched it. A pull request belongs to its branch. */
+function followBranch(shop: Workshop, { room, seat }: AgentFolder, branch: string): void {
+  const { changes } = shop.db
+    .prepare('UPDATE seats SET branch = ?, pr_url = NULL WHERE id = ? AND branch IS NOT ?')
+    .run(branch, seat.id, branch);
+  if (changes > 0) tellAgents(shop, room.id);
+}
+
+export async function readCommit(folder: AgentFolder, sha: string): Promise<{ diff: string; truncated: boolean }> {
+  const { diff = '' } = await folder.ask('worker:workspace-git-action', { action: 'show', sha });
+  return { diff, truncated: diff.length >= MAX_DIFF };
+}
+
+export async function actOnGit(shop: Workshop, folder: AgentFolder, action: WorkerGitAction): Promise<void> {
+  const machine = machineById(shop.db, folder.machineId);
+  const token = machine && REACHES_REMOTE.has(action.action) ? githubTokenOn(shop, machine, folder.room.org_id) : {};
+  await folder.ask('worker:workspace-git-action', { ...action, ...token });
+}
+
+/** Pushes the agent's branch and opens a pull request for it. */
+export async function openPullRequest(
+  shop: Workshop,
+  folder: AgentFolder,
+  text: { title: string; body: string },
+): Promise<void> {
+  const { room, seat } = folder;
+  const base = room.integration_branch ?? DEFAULT_BASE;
+  const github = pullRequestsOf(shop, room.org_id, seat.repo_url ?? (await readOrigin(shop, folder)));
+  const { branch: head } = await readGit(shop, folder);
+  if (!head) throw conflict('Checkout a branch before opening a pull request');
+  if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
+  await actOnGit(shop, folder, { action: 'push' });
+  const prUrl = await github.open({ ...text, head, base });
+  shop.db.prepare('UPDATE seats SET pr_url = ? WHERE id = ? AND branch = ?').run(prUrl, seat.id, head);
+  tellAgents(shop, room.id);
+}
+
+/** Where a folder that somebody picked was cloned from, by git's own settings; empty when they don't tell. */
+async function readOrigin(shop: Workshop, { machineId, seat }: AgentFolder): Promise<string> {
+  const settings = { repoPath: seat.repo_path!, path: '.git/config' };
+  const config = await machineLink(shop)
+    .request(machineId, 'worker:workspace-file', settings)
+    .then(
+      ({ file }) => file.content ?? '',
+      () => '',
+    );
+  const origin = config.split(/^\s*\[/m).find((section) => section.startsWith('remote "origin"]'));
+  return /^\s*url\s*=\s*(\S+)/m.exec(origin ?? '')?.[1] ?? '';
+}

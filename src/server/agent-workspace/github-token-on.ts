@@ -1,0 +1,14 @@
+import type { Workshop } from '../core/app';
+import { githubToken } from '../keys/github';
+import type { MachineRow } from '../machines/machine';
+import { roleIn } from '../workspaces/workspace-of';
+
+/**
+ * The workspace's GitHub token for git on a machine, where it stays on the disk: only machines of the workspace or of
+ * its members get it. Without one git uses what the machine itself is signed in with.
+ */
+export function githubTokenOn(shop: Workshop, machine: MachineRow, orgId: string): { token?: string } {
+  const isOurs = machine.org_id ? machine.org_id === orgId : roleIn(shop.db, orgId, machine.person_id) !== null;
+  const token = isOurs && githubToken(shop, orgId);
+  return token ? { token } : {};
+}

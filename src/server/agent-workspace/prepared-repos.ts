@@ -1,0 +1,61 @@
+import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { newId } from '../core/secrets';
+import { machineLink } from '../machines/link';
+import type { MachineRow } from '../machines/machine';
+import { githubTokenOn } from './github-token-on';
+
+export const preparedRepoMigration = `CREATE TABLE prepared_repos (
+  machine_id TEXT NOT NULL REFERENCES machines (id) ON DELETE CASCADE,
+  path TEXT NOT NULL,
+  repo_url TEXT NOT NULL,
+  starting_ref TEXT NOT NULL,
+  branch TEXT NOT NULL,
+  PRIMARY KEY (machine_id, path)
+) STRICT, WITHOUT ROWID;`;
+
+/** What a checkout on a machine was made of. */
+export interface PreparedRepo {
+  repoUrl: string;
+  /** Empty for the repository's own main branch. */
+  startingRef: string;
+  branch: string;
+}
+
+/** Clones a repository on a machine, into a folder and onto a branch of its own, and gives the folder's path. */
+export async function prepareRepo(
+  shop: Workshop,
+  machine: MachineRow,
+  wanted: { repoUrl: string; startingRef: string; orgId: string },
+): Promise<string> {
+  const id = newId().slice(0, 8);
+  const repoUrl = wanted.repoUrl.trim();
+  const startingRef = wanted.startingRef.trim();
+  const name = /([\w.-]+?)(?:\.git)?\/*$/.exec(repoUrl)?.[1]?.replace(/^\.+/, '') || 'repository';
+  const branch = `nuvra/${id}`;
+  const { path } = await machineLink(shop).request(machine.id, 'worker:prepare-repo', {
+    dir: `${name}-${id}`,
+    repoUrl,
+    ...(startingRef && { ref: startingRef }),
+    branch,
+    ...githubTokenOn(shop, machine, wanted.orgId),
+  });
+  shop.db
+    .prepare(
+      'INSERT OR REPLACE INTO prepared_repos (machine_id, path, repo_url, starting_ref, branch) VALUES (?, ?, ?, ?, ?)',
+    )
+    // The address is shown to everyone in the room; a sign-in that somebody put into it isn't.
+    .run(machine.id, path, repoUrl.replace(/^(https?:\/\/)[^/@]*@/, '$1'), startingRef, branch);
+  return path;
+}
+
+/** What is known of a folder that was prepared here; null for one that a person picked. */
+export function preparedRepo(db: Database, machineId: string, path: string): PreparedRepo | null {
+  const row = db
+    .prepare<string[], PreparedRepo>(
+      `SELECT repo_url AS repoUrl, starting_ref AS startingRef, branch FROM prepared_repos
+       WHERE machine_id = ? AND path = ?`,
+    )
+    .get(machineId, path);
+  return row ?? null;
+}

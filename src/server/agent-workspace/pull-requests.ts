@@ -1,0 +1,65 @@
+import { z } from 'zod';
+import type { Workshop } from '../core/app';
+import { conflict, Failure } from '../core/failure';
+import { githubToken } from '../keys/github';
+
+export interface NewPullRequest {
+  /** The branch with the work, already pushed, and the one that it goes into. */
+  head: string;
+  base: string;
+  title: string;
+  body: string;
+}
+
+const pullRequest = z.object({ html_url: z.string().startsWith('https://') });
+const refusal = z.object({
+  message: z.string().catch(''),
+  errors: z.array(z.object({ message: z.string().catch('') })).catch([]),
+});
+
+/** Owner and name of a repository on GitHub; null for any other address. */
+function repositoryOnGithub(url: string): string | null {
+  const known = /^(?:https:\/\/(?:[^/@]*@)?|ssh:\/\/git@|git@)github\.com[/:]([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/i;
+  return known.exec(url.trim())?.[1] ?? null;
+}
+
+/** The pull requests of a repository, by the workspace's GitHub connection. Fails with a sentence without one. */
+export function pullRequestsOf(shop: Workshop, orgId: string, repoUrl: string) {
+  const repository = repositoryOnGithub(repoUrl);
+  if (!repository) throw conflict('This agent’s repository isn’t on GitHub, so it has no pull requests.');
+  const token = githubToken(shop, orgId);
+  if (!token) throw conflict('Connect GitHub in the workspace’s settings to open pull requests.');
+
+  async function ask(method: 'GET' | 'POST', query: string, body?: object) {
+    const response = await fetch(`${shop.config.githubApi}/repos/${repository}/pulls${query}`, {
+      method,
+      headers: { Accept: 'application/vnd.github+json', Authorization: `Bearer ${token}`, 'User-Agent': 'Nuvra' },
+      body: body && JSON.stringify(body),
+      redirect: 'error',
+      signal: AbortSignal.timeout(30_000),
+    }).catch(() => {
+      throw new Failure(502, 'GitHub can’t be reached right now. Try again later.');
+    });
+    return { status: response.status, answer: (await response.json().catch(() => null)) as unknown };
+  }
+
+  return {
+    /** Opens a pull request and gives its address. One that is open for the branch already is as good. */
+    async open(wanted: NewPullRequest): Promise<string> {
+      const { status, answer } = await ask('POST', '', wanted);
+      const opened = pullRequest.safeParse(answer);
+      if (status === 201 && opened.success) return opened.data.html_url;
+      if ([401, 403, 404].includes(status)) {
+        throw conflict(`The workspace’s GitHub connection may not open pull requests in ${repository}.`);
+      }
+      const { message = '', errors = [] } = refusal.safeParse(answer).data ?? {};
+      const reason = errors.find((error) => error.message)?.message ?? message;
+      if (/already exists/i.test(reason)) {
+        const query = new URLSearchParams({ state: 'open', head: `${repository!.split('/')[0]}:${wanted.head}` });
+        const found = z.array(pullRequest).safeParse((await ask('GET', `?${query}`)).answer);
+        if (found.data?.[0]) return found.data[0].html_url;
+      }
+      throw new Failure(status === 422 ? 409 : 502, reason ? `GitHub: ${reason}` : 'GitHub didn’t open it. Try again.');
+    },
+  };
+}

@@ -1,0 +1,122 @@
+import { execFile } from 'node:child_process';
+import { avatarColor } from '../../common/avatar-colors';
+import type { AgentBackendKind } from '../../common/worker';
+import type { Person, Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { conflict } from '../core/failure';
+import { hostedEnv, hostedHome, wakeHosted } from '../hosted/hosted';
+import { requireActive, requireRoomRole } from '../rooms/room';
+import { seatOf } from '../rooms/seat';
+import { keepTogether } from '../runs/keep';
+import { addMessage } from '../runs/messages';
+import { saidAfter } from './cli-conversations';
+
+export const terminalSyncMigration = `CREATE TABLE terminal_syncs (
+  agent_id TEXT PRIMARY KEY REFERENCES seats (id) ON DELETE CASCADE,
+  -- When the last word was said that has come into the chat.
+  synced_to INTEGER NOT NULL
+) STRICT;`;
+
+interface CliCommands {
+  login: string;
+  resume(sessionId: string): string;
+  status: [program: string, ...args: string[]];
+  /** What the status says when the tool is signed in, with the way where it names one. */
+  signedIn: RegExp;
+}
+
+/** How people use the agent tools by hand. */
+const COMMANDS: Partial<Record<AgentBackendKind, CliCommands>> = {
+  'claude-code': {
+    login: 'claude auth login',
+    resume: (id) => `claude --resume ${id}`,
+    status: ['claude', 'auth', 'status'],
+    signedIn: /"loggedIn":\s*true(?:,\s*"authMethod":\s*"([^"]+)")?/,
+  },
+  codex: {
+    login: 'codex login --device-auth',
+    resume: (id) => `codex resume ${id}`,
+    status: ['codex', 'login', 'status'],
+    signedIn: /^(?:Logged in using (.+)|API key configured)/m,
+  },
+  opencode: {
+    login: 'opencode auth login',
+    resume: (id) => `opencode --session ${id}`,
+    status: ['opencode', 'auth', 'list'],
+    signedIn: /\b[1-9]\d* credentials?\b/,
+  },
+};
+
+/** An agent that this server runs, for somebody who may use its terminal; fails with a sentence otherwise. */
+export function sandboxSeat(db: Database, person: Person, roomId: string, agentId: string) {
+  const access = requireRoomRole(db, person, roomId, 'work');
+  requireActive(access);
+  const seat = seatOf(db, roomId, agentId);
+  const commands = seat.runtime === 'cloud' && COMMANDS[seat.backend];
+  if (!commands) throw conflict(`${seat.label} has no terminal on the workspace’s server.`);
+  if (seat.status === 'stopped') throw conflict(`${seat.label} was stopped.`);
+  return { seat, commands, room: access.room };
+}
+
+/** Whether the agent's own tool is signed in, and how people sign it in or go on with its conversation. */
+export async function sandboxAuth(shop: Workshop, person: Person, roomId: string, agentId: string) {
+  const { seat, room, commands } = sandboxSeat(shop.db, person, roomId, agentId);
+  const { login, resume, status, signedIn } = commands;
+  await wakeHosted(shop, seat, room.org_id);
+  const found = signedIn.exec(await run(hostedHome(shop, seat.id), status));
+  const sessionId = seat.session_id && /^[\w-]+$/.test(seat.session_id) ? seat.session_id : null;
+  return {
+    mode: seat.auth_mode === 'cli' ? 'subscription' : 'api_key',
+    loggedIn: found !== null,
+    loginCommand: login,
+    ...(sessionId && { resumeCommand: resume(sessionId) }),
+    ...(found?.[1] && { method: found[1] }),
+  };
+}
+
+/** How long after the end of a run its last words may still be noted. */
+const AFTER_RUN_MS = 1000;
+
+/** Brings what people and the agent said in the terminal into the chat, once, and tells how much that was. */
+export async function syncTerminal(shop: Workshop, person: Person, roomId: string, agentId: string): Promise<number> {
+  const { db } = shop;
+  const { seat } = sandboxSeat(db, person, roomId, agentId);
+  const syncedTo = () =>
+    db.prepare<[string], { at: number }>('SELECT synced_to AS at FROM terminal_syncs WHERE agent_id = ?').get(seat.id)
+      ?.at ?? 0;
+  const said = await saidAfter(seat.backend, hostedHome(shop, seat.id), syncedTo());
+  return keepTogether(shop, () => {
+    // Somebody else may have synced meanwhile.
+    const since = syncedTo();
+    // The runs of the agent are the same conversation; the chat has them already.
+    const runs = db
+      .prepare<string[], { start: number; end: number }>(
+        `SELECT started_at AS start, ifnull(ended_at, 1e15) AS end FROM runs WHERE room_id = ? AND agent_id = ?`,
+      )
+      .all(roomId, seat.id);
+    const isNew = (at: number) => at > since && !runs.some(({ start, end }) => at >= start && at <= end + AFTER_RUN_MS);
+    const added = said.filter(({ at }) => isNew(at));
+    for (const { role, text } of added) {
+      const sender = { senderName: person.name, senderColor: avatarColor(person.id), senderUserId: person.id };
+      addMessage(shop, {
+        roomId: roomId,
+        agentId: seat.id,
+        role,
+        content: text,
+        ...(role === 'user' ? sender : { status: 'done' }),
+      });
+    }
+    const last = added.at(-1);
+    if (last)
+      db.prepare('INSERT OR REPLACE INTO terminal_syncs (agent_id, synced_to) VALUES (?, ?)').run(seat.id, last.at);
+    return added.length;
+  });
+}
+
+/** All that a program prints, however it ends: the tools also tell by failing. */
+function run(home: string, [program, ...args]: [string, ...string[]]): Promise<string> {
+  return new Promise((done) => {
+    const options = { cwd: home, env: hostedEnv(home), timeout: 20_000 };
+    execFile(program, args, options, (_error, stdout, stderr) => done(`${stdout}\n${stderr}`)).stdin?.end();
+  });
+}

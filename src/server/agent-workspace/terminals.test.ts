@@ -1,0 +1,163 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Socket } from 'socket.io-client';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import { startTestMachine, type TestMachine } from '../machines/test-machine';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+
+let home: StandInHome;
+let server: TestServer;
+let owner: TestPerson;
+let editor: TestPerson;
+let viewer: TestPerson;
+let laptop: TestMachine;
+/** A machine of the team, on which terminals are allowed. */
+let box: TestMachine;
+let room: string;
+
+beforeAll(async () => {
+  home = createStandInHome();
+  server = await startTestServer({ config: { cliPackage: '@example/worker' } });
+  [owner, editor, viewer] = (await Promise.all(['Owner', 'Editor', 'Viewer'].map(server.person))) as [
+    TestPerson,
+    TestPerson,
+    TestPerson,
+  ];
+  const orgId = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
+  for (const member of [editor, viewer]) await member.call('POST', `/orgs/invites/${code}/join`);
+
+  const wanted = { kind: 'team', orgId, keyPolicy: 'machine', maxUses: 1 };
+  const token = (await owner.call('POST', '/machines/tokens', wanted)).body.commands.script.match(/--token (\S+)/)[1];
+  const joined = { token, hostname: 'box', os: 'linux', arch: 'x64' };
+  const { machineId, credential } = (await owner.call('POST', '/machines/connect', joined)).body;
+  box = await startTestMachine(server, owner, { machineId, token: credential, client: 'cli' });
+  laptop = await startTestMachine(server, owner);
+  await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: true });
+
+  const session = { name: 'Session', controlMode: 'open', approvalMode: 'off', orgId, visibility: 'team' };
+  room = (await owner.call('POST', '/rooms', session)).body.id;
+  for (const person of [editor, viewer]) await person.call('POST', `/rooms/${room}/open`);
+  await owner.call('PATCH', `/rooms/${room}/members/${viewer.id}`, { role: 'viewer' });
+});
+afterAll(async () => {
+  await Promise.all([box?.stop(), laptop?.stop()]);
+  await server?.close();
+  home.remove();
+});
+
+/** A page with one terminal, as the app has it. */
+async function openTerminal(who: TestPerson, machineId: string, terminalId = 't1') {
+  const socket = await who.socket({ roomId: room });
+  return { socket, ...showTerminal(socket, machineId, terminalId) };
+}
+
+function showTerminal(socket: Socket, machineId: string, terminalId: string) {
+  const terminal = { machineId, terminalId };
+  const seen = { text: '', states: [] as string[], message: '' };
+  socket.on('machine-terminal-output', (output) => {
+    if (output.machineId === machineId && output.terminalId === terminalId) seen.text += output.data;
+  });
+  socket.on('machine-terminal-status', (status) => {
+    if (status.machineId !== machineId || status.terminalId !== terminalId) return;
+    seen.states.push(status.state);
+    seen.message = status.message ?? '';
+  });
+  socket.emit('machine-terminal-open', { ...terminal, cols: 80, rows: 24 });
+  const until = (check: () => void) => vi.waitFor(check, 8000);
+  return {
+    seen,
+    type: (data: string) => socket.emit('machine-terminal-input', { ...terminal, data }),
+    close: () => socket.emit('machine-terminal-close', terminal),
+    untilSeen: (text: string) => until(() => expect(seen.text).toContain(text)),
+    untilState: (state: string) => until(() => expect(seen.states.at(-1)).toBe(state)),
+  };
+}
+
+test('a shell outlives the page: who comes back finds the screen as it was', async () => {
+  const page = await openTerminal(owner, laptop.id);
+  await page.untilState('open');
+  page.type('X=kept; echo "it $X"\r');
+  await page.untilSeen('it kept');
+  page.socket.disconnect();
+
+  const again = await openTerminal(owner, laptop.id);
+  await again.untilSeen('it kept');
+  expect(again.seen.states).toEqual(['open']);
+  again.type('echo "still $X"\r');
+  await again.untilSeen('still kept');
+
+  // A second window shows the same shell, which ends when the last one closes it.
+  const second = await openTerminal(owner, laptop.id);
+  await second.untilSeen('still kept');
+  second.close();
+  again.type('echo "also $X"\r');
+  await again.untilSeen('also kept');
+  again.close();
+  const fresh = await openTerminal(owner, laptop.id);
+  await fresh.untilState('open');
+  fresh.type('echo "now [$X]"\r');
+  await fresh.untilSeen('now []');
+});
+
+test('a long paste arrives whole', async () => {
+  const page = await openTerminal(owner, laptop.id, 't2');
+  await page.untilState('open');
+  const line = `${'ü'.repeat(99)}\r`;
+  page.type(`stty -echo; wc -m\r`);
+  page.type(line.repeat(1000));
+  page.type('\x04');
+  await page.untilSeen('100000');
+});
+
+test('a page on a slow line sees the end of a flood, not all of it', async () => {
+  const page = await openTerminal(owner, laptop.id, 't5');
+  await page.untilState('open');
+  // biome-ignore lint/suspicious/noExplicitAny: the network socket is no public part of the client
+  const line = (page.socket.io.engine.transport as any).ws._socket;
+  line.pause();
+  page.type('yes 0123456789 | head -c 20000000; touch over; echo "the"" end"\r');
+  await vi.waitFor(() => expect(existsSync(join(home.path, 'over'))).toBe(true), 15_000);
+  line.resume();
+  await page.untilSeen('the end');
+  expect(page.seen.text.length).toBeLessThan(16_000_000);
+});
+
+test('people on one machine have shells of their own', async () => {
+  const [one, two] = await Promise.all([openTerminal(owner, box.id), openTerminal(editor, box.id)]);
+  await Promise.all([one.untilState('open'), two.untilState('open')]);
+  one.type('X=mine; echo "one $X"\r');
+  await one.untilSeen('one mine');
+  two.type('echo "two [$X]"\r');
+  await two.untilSeen('two []');
+  expect(two.seen.text).not.toContain('mine');
+});
+
+test('terminals need a right in the room and on the machine, for as long as they are used', async () => {
+  for (const [who, machine, reason] of [
+    [editor, laptop, 'doesn’t exist'],
+    [viewer, box, 'Viewers can’t'],
+  ] as const) {
+    const page = await openTerminal(who, machine.id);
+    await page.untilState('error');
+    expect(page.seen.message).toContain(reason);
+  }
+  const page = await openTerminal(editor, box.id, 't3');
+  await page.untilState('open');
+  await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: false });
+  page.type('echo more\r');
+  await page.untilState('error');
+  expect(page.seen.message).toContain('switched off');
+  expect(page.seen.text).not.toContain('more');
+});
+
+test('a page is told when the machine goes', async () => {
+  const page = await openTerminal(owner, laptop.id, 't4');
+  await page.untilState('open');
+  await laptop.reconnect();
+  await page.untilState('closed');
+  expect(page.seen.message).toContain('offline');
+  const back = await openTerminal(owner, laptop.id, 't4');
+  await back.untilState('open');
+});

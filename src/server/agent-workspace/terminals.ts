@@ -1,0 +1,193 @@
+import type { Socket } from 'socket.io';
+import { z } from 'zod';
+import type { Workshop } from '../core/app';
+import { Failure, forbidden } from '../core/failure';
+import { wakeHosted } from '../hosted/hosted';
+import { machineFor, mayOpenTerminal } from '../machines/machine';
+import { onRoomConnection, type RoomConnection } from '../rooms/connections';
+import { requireActive, requireRoomRole } from '../rooms/room';
+import { runKeys } from '../rooms/run-keys';
+import { seatFolder, seatOf } from '../rooms/seat';
+import { sandboxSeat } from './sandbox';
+import { type ShellPlace, type ShellViewer, type Size, shells } from './shells';
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+/** How many characters of output may wait for a slow connection. */
+const MOST_WAITING = 2_000_000;
+
+/** Pages name their terminals themselves. */
+const terminalId = z.string().regex(/^[\w-]{1,40}$/);
+const machineTerminal = z.object({ machineId: z.string(), terminalId });
+const machineOpening = z.object({ agentId: z.string().optional(), cwd: z.string().optional() });
+const sandboxTerminal = z.object({ agentId: z.string(), terminalId });
+
+/** A terminal that is out of sight may measure nothing. */
+const terminalSize = z.object({
+  cols: z.number().transform((cols) => Math.min(Math.max(Math.floor(cols), 2), 500)),
+  rows: z.number().transform((rows) => Math.min(Math.max(Math.floor(rows), 2), 300)),
+});
+const typed = z.object({ data: z.string() });
+
+/** The terminals of one kind that a page may open; `Terminal` is how the page tells them apart. */
+interface Terminals<Terminal> {
+  events: 'machine-terminal' | 'sandbox-terminal';
+  terminal: z.ZodType<Terminal>;
+  /** Fails with a sentence when the person may not use the terminal, or not any more. */
+  check(terminal: Terminal): void;
+  place(terminal: Terminal, opening: unknown): ShellPlace | Promise<ShellPlace>;
+  /** Whether a shell ends when the last page closes it; else it waits for somebody to come back. */
+  endsOnClose: boolean;
+}
+
+/** Opens shells for the pages of a room: on the machines that people use, and where this server runs an agent. */
+export function serveTerminals(shop: Workshop): void {
+  const { db } = shop;
+  onRoomConnection(shop, (connection) => {
+    const { person, roomId } = connection;
+    const checkRoom = () => requireActive(requireRoomRole(db, person, roomId, 'work'));
+
+    serve(shop, connection, {
+      events: 'machine-terminal',
+      terminal: machineTerminal,
+      endsOnClose: true,
+      check({ machineId }) {
+        checkRoom();
+        if (!mayOpenTerminal(db, person.id, machineFor(db, person, machineId))) {
+          throw forbidden('Terminals are switched off on this machine. Its owner or an admin can allow them.');
+        }
+      },
+      place({ machineId, terminalId }, opening) {
+        const { agentId = null, cwd } = machineOpening.parse(opening);
+        const folder = cwd ?? (agentId && seatFolder(seatOf(db, roomId, agentId)));
+        return {
+          // Two people never type into one shell.
+          key: ['machine', person.id, roomId, agentId, machineId, terminalId].join('/'),
+          roomId,
+          agentId,
+          machineId,
+          ...(folder && { cwd: folder }),
+          // Enough for a page that loads anew or changes its network.
+          keepMs: MINUTE,
+        };
+      },
+    });
+
+    serve(shop, connection, {
+      events: 'sandbox-terminal',
+      terminal: sandboxTerminal,
+      // People are told that it runs on.
+      endsOnClose: false,
+      check: ({ agentId }) => void sandboxSeat(db, person, roomId, agentId),
+      async place({ agentId, terminalId }) {
+        const { seat, room } = sandboxSeat(db, person, roomId, agentId);
+        await wakeHosted(shop, seat, room.org_id);
+        return {
+          key: ['sandbox', roomId, agentId, terminalId].join('/'),
+          roomId,
+          agentId,
+          machineId: seat.machine_id!,
+          cwd: seatFolder(seat)!,
+          // The agent's tool speaks here with the same keys as in its runs.
+          env: runKeys(shop, seat, room.org_id),
+          keepMs: DAY,
+        };
+      },
+    });
+  });
+}
+
+interface Shown {
+  viewer: ShellViewer;
+  size: Size;
+  /** Characters that the connection hasn't taken yet. */
+  waiting: number;
+  /** Missing while the shell is still being looked for. */
+  key?: string;
+}
+
+function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: Terminals<Terminal>): void {
+  const socket = connection.socket as unknown as Socket;
+  const { events, terminal, check, place, endsOnClose } = terminals;
+  const shown = new Map<string, Shown>();
+
+  const on = <T>(event: string, schema: z.ZodType<T>, hear: (id: string, payload: T, which: Terminal) => void) =>
+    socket.on(`${events}-${event}`, (payload: unknown) => {
+      const which = terminal.safeParse(payload);
+      const read = schema.safeParse(payload);
+      if (which.success && read.success) hear(JSON.stringify(which.data), read.data, which.data);
+    });
+
+  function leave(id: string, endNow = false): void {
+    const left = shown.get(id);
+    shown.delete(id);
+    if (left?.key) shells(shop).leave(left.key, left.viewer, { endNow });
+  }
+
+  function refuse(id: string, error: unknown): void {
+    const { viewer } = shown.get(id)!;
+    leave(id);
+    if (!(error instanceof Failure)) console.error(`[server] ${events}`, error);
+    viewer.status('error', error instanceof Failure ? error.message : 'Something went wrong on the server. Try again.');
+  }
+
+  on('open', z.looseObject(terminalSize.shape), async (id, opening, which) => {
+    leave(id);
+    const mine: Shown = {
+      size: opening,
+      waiting: 0,
+      viewer: {
+        status: (state, message) => socket.emit(`${events}-status`, { ...which, state, ...(message && { message }) }),
+        output(data) {
+          if (mine.waiting > MOST_WAITING) return;
+          mine.waiting += data.length;
+          socket.emit(`${events}-output`, { ...which, data });
+        },
+      },
+    };
+    shown.set(id, mine);
+    try {
+      check(which);
+      const found = await place(which, opening);
+      if (shown.get(id) !== mine) return;
+      mine.key = found.key;
+      shells(shop).open(found, mine.size, mine.viewer);
+    } catch (error) {
+      if (shown.get(id) === mine) refuse(id, error);
+    }
+  });
+
+  on('input', typed, (id, { data }, which) => {
+    const key = shown.get(id)?.key;
+    if (!key) return;
+    try {
+      check(which);
+      shells(shop).type(key, data);
+    } catch (error) {
+      refuse(id, error);
+    }
+  });
+
+  on('resize', terminalSize, (id, size) => {
+    const resized = shown.get(id);
+    if (!resized) return;
+    resized.size = size;
+    if (resized.key) shells(shop).resize(resized.key, size);
+  });
+
+  on('close', z.unknown(), (id) => leave(id, endsOnClose));
+
+  // A page that can't keep up with a flood is shown where it has got to, instead of all of it much later.
+  socket.conn.on('drain', () => {
+    for (const terminal of shown.values()) {
+      const hasMissed = terminal.waiting > MOST_WAITING;
+      terminal.waiting = 0;
+      if (hasMissed && terminal.key) shells(shop).redraw(terminal.key, terminal.viewer);
+    }
+  });
+
+  socket.on('disconnect', () => {
+    for (const id of [...shown.keys()]) leave(id);
+  });
+}
