@@ -85,7 +85,8 @@ export function createTranscript(
     for (const { id, content, status = 'done', thinking } of records) {
       const live = peekStreamContent(id);
       if (!live) continue;
-      if (status !== 'streaming' || content.length > live.content.length) stream(id, content, status, false, thinking);
+      const isNewer = status !== 'streaming' || content.length > live.content.length;
+      if (isNewer) stream(id, content, status, false, thinking || live.thinking);
       else ahead.add(id);
     }
   }
