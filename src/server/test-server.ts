@@ -24,8 +24,11 @@ export interface TestPerson {
   personalId: string;
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the server answers
   call<T = any>(method: string, path: string, body?: unknown): Promise<Answer<T>>;
-  /** A connected socket. Fails with the server's sentence when the handshake is refused. */
-  socket(query: Record<string, string>, namespace?: string): Promise<Socket>;
+  /**
+   * A connected socket. Fails with the server's sentence when the handshake is refused. What the server says at once is
+   * heard only by listeners that `prepare` puts in place.
+   */
+  socket(query: Record<string, string>, namespace?: string, prepare?: (socket: Socket) => void): Promise<Socket>;
 }
 
 export interface TestServer {
@@ -87,11 +90,16 @@ export async function startTestServer(
         const text = await response.text();
         return { status: response.status, body: text ? JSON.parse(text) : null };
       },
-      socket: (query, namespace = '') => open(query, token, namespace),
+      socket: (query, namespace = '', prepare) => open(query, token, namespace, prepare),
     };
   }
 
-  function open(query: Record<string, string>, token: string, namespace: string): Promise<Socket> {
+  function open(
+    query: Record<string, string>,
+    token: string,
+    namespace: string,
+    prepare?: (socket: Socket) => void,
+  ): Promise<Socket> {
     const socket = connect(server.url + namespace, {
       query,
       auth: { token },
@@ -100,6 +108,7 @@ export async function startTestServer(
       reconnectionDelay: 50,
     });
     sockets.push(socket);
+    prepare?.(socket);
     return new Promise((done, fail) => {
       socket.once('connect', () => done(socket));
       socket.once('connect_error', fail);

@@ -27,10 +27,7 @@ export const agentLabel = z
 
 export const newAgent = z.object({
   label: agentLabel,
-  face: z
-    .unknown()
-    .refine((face) => face == null || isAgentFaceConfig(face), 'That face can’t be drawn.')
-    .transform((face) => face as AgentFaceConfig | null | undefined),
+  face: z.custom<AgentFaceConfig>(isAgentFaceConfig, 'That face can’t be drawn.').nullish(),
   backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode']),
   runtime: z.enum(['local', 'cloud']),
   authMode: z.enum(['cli', 'byok', 'server']),

@@ -37,9 +37,12 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
 ): void {
   const schema = z.tuple(args as [z.ZodType]);
   (socket as unknown as Socket).on(event, async (...sent: unknown[]) => {
-    const read = schema.safeParse(args.map((_, index) => sent[index] ?? null));
+    const read = schema.safeParse(
+      args.map((_, index) => sent[index] ?? null),
+      { error: () => 'This server can’t read that. Update the app.' },
+    );
     try {
-      if (!read.success) throw badInput(read.error.issues[0]?.message ?? 'That can’t be read.');
+      if (!read.success) throw badInput(read.error.issues[0]!.message);
       await hear(...(read.data as unknown as z.output<z.ZodTuple<Args, null>>));
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);

@@ -1,0 +1,109 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentEvent } from '../../common/worker';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { runPatience } from './engine';
+
+const DONE: AgentEvent = { kind: 'done', result: '' };
+const reply = (text: string): AgentEvent => ({ kind: 'assistant_delta', text });
+
+let server: TestServer;
+let owner: TestPerson;
+let machine: PlayedMachine;
+let window: TestWindow;
+let roomId: string;
+let agentId: string;
+
+beforeEach(async () => {
+  server = await startTestServer();
+  owner = await server.person('Owner');
+  machine = await playAgents(owner, 'laptop');
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
+  agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body.id;
+  window = await enter(owner, roomId);
+});
+afterEach(() => server.close());
+
+async function instruct(text: string) {
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', agentId, text, null);
+  return prompt;
+}
+
+const comeBack = async (activeRuns: { roomId: string; agentId: string }[]) => {
+  machine = await playAgents(owner, 'laptop', { activeRuns });
+};
+
+test('a machine that loses its connection goes on where it was', async () => {
+  const run = await instruct('Work');
+  machine.say(run, reply('One'));
+  machine.socket.disconnect();
+  await comeBack([{ roomId, agentId }]);
+  machine.say(run, reply('One two'), DONE);
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'One two']));
+  expect(machine.aborts).toEqual([]);
+});
+
+test('a machine that stays away ends its runs, and is told to stop when it comes back', async () => {
+  runPatience(server.shop).awayMs = 200;
+  const run = await instruct('Work');
+  machine.say(run, reply('Half'));
+  await vi.waitFor(() => expect(window.chat()).toHaveLength(2));
+  machine.socket.disconnect();
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: laptop went offline/), 3000);
+  expect(window.chat()).toEqual(['Owner: Work', 'Half', 'error! laptop went offline while the agent worked.']);
+  await comeBack([{ roomId, agentId }]);
+  await vi.waitFor(() => expect(machine.aborts).toEqual([{ roomId, agentId }]));
+  machine.say(run, reply('Half a sentence'), DONE);
+  machine.say(await instruct('Again'), DONE);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
+  expect(window.chat()).toHaveLength(4);
+});
+
+test('a run that its machine doesn’t know any more ends after its last words', async () => {
+  runPatience(server.shop).untoldMs = 300;
+  const run = await instruct('Work');
+  machine.socket.disconnect();
+  await comeBack([]);
+  machine.say(run, reply('The end'), DONE);
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'The end']));
+
+  await instruct('Again');
+  machine.socket.disconnect();
+  await comeBack([]);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/), 3000);
+});
+
+test('a restart of the server changes nothing for a run that is going', async () => {
+  const run = await instruct('Work');
+  machine.say(run, reply('One. '), { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'ls' }, reply('One. Two'));
+  await vi.waitFor(() => expect(window.chat()).toHaveLength(4));
+  await server.restart();
+  await comeBack([{ roomId, agentId }]);
+  machine.say(
+    run,
+    { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'a.txt' },
+    reply('One. Two three'),
+    { kind: 'tool_start', callId: '2', name: 'Read', detail: 'a.txt' },
+    reply('One. Two three. Four'),
+    DONE,
+  );
+  const chat = ['Owner: Work', 'One. ', '[Bash] $ ls\n\na.txt', 'Two three', '[Read] a.txt', '. Four'];
+  await vi.waitFor(() => expect(window.chat()).toEqual(chat), 5000);
+  const { body } = await owner.call('GET', `/rooms/${roomId}/export`);
+  expect(body.messages.map(({ content }: { content: string }) => content)).toHaveLength(chat.length);
+  expect(window.statuses[agentId]).toBe('idle');
+});
+
+test('a machine takes no more runs than its limit, and shows what it works on', async () => {
+  await owner.call('PATCH', `/machines/${machine.id}`, { maxConcurrent: 1 });
+  const other = (
+    await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, label: 'Sage', machineId: machine.id })
+  ).body.id;
+  await instruct('Work');
+  window.socket.emit('plove-message', other, 'Work too', null);
+  await vi.waitFor(() => expect(window.errors).toEqual([expect.stringMatching(/^laptop runs one agent at a time/)]));
+  expect((await owner.call('GET', `/machines/${machine.id}/runs`)).body.runs).toEqual([
+    { roomId, roomName: 'Session', agentId, agentLabel: 'Bolt' },
+  ]);
+});
