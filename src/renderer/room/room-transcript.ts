@@ -136,7 +136,7 @@ export function createTranscript(
       const seats = before || !copy?.agents.length ? agents : copy.agents;
       const hasMoreHistory = copy?.olderCached !== undefined;
       change({
-        messages: mergeServerWindow(copy?.messages ?? [], messages),
+        messages: copy ? mergeServerWindow(copy.messages, messages) : messages,
         agents: seats,
         hasMoreHistory,
         hasMoreByAgent: Object.fromEntries(seats.map(({ id }) => [id, hasMoreHistory])),
