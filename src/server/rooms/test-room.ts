@@ -9,8 +9,8 @@ import {
   WORKER_ANSWERS,
   type WorkerRequestName,
 } from '../../common/worker';
-import { playMachine } from '../machines/test-machine';
-import type { TestPerson } from '../test-server';
+import { workerReady } from '../machines/test-machine';
+import { nextEvent, type TestPerson } from '../test-server';
 
 /** For tests: one window of a person in a room, which keeps what it is told as the app's pages do. */
 export interface TestWindow {
@@ -136,10 +136,9 @@ export async function playAgents(
   id: string,
   { answers, ...more }: { answers?: typeof ANSWERS; maxConcurrent?: number; activeRuns?: ActiveRun[] } = {},
 ): Promise<PlayedMachine> {
-  const socket = await playMachine(person, id, more);
   const machine: PlayedMachine = {
     id,
-    socket,
+    socket: null as never,
     prompts: [],
     aborts: [],
     async nextPrompt() {
@@ -148,20 +147,22 @@ export async function playAgents(
       return machine.prompts.at(-1)!;
     },
     say({ roomId, agentId, runId }, ...events) {
-      for (const event of events) socket.emit('worker:agent-event', { roomId, agentId, runId, event });
+      for (const event of events) machine.socket.emit('worker:agent-event', { roomId, agentId, runId, event });
     },
   };
-  socket.on('worker:run-prompt', (prompt: RunPromptPayload) => machine.prompts.push(prompt));
-  socket.on('worker:abort', (abort: { roomId: string }) => machine.aborts.push(abort));
-  for (const [name, answer] of Object.entries({ ...ANSWERS, ...answers })) {
-    socket.on(name, (request: { requestId: string }) => {
-      const { requestId } = request;
-      socket.emit(WORKER_ANSWERS[name as WorkerRequestName], {
-        requestId,
-        ...(answer as (r: object) => object)(request),
+  machine.socket = await person.socket({}, '/worker', (socket) => {
+    socket.on('worker:run-prompt', (prompt: RunPromptPayload) => machine.prompts.push(prompt));
+    socket.on('worker:abort', (abort: { roomId: string }) => machine.aborts.push(abort));
+    for (const [name, answer] of Object.entries({ ...ANSWERS, ...answers })) {
+      socket.on(name, (request: { requestId: string }) => {
+        const found = (answer as (request: object) => object)(request);
+        socket.emit(WORKER_ANSWERS[name as WorkerRequestName], { requestId: request.requestId, ...found });
       });
-    });
-  }
+    }
+  });
+  const settings = nextEvent(machine.socket, 'worker:settings');
+  machine.socket.emit('worker:ready', workerReady(id, more));
+  await settings;
   return machine;
 }
 
