@@ -34,6 +34,8 @@ interface Shell extends ShellPlace {
   sessionId: string;
   size: Size;
   isOpen: boolean;
+  /** What was typed before it was open. */
+  early: string;
   /** Missing while it is being made; until then the worker isn't asked. */
   screen: TerminalScreen | null;
   /** The viewers, each with what ends its view of the screen. */
@@ -57,6 +59,7 @@ export const shells = perServer((shop) => {
     if (state !== 'open') return forget(shell, state, message);
     shell.isOpen = true;
     for (const viewer of shell.viewers.keys()) viewer.status('open');
+    type(shell.key, shell.early);
   });
   // A worker ends its shells when it loses the connection, without a word.
   link.events.on('gone', (machineId) => {
@@ -85,7 +88,7 @@ export const shells = perServer((shop) => {
 
   function start(place: ShellPlace, size: Size): Shell {
     const sessionId = newId('term_');
-    const shell: Shell = { ...place, sessionId, size, isOpen: false, screen: null, viewers: new Map() };
+    const shell: Shell = { ...place, sessionId, size, isOpen: false, early: '', screen: null, viewers: new Map() };
     byKey.set(shell.key, shell);
     bySession.set(shell.sessionId, shell);
     launch(shell).catch((error) => {
@@ -107,6 +110,17 @@ export const shells = perServer((shop) => {
     if (!sent) forget(shell, 'error', 'That machine is offline.');
   }
 
+  function type(key: string, data: string): void {
+    const shell = byKey.get(key);
+    if (!shell?.isOpen) {
+      if (shell) shell.early += data;
+      return;
+    }
+    for (const piece of terminalInputPieces(data)) {
+      link.send(shell.machineId, 'worker:terminal-input', { sessionId: shell.sessionId, data: piece });
+    }
+  }
+
   function resize(key: string, size: Size): void {
     const shell = byKey.get(key);
     if (!shell) return;
@@ -124,13 +138,7 @@ export const shells = perServer((shop) => {
       viewer.status(shell.isOpen ? 'open' : 'connecting');
       look(shell, viewer);
     },
-    type(key: string, data: string): void {
-      const shell = byKey.get(key);
-      if (!shell) return;
-      for (const piece of terminalInputPieces(data)) {
-        link.send(shell.machineId, 'worker:terminal-input', { sessionId: shell.sessionId, data: piece });
-      }
-    },
+    type,
     resize,
     /** Shows the screen as it stands to a viewer that has missed output. */
     redraw(key: string, viewer: ShellViewer): void {

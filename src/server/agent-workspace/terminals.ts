@@ -105,6 +105,8 @@ interface Shown {
   waiting: number;
   /** Missing while the shell is still being looked for. */
   key?: string;
+  /** What was typed until then. */
+  early: string;
 }
 
 function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: Terminals<Terminal>): void {
@@ -137,6 +139,7 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
     const mine: Shown = {
       size: opening,
       waiting: 0,
+      early: '',
       viewer: {
         status: (state, message) => socket.emit(`${events}-status`, { ...which, state, ...(message && { message }) }),
         output(data) {
@@ -153,17 +156,19 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
       if (shown.get(id) !== mine) return;
       mine.key = found.key;
       shells(shop).open(found, mine.size, mine.viewer);
+      shells(shop).type(found.key, mine.early);
     } catch (error) {
       if (shown.get(id) === mine) refuse(id, error);
     }
   });
 
   on('input', typed, (id, { data }, which) => {
-    const key = shown.get(id)?.key;
-    if (!key) return;
+    const terminal = shown.get(id);
+    if (!terminal) return;
     try {
       check(which);
-      shells(shop).type(key, data);
+      if (terminal.key) shells(shop).type(terminal.key, data);
+      else terminal.early += data;
     } catch (error) {
       refuse(id, error);
     }

@@ -1,0 +1,126 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Socket } from 'socket.io-client';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import { makeRemote, makeRepo } from '../../main/worker/workspace/git-fixture';
+import { hostedHome } from '../hosted/hosted';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+
+let home: StandInHome;
+let server: TestServer;
+let owner: TestPerson;
+let teammate: TestPerson;
+let room: string;
+let agent: string;
+
+/** Like the real tool: signs in by hand, and notes what was said in a file of its own. */
+const CLAUDE = `case "$*" in
+  "auth login") touch ~/signed-in ;;
+  "auth status") [ -e ~/signed-in ] && echo '{ "loggedIn": true, "authMethod": "claude.ai" }' || echo '{ "loggedIn": false }' ;;
+  *)
+    now() { date -u +%Y-%m-%dT%H:%M:%S.%3NZ; }
+    mkdir -p ~/.claude/projects/project
+    {
+      echo '{"type":"user","message":{"role":"user","content":"<command-name>/model</command-name>"},"timestamp":"'$(now)'"}'
+      echo '{"type":"user","message":{"role":"user","content":"'$1'"},"timestamp":"'$(now)'"}'
+      sleep 0.01
+      echo '{"type":"assistant","message":{"role":"assistant","content":[{"type":"thinking","thinking":"Hm"}]},"timestamp":"'$(now)'"}'
+      echo '{"type":"assistant","message":{"role":"assistant","content":[{"type":"text","text":"Yes"}]},"timestamp":"'$(now)'"}'
+    } >> ~/.claude/projects/project/s1.jsonl
+    echo answered ;;
+esac`;
+
+beforeAll(async () => {
+  home = createStandInHome();
+  home.program('claude', CLAUDE);
+  const gitconfig = `[user]
+	name = Owner
+	email = owner@example.com
+[url "file://${home.path}/remotes/"]
+	insteadOf = https://github.com/
+`;
+  writeFileSync(join(home.path, '.gitconfig'), gitconfig);
+  makeRemote(home.path, 'team/project', makeRepo(join(home.path, 'start'), { 'README.md': 'One\n' }));
+
+  server = await startTestServer();
+  [owner, teammate] = [await server.person('Owner'), await server.person('Teammate')];
+  const orgId = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
+  await teammate.call('POST', `/orgs/invites/${code}/join`);
+  await owner.call('PUT', `/orgs/${orgId}/anthropic-key`, { apiKey: 'team-key-0123456789' });
+  room = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
+  const seat = { label: 'Agent', face: null, backend: 'claude-code', runtime: 'cloud', authMode: 'server' };
+  const wanted = { ...seat, repoUrl: 'https://github.com/team/project' };
+  agent = (await owner.call('POST', `/rooms/${room}/agents`, wanted)).body.id;
+  mkdirSync(hostedHome(server.shop, agent), { recursive: true });
+  writeFileSync(join(hostedHome(server.shop, agent), '.gitconfig'), gitconfig);
+});
+afterAll(async () => {
+  await server?.close();
+  home.remove();
+});
+
+const sandbox = async (method: string, what: string) =>
+  (await owner.call(method, `/rooms/${room}/agents/${agent}/sandbox/${what}`)).body;
+
+function showTerminal(socket: Socket) {
+  const terminal = { agentId: agent, terminalId: 't1' };
+  const seen = { text: '', state: '' };
+  socket.on('sandbox-terminal-output', ({ data }) => {
+    seen.text += data;
+  });
+  socket.on('sandbox-terminal-status', ({ state }) => {
+    seen.state = state;
+  });
+  socket.emit('sandbox-terminal-open', { ...terminal, cols: 80, rows: 24 });
+  return {
+    seen,
+    type: (data: string) => socket.emit('sandbox-terminal-input', { ...terminal, data: `${data}\r` }),
+    close: () => socket.emit('sandbox-terminal-close', terminal),
+    untilSeen: (text: string) => vi.waitFor(() => expect(seen.text).toContain(text), 8000),
+  };
+}
+
+test('the files of an agent that the server runs are read like any other’s', async () => {
+  const { body } = await owner.call('GET', `/rooms/${room}/agents/${agent}/workspace/files?path=`);
+  expect(body.entries).toEqual([expect.objectContaining({ name: 'README.md' })]);
+});
+
+test('its terminal runs on in the agent’s folder, whoever comes back to it', async () => {
+  const first = showTerminal(await owner.socket({ roomId: room }));
+  await vi.waitFor(() => expect(first.seen.state).toBe('open'), 8000);
+  first.type('X=kept; echo "key $ANTHROPIC_API_KEY" $(cat README.md)');
+  await first.untilSeen('key team-key-0123456789 One');
+  first.close();
+
+  const second = showTerminal(await teammate.socket({ roomId: room }));
+  await second.untilSeen('key team-key-0123456789 One');
+  second.type('echo "still $X"');
+  await second.untilSeen('still kept');
+});
+
+test('people sign the agent’s tool in, and bring what was said there into the chat once', async () => {
+  const status = { mode: 'api_key', loggedIn: false, loginCommand: 'claude auth login' };
+  expect(await sandbox('GET', 'auth')).toEqual(status);
+  const page = showTerminal(await owner.socket({ roomId: room }));
+  page.type(`${status.loginCommand} && claude Really`);
+  await page.untilSeen('answered');
+  expect(await sandbox('GET', 'auth')).toEqual({ ...status, loggedIn: true, method: 'claude.ai' });
+
+  expect(await sandbox('POST', 'terminal-sync')).toEqual({ imported: 2 });
+  expect(await sandbox('POST', 'terminal-sync')).toEqual({ imported: 0 });
+  const { messages } = (await owner.call('GET', `/rooms/${room}/export`)).body;
+  expect(messages).toMatchObject([
+    { agentId: agent, role: 'user', content: 'Really', senderName: 'Owner' },
+    { agentId: agent, role: 'assistant', content: 'Yes' },
+  ]);
+});
+
+test('a stopped agent has no terminal any more', async () => {
+  const page = showTerminal(await owner.socket({ roomId: room }));
+  await page.untilSeen('answered');
+  await owner.call('POST', `/rooms/${room}/agents/${agent}/stop`);
+  await vi.waitFor(() => expect(page.seen.state).toBe('closed'));
+  expect((await sandbox('GET', 'auth')).error).toBe('Agent was stopped.');
+});
