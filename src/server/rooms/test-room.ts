@@ -25,6 +25,8 @@ export interface TestWindow {
   kicked: string | null | undefined;
   /** Everything but the transcript, as "event" and its arguments. */
   heard: unknown[][];
+  /** The first argument of the event's last occurrence. */
+  last<T>(event: string): T | undefined;
   /** What stands in the chat, one line for each message. */
   chat(): string[];
 }
@@ -38,6 +40,7 @@ export async function enter(person: TestPerson, roomId: string): Promise<TestWin
     errors: [],
     kicked: undefined,
     heard: [],
+    last: (event: string) => window.heard.findLast(([name]) => name === event)?.[1],
     chat: () => window.messages.map(shown),
   } as unknown as TestWindow;
   window.socket = await person.socket({ roomId, name: 'Whoever' }, '', (socket) => follow(window, socket));

@@ -1,0 +1,187 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { RoomListItem, RoomMember, RoomParticipant } from '../../common/rooms';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { controlPatience } from './control';
+import { enter, NEW_AGENT, playAgents, type TestWindow } from './test-room';
+
+let server: TestServer;
+let owner: TestPerson;
+let editor: TestPerson;
+let other: TestPerson;
+let guest: TestPerson;
+let team: string;
+let roomId: string;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  [owner, editor, other, guest] = (await Promise.all(['Owner', 'Editor', 'Other', 'Guest'].map(server.person))) as [
+    TestPerson,
+    TestPerson,
+    TestPerson,
+    TestPerson,
+  ];
+  team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  for (const person of [editor, other]) await person.call('POST', `/orgs/invites/${code}/join`);
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId: team })).body.id;
+});
+
+const open = async (person: TestPerson) => (await person.call('POST', `/rooms/${roomId}/open`)).status;
+const invite = async (role = 'editor', maxUses: number | null = null): Promise<string> =>
+  (await owner.call('POST', `/auth/${roomId}/invite`, { role, maxUses })).body.code;
+const join = async (person: TestPerson, code: string) =>
+  (await person.call('POST', `/auth/invite/${code}/join`)).status;
+const roster = async () =>
+  (await owner.call('GET', `/rooms/${roomId}/members`)).body.members.map(
+    ({ name, role }: RoomMember) => `${name} ${role}`,
+  );
+const kicked = (window: TestWindow, reason: string | null) =>
+  vi.waitFor(() => expect([window.kicked, window.socket.connected]).toEqual([reason, false]));
+
+test('a team’s room is open to the team, and to others by invite', async () => {
+  expect([await open(editor), await open(guest)]).toEqual([200, 404]);
+  const stranger = await enter(guest, roomId);
+  await kicked(stranger, 'This session isn’t open to you.');
+  expect(await join(guest, await invite('viewer', 1))).toBe(200);
+  expect(await open(guest)).toBe(200);
+  expect(await roster()).toEqual(['Owner owner', 'Editor editor', 'Guest viewer']);
+  // Who isn't in the workspace finds the room among their own.
+  const listed = async (person: TestPerson, orgId: string) =>
+    (await person.call<RoomListItem[]>('GET', `/rooms?orgId=${orgId}`)).body.map(({ id }) => id);
+  expect(await listed(guest, 'personal')).toEqual([roomId]);
+  expect(await listed(editor, team)).toContain(roomId);
+  expect(await listed(editor, 'personal')).toEqual([]);
+});
+
+test('a room that turns private keeps those who were invited', async () => {
+  await join(guest, await invite());
+  const [uninvited, invited] = await Promise.all([enter(editor, roomId), enter(guest, roomId)]);
+  await owner.call('PATCH', `/rooms/${roomId}/visibility`, { visibility: 'private' });
+  await kicked(uninvited, 'This session is private now');
+  expect([await open(editor), await open(guest), invited.socket.connected]).toEqual([404, 200, true]);
+  expect(await roster()).toEqual(['Owner owner', 'Guest editor']);
+});
+
+test('who was removed needs a newer invite, who left does not', async () => {
+  const old = await invite();
+  const [first, second] = await Promise.all([enter(editor, roomId), enter(editor, roomId)]);
+  await owner.call('POST', `/rooms/${roomId}/members/remove`, { userId: editor.id });
+  await kicked(first, 'You were removed from the session');
+  await kicked(second, 'You were removed from the session');
+  expect([await open(editor), await join(editor, old), await join(editor, await invite())]).toEqual([404, 403, 200]);
+
+  const leaving = await enter(other, roomId);
+  leaving.socket.emit('leave-room');
+  await kicked(leaving, null);
+  expect(await open(other)).toBe(200);
+  const host = await enter(owner, roomId);
+  host.socket.emit('leave-room');
+  await vi.waitFor(() => expect(host.errors).toEqual([expect.stringContaining('The host can’t leave')]));
+  for (const [path, body] of [
+    ['members/remove', { userId: owner.id }],
+    ['members/remove', { userId: guest.id }],
+  ] as const) {
+    expect((await editor.call('POST', `/rooms/${roomId}/${path}`, body)).status).toBe(403);
+  }
+});
+
+test('an invite lets in as often as it says, and lowers nobody', async () => {
+  const once = await invite('viewer', 1);
+  expect([await join(guest, once), await join(guest, once), await join(other, once)]).toEqual([200, 200, 404]);
+  await open(editor);
+  await join(editor, await invite('viewer'));
+  expect(await roster()).toEqual(['Owner owner', 'Guest viewer', 'Editor editor']);
+  expect(await join(guest, await invite('editor'))).toBe(200);
+  expect(await roster()).toContain('Guest editor');
+  const seen = async (person: TestPerson) =>
+    (await person.call('GET', `/auth/${roomId}/invites`)).body.invites.map(({ role }: { role: string }) => role);
+  expect(await seen(owner)).toEqual(['editor', 'viewer']);
+  await owner.call('PATCH', `/rooms/${roomId}/members/${guest.id}`, { role: 'viewer' });
+  expect(await seen(guest)).toEqual(['viewer']);
+});
+
+test('who leaves the workspace leaves its rooms; their own go to its owner', async () => {
+  const leaver = await server.person('Leaver');
+  const { code } = (await owner.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  await leaver.call('POST', `/orgs/invites/${code}/join`);
+  const own = (await leaver.call('POST', '/rooms', { name: 'Own', orgId: team, visibility: 'private' })).body.id;
+  const window = await enter(leaver, own);
+  await owner.call('DELETE', `/orgs/${team}/members/${leaver.id}`);
+  await kicked(window, 'You left the workspace');
+  expect((await owner.call('GET', `/rooms/${own}`)).body).toMatchObject({ ownerId: owner.id, myRole: 'owner' });
+  expect((await leaver.call('GET', `/rooms/${own}`)).status).toBe(404);
+});
+
+test('stopping a room shows everybody out, and opening it goes on; an archived one is only read', async () => {
+  const window = await enter(editor, roomId);
+  await owner.call('POST', `/rooms/${roomId}/stop`);
+  await kicked(window, 'Session stopped');
+  expect((await owner.call('GET', `/rooms/${roomId}`)).body.status).toBe('stopped');
+  expect((await editor.call('POST', `/rooms/${roomId}/open`)).body.status).toBe('active');
+  await owner.call('POST', `/rooms/${roomId}/archive`);
+  expect((await editor.call('POST', `/rooms/${roomId}/open`)).body.status).toBe('archived');
+  const reader = await enter(editor, roomId);
+  reader.socket.emit('space-message', 'Hello', {});
+  await vi.waitFor(() => expect(reader.errors).toEqual(['This session is archived, so it can only be read.']));
+});
+
+test('control of an agent is asked for, granted and given up', async () => {
+  const machine = await playAgents(owner, 'laptop');
+  const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body
+    .id;
+  const [one, two, host] = await Promise.all([enter(editor, roomId), enter(other, roomId), enter(owner, roomId)]);
+  const heard = (window: TestWindow, event: string) => window.heard.filter(([name]) => name === event).length;
+  const drivers = (window: TestWindow) =>
+    window
+      .last<RoomParticipant[]>('presence')!
+      .filter(({ drivingAgentIds }) => drivingAgentIds.includes(agentId))
+      .map(({ name }) => name);
+  // Nobody drives: granted at once.
+  one.socket.emit('request-drive', agentId);
+  await vi.waitFor(() => expect([heard(one, 'drive-granted'), drivers(two)]).toEqual([1, ['Editor']]));
+  two.socket.emit('request-drive', agentId);
+  await vi.waitFor(() => expect([heard(two, 'drive-request-pending'), heard(one, 'drive-requested')]).toEqual([1, 1]));
+  await vi.waitFor(() => expect(heard(host, 'drive-requested')).toBe(1));
+  const request = one.last<{ socketId: string }>('drive-requested')!;
+  expect(request).toMatchObject({ agentId, name: 'Other' });
+  // The asker comes back with another connection before the answer.
+  two.socket.io.engine.close();
+  await vi.waitFor(() => expect(two.socket.connected && two.socket.id !== request.socketId).toBe(true));
+  one.socket.emit('grant-drive', agentId, request.socketId);
+  await vi.waitFor(() => expect([drivers(one), heard(two, 'drive-granted')]).toEqual([['Other'], 1]));
+  expect(heard(host, 'drive-granted')).toBe(1);
+
+  controlPatience(server.shop).requestMs = 100;
+  one.socket.emit('request-drive', agentId);
+  await vi.waitFor(() => expect(heard(one, 'drive-released')).toBe(1));
+  controlPatience(server.shop).awayMs = 50;
+  two.socket.disconnect();
+  await vi.waitFor(() =>
+    expect(server.shop.db.prepare('SELECT driver_id FROM seats WHERE id = ?').get(agentId)).toEqual({
+      driver_id: null,
+    }),
+  );
+});
+
+test('a review is asked of people, who look once', async () => {
+  const [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  host.socket.emit('flag-review', { note: 'Please look', targetUserIds: [editor.id] });
+  await vi.waitFor(() => expect(member.last('review-flagged')).toMatchObject({ note: 'Please look' }));
+  const ping = member.last<{ id: string }>('review-flagged')!;
+  expect((await editor.call('GET', '/notifications')).body.items[0]).toMatchObject({
+    kind: 'review',
+    href: `/room/${roomId}?ping=${ping.id}`,
+  });
+  member.socket.emit('ack-review', ping.id);
+  await editor.call('POST', `/rooms/${roomId}/pings/${ping.id}/ack`, { name: 'Somebody else' });
+  expect((await enter(other, roomId)).snapshot.openPings).toMatchObject([
+    { id: ping.id, targets: [editor.id], acks: [{ userId: editor.id, name: 'Editor' }] },
+  ]);
+  member.socket.emit('dismiss-review', ping.id);
+  await vi.waitFor(() => expect(member.errors).toHaveLength(1));
+  host.socket.emit('dismiss-review', ping.id);
+  await vi.waitFor(() => expect(member.last('review-dismissed')).toEqual({ id: ping.id }));
+});

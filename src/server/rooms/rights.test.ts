@@ -1,0 +1,154 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { mayInRoom, type RoomAction } from '../../common/room-rights';
+import type { ControlMode, RoomRole } from '../../common/rooms';
+import { askRoom } from '../approvals/approvals';
+import { addMessage } from '../runs/messages';
+import { liveRunOf } from '../runs/run';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from './test-room';
+
+let server: TestServer;
+let machine: PlayedMachine;
+let owner: TestPerson;
+let people: { who: string; person: TestPerson; role: RoomRole; canManage: boolean }[];
+let team: string;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  owner = await server.person('Owner');
+  const [editor, viewer, admin] = (await Promise.all(['Editor', 'Viewer', 'Admin'].map(server.person))) as [
+    TestPerson,
+    TestPerson,
+    TestPerson,
+  ];
+  team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  for (const [person, role] of [
+    [editor, 'member'],
+    [viewer, 'member'],
+    [admin, 'admin'],
+  ] as const) {
+    const { code } = (await owner.call('POST', `/orgs/${team}/invites`, { role })).body.invite;
+    await person.call('POST', `/orgs/invites/${code}/join`);
+  }
+  people = [
+    { who: 'viewer', person: viewer, role: 'viewer', canManage: false },
+    { who: 'editor', person: editor, role: 'editor', canManage: false },
+    { who: 'admin who is a viewer here', person: admin, role: 'viewer', canManage: true },
+    { who: 'owner', person: owner, role: 'owner', canManage: true },
+  ];
+  machine = await playAgents(owner, 'laptop', { maxConcurrent: 16 });
+});
+afterAll(() => server.close());
+
+/** A room with an agent, in which everybody has their role. */
+async function createRoom(controlMode: ControlMode) {
+  const roomId: string = (await owner.call('POST', '/rooms', { name: 'Session', orgId: team, controlMode })).body.id;
+  for (const { person, role } of people) {
+    if (person === owner) continue;
+    await person.call('POST', `/rooms/${roomId}/open`);
+    await owner.call('PATCH', `/rooms/${roomId}/members/${person.id}`, { role });
+  }
+  const agentId: string = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id }))
+    .body.id;
+  return { roomId, agentId };
+}
+type Room = Awaited<ReturnType<typeof createRoom>>;
+
+/** Whether the server let a socket event through: it refuses with an error, and shows an effect otherwise. */
+async function tried(window: TestWindow, event: string, ...args: unknown[]): Promise<boolean> {
+  window.errors.length = 0;
+  const before = window.heard.length;
+  window.socket.emit(event, ...args);
+  const effect = () =>
+    window.heard.slice(before).some(([name]) => !['error', 'presence', 'members-updated'].includes(name as string));
+  await vi.waitFor(() => expect(window.errors.length > 0 || effect()).toBe(true));
+  return window.errors.length === 0;
+}
+
+const ok = async (answer: Promise<{ status: number }>) => (await answer).status < 300;
+
+/** One thing that people do for each right, over the door that the app uses. */
+const DEEDS: [RoomAction, string, (room: Room, person: TestPerson, window: TestWindow) => Promise<boolean>][] = [
+  ['read', 'reads', ({ roomId }, person) => ok(person.call('GET', `/rooms/${roomId}`))],
+  ['read', 'posts in a space', (_, __, window) => tried(window, 'space-message', 'Hello', {})],
+  [
+    'direct',
+    'messages an agent',
+    async ({ roomId, agentId }, _, window) => {
+      const isIn = await tried(window, 'plove-message', agentId, 'Hello', null);
+      await owner.call('POST', `/rooms/${roomId}/abort`);
+      await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
+      return isIn;
+    },
+  ],
+  [
+    'direct',
+    'dismisses a plan',
+    ({ roomId, agentId }, _, window) => {
+      const plan = { roomId, agentId, role: 'assistant', content: 'Plan', planStatus: 'pending' } as const;
+      return tried(window, 'dismiss-plan', { messageId: addMessage(server.shop, plan).id });
+    },
+  ],
+  ['direct', 'stops agents', ({ roomId }, person) => ok(person.call('POST', `/rooms/${roomId}/abort`))],
+  [
+    'decide',
+    'decides an approval',
+    async ({ roomId, agentId }, _, window) => {
+      const host = await enter(owner, roomId);
+      const run = machine.nextPrompt();
+      host.socket.emit('plove-message', agentId, 'Work', null);
+      await run;
+      const call = { toolName: 'Bash', detail: 'ls', path: '' };
+      void askRoom(server.shop, liveRunOf(server.shop.db, roomId, agentId)!, call, new AbortController().signal);
+      await vi.waitFor(() => expect(window.approvals).toHaveLength(1));
+      const isIn = await tried(window, 'tool-approval-decision', window.approvals[0]!.id, true, null);
+      await owner.call('POST', `/rooms/${roomId}/abort`);
+      await vi.waitFor(() => expect([window.statuses[agentId], window.approvals.length]).toEqual(['idle', 0]));
+      return isIn;
+    },
+  ],
+  ['engage', 'asks for a review', (_, __, window) => tried(window, 'flag-review', {})],
+  [
+    'work',
+    'chooses a model',
+    ({ roomId }, person) => ok(person.call('PATCH', `/rooms/${roomId}/model`, { modelId: 'opus' })),
+  ],
+  [
+    'manage',
+    'changes settings',
+    ({ roomId }, person) => ok(person.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'off' })),
+  ],
+  ['manage', 'invites', ({ roomId }, person) => ok(person.call('POST', `/auth/${roomId}/invite`, {}))],
+  [
+    'manage',
+    'renames an agent',
+    ({ roomId, agentId }, person) => ok(person.call('PATCH', `/rooms/${roomId}/agents/${agentId}`, { label: 'Bolt' })),
+  ],
+];
+
+test.each<[ControlMode, boolean]>([
+  ['open', false],
+  ['driver', false],
+  ['driver', true],
+  ['host', false],
+])(
+  'in a room with control "%s" (everyone driving: %s) the server keeps the table of rights',
+  async (controlMode, drivesAgent) => {
+    const room = await createRoom(controlMode);
+    const found: string[] = [];
+    const expected: string[] = [];
+    for (const { who, person, role, canManage } of people) {
+      const window = await enter(person, room.roomId);
+      for (const [action, deed, act] of DEEDS) {
+        server.shop.db
+          .prepare('UPDATE seats SET driver_id = ? WHERE id = ?')
+          .run(drivesAgent ? person.id : null, room.agentId);
+        const isIn = await act(room, person, window);
+        found.push(`${who} ${deed}: ${isIn}`);
+        expected.push(`${who} ${deed}: ${mayInRoom(action, { role, canManage, controlMode, drivesAgent })}`);
+      }
+      window.socket.disconnect();
+    }
+    expect(found).toEqual(expected);
+  },
+);
