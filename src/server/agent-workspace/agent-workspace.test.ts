@@ -3,9 +3,10 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ToolApprovalRequest } from '../../common/chat';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/workspace/git-fixture';
 import { startTestMachine, type TestMachine } from '../machines/test-machine';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
 import { preparedRepo } from './prepared-repos';
 
 const REPOSITORY = 'https://github.com/team/project';
@@ -184,6 +185,34 @@ test('a conflict with the integration branch is resolved from the panel', async 
   await act('stage', { paths: ['README.md'] });
   expect((await act('continue')).body).toMatchObject({ rebaseInProgress: false, integrationBehind: 0, conflicts: [] });
   expect(read(folder, 'README.md')).toBe('Both\n');
+});
+
+test('where the room asks for it, a push to main and a loss of work wait for a decision', async () => {
+  await owner.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'dangerous' });
+  const page = await owner.socket({ roomId: room });
+  /** Acts while somebody in the room decides. */
+  const decided = async (approved: boolean, action: string, body?: object) => {
+    const asked = nextEvent<ToolApprovalRequest>(page, 'tool-approval-requested');
+    const answer = act(action, body);
+    const { id, toolName, detail } = await asked;
+    page.emit('tool-approval-decision', id, approved, null);
+    return { ...(await answer), toolName, detail };
+  };
+  writeFileSync(join(folder, 'README.md'), 'Unsaved\n');
+  const lost = { toolName: 'git discard', detail: 'git restore "README.md"' };
+  expect(await decided(false, 'discard', { path: 'README.md' })).toMatchObject({ ...lost, status: 403 });
+  expect(read(folder, 'README.md')).toBe('Unsaved\n');
+  expect(await decided(true, 'discard', { path: 'README.md' })).toMatchObject({ ...lost, status: 200 });
+  expect(read(folder, 'README.md')).not.toBe('Unsaved\n');
+
+  const { branch } = (await look('git')).body;
+  await act('branch', { branch: 'fresh' });
+  expect((await act('push')).status).toBe(200);
+  await act('checkout', { branch: 'main' });
+  await act('pull');
+  expect(await decided(true, 'push')).toMatchObject({ detail: 'git push origin main', status: 200 });
+  await act('checkout', { branch });
+  await owner.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'off' });
 });
 
 test('who may look into an agent’s folder, and who may act there', async () => {

@@ -1,3 +1,4 @@
+import type { FastifyReply } from 'fastify';
 import { z } from 'zod';
 import type { Family } from '../core/app';
 import { conflict } from '../core/failure';
@@ -7,6 +8,7 @@ import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
 import { actOnGit, openPullRequest, readCommit, readGit } from './git';
 import { readGitAction } from './git-actions';
+import { passGitGate } from './git-gate';
 import { preparedRepoMigration, prepareRepo } from './prepared-repos';
 import { sandboxAuth, syncTerminal, terminalSyncMigration } from './sandbox';
 import { serveTerminals } from './terminals';
@@ -25,6 +27,13 @@ const prepareRequest = z.object({
   startingRef: z.string().default(''),
   orgId: z.string().nullish(),
 });
+
+/** Ends with the request, also when the page goes away before it has its answer. */
+function untilClosed({ raw }: FastifyReply): AbortSignal {
+  const closed = new AbortController();
+  raw.once('close', () => closed.abort());
+  return closed.signal;
+}
 
 /** What people see and do in the folders where agents work: files, git, terminals, and folders for new agents. */
 export const agentWorkspace: Family = {
@@ -64,7 +73,10 @@ export const agentWorkspace: Family = {
     api.post(
       `${agent}/workspace/git/pr`,
       { schema: { params: agentParams, body: pullRequestText } },
-      async ({ person, params, body }) => {
+      async ({ person, params, body }, reply) => {
+        const asked = agentFolder(shop, person, params, 'work');
+        await passGitGate(shop, person, asked, { action: 'pr', title: body.title }, untilClosed(reply));
+        // The room may have taken its time.
         const folder = agentFolder(shop, person, params, 'work');
         await openPullRequest(shop, folder, body);
         return readGit(shop, folder);
@@ -73,9 +85,12 @@ export const agentWorkspace: Family = {
     api.post(
       `${agent}/workspace/git/:action`,
       { schema: { params: agentParams.extend({ action: z.string() }) } },
-      async ({ person, params, body }) => {
+      async ({ person, params, body }, reply) => {
+        const asked = agentFolder(shop, person, params, 'work');
+        const action = readGitAction(params.action, body, asked.room.integration_branch);
+        await passGitGate(shop, person, asked, action, untilClosed(reply));
         const folder = agentFolder(shop, person, params, 'work');
-        await actOnGit(shop, folder, readGitAction(params.action, body, folder.room.integration_branch));
+        await actOnGit(shop, folder, action);
         return readGit(shop, folder);
       },
     );

@@ -54,28 +54,35 @@ export const isAllowedForSession = (db: Database, roomId: string, toolName: stri
     .prepare<string[], unknown>('SELECT 1 FROM allowed_tools WHERE room_id = ? AND tool_name = ?')
     .get(roomId, toolName) !== undefined;
 
+/** Who wants to act: an agent in its run, or a person in the agent's folder. */
+export interface Asker extends Pick<RunRow, 'room_id' | 'agent_id'> {
+  /** The run, if it is one. */
+  id?: string;
+  personName?: string;
+}
+
 /** Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. */
 export function askRoom(
   shop: Workshop,
-  run: RunRow,
+  asker: Asker,
   call: { toolName: string; detail: string; path: string },
   signal: AbortSignal,
 ): Promise<Outcome> {
   const { db } = shop;
   const id = newId('apr_');
   keepTogether(shop, () => {
-    const request: ToolApprovalRequest = { id, agentId: run.agent_id, ...call, status: 'pending' };
+    const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending' };
     const message = addMessage(
       shop,
       {
-        roomId: run.room_id,
-        agentId: run.agent_id,
+        roomId: asker.room_id,
+        agentId: asker.agent_id,
         role: 'assistant',
         content: '',
         status: 'done',
         approval: request,
       },
-      { runId: run.id },
+      { runId: asker.id },
     );
     db.prepare(
       `INSERT INTO approvals (id, room_id, agent_id, run_id, message_id, tool_name, detail, path, status, created_at)
@@ -83,15 +90,15 @@ export function askRoom(
     ).run({
       ...call,
       id,
-      room: run.room_id,
-      agent: run.agent_id,
-      run: run.id,
+      room: asker.room_id,
+      agent: asker.agent_id,
+      run: asker.id ?? '',
       message: message.id,
       now: Date.now(),
     });
     onceKept(shop, () => {
-      tellRoom(shop, roomChannel(run.room_id)).emit('tool-approval-requested', request);
-      tellDeciders(shop, run, call);
+      tellRoom(shop, roomChannel(asker.room_id)).emit('tool-approval-requested', request);
+      tellDeciders(shop, asker, call);
     });
   });
   return new Promise((decide) => {
@@ -101,15 +108,15 @@ export function askRoom(
   });
 }
 
-function tellDeciders(shop: Workshop, run: RunRow, call: { toolName: string; detail: string; path: string }): void {
-  const room = roomById(shop.db, run.room_id)!;
-  const { label } = seatOf(shop.db, run.room_id, run.agent_id);
-  const deciders = membersOfRoom(shop, run.room_id).filter(({ role, drivingAgentIds }) =>
+function tellDeciders(shop: Workshop, asker: Asker, call: { toolName: string; detail: string; path: string }): void {
+  const room = roomById(shop.db, asker.room_id)!;
+  const name = asker.personName ?? seatOf(shop.db, asker.room_id, asker.agent_id).label;
+  const deciders = membersOfRoom(shop, asker.room_id).filter(({ role, drivingAgentIds }) =>
     mayInRoom('decide', {
       role,
       canManage: false,
       controlMode: room.control_mode,
-      drivesAgent: drivingAgentIds?.includes(run.agent_id) ?? false,
+      drivesAgent: drivingAgentIds?.includes(asker.agent_id) ?? false,
     }),
   );
   notify(
@@ -117,7 +124,7 @@ function tellDeciders(shop: Workshop, run: RunRow, call: { toolName: string; det
     deciders.map(({ userId }) => userId),
     {
       kind: 'approval',
-      title: `${label} asks to use ${call.toolName}`,
+      title: `${name} asks to use ${call.toolName}`,
       body: (call.path || call.detail).replace(/\s+/g, ' ').slice(0, 200),
       roomName: room.name,
       roomId: room.id,

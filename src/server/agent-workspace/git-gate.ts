@@ -1,0 +1,64 @@
+import type { WorkerGitAction } from '../../common/worker';
+import { askRoom, isAllowedForSession } from '../approvals/approvals';
+import { isDangerous } from '../approvals/danger';
+import type { Person, Workshop } from '../core/app';
+import { conflict, forbidden } from '../core/failure';
+import type { AgentFolder } from './agent-folder';
+import { readGit } from './git';
+
+type HeldAction = WorkerGitAction | { action: 'pr'; title: string };
+
+/** What neither changes a file nor leaves the machine. */
+const HARMLESS = new Set<HeldAction['action']>(['stage', 'unstage', 'fetch', 'show']);
+/** What may be dangerous; of pushes that depends on the branch. */
+const PUSHES = new Set<HeldAction['action']>(['push', 'pr']);
+const RISKY = new Set<HeldAction['action']>([...PUSHES, 'discard']);
+
+/** What the action comes down to, for whoever decides about it. */
+function commandOf(action: HeldAction, branch: string | null): string {
+  switch (action.action) {
+    case 'push':
+      return `git push origin ${branch ?? 'HEAD'}`;
+    case 'pr':
+      return `${commandOf({ action: 'push' }, branch)} && gh pr create --title ${JSON.stringify(action.title)}`;
+    case 'commit':
+      return `git commit -m ${JSON.stringify(action.message)}`;
+    case 'discard':
+      return action.path ? `git restore ${JSON.stringify(action.path)}` : 'git reset --hard';
+    case 'checkout':
+    case 'create':
+      return `git checkout ${action.action === 'create' ? '-b ' : ''}${action.branch}`;
+    case 'sync':
+      return `git pull --rebase origin ${action.branch}`;
+    case 'stash':
+      return `git stash ${action.op}`;
+    case 'abort':
+    case 'continue':
+      return `git rebase --${action.action}`;
+    default:
+      return `git ${action.action}`;
+  }
+}
+
+/** Holds what a person does in the git panel until the room has decided, where its approval mode asks for that. */
+export async function passGitGate(
+  shop: Workshop,
+  person: Person,
+  folder: AgentFolder,
+  action: HeldAction,
+  signal: AbortSignal,
+): Promise<void> {
+  const { room, seat } = folder;
+  const mode = room.approval_mode;
+  if (mode === 'off' || (mode === 'all' ? HARMLESS.has(action.action) : !RISKY.has(action.action))) return;
+  const isPush = PUSHES.has(action.action);
+  const branch = isPush ? (await readGit(shop, folder)).branch : null;
+  const detail = commandOf(action, branch);
+  if (mode === 'dangerous' && isPush && !isDangerous({ command: detail, paths: [] }, branch)) return;
+  const toolName = `git ${action.action}`;
+  if (isAllowedForSession(shop.db, room.id, toolName)) return;
+  const asker = { room_id: room.id, agent_id: seat.id, personName: person.name };
+  const outcome = await askRoom(shop, asker, { toolName, detail, path: '' }, signal);
+  if (outcome === 'denied') throw forbidden('Somebody in the session denied this.');
+  if (outcome !== 'approved') throw conflict('Nobody decided about this in time.');
+}
