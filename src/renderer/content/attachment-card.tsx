@@ -1,0 +1,152 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { cn } from '../shell/cn';
+import { useLatest } from '../shell/latest';
+import { FileGlyph } from './file-glyph';
+import type { ViewerFile } from './file-viewer';
+import { formatBytes } from './format-bytes';
+import { directFileUrl } from './media-address';
+import { useObjectUrl } from './use-object-url';
+
+const isPicture = (file: ViewerFile) => file.mime.startsWith('image/');
+
+/** The address of a file's small picture: the caller's, the file's own, or that of the downloaded picture. */
+function useThumb(file: ViewerFile, thumbUrl?: string): string | undefined {
+  const known = thumbUrl ?? (isPicture(file) ? directFileUrl(file.url) : undefined);
+  const { data: blob } = useLatest(isPicture(file) && !known ? file.id : null, () => file.load());
+  const loaded = useObjectUrl(blob);
+  return known ?? loaded;
+}
+
+interface ChipProps {
+  name: string;
+  /** The line under the name. */
+  detail: string;
+  /** 32 px large. */
+  mark: ReactNode;
+  title?: string;
+  /** Nothing happens on a press without it. */
+  onOpen?: () => void;
+  onRemove?: () => void;
+}
+
+function RemoveButton({ name, onRemove, className }: { name: string; onRemove: () => void; className?: string }) {
+  return (
+    <button
+      type="button"
+      aria-label={`Remove ${name}`}
+      onClick={onRemove}
+      className={cn(
+        'absolute inline-flex size-5 items-center justify-center rounded-full text-muted transition-colors duration-(--time-hover) before:absolute before:-inset-1 hover:bg-control-strong hover:text-ink',
+        className,
+      )}
+    >
+      <X size={12} strokeWidth={2} aria-hidden />
+    </button>
+  );
+}
+
+/** Something that is attached, by its mark and its name. */
+export function AttachmentChip({ name, detail, mark, title, onOpen, onRemove }: ChipProps) {
+  const look = cn(
+    'flex w-full items-center gap-2.5 rounded-lg border border-line bg-surface p-1.5 text-left',
+    onRemove ? 'pr-7' : 'pr-3',
+  );
+  const content = (
+    <>
+      {mark}
+      <span className="min-w-0">
+        <span className="block truncate text-sm font-medium text-ink">{name}</span>
+        {detail && <span className="block text-[10px] leading-3.5 text-muted">{detail}</span>}
+      </span>
+    </>
+  );
+  return (
+    <div className="relative max-w-60">
+      {onOpen ? (
+        <button
+          type="button"
+          title={title}
+          aria-label={title}
+          onClick={onOpen}
+          className={cn(look, 'transition-colors duration-(--time-hover) hover:border-line-strong')}
+        >
+          {content}
+        </button>
+      ) : (
+        <div title={title} className={look}>
+          {content}
+        </div>
+      )}
+      {onRemove && <RemoveButton name={name} onRemove={onRemove} className="top-1 right-1" />}
+    </div>
+  );
+}
+
+interface CardProps {
+  file: ViewerFile;
+  /** A picture of it that the caller has at hand. */
+  thumbUrl?: string;
+  onOpen: () => void;
+  onRemove?: () => void;
+  /** In a composer: pictures are small squares. */
+  compact?: boolean;
+}
+
+/** A file: pictures show themselves, others their kind and size. */
+export function AttachmentCard({ file, thumbUrl, onOpen, onRemove, compact = false }: CardProps) {
+  const { name } = file;
+  const thumb = useThumb(file, thumbUrl);
+  const label = `Preview ${name}`;
+  const picture = (className: string) => <img src={thumb} alt={name} className={cn('object-cover', className)} />;
+
+  if (thumb && !compact) {
+    return (
+      <button
+        type="button"
+        title={label}
+        aria-label={label}
+        onClick={onOpen}
+        className="overflow-hidden rounded-lg border border-line transition-colors duration-(--time-hover) hover:border-line-strong"
+      >
+        {picture('max-h-44 max-w-60')}
+      </button>
+    );
+  }
+  if (thumb && isPicture(file)) {
+    return (
+      <div className="relative">
+        <button
+          type="button"
+          title={label}
+          aria-label={label}
+          onClick={onOpen}
+          className="block overflow-hidden rounded-md border border-line transition-colors duration-(--time-hover) hover:border-line-strong"
+        >
+          {picture('size-14')}
+        </button>
+        {onRemove && (
+          <RemoveButton
+            name={name}
+            onRemove={onRemove}
+            className="-top-1.5 -right-1.5 border border-line bg-raised text-ink shadow-raised"
+          />
+        )}
+      </div>
+    );
+  }
+  return (
+    <AttachmentChip
+      name={name}
+      detail={formatBytes(file.size, (kb) => String(Math.max(1, Math.round(kb))))}
+      mark={
+        <span className="flex size-8 shrink-0 items-center justify-center overflow-hidden rounded-md bg-control">
+          {thumb ? picture('size-full') : <FileGlyph name={name} />}
+        </span>
+      }
+      title={label}
+      onOpen={onOpen}
+      onRemove={onRemove}
+    />
+  );
+}

@@ -1,0 +1,132 @@
+/** A piece of a message that is parsed for itself. Fenced code needs no parser. */
+export type Block = { kind: 'text'; source: string } | { kind: 'code'; language: string; text: string };
+
+interface Group {
+  start: number;
+  blocks: Block[];
+  /** The link targets and footnotes that are defined here and may be named elsewhere. */
+  definitions: string;
+}
+
+export interface MarkdownBlocks {
+  content: string;
+  groups: Group[];
+  definitions: string;
+}
+
+/** So many blocks are drawn by one component: a long message that grows costs no more than a short one. */
+const GROUP_SIZE = 16;
+
+const FENCE = /(`{3,})([^`\n]*)$|(~{3,})(.*)$/my;
+const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
+const NESTED_FENCE = /^(?:[ \t]|(?:[-+*]|\d{1,9}[.)])[ \t])+(`{3,}(?!.*`)|~{3,})/;
+/** Alone on its line, a tag would make plain text of the lines after it. */
+const MEDIA_LINE = /^ {0,3}(?:<img\b[^>]*>|<video\b.*<\/video\s*>)\s*$/i;
+const DEFINITION = /^ {0,3}(\[\^?[^\]\n]+\]):/;
+
+/** The line that starts at `at`, without its break. */
+function lineAt(content: string, at: number): string {
+  const end = content.indexOf('\n', at);
+  return end < 0 ? content.slice(at) : content.slice(at, end);
+}
+
+/** The language that a fence names, as the class of a code element would carry it. */
+export const fenceLanguage = (info: string): string => /^\s*([\w-]+)/.exec(info)?.[1]?.toLowerCase() ?? '';
+
+function codeBlock(content: string, start: number, fence: string, info: string): { block: Block; end: number } {
+  const first = start + lineAt(content, start).length + 1;
+  const closing = new RegExp(`^ {0,3}${fence[0]}{${fence.length},}[ \\t]*\\r?$`, 'gm');
+  closing.lastIndex = first;
+  const found = first <= content.length ? closing.exec(content) : null;
+  const text = content.slice(first, found?.index).replace(/\r?\n$/, '');
+  return {
+    block: { kind: 'code', language: fenceLanguage(info), text },
+    end: found ? found.index + found[0].length + 1 : content.length,
+  };
+}
+
+/**
+ * Where the text block that starts here ends: at fenced code, or at a blank line, unless what follows may belong to the
+ * same list or to indented code. One block too many in one piece costs time; a wrong cut would change the text.
+ */
+function textEnd(content: string, start: number): number {
+  let line = lineAt(content, start);
+  let at = start + line.length + 1;
+  if (MEDIA_LINE.test(line)) return at;
+  let list = LIST_ITEM.test(line);
+  let fence = NESTED_FENCE.exec(line)?.[1];
+  let blank = false;
+  for (; at < content.length; at += line.length + 1) {
+    line = lineAt(content, at);
+    if (!line.trim()) {
+      blank = true;
+      continue;
+    }
+    const indented = /^\s/.test(line);
+    if (fence && (indented || !list)) {
+      const mark = line.trim();
+      if (mark.startsWith(fence) && !mark.replaceAll(fence[0]!, '')) fence = undefined;
+      continue;
+    }
+    FENCE.lastIndex = 0;
+    if (FENCE.test(line) || (blank && !indented && !(list && LIST_ITEM.test(line)))) return at;
+    list ||= LIST_ITEM.test(line);
+    fence = NESTED_FENCE.exec(line)?.[1];
+    blank = false;
+  }
+  return content.length;
+}
+
+const eachDefinition = (text: string) => text.split(/\n(?= {0,3}\[[^\]\n]+\]:)/);
+
+/** A link's definition ends with its line, or with the next one that holds the address; a footnote has no such end. */
+const definitionsIn = (source: string) =>
+  eachDefinition(source)
+    .filter((text) => DEFINITION.test(text))
+    .map((text) => `${/^ *\[\^/.test(text) ? text : /^.*\]:[ \t]*\n.*|^.*/.exec(text)![0]}\n`)
+    .join('');
+
+/** The block with the definitions that it names put before it. */
+export function withDefinitions(source: string, definitions: string): string {
+  if (!definitions || !source.includes('[')) return source;
+  const text = `\n${source.toLowerCase()}`;
+  const named = eachDefinition(definitions).filter((definition) => {
+    const label = DEFINITION.exec(definition)?.[1]?.toLowerCase();
+    return label && text.includes(label) && !text.includes(`\n${label}:`);
+  });
+  return named.length > 0 ? `${named.join('\n')}\n\n${source}` : source;
+}
+
+function blockAt(content: string, start: number): { block: Block; end: number } {
+  FENCE.lastIndex = start;
+  const fence = FENCE.exec(content);
+  if (fence) return codeBlock(content, start, fence[1] ?? fence[3]!, fence[2] ?? fence[4]!);
+  const end = textEnd(content, start);
+  return { block: { kind: 'text', source: content.slice(start, end).trimEnd() }, end };
+}
+
+/**
+ * Cuts a message into blocks. Of a message that has grown since, only the last blocks are cut anew: the others are done.
+ */
+export function splitBlocks(content: string, held?: MarkdownBlocks): MarkdownBlocks {
+  // A new line may still join the block before it, which may stand in the group before.
+  const groups = held && content.startsWith(held.content) ? held.groups.slice(0, -2) : [];
+  let at = held && groups.length > 0 ? held.groups[groups.length]!.start : 0;
+  let group: Group | undefined;
+  while (at < content.length) {
+    const line = lineAt(content, at);
+    if (!line.trim()) {
+      at += line.length + 1;
+      continue;
+    }
+    if (!group || group.blocks.length === GROUP_SIZE) {
+      group = { start: at, blocks: [], definitions: '' };
+      groups.push(group);
+    }
+    const { block, end } = blockAt(content, at);
+    group.blocks.push(block);
+    if (block.kind === 'text') group.definitions += definitionsIn(block.source);
+    at = end;
+  }
+  return { content, groups, definitions: groups.map((group) => group.definitions).join('') };
+}

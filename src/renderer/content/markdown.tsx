@@ -1,0 +1,98 @@
+import { createContext, memo, useContext, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
+import ReactMarkdown from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { cn } from '../shell/cn';
+import { dynamic } from '../shell/dynamic';
+import type { UploadToOpen } from './auth-media';
+import { CodeBlock } from './code-block';
+import { safeUrl } from './link-targets';
+import { type Block, type MarkdownBlocks, splitBlocks, withDefinitions } from './markdown-blocks';
+import { type MarkdownSettings, MarkdownSettingsContext, markdownElements } from './markdown-elements';
+import { mediaPlugin } from './media-plugin';
+import { isTangled } from './tangled-markdown';
+
+const UploadViewer = dynamic(async () => (await import('./upload-viewer')).UploadViewer, { loading: () => null });
+
+export interface MarkdownProps {
+  content: string;
+  /** The author is an agent that may still be making the files that the text names. */
+  pendingArtifacts?: boolean;
+  /** Text is 13 px large unless this says otherwise. */
+  className?: string;
+  /** Draws a mention in place of its link. */
+  renderMention?: MarkdownSettings['renderMention'];
+}
+
+/** The blocks of a text that may grow many times a second: they are cut and drawn once a frame at most. */
+function useBlocks(content: string): MarkdownBlocks {
+  const [blocks, show] = useReducer(
+    (held: MarkdownBlocks, content: string) => (content === held.content ? held : splitBlocks(content, held)),
+    content,
+    (content) => splitBlocks(content),
+  );
+  const latest = useRef(content);
+  const frame = useRef(0);
+
+  useLayoutEffect(() => {
+    latest.current = content;
+    if (frame.current) return;
+    const draw = () => {
+      show(latest.current);
+      const drawn = latest.current;
+      frame.current = requestAnimationFrame(() => {
+        frame.current = 0;
+        if (latest.current !== drawn) draw();
+      });
+    };
+    draw();
+  }, [content]);
+  useLayoutEffect(() => () => cancelAnimationFrame(frame.current), []);
+  return blocks;
+}
+
+const PLUGINS = [remarkGfm, mediaPlugin];
+const DefinitionsContext = createContext('');
+
+/** Parsed again only when its own text changes. */
+const ParsedText = memo(function ParsedText({ source }: { source: string }) {
+  if (isTangled(source)) return <p className="my-2.5 whitespace-pre-wrap first:mt-0 last:mb-0">{source}</p>;
+  return (
+    <ReactMarkdown remarkPlugins={PLUGINS} components={markdownElements} urlTransform={safeUrl}>
+      {source}
+    </ReactMarkdown>
+  );
+});
+
+function BlockView({ block }: { block: Block }) {
+  const definitions = useContext(DefinitionsContext);
+  if (block.kind === 'code') return <CodeBlock text={block.text} language={block.language} />;
+  return <ParsedText source={withDefinitions(block.source, definitions)} />;
+}
+
+const BlockGroup = memo(function BlockGroup({ blocks }: { blocks: Block[] }) {
+  // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
+  return blocks.map((block, i) => <BlockView key={i} block={block} />);
+});
+
+/** Text that people and agents write, as GitHub Flavored Markdown; HTML in it is shown as text. */
+export function Markdown({ content, pendingArtifacts = false, className = 'text-base', renderMention }: MarkdownProps) {
+  const { groups, definitions } = useBlocks(content);
+  const [upload, setUpload] = useState<UploadToOpen | null>(null);
+  const settings = useMemo(
+    () => ({ pendingArtifacts, renderMention, openUpload: setUpload }),
+    [pendingArtifacts, renderMention],
+  );
+  if (groups.length === 0) return null;
+  return (
+    <MarkdownSettingsContext value={settings}>
+      <DefinitionsContext value={definitions}>
+        <div className={cn('min-w-0 break-words', className)}>
+          {groups.map(({ start, blocks }) => (
+            <BlockGroup key={start} blocks={blocks} />
+          ))}
+        </div>
+      </DefinitionsContext>
+      {upload && <UploadViewer upload={upload} onClose={() => setUpload(null)} />}
+    </MarkdownSettingsContext>
+  );
+}

@@ -1,0 +1,147 @@
+import { parse } from 'diff2html/lib/diff-parser';
+import { diffHighlight } from 'diff2html/lib/render-utils';
+import type { DiffBlock, DiffFile, DiffLine } from 'diff2html/lib/types';
+import { escapeHtml, splitHighlightedLines } from './code-html';
+import { highlightLanguageFor, isCodeLanguage } from './highlight-language';
+import { highlightText } from './highlight-text';
+
+export type DiffFormat = 'line-by-line' | 'side-by-side';
+
+interface Side {
+  kind: 'del' | 'add' | '';
+  html: string;
+  old?: number;
+  new?: number;
+}
+
+/** Two lines of which more than this part differs are two lines, not one that changed. */
+const MOST_CHANGED = 0.6;
+
+const textOf = (line: DiffLine) => line.content.slice(1);
+
+/** The lines of one side of a hunk, in colour: both sides are whole pieces of code, their mixture isn't. */
+function colour(lines: DiffLine[], without: string, language: string): Map<DiffLine, string> {
+  const side = lines.filter((line) => line.type !== without);
+  const text = side.map(textOf).join('\n');
+  const html = isCodeLanguage(language) ? splitHighlightedLines(highlightText(text, language)) : [];
+  return new Map(side.map((line, i) => [line, html[i] ?? escapeHtml(textOf(line))]));
+}
+
+type Range = [start: number, end: number];
+
+/** Where the text between the given tags stands in a line. */
+function rangesOf(html: string, tag: 'ins' | 'del'): Range[] {
+  const ranges: Range[] = [];
+  let at = 0;
+  let start = 0;
+  for (const [token] of html.matchAll(/<[^>]*>|&[^;]+;|[^<&]+/g)) {
+    if (token.startsWith(`<${tag}`)) start = at;
+    else if (token.startsWith('</')) ranges.push([start, at]);
+    else if (!token.startsWith('<')) at += token.startsWith('&') ? 1 : token.length;
+  }
+  return ranges;
+}
+
+/** Marks pieces of a coloured line, each within the colours that it crosses. */
+function mark(html: string, ranges: Range[]): string {
+  let at = 0;
+  let marked = false;
+  let out = '';
+  const turn = (on: boolean) => {
+    if (on !== marked) out += on ? '<mark>' : '</mark>';
+    marked = on;
+  };
+  for (const [token] of html.matchAll(/<[^>]*>|&[^;]+;|[^<&]/g)) {
+    if (token.startsWith('<')) {
+      turn(false);
+    } else {
+      turn(ranges.some(([start, end]) => at >= start && at < end));
+      at++;
+    }
+    out += token;
+  }
+  turn(false);
+  return out;
+}
+
+/** Marks what changed within lines that were replaced by similar ones. */
+function markChanges(removed: DiffLine[], added: DiffLine[], html: Map<DiffLine, string>): void {
+  for (const [i, before] of removed.entries()) {
+    const after = added[i];
+    if (!after) return;
+    const { oldLine, newLine } = diffHighlight(before.content, after.content, false);
+    const changes = [
+      { line: before, ranges: rangesOf(oldLine.content, 'del') },
+      { line: after, ranges: rangesOf(newLine.content, 'ins') },
+    ];
+    const changed = changes.flatMap(({ ranges }) => ranges).reduce((sum, [start, end]) => sum + end - start, 0);
+    if (changed > MOST_CHANGED * (textOf(before).length + textOf(after).length)) continue;
+    for (const { line, ranges } of changes) html.set(line, mark(html.get(line)!, ranges));
+  }
+}
+
+/** The lines of a hunk, in runs of what was taken out and of what came in its place. */
+function runsOf(lines: DiffLine[]): { removed: DiffLine[]; added: DiffLine[]; kept?: DiffLine }[] {
+  const runs: { removed: DiffLine[]; added: DiffLine[]; kept?: DiffLine }[] = [];
+  for (const line of lines) {
+    let run = runs.at(-1);
+    if (line.type === 'context') {
+      runs.push({ removed: [], added: [], kept: line });
+      continue;
+    }
+    if (!run || run.kept || (line.type === 'delete' && run.added.length > 0)) {
+      run = { removed: [], added: [] };
+      runs.push(run);
+    }
+    run[line.type === 'delete' ? 'removed' : 'added'].push(line);
+  }
+  return runs;
+}
+
+const number = (value: number | undefined) => `<i data-n="${value ?? ''}"></i>`;
+const SIGNS = { del: '−', add: '+', '': '' };
+
+function cell({ kind, html, ...numbers }: Side, shown: (number | undefined)[] = [numbers.old, numbers.new]): string {
+  return `<div class="diff-line ${kind}">${shown.map(number).join('')}<b data-n="${SIGNS[kind]}"></b><span>${html || '\n'}</span></div>`;
+}
+
+function hunk({ header, lines }: DiffBlock, language: string, format: DiffFormat): string {
+  const html = new Map([...colour(lines, 'insert', language), ...colour(lines, 'delete', language)]);
+  const side = (line: DiffLine): Side => ({
+    kind: line.type === 'delete' ? 'del' : line.type === 'insert' ? 'add' : '',
+    html: html.get(line)! + (line.noNewline ? `<em>${escapeHtml(line.noNewline)}</em>` : ''),
+    old: line.oldNumber,
+    new: line.newNumber,
+  });
+  const rows = runsOf(lines).map(({ removed, added, kept }) => {
+    markChanges(removed, added, html);
+    if (format === 'line-by-line') {
+      return [...removed, ...added, ...(kept ? [kept] : [])].map((line) => cell(side(line))).join('');
+    }
+    const before = kept ? [kept] : removed;
+    const after = kept ? [kept] : added;
+    return Array.from({ length: Math.max(before.length, after.length) }, (_, i) => {
+      const left = before[i] && side(before[i]);
+      const right = after[i] && side(after[i]);
+      return `<div class="diff-pair">${left ? cell(left, [left.old]) : '<div></div>'}${right ? cell(right, [right.new]) : '<div></div>'}</div>`;
+    }).join('');
+  });
+  return `<div class="diff-hunk">${escapeHtml(header)}</div>${rows.join('')}`;
+}
+
+const nameOf = ({ oldName, newName, isRename }: DiffFile) =>
+  isRename ? `${oldName} → ${newName}` : newName === '/dev/null' ? oldName : newName;
+
+/** A unified patch as HTML. The names of its files are shown when asked for, and when there are several. */
+export function renderDiff(patch: string, format: DiffFormat, withNames: boolean): string {
+  // Some tools send bare hunks.
+  const files = parse(/^(?:diff --|--- )/m.test(patch) ? patch : `--- a/file\n+++ b/file\n${patch}`);
+  return files
+    .map((file) => {
+      const name = withNames || files.length > 1 ? `<div class="diff-file">${escapeHtml(nameOf(file))}</div>` : '';
+      const language = highlightLanguageFor(file.newName === '/dev/null' ? file.oldName : file.newName);
+      const hunks = file.blocks.map((block) => hunk(block, language, format)).join('');
+      return name + (hunks || '<div class="diff-hunk">File without changes</div>');
+    })
+    .join('');
+}

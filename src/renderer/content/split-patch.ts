@@ -1,0 +1,28 @@
+export interface PatchFile {
+  path: string;
+  /** The file's part of the patch, with its "diff --git" line. */
+  patch: string;
+}
+
+/** Cuts a patch at its files. */
+export function splitPatch(patch: string): PatchFile[] {
+  return patch
+    .split(/^(?=diff --git )/m)
+    .filter((part) => part.trim())
+    .map((part) => ({
+      path: /^diff --git a\/(.*?) b\//m.exec(part)?.[1] ?? /^\+\+\+ b\/(.*)$/m.exec(part)?.[1] ?? 'file',
+      patch: part,
+    }));
+}
+
+/** Whether one path is the other, or its end from a folder on. */
+export const pathMatches = (diffPath: string, wanted: string): boolean =>
+  diffPath === wanted || diffPath.endsWith(`/${wanted}`) || wanted.endsWith(`/${diffPath}`);
+
+/** How many lines a patch adds and takes out; the lines that name its files don't count. */
+export function changedLines(patch: string): { added: number; removed: number } {
+  return {
+    added: patch.match(/^\+[^+]/gm)?.length ?? 0,
+    removed: patch.match(/^-[^-]/gm)?.length ?? 0,
+  };
+}
