@@ -3,6 +3,7 @@ import type { Workshop } from '../core/app';
 import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
 import { machineById } from '../machines/machine';
+import { followBranch } from '../rooms/follow-branch';
 import { tellAgents } from '../rooms/info';
 import { seatOf } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
@@ -24,18 +25,9 @@ const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetc
 export async function readGit(shop: Workshop, folder: AgentFolder): Promise<AgentGit> {
   const { integration_branch: integrationBranch } = folder.room;
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
-  const branch = snapshot.branch === 'HEAD' ? null : snapshot.branch;
-  if (branch) followBranch(shop, folder, branch);
+  const branch = followBranch(shop, folder.seat, snapshot.branch);
   const { pr_url: prUrl } = seatOf(shop.db, folder.room.id, folder.seat.id);
   return { ...snapshot, branch, ...(prUrl && { prUrl }) };
-}
-
-/** The seat names the branch that its folder is on, whoever switched it. A pull request belongs to its branch. */
-function followBranch(shop: Workshop, { room, seat }: AgentFolder, branch: string): void {
-  const { changes } = shop.db
-    .prepare('UPDATE seats SET branch = ?, pr_url = NULL WHERE id = ? AND branch IS NOT ?')
-    .run(branch, seat.id, branch);
-  if (changes > 0) tellAgents(shop, room.id);
 }
 
 export async function readCommit(folder: AgentFolder, sha: string): Promise<{ diff: string; truncated: boolean }> {

@@ -3,7 +3,7 @@ import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
 import { roomChannel, tellRoom } from '../runs/messages';
-import { tellAgents } from './info';
+import { followBranch } from './follow-branch';
 import { connectionsIn } from './people';
 import { type SeatRow, seatFolder, seatOf } from './seat';
 
@@ -12,13 +12,7 @@ export async function readDiff(shop: Workshop, seat: SeatRow): Promise<string> {
   const repoPath = seatFolder(seat);
   if (!seat.machine_id || !repoPath) return '';
   const { snapshot } = await machineLink(shop).request(seat.machine_id, 'worker:workspace-git', { repoPath });
-  const branch = snapshot.branch === 'HEAD' ? null : snapshot.branch;
-  const { changes } = shop.db
-    .prepare(
-      'UPDATE seats SET branch = @branch, pr_url = NULL WHERE id = @id AND @branch IS NOT NULL AND branch IS NOT @branch',
-    )
-    .run({ branch, id: seat.id });
-  if (changes > 0) tellAgents(shop, seat.room_id);
+  followBranch(shop, seat, snapshot.branch);
   return snapshot.diff;
 }
 
