@@ -1,6 +1,6 @@
 import type { WorkerGitAction } from '../../common/worker';
 import { askRoom, isAllowedForSession } from '../approvals/approvals';
-import { isDangerous } from '../approvals/danger';
+import { isDangerous, readCall } from '../approvals/danger';
 import type { Person, Workshop } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import type { AgentFolder } from './agent-folder';
@@ -53,12 +53,12 @@ export async function passGitGate(
   if (mode === 'off' || (mode === 'all' ? HARMLESS.has(action.action) : !RISKY.has(action.action))) return;
   const isPush = PUSHES.has(action.action);
   const branch = isPush ? (await readGit(shop, folder)).branch : null;
-  const detail = commandOf(action, branch);
-  if (mode === 'dangerous' && isPush && !isDangerous({ command: detail, paths: [] }, branch)) return;
+  const push = readCall({ command: commandOf({ action: 'push' }, branch) });
+  if (mode === 'dangerous' && isPush && !isDangerous(push, branch)) return;
   const toolName = `git ${action.action}`;
   if (isAllowedForSession(shop.db, room.id, toolName)) return;
   const asker = { room_id: room.id, agent_id: seat.id, personName: person.name };
-  const outcome = await askRoom(shop, asker, { toolName, detail, path: '' }, signal);
+  const outcome = await askRoom(shop, asker, { toolName, detail: commandOf(action, branch), path: '' }, signal);
   if (outcome === 'denied') throw forbidden('Somebody in the session denied this.');
   if (outcome !== 'approved') throw conflict('Nobody decided about this in time.');
 }
