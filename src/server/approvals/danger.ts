@@ -6,6 +6,7 @@ export interface LocalCall {
   command: string;
   /** The files that it writes. */
   paths: string[];
+  deletesFiles?: boolean;
 }
 
 const PATH_KEYS = ['file_path', 'filePath', 'path', 'target_file', 'notebook_path', 'notebookPath'];
@@ -16,12 +17,13 @@ export function readCall(input: unknown): LocalCall {
   const given = fields.command ?? fields.cmd;
   const command = Array.isArray(given) ? given.map(asText).join(' ') : asText(given);
   const named = PATH_KEYS.map((key) => asText(fields[key])).filter(Boolean);
-  const patched = PATCH_KEYS.flatMap((key) =>
-    [...asText(fields[key]).matchAll(/^\*\*\* (?:Add|Update|Delete|Move to)(?: File)?: (.+)$/gm)].map(
-      ([, path]) => path!,
-    ),
-  );
-  return { command, paths: [...new Set([...named, ...patched.map((path) => path.trim())])] };
+  const patch = PATCH_KEYS.map((key) => asText(fields[key])).join('\n');
+  const patched = [...patch.matchAll(/^\*\*\* (?:Add|Update|Delete|Move to)(?: File)?: (.+)$/gm)];
+  return {
+    command,
+    paths: [...new Set([...named, ...patched.map(([, path]) => path!.trim())])],
+    deletesFiles: /^\*\*\* Delete File:/m.test(patch),
+  };
 }
 
 const START = String.raw`(?:^|[\s;&|(\x60"'/])`;
@@ -46,7 +48,7 @@ const MAIN_BRANCH = /^(main|master|trunk|production|prod|release)$/i;
 
 function pushesToMain(command: string, currentBranch: string | null): boolean {
   for (const [, rest = ''] of command.matchAll(/\bgit\s+(?:-\S+\s+|-C\s+\S+\s+)*push\b([^;&|\n]*)/g)) {
-    const words = rest.trim().split(/\s+/).filter(Boolean);
+    const words = rest.split(/[\s'"`)]+/).filter(Boolean);
     if (words.some((flag) => /^(-f|-d|--force\S*|--delete|--all|--mirror|--prune)$/.test(flag))) return true;
     const [, ...refs] = words.filter((each) => !each.startsWith('-'));
     // Without a branch the current one goes; who doesn't know it can't rule main out.
@@ -74,13 +76,12 @@ const FILES: RegExp[] = [
 const isSensitive = (path: string) => FILES.some((pattern) => pattern.test(path.replaceAll('\\', '/')));
 
 /** Migrations, deletes, pushes to main, changes of CI and secrets. A command is judged by its words: better once too often. */
-export function isDangerous({ command, paths }: LocalCall, currentBranch: string | null): boolean {
-  if (paths.some(isSensitive)) return true;
+export function isDangerous({ command, paths, deletesFiles }: LocalCall, currentBranch: string | null): boolean {
+  if (deletesFiles || paths.some(isSensitive)) return true;
   if (!command) return false;
   return (
     COMMANDS.some((pattern) => pattern.test(command)) ||
     pushesToMain(command, currentBranch) ||
-    /^\*\*\* Delete File:/m.test(command) ||
     command.split(/[\s;&|()<>"'`=]+/).some(isSensitive)
   );
 }

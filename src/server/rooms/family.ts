@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { RoomAgent } from '../../common/rooms';
+import { roomTools } from '../agent-tools/tools';
 import { shells } from '../agent-workspace/shells';
 import { forgetAllowedTools } from '../approvals/approvals';
 import type { Family } from '../core/app';
@@ -27,6 +28,7 @@ import { requireActive, requireRoomRole } from './room';
 import { roomMigrations } from './schema';
 import { type SeatRow, seatOf, seatsOf } from './seat';
 import { serveRoomSockets } from './socket';
+import { teamTools } from './tools';
 
 const controlMode = z.enum(['open', 'driver', 'host']);
 const approvalMode = z.enum(['off', 'dangerous', 'all']);
@@ -55,6 +57,7 @@ export const rooms: Family = {
   register(api, shop, site) {
     const { db, events } = shop;
     serveRoomRuns(shop);
+    roomTools(shop).push(...teamTools(shop));
     serveRoomSockets(shop);
     watchAbsentDrivers(shop);
     registerRoomInvitePage(site, shop);

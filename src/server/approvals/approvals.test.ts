@@ -1,0 +1,125 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { RunPromptPayload } from '../../common/worker';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+
+let server: TestServer;
+let owner: TestPerson;
+let editor: TestPerson;
+let machine: PlayedMachine;
+let roomId: string;
+let agentId: string;
+let host: TestWindow;
+let member: TestWindow;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  [owner, editor] = (await Promise.all(['Owner', 'Editor'].map(server.person))) as [TestPerson, TestPerson];
+});
+afterAll(() => server.close());
+
+beforeEach(async () => {
+  machine = await playAgents(owner, 'laptop');
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session', approvalMode: 'all' })).body.id;
+  const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'editor' })).body;
+  await editor.call('POST', `/auth/invite/${code}/join`);
+  agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body.id;
+  [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+});
+
+async function start(): Promise<RunPromptPayload> {
+  const prompt = machine.nextPrompt();
+  host.socket.emit('plove-message', agentId, 'Work', null);
+  return prompt;
+}
+
+/** Asks as the check of an agent tool does. */
+async function ask({ gate }: RunPromptPayload, tool: string, input: object, signal?: AbortSignal) {
+  const answer = await fetch(gate!.url, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${gate!.token}`, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ tool, input }),
+    signal,
+  });
+  return { status: answer.status, ...((await answer.json()) as { allow?: boolean; reason?: string }) };
+}
+
+const pending = async (window = member) => {
+  await vi.waitFor(() => expect(window.approvals).toHaveLength(1));
+  return window.approvals[0]!;
+};
+
+test('an edit waits until somebody decides; the first decision counts', async () => {
+  const run = await start();
+  const edit = { file_path: '/work/project/a.ts', old_string: 'one', new_string: 'two' };
+  const answer = ask(run, 'Edit', edit);
+  const request = await pending();
+  expect(request).toMatchObject({ agentId, toolName: 'Edit', path: '/work/project/a.ts', status: 'pending' });
+  expect(request.detail).toContain('+two');
+  expect(host.chat().at(-1)).toBe('{approval pending}');
+  // It stands wherever people look: for who comes in now, in the room list and among the notices.
+  expect((await enter(owner, roomId)).snapshot.pendingApprovals).toMatchObject([{ id: request.id }]);
+  expect((await owner.call('GET', '/rooms')).body[0].pendingApprovals).toBe(1);
+  expect((await editor.call('GET', '/notifications')).body.items[0]).toMatchObject({ kind: 'approval', roomId });
+
+  member.socket.emit('tool-approval-decision', request.id, true, null);
+  expect(await answer).toEqual({ status: 200, allow: true });
+  host.socket.emit('tool-approval-decision', request.id, false, null);
+  await vi.waitFor(() => expect(host.errors).toEqual(['Editor has decided that already.']));
+  expect(host.messages.at(-1)?.approval).toMatchObject({ status: 'approved', decidedByName: 'Editor' });
+  expect([host.approvals, member.approvals]).toEqual([[], []]);
+});
+
+test('a denied call says so to the agent, an allowed tool isn’t asked about again in this session', async () => {
+  const run = await start();
+  const denied = ask(run, 'Bash', { command: 'ls' });
+  host.socket.emit('tool-approval-decision', (await pending()).id, false, null);
+  expect(await denied).toMatchObject({ allow: false, reason: expect.stringContaining('denied') });
+  const allowed = ask(run, 'Bash', { command: 'ls' });
+  host.socket.emit('tool-approval-decision', (await pending()).id, true, { alwaysAllow: true });
+  expect(await allowed).toMatchObject({ allow: true });
+  expect(await ask(run, 'Bash', { command: 'rm a' })).toMatchObject({ allow: true });
+  await owner.call('POST', `/rooms/${roomId}/stop`);
+  await owner.call('POST', `/rooms/${roomId}/open`);
+  [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  ask(await start(), 'Bash', { command: 'ls' }).catch(() => {});
+  await pending();
+});
+
+test('"dangerous" asks only about what can hurt, and "off" sends no check along', async () => {
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'dangerous' });
+  const run = await start();
+  expect(await ask(run, 'Bash', { command: 'npm test' })).toMatchObject({ allow: true });
+  ask(run, 'Bash', { command: 'git push origin main' }).catch(() => {});
+  expect((await pending()).detail).toBe('git push origin main');
+  // Whoever changes the mode means the run that is going too.
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'off' });
+  expect(await ask(run, 'Bash', { command: 'rm a' })).toMatchObject({ allow: true });
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  expect((await start()).gate).toBeUndefined();
+});
+
+test('a request ends with its run, with the tool that asked, and with the server', async () => {
+  const run = await start();
+  const left = new AbortController();
+  ask(run, 'Bash', { command: 'one' }, left.signal).catch(() => {});
+  await pending();
+  left.abort();
+  await vi.waitFor(() => expect(member.approvals).toEqual([]));
+
+  const aborted = ask(run, 'Bash', { command: 'two' });
+  await pending();
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  expect(await aborted).toMatchObject({ allow: false });
+  expect(await ask(run, 'Bash', { command: 'three' })).toMatchObject({ status: 401 });
+
+  ask(await start(), 'Bash', { command: 'four' }).catch(() => {});
+  await pending();
+  await server.restart();
+  await vi.waitFor(() => expect(member.snapshot.pendingApprovals).toEqual([]));
+  expect((await enter(owner, roomId)).messages.flatMap(({ approval }) => approval?.status ?? [])).toEqual([
+    'expired',
+    'expired',
+    'expired',
+  ]);
+});
