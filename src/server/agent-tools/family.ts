@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { Family } from '../core/app';
+import { Failure } from '../core/failure';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { callingRun } from '../runs/token';
 import { discardDraft, sendDraft, settleDrafts } from './drafts';
@@ -18,6 +19,10 @@ export const agentTools: Family = {
     for (const name of ['plove_room', 'plove_hub'] satisfies ToolServerName[]) {
       api.post(`/agent-tools/${name}`, { config: { open: true } }, async (request, reply) => {
         await serveTools(shop, callingRun(db, request), name, request, reply);
+      });
+      // Tools ask whether we would speak first; a 404 would count as a failure.
+      api.get(`/agent-tools/${name}`, { config: { open: true } }, () => {
+        throw new Failure(405, 'This server only answers.');
       });
     }
 

@@ -1,0 +1,148 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { z } from 'zod';
+import type { RunPromptPayload } from '../../common/worker';
+import { conflict } from '../core/failure';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { agentTool, hubProviders, toolPolicy } from './tools';
+
+let server: TestServer;
+let owner: TestPerson;
+let machine: PlayedMachine;
+let window: TestWindow;
+let roomId: string;
+let agentId: string;
+let run: RunPromptPayload;
+/** Mails that really went out. */
+let sent: { personId: string; to: string }[];
+
+beforeAll(async () => {
+  server = await startTestServer();
+  owner = await server.person('Owner');
+  hubProviders(server.shop).push({
+    id: 'post',
+    toolsFor: ({ personId }) => [
+      agentTool({
+        name: 'send_mail',
+        description: 'Sends a mail',
+        input: z.object({ to: z.string(), subject: z.string().default('') }),
+        effect: 'outside',
+        draft: ({ subject }) => ({ kind: 'email', title: subject }),
+        call(_caller, { to }) {
+          if (to === 'nobody') throw conflict('There is no such address.');
+          sent.push({ personId, to });
+          return 'Sent';
+        },
+      }),
+      agentTool({
+        name: 'read_mail',
+        description: 'Reads the inbox',
+        input: z.object({}),
+        effect: 'read',
+        call: () => ['Hello'],
+      }),
+    ],
+  });
+  machine = await playAgents(owner, 'laptop');
+});
+afterAll(() => server.close());
+
+beforeEach(async () => {
+  sent = [];
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
+  agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body.id;
+  window = await enter(owner, roomId);
+  run = await instruct('Work');
+});
+
+async function instruct(text: string): Promise<RunPromptPayload> {
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', agentId, text, null);
+  return prompt;
+}
+
+/** Speaks to a tool server as agent tools do. */
+async function connect({ mcpServers }: RunPromptPayload, name: 'plove_room' | 'plove_hub') {
+  const { url, headers } = mcpServers![name]!;
+  const client = new Client({ name: 'test', version: '1' });
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never);
+  return {
+    tools: async () => (await client.listTools()).tools.map((tool) => tool.name),
+    async call(tool: string, args: object = {}) {
+      const answer = await client.callTool({ name: tool, arguments: args as Record<string, unknown> });
+      return (answer.content as { text: string }[])[0]!.text;
+    },
+  };
+}
+
+test('agents of a session see each other and hand work on, as long as their run goes', async () => {
+  const other = (
+    await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, label: 'Sage', machineId: machine.id })
+  ).body.id;
+  const room = await connect(run, 'plove_room');
+  expect(await room.tools()).toEqual(expect.arrayContaining(['plove_list_agents', 'plove_handoff_to_agent']));
+  expect(JSON.parse(await room.call('plove_list_agents'))).toMatchObject([
+    { name: 'Bolt', isYou: true, status: 'running', worksOn: 'Work' },
+    { name: 'Sage', isYou: false, status: 'idle' },
+  ]);
+  const handed = machine.nextPrompt();
+  expect(await room.call('plove_handoff_to_agent', { agent: '@sage', message: 'Take this' })).toBe('Sage has begun.');
+  expect(await handed).toMatchObject({ agentId: other, prompt: 'Take this' });
+  expect(await room.call('plove_handoff_to_agent', { agent: 'Sage', message: 'And this' })).toMatch(/still working/);
+  expect(await room.call('plove_read_chat', { agent: 'Sage' })).toBe('Owner: Take this');
+  machine.say(run, { kind: 'done', result: '' });
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
+  await expect(room.call('plove_list_agents')).rejects.toThrow('This run is over.');
+});
+
+test('the hub finds the tools of connected services and calls them', async () => {
+  const hub = await connect(run, 'plove_hub');
+  expect(await hub.tools()).toEqual(['search_tools', 'call_tool']);
+  expect(JSON.parse(await hub.call('search_tools', { query: 'inbox' }))).toMatchObject([{ name: 'post__read_mail' }]);
+  expect(await hub.call('call_tool', { name: 'post__read_mail' })).toBe('["Hello"]');
+  expect(await hub.call('call_tool', { name: 'post__other' })).toMatch(/no tool/);
+  expect(await hub.call('call_tool', { name: 'post__send_mail', arguments: { to: 1 } })).toMatch(/to/);
+  await expect(hub.call('call_tool', {})).resolves.toMatch(/name/);
+});
+
+test('what goes to others waits as a draft, which a person changes and sends once', async () => {
+  const hub = await connect(run, 'plove_hub');
+  const mail = { name: 'post__send_mail', arguments: { to: 'nobody', subject: 'Hello' } };
+  expect(await hub.call('call_tool', mail)).toMatch(/^This waits as a draft/);
+  const draftIn = () => window.messages.at(-1)!.actionDrafts![0]!;
+  await vi.waitFor(() =>
+    expect(draftIn()).toMatchObject({ kind: 'email', title: 'Hello', status: 'draft', fromLabel: 'Bolt' }),
+  );
+  const path = `/rooms/${roomId}/action-drafts/${draftIn().id}`;
+  expect((await owner.call('POST', `${path}/send`, { args: draftIn().args })).body.draft).toMatchObject({
+    status: 'failed',
+    error: 'There is no such address.',
+  });
+  const twice = [1, 2].map(() => owner.call('POST', `${path}/send`, { args: { to: 'ann', subject: 'Hello' } }));
+  expect((await Promise.all(twice)).map(({ status }) => status).sort()).toEqual([200, 409]);
+  expect(sent).toEqual([{ personId: owner.id, to: 'ann' }]);
+  expect(draftIn()).toMatchObject({ status: 'sent', args: { to: 'ann' }, decidedByName: 'Owner' });
+  expect(draftIn()).not.toHaveProperty('error');
+  expect((await owner.call('POST', `${path}/discard`, {})).status).toBe(409);
+});
+
+test('the workspace’s rule and the room’s approvals stand before every call', async () => {
+  const hub = await connect(run, 'plove_hub');
+  const policy = toolPolicy(server.shop);
+  const mail = { name: 'post__send_mail', arguments: { to: 'ann' } };
+  const rule = vi.spyOn(policy, 'externalWrites').mockReturnValue('disabled');
+  expect(await hub.call('call_tool', mail)).toMatch(/doesn’t let agents write/);
+  rule.mockReturnValue('allow');
+  expect(await hub.call('call_tool', mail)).toBe('Sent');
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'all' });
+  const held = hub.call('call_tool', mail);
+  await vi.waitFor(() => expect(window.approvals).toMatchObject([{ toolName: 'post__send_mail' }]));
+  expect(sent).toHaveLength(1);
+  window.socket.emit('tool-approval-decision', window.approvals[0]!.id, false, null);
+  expect(await held).toMatch(/denied/);
+  expect(await hub.call('call_tool', { name: 'post__read_mail' })).toBe('["Hello"]');
+  expect(sent).toHaveLength(1);
+  rule.mockRestore();
+});

@@ -1,0 +1,118 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { WorkspaceFile } from '../../common/worker';
+import { enter, NEW_AGENT, playAgents } from '../rooms/test-room';
+import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { plainFileName } from './file-store';
+
+let server: TestServer;
+let owner: TestPerson;
+let stranger: TestPerson;
+let roomId: string;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  [owner, stranger] = (await Promise.all(['Owner', 'Stranger'].map(server.person))) as [TestPerson, TestPerson];
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
+});
+afterAll(() => server.close());
+
+const dataUrl = (text: string, mime = 'text/plain') => `data:${mime};base64,${Buffer.from(text).toString('base64')}`;
+const upload = (body: object, who = owner) => who.call('POST', `/rooms/${roomId}/uploads`, body);
+const download = (url: string, who = owner) =>
+  fetch(server.url + url, { headers: { Authorization: `Bearer ${who.token}` } });
+
+test('a file comes back as it was, under a name that does no harm', async () => {
+  const { attachment } = (await upload({ name: 'ü "a"\r\nX: 1.html', mime: 'text/html', data: dataUrl('<b>Hi</b>') }))
+    .body;
+  expect(attachment).toMatchObject({ name: 'ü aX 1.html', mime: 'text/html', size: 9 });
+  expect(attachment.url).toBe(`/api/rooms/${roomId}/uploads/${attachment.id}`);
+  const answer = await download(attachment.url);
+  expect(await answer.text()).toBe('<b>Hi</b>');
+  expect(Object.fromEntries(answer.headers)).toMatchObject({
+    'content-type': 'text/html',
+    'x-content-type-options': 'nosniff',
+    'content-disposition': "attachment; filename*=UTF-8''%C3%BC%20aX%201.html",
+  });
+  expect((await download(attachment.url, stranger)).status).toBe(404);
+  expect((await upload({ name: 'a', data: dataUrl('a') }, stranger)).status).toBe(404);
+  // On disk nothing is named after what people typed.
+  const stored = readdirSync(join(server.shop.config.dataDir, 'files', roomId));
+  expect(stored).toEqual([attachment.id]);
+});
+
+test.each([
+  ['../../etc/passwd', 'passwd'],
+  ['C:\\dir\\a.txt', 'a.txt'],
+  ['a\u202egpj.exe', 'agpj.exe'],
+  ['..', 'file'],
+  ['  ', 'file'],
+  ['/', 'file'],
+  ['.env', '.env'],
+  [`${'x'.repeat(300)}.txt`, expect.stringMatching(/^x{110}…x+\.txt$/)],
+])('the name %j becomes %j', (name, plain) => {
+  expect(plainFileName(name)).toEqual(plain);
+});
+
+test('empty and odd files', async () => {
+  expect((await upload({ name: 'empty', data: '' })).body.attachment).toMatchObject({
+    size: 0,
+    mime: 'application/octet-stream',
+  });
+  expect((await upload({ name: 'a', mime: 'x\r\ny', data: dataUrl('a', 'image/png') })).body.attachment.mime).toBe(
+    'application/octet-stream',
+  );
+  expect((await upload({ name: 'a', data: 'data:text/plain,hello' })).status).toBe(400);
+  expect((await upload({ name: 'a', data: 'hello' })).status).toBe(400);
+  const huge = await upload({ name: 'a', data: `data:;base64,${'A'.repeat(50 * 1024 * 1024)}` });
+  expect(huge).toEqual({ status: 413, body: { error: 'That is too large to send.' } });
+});
+
+test('what an agent publishes stays when its machine is gone', async () => {
+  const files: Record<string, Partial<WorkspaceFile>> = {
+    'artifacts/plot.png': { imageDataUrl: dataUrl('PNG', 'image/png'), content: null, binary: true },
+    'artifacts/sub/notes.md': { content: '# Notes' },
+    'artifacts/huge.txt': { content: 'Start', truncated: true },
+  };
+  const entry = (path: string, type: 'dir' | 'file') => ({ name: path.split('/').at(-1)!, path, type });
+  const folders: Record<string, object[]> = {
+    '': [entry('artifacts', 'dir'), entry('src', 'dir')],
+    artifacts: [
+      entry('artifacts/sub', 'dir'),
+      entry('artifacts/plot.png', 'file'),
+      entry('artifacts/huge.txt', 'file'),
+    ],
+    'artifacts/sub': [entry('artifacts/sub/notes.md', 'file')],
+  };
+  const machine = await playAgents(owner, 'laptop', {
+    answers: {
+      'worker:workspace-dir': ({ path }: { path: string }) => ({ entries: folders[path] }),
+      'worker:workspace-file': ({ path }: { path: string }) => ({
+        file: { path, sizeBytes: 7, content: null, binary: false, truncated: false, ...files[path] },
+      }),
+    },
+  });
+  const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body
+    .id;
+  const window = await enter(owner, roomId);
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', agentId, 'Plot it', null);
+  const text = 'Here: ![plot](artifacts/plot.png) ![gone](./artifacts/gone.png)';
+  machine.say(await prompt, { kind: 'assistant_final', text }, { kind: 'done', result: '' });
+
+  const url = `/api/rooms/${roomId}/agents/${agentId}/artifacts/download?path=plot.png`;
+  await vi.waitFor(() => expect(window.chat().at(-1)).toBe(`Here: ![plot](${url}) ![gone](./artifacts/gone.png)`));
+  expect(window.messages.at(-1)!.attachments).toMatchObject([
+    { name: 'plot.png', mime: 'image/png', size: 3, url },
+    { name: 'notes.md', mime: 'text/markdown' },
+  ]);
+  machine.socket.disconnect();
+  expect(await (await download(url)).text()).toBe('PNG');
+  expect((await owner.call('GET', `/rooms/${roomId}/agents/${agentId}/artifacts`)).body.artifacts).toEqual([
+    { path: 'plot.png', name: 'plot.png', sizeBytes: 3 },
+    { path: 'sub/notes.md', name: 'notes.md', sizeBytes: 7 },
+  ]);
+  const outside = url.replace('plot.png', encodeURIComponent('../../../server.db'));
+  expect([(await download(outside)).status, (await download(url, stranger)).status]).toEqual([404, 404]);
+});
