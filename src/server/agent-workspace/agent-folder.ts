@@ -3,8 +3,10 @@ import type { Person, Workshop } from '../core/app';
 import { conflict } from '../core/failure';
 import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
+import type { MachineRow } from '../machines/machine';
 import { type RoomRow, requireActive, requireRoomRole } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf } from '../rooms/seat';
+import { seatMachine } from '../rooms/seat-machine';
 
 export interface AgentParams {
   roomId: string;
@@ -21,7 +23,7 @@ type WithoutFolder<Payload> = Payload extends unknown ? Omit<Payload, 'repoPath'
 export interface AgentFolder {
   room: RoomRow;
   seat: SeatRow;
-  machineId: string;
+  machine: MachineRow;
   ask<K extends FolderRequest>(
     name: K,
     payload: WithoutFolder<WorkerRequests[K]['payload']>,
@@ -43,15 +45,15 @@ export function agentFolder(
   if (action === 'work') requireActive(access);
   const seat = seatOf(db, roomId, agentId);
   const path = seatFolder(seat);
-  const machineId = seat.machine_id;
-  if (!machineId || !path) throw conflict('This agent has no folder.');
+  if (!seat.machine_id || !path) throw conflict(`${seat.label} has no folder.`);
+  const machine = seatMachine(db, seat, access.room);
   return {
     room: access.room,
     seat,
-    machineId,
+    machine,
     async ask(name, payload) {
       if (seat.runtime === 'cloud') await wakeHosted(shop, seat, access.room.org_id);
-      return machineLink(shop).request(machineId, name, { ...payload, repoPath: path } as never);
+      return machineLink(shop).request(machine.id, name, { ...payload, repoPath: path } as never);
     },
   };
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ToolApprovalRequest } from '../../common/chat';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/workspace/git-fixture';
-import { startTestMachine, type TestMachine } from '../machines/test-machine';
+import { playMachine, startTestMachine, type TestMachine } from '../machines/test-machine';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
 import { preparedRepo } from './prepared-repos';
 
@@ -225,6 +225,14 @@ test('who may look into an agent’s folder, and who may act there', async () =>
   expect(await statuses(editor)).toEqual([200, 200, 404]);
   expect(await statuses(viewer)).toEqual([200, 403, 404]);
   expect(await statuses(stranger)).toEqual([404, 404, 404]);
+});
+
+test('who has left the team takes their computer along', async () => {
+  await playMachine(stranger, 'theirs');
+  const move = server.shop.db.prepare('UPDATE seats SET machine_id = ? WHERE id = ?');
+  move.run('theirs', agent);
+  expect(await look('git')).toMatchObject({ status: 409, body: { error: expect.stringContaining('has left') } });
+  move.run(laptop.id, agent);
 });
 
 test.each([

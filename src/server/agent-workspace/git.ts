@@ -2,7 +2,6 @@ import type { WorkerGitAction, WorkspaceGitSnapshot } from '../../common/worker'
 import type { Workshop } from '../core/app';
 import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
-import { machineById } from '../machines/machine';
 import { followBranch } from '../rooms/follow-branch';
 import { tellAgents } from '../rooms/info';
 import { seatOf } from '../rooms/seat';
@@ -36,8 +35,7 @@ export async function readCommit(folder: AgentFolder, sha: string): Promise<{ di
 }
 
 export async function actOnGit(shop: Workshop, folder: AgentFolder, action: WorkerGitAction): Promise<void> {
-  const machine = machineById(shop.db, folder.machineId);
-  const token = machine && REACHES_REMOTE.has(action.action) ? githubTokenOn(shop, machine, folder.room.org_id) : {};
+  const token = REACHES_REMOTE.has(action.action) && githubTokenOn(shop, folder.machine, folder.room.org_id);
   await folder.ask('worker:workspace-git-action', { ...action, ...token });
 }
 
@@ -60,10 +58,10 @@ export async function openPullRequest(
 }
 
 /** Where a folder that somebody picked was cloned from, by git's own settings; empty when they don't tell. */
-async function readOrigin(shop: Workshop, { machineId, seat }: AgentFolder): Promise<string> {
+async function readOrigin(shop: Workshop, { machine, seat }: AgentFolder): Promise<string> {
   const settings = { repoPath: seat.repo_path!, path: '.git/config' };
   const config = await machineLink(shop)
-    .request(machineId, 'worker:workspace-file', settings)
+    .request(machine.id, 'worker:workspace-file', settings)
     .then(
       ({ file }) => file.content ?? '',
       () => '',

@@ -8,7 +8,8 @@ import { roleIn } from '../workspaces/workspace-of';
  * its members get it. Without one git uses what the machine itself is signed in with.
  */
 export function githubTokenOn(shop: Workshop, machine: MachineRow, orgId: string): { token?: string } {
-  const isOurs = machine.org_id ? machine.org_id === orgId : roleIn(shop.db, orgId, machine.person_id) !== null;
+  const isMembers = () => roleIn(shop.db, orgId, machine.person_id) !== null;
+  const isOurs = machine.hosted_agent || (machine.org_id ? machine.org_id === orgId : isMembers());
   const token = isOurs && githubToken(shop, orgId);
   return token ? { token } : {};
 }

@@ -17,6 +17,7 @@ import { membersOfRoom } from './people';
 import { DOC_MIME, type RoomRunDetails } from './prompt';
 import { type RoomAccess, requireActive, requireRoomRole } from './room';
 import { type SeatRow, seatFolder, seatOf, seatsOf } from './seat';
+import { seatMachine } from './seat-machine';
 
 /** The channel of the posts that go to no agent. */
 export const SPACE_CHANNEL = 'space';
@@ -130,6 +131,7 @@ export function startAgent(
 ): void {
   const folder = seatFolder(seat);
   if (!seat.machine_id || !folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
+  seatMachine(shop.db, seat, room);
   const wantsMap = seat.seed_context === 1 && !work.prompt.startsWith('/');
   runEngine(shop).start({
     origin: 'room',
