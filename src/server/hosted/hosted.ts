@@ -5,6 +5,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
+import { shells } from '../agent-workspace/shells';
 import type { Workshop } from '../core/app';
 import { isLoopback } from '../core/config';
 import { conflict, Failure } from '../core/failure';
@@ -57,7 +58,8 @@ const workers = perServer((shop) => {
   events.on('terminal-output', use);
   const tidy = setInterval(() => {
     for (const [machineId, { child, usedAt }] of running) {
-      if (Date.now() - usedAt > IDLE_MS && !runEngine(shop).isBusy(machineId)) child.kill();
+      const isBusy = runEngine(shop).isBusy(machineId) || shells(shop).areOpenOn(machineId);
+      if (!isBusy && Date.now() - usedAt > IDLE_MS) child.kill();
     }
   }, 60_000);
   tidy.unref();
@@ -69,6 +71,8 @@ const workers = perServer((shop) => {
 });
 
 const folderOf = ({ config }: Workshop, agentId: string) => join(config.dataDir, 'agents', agentId);
+/** Where the agent's tools keep what is theirs: settings, sign-ins, conversations. */
+export const hostedHome = (shop: Workshop, agentId: string) => join(folderOf(shop, agentId), 'home');
 
 /** Makes the machine and the folder of a new agent that this server runs. Nothing starts before they are needed. */
 export function createHostedMachine(
@@ -143,7 +147,7 @@ function workerProgram(): { path: string; execArgv: string[] } {
 
 async function start(shop: Workshop, agentId: string, machineId: string): Promise<RunningWorker> {
   const { db } = shop;
-  const home = join(folderOf(shop, agentId), 'home');
+  const home = hostedHome(shop, agentId);
   const credential = MACHINE_CREDENTIAL + newCode();
   db.prepare('UPDATE machines SET credential_hash = ? WHERE id = ?').run(hashCode(credential), machineId);
   await mkdir(home, { recursive: true, mode: 0o700 });
