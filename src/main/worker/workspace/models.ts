@@ -1,3 +1,4 @@
+import { CLAUDE_MODELS, CODEX_MODELS } from '../../../common/agent-models';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import { type CliFailure, execCli, noColorEnv } from '../process';
 import {
@@ -8,30 +9,6 @@ import {
   parseOpenaiModels,
   parseOpencodeModels,
 } from './model-lists';
-
-const CLAUDE_MODELS: ModelOption[] = [
-  {
-    id: 'auto',
-    displayName: 'Auto',
-    description: "Claude Code default — omit --model and use the CLI's latest recommended model",
-  },
-  {
-    id: 'sonnet',
-    displayName: 'Sonnet',
-    description: 'Latest Sonnet alias — daily driver, tracks the current generation',
-  },
-  { id: 'opus', displayName: 'Opus', description: 'Latest Opus alias — strongest model for autonomous coding' },
-  { id: 'haiku', displayName: 'Haiku', description: 'Latest Haiku alias — fastest / cheapest for small edits' },
-  { id: 'fable', displayName: 'Fable', description: 'Latest Fable alias — long autonomous sessions' },
-];
-
-const CODEX_MODELS: ModelOption[] = [
-  {
-    id: 'auto',
-    displayName: 'Auto',
-    description: 'Codex CLI default — omit --model and use the latest recommended model',
-  },
-];
 
 /** For an OpenCode that can't be asked. */
 const OPENCODE_MODELS: ModelOption[] = [

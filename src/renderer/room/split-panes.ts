@@ -1,0 +1,18 @@
+/** Which agents stand side by side. Each function answers a list of its own or the one that it was given. */
+
+export const MAX_VISIBLE_SPLIT_PANES = 4;
+
+/** Those of the ids that are still in the pool; the first of the pool when none is. */
+export function syncVisibleIds(ids: readonly string[], pool: readonly string[]): string[] {
+  const kept = ids.filter((id) => pool.includes(id));
+  return (kept.length > 0 ? kept : pool).slice(0, MAX_VISIBLE_SPLIT_PANES);
+}
+
+/** One more; the one that was shown longest makes room for it. */
+export function pinVisibleId(ids: string[], id: string): string[] {
+  return ids.includes(id) ? ids : [...ids, id].slice(-MAX_VISIBLE_SPLIT_PANES);
+}
+
+/** The last pane never closes. */
+export const closeVisibleId = (ids: string[], id: string): string[] =>
+  ids.length > 1 ? ids.filter((other) => other !== id) : ids;
