@@ -326,8 +326,15 @@ type RequestEvents = { [K in WorkerRequestName]: (request: WorkerRequestPayload<
 export interface WorkerToServer extends AnswerEvents {
   'worker:ready': (payload: WorkerReadyPayload) => void;
   'worker:info': (payload: { agents?: AgentToolInfo[]; stats?: MachineStats }) => void;
-  'worker:agent-event': (payload: { roomId: string; agentId: string; runId?: string; event: AgentEvent }) => void;
-  'worker:file-diff': (payload: WorkerFileDiff) => void;
+  /**
+   * What a run says is numbered and confirmed once it is stored. After a lost connection the worker says again what
+   * wasn't confirmed, and the server passes over the numbers that it has. A server that confirms nothing hears it once.
+   */
+  'worker:agent-event': (
+    payload: { roomId: string; agentId: string; runId?: string; seq?: number; event: AgentEvent },
+    stored?: () => void,
+  ) => void;
+  'worker:file-diff': (payload: WorkerFileDiff, stored?: () => void) => void;
   'worker:files-reverted': (payload: {
     roomId: string;
     agentId?: string;

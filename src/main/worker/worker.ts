@@ -29,6 +29,8 @@ const RECONNECT_MAX_MS = 30_000;
 /** A connection that lasted this long was a good one. */
 const STEADY_AFTER_MS = 60_000;
 const MOST_RUNS = 16;
+/** A server that has confirmed none of so many never will. */
+const MOST_UNCONFIRMED = 500;
 
 export type WorkerLogger = Record<WorkerLogLevel, (message: string) => void>;
 
@@ -81,6 +83,11 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const workerId = machineId ?? generateWorkerId(options.email);
   const roots = new WorkRoots(options.workRoots);
   const queue: Outgoing[] = [];
+  /** What runs said and the server hasn't confirmed yet, in order. */
+  const unconfirmed = new Set<Outgoing>();
+  /** Whether this server confirms at all: to another one nothing may be said twice. */
+  let isConfirming = false;
+  let lastSeq = 0;
   let agentTools: AgentToolInfo[] = [];
   let lastToolsJson = '';
   let latestStats: MachineStats | undefined;
@@ -164,12 +171,23 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   }
 
   function emitOrQueue(item: Outgoing): void {
+    if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;
     if (socket.connected) emit(item);
     else enqueue(queue, item);
   }
 
-  function emit({ event, payload }: Outgoing): void {
-    (socket as Socket).emit(event, payload);
+  function emit(item: Outgoing): void {
+    const { event, payload } = item;
+    if (event !== 'worker:agent-event' && event !== 'worker:file-diff') {
+      (socket as Socket).emit(event, payload);
+      return;
+    }
+    unconfirmed.add(item);
+    if (!isConfirming && unconfirmed.size > MOST_UNCONFIRMED) unconfirmed.clear();
+    (socket as Socket).emit(event, payload, () => {
+      isConfirming = true;
+      unconfirmed.delete(item);
+    });
   }
 
   function report(): void {
@@ -219,6 +237,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   socket.on('disconnect', (reason) => {
     terminals.disposeAll();
+    if (isConfirming) queue.unshift(...unconfirmed);
+    unconfirmed.clear();
     log.warn(`Disconnected: ${reason}`);
     setState('disconnected', reason);
     const running = runs.list().length;

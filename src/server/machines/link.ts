@@ -28,8 +28,9 @@ export interface MachineEvents {
   ready: [machineId: string, activeRuns: ActiveRun[]];
   /** The connection is gone; runs may go on, terminals don't. */
   gone: [machineId: string];
-  'agent-event': [machineId: string, payload: PayloadOf<'worker:agent-event'>];
-  'file-diff': [machineId: string, payload: PayloadOf<'worker:file-diff'>];
+  /** Until `stored` is called, the machine says it again after each lost connection. */
+  'agent-event': [machineId: string, payload: PayloadOf<'worker:agent-event'>, stored: () => void];
+  'file-diff': [machineId: string, payload: PayloadOf<'worker:file-diff'>, stored: () => void];
   'files-reverted': [machineId: string, payload: PayloadOf<'worker:files-reverted'>];
   'terminal-output': [machineId: string, payload: PayloadOf<'worker:terminal-output'>];
   'terminal-status': [machineId: string, payload: PayloadOf<'worker:terminal-status'>];
@@ -134,24 +135,29 @@ export const machineLink = perServer((shop): MachineLink => {
   }
 
   function listen(socket: WorkerSocket, machineId: string): void {
-    const on = (event: string, hear: (payload: unknown) => void) =>
-      (socket as Socket).on(event, (payload) => {
+    const on = (event: string, hear: (payload: unknown, confirm: () => void) => void) =>
+      (socket as Socket).on(event, (payload, confirm) => {
         try {
-          hear(payload);
+          hear(payload, typeof confirm === 'function' ? confirm : () => {});
         } catch (error) {
           console.error('[server]', event, error);
         }
       });
-    const onReport = <E extends keyof typeof workerReports>(event: E, hear: (payload: PayloadOf<E>) => void) =>
-      on(event, (payload) => {
+    const onReport = <E extends keyof typeof workerReports>(
+      event: E,
+      hear: (payload: PayloadOf<E>, confirm: () => void) => void,
+    ) =>
+      on(event, (payload, confirm) => {
         const report = workerReports[event].safeParse(payload);
-        if (report.success) hear(report.data as PayloadOf<E>);
-        else console.warn(`[server] unreadable ${event} of ${machineId}:`, report.error.issues[0]);
+        if (report.success) return hear(report.data as PayloadOf<E>, confirm);
+        console.warn(`[server] unreadable ${event} of ${machineId}:`, report.error.issues[0]);
+        // Said again it would be no clearer.
+        confirm();
       });
 
     onReport('worker:info', (info) => keepReport(shop.db, machineId, info));
-    onReport('worker:agent-event', (payload) => events.emit('agent-event', machineId, payload));
-    onReport('worker:file-diff', (payload) => events.emit('file-diff', machineId, payload));
+    onReport('worker:agent-event', (payload, stored) => events.emit('agent-event', machineId, payload, stored));
+    onReport('worker:file-diff', (payload, stored) => events.emit('file-diff', machineId, payload, stored));
     onReport('worker:files-reverted', (payload) => events.emit('files-reverted', machineId, payload));
     onReport('worker:terminal-output', (payload) => events.emit('terminal-output', machineId, payload));
     onReport('worker:terminal-status', (payload) => events.emit('terminal-status', machineId, payload));

@@ -135,6 +135,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     roomId: text,
     agentId: text,
     runId: optionalText,
+    seq: count.optional(),
     event: agentEvent,
   }),
   'worker:file-diff': record<Report<'worker:file-diff'>>({

@@ -37,6 +37,10 @@ interface LiveRun {
   /** The message that is being written, as far as it has come. */
   streamed: ChatMessage | null;
   batch: NodeJS.Timeout | undefined;
+  /** The number of the last event that was heard. */
+  seq: number;
+  /** What tells the machine that the events of the batch are stored. */
+  owed: (() => void)[];
   /** Since when its machine is back without it. */
   missingSince: number | null;
   isLaunching: boolean;
@@ -118,14 +122,19 @@ function createEngine(shop: Workshop) {
       thinking ? { thinking } : null,
     );
 
-  function keepProgress({ row, transcript }: LiveRun): void {
+  function keepProgress({ row, transcript, seq }: LiveRun): void {
     const heard = transcript.open?.upTo ?? transcript.told;
-    db.prepare('INSERT OR REPLACE INTO run_progress (run_id, told, heard) VALUES (?, ?, ?)').run(
+    db.prepare('INSERT OR REPLACE INTO run_progress (run_id, told, heard, seq) VALUES (?, ?, ?, ?)').run(
       row.id,
       transcript.told,
       heard,
+      seq,
     );
   }
+
+  const confirm = (run: LiveRun) => {
+    for (const stored of run.owed.splice(0)) stored();
+  };
 
   /** Stores and sends what was written since the last batch. */
   function flush(run: LiveRun): void {
@@ -139,6 +148,7 @@ function createEngine(shop: Workshop) {
       keepProgress(run);
       onceKept(shop, () => tellText(streamed));
     });
+    confirm(run);
   }
 
   function hearEvent(run: LiveRun, event: AgentEvent): void {
@@ -229,21 +239,28 @@ function createEngine(shop: Workshop) {
     }
   }
 
-  link.events.on('agent-event', (machineId, payload) => {
+  link.events.on('agent-event', (machineId, payload, stored) => {
     const run = runOf(machineId, payload);
-    if (!run) return;
-    try {
-      hearEvent(run, payload.event);
-    } catch (error) {
-      // What couldn't be stored isn't remembered either.
-      if (live.has(run.row.id)) live.set(run.row.id, resume(shop, run.row));
-      throw error;
+    if (!run) return stored();
+    const { event, seq = run.seq + 1 } = payload;
+    run.owed.push(stored);
+    // After a lost connection some things are said again.
+    if (seq > run.seq) {
+      run.seq = seq;
+      try {
+        hearEvent(run, event);
+      } catch (error) {
+        // What couldn't be stored isn't remembered either.
+        if (live.has(run.row.id)) live.set(run.row.id, resume(shop, run.row));
+        throw error;
+      }
     }
+    if (!run.batch) confirm(run);
   });
 
-  link.events.on('file-diff', (machineId, { roomId, agentId, runId, callId, patch }) => {
+  link.events.on('file-diff', (machineId, { roomId, agentId, runId, callId, patch }, stored) => {
     const row = runId ? runById(db, runId) : latestRun(roomId, agentId);
-    if (row?.machine_id !== machineId || row.room_id !== roomId || row.agent_id !== agentId) return;
+    if (row?.machine_id !== machineId || row.room_id !== roomId || row.agent_id !== agentId) return stored();
     const call = db
       .prepare<string[], Pick<MessageRow, 'id'>>('SELECT id FROM messages WHERE run_id = ? AND call_id = ?')
       .get(row.id, callId);
@@ -251,6 +268,7 @@ function createEngine(shop: Workshop) {
       if (call) changeMessage(shop, call.id, { diffPatch: patch });
       originOf(row)?.hear(row, { kind: 'edit' });
     });
+    stored();
   });
 
   link.events.on('ready', (machineId, activeRuns) => {
@@ -390,7 +408,7 @@ function createEngine(shop: Workshop) {
 /** A run as it stands in the store. */
 function resume({ db }: Workshop, row: RunRow): LiveRun {
   const progress = db
-    .prepare<[string], { told: number; heard: number }>('SELECT told, heard FROM run_progress WHERE run_id = ?')
+    .prepare<[string], { told: number; heard: number; seq: number }>('SELECT * FROM run_progress WHERE run_id = ?')
     .get(row.id);
   const transcript: Transcript = { backend: row.backend, told: progress?.told ?? 0, open: null, calls: new Map() };
   let streamed: ChatMessage | null = null;
@@ -418,7 +436,16 @@ function resume({ db }: Workshop, row: RunRow): LiveRun {
       };
     }
   }
-  return { row, transcript, streamed, batch: undefined, missingSince: null, isLaunching: false };
+  return {
+    row,
+    transcript,
+    streamed,
+    batch: undefined,
+    seq: progress?.seq ?? 0,
+    owed: [],
+    missingSince: null,
+    isLaunching: false,
+  };
 }
 
 /** One line about a call, for where people see what an agent is doing. */

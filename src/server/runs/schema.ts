@@ -32,7 +32,9 @@ export const runMigrations = [
    CREATE TABLE run_progress (
      run_id TEXT PRIMARY KEY REFERENCES runs (id) ON DELETE CASCADE,
      told INTEGER NOT NULL,
-     heard INTEGER NOT NULL
+     heard INTEGER NOT NULL,
+     -- The number of the last event that is in the store.
+     seq INTEGER NOT NULL
    ) STRICT, WITHOUT ROWID;
    CREATE TABLE messages (
      id TEXT PRIMARY KEY,
