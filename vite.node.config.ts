@@ -1,6 +1,6 @@
 import { defineConfig } from 'vite';
 
-/** The two Node programs, host and server, in one go: what they share is bundled once. */
+/** The Node programs in one go: what they share is bundled once. */
 export default defineConfig({
   build: {
     outDir: 'dist/node',
@@ -11,7 +11,11 @@ export default defineConfig({
     sourcemap: true,
     reportCompressedSize: false,
     rollupOptions: {
-      input: { host: 'src/main/index.ts', server: 'src/server/index.ts' },
+      input: {
+        host: 'src/main/index.ts',
+        server: 'src/server/index.ts',
+        'hosted-worker': 'src/server/hosted/worker-process.ts',
+      },
       output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name]-[hash].js' },
     },
   },

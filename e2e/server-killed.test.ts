@@ -1,0 +1,160 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type * as SocketClient from 'socket.io-client';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../src/common/chat';
+import { createWorker, type WorkerHandle } from '../src/main/worker/worker';
+import { createPerson } from '../src/server/accounts/people';
+import { issueToken } from '../src/server/accounts/tokens';
+import { openDatabase } from '../src/server/core/database';
+import { createStandInHome, type StandInHome } from '../test/stand-in-home';
+
+// The worker waits seconds before it comes back; here that would only be time lost.
+vi.mock('socket.io-client', async (original) => {
+  const client = await original<typeof SocketClient>();
+  const io = (url: string, options: object) =>
+    client.io(url, { ...options, reconnectionDelay: 30, reconnectionDelayMax: 100 });
+  return { ...client, io };
+});
+
+const PROGRAM = resolve(import.meta.dirname, '..', 'dist', 'node', 'server.js');
+const KILLS = 20;
+
+/** Writes a sentence and runs a command, over and over, until the file "stop" is there. */
+const AGENT = `
+import { existsSync } from 'node:fs';
+const say = (line) => console.log(JSON.stringify(line));
+const event = (event) => say({ type: 'stream_event', event });
+const pause = () => new Promise((next) => setTimeout(next, 4));
+say({ type: 'system', subtype: 'init', session_id: 's1', tools: [] });
+let step = 0;
+for (; !existsSync('stop'); step++) {
+  const text = 'This is step ' + step + ' of the work.';
+  const id = 'call-' + step;
+  event({ type: 'message_start', message: { id: 'message-' + step } });
+  event({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } });
+  for (const word of text.split(/(?<= )/)) {
+    event({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: word } });
+    await pause();
+  }
+  const call = { type: 'tool_use', id, name: 'Bash', input: { command: 'echo ' + step } };
+  say({ type: 'assistant', message: { id: 'message-' + step, content: [{ type: 'text', text }] } });
+  say({ type: 'assistant', message: { id: 'message-' + step, content: [call] } });
+  await pause();
+  say({ type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: id, content: String(step) }] } });
+  await pause();
+}
+say({ type: 'result', subtype: 'success', session_id: 's1', result: String(step) });
+`;
+
+let home: StandInHome;
+let server: ChildProcess | undefined;
+let worker: WorkerHandle | undefined;
+const sockets: SocketClient.Socket[] = [];
+
+afterEach(() => {
+  for (const socket of sockets) socket.disconnect();
+  worker?.stop();
+  server?.kill('SIGKILL');
+  home.remove();
+});
+
+async function startServer(): Promise<string> {
+  const child = spawn(process.execPath, [PROGRAM], {
+    env: { ...process.env, NUVRA_SERVER_DATA: join(home.path, 'server') },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  server = child;
+  let output = '';
+  child.stdout.on('data', (chunk) => {
+    output += chunk;
+  });
+  return vi.waitUntil(() => /listening on (\S+)/.exec(output)?.[1], { timeout: 20_000, interval: 10 });
+}
+
+async function killServer(): Promise<void> {
+  const gone = new Promise((done) => server!.once('exit', done));
+  server!.kill('SIGKILL');
+  await gone;
+}
+
+test(`the server is killed ${KILLS} times while an agent works, and the chat has every message once`, async () => {
+  home = createStandInHome();
+  const folder = join(home.path, 'project');
+  mkdirSync(folder);
+  writeFileSync(join(home.path, 'agent.mjs'), AGENT);
+  home.program('claude', `exec '${process.execPath}' '${join(home.path, 'agent.mjs')}'`);
+
+  const url = await startServer();
+  const db = openDatabase(join(home.path, 'server', 'server.db'));
+  const person = createPerson(db, { email: 'owner@example.com', name: 'Owner', password: 'none' })!;
+  const token = issueToken(db, person.id);
+  db.close();
+  const call = async (method: string, path: string, body?: object) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
+    const answer = await fetch(`${url}/api${path}`, { method, headers, body: body && JSON.stringify(body) });
+    return answer.json();
+  };
+
+  const quiet = () => {};
+  worker = createWorker({
+    serverUrl: url,
+    token,
+    email: person.email,
+    client: 'desktop',
+    pickFolder: async () => null,
+    log: { info: quiet, detail: quiet, success: quiet, warn: quiet, error: quiet },
+  });
+  await vi.waitUntil(() => worker!.status().state === 'connected');
+  const { id: roomId } = await call('POST', '/rooms', { name: 'Session' });
+  const agent = await vi.waitUntil(async () => {
+    const seat = { label: 'Bolt', backend: 'claude-code', runtime: 'local', authMode: 'cli', repoPath: folder };
+    const added = await call('POST', `/rooms/${roomId}/agents`, { ...seat, machineId: worker!.workerId });
+    return added.id as string | undefined;
+  });
+
+  /** What a page would show that stays open through it all. */
+  const shown = new Map<string, ChatMessage>();
+  const put = (message: ChatMessage) => shown.set(message.id, { ...shown.get(message.id), ...message });
+  const { io } = await import('socket.io-client');
+  const page = io(url, { query: { roomId }, auth: { token }, transports: ['websocket'] });
+  sockets.push(page);
+  page.on('room-snapshot', ({ messages }) => messages.forEach(put));
+  page.on('chat-message', put);
+  page.on('chat-delta', (id, content, status) => {
+    const held = shown.get(id);
+    if (held) put({ ...held, content, status });
+  });
+  let status = '';
+  page.on('agent-status', (_agent, now) => {
+    status = now;
+  });
+  await vi.waitUntil(() => page.connected);
+  page.emit('plove-message', agent, 'Work', null);
+
+  for (let kill = 0; kill < KILLS; kill++) {
+    const before = shown.size;
+    await vi.waitUntil(() => status === 'running' && shown.size > before + 4, { timeout: 20_000, interval: 5 });
+    // Somewhere in a sentence, a call, or between them.
+    await delay(Math.random() * 60);
+    await killServer();
+    await delay(Math.random() * 100);
+    expect(await startServer()).toBe(url);
+  }
+  await vi.waitUntil(() => page.connected && worker!.status().state === 'connected', { timeout: 10_000 });
+  writeFileSync(join(folder, 'stop'), '');
+  await vi.waitUntil(() => status === 'idle', { timeout: 20_000 });
+
+  const { messages } = (await call('GET', `/rooms/${roomId}/export`)) as { messages: ChatMessage[] };
+  const steps = (messages.length - 1) / 2;
+  expect(steps).toBeGreaterThan(KILLS);
+  const expected = Array.from({ length: steps }, (_, step) => [
+    `This is step ${step} of the work.`,
+    `$ echo ${step}\n\n${step}`,
+  ]).flat();
+  expect(messages.map(({ content }) => content)).toEqual(['Work', ...expected]);
+  expect(new Set(messages.map((message) => message.status))).toEqual(new Set([undefined, 'done']));
+  expect([...shown.values()].sort((a, b) => a.ts - b.ts).map(({ content }) => content)).toEqual(['Work', ...expected]);
+});
