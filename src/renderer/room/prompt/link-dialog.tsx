@@ -1,0 +1,72 @@
+import { type FormEvent, useState } from 'react';
+import { Button } from '../../shell/kit/button';
+import { Dialog } from '../../shell/kit/dialog';
+import { Field } from '../../shell/kit/field';
+import { Input } from '../../shell/kit/input';
+import { normalizeLinkUrl } from './link-address';
+
+export interface LinkDraft {
+  text: string;
+  url: string;
+  /** It stands in the text already. */
+  isEdit: boolean;
+}
+
+interface Props {
+  link: LinkDraft;
+  open: boolean;
+  onClose: () => void;
+  onSave: (text: string, url: string) => void;
+}
+
+/** Asks for the words and the address of a link. */
+export function LinkDialog({ link, open, onClose, onSave }: Props) {
+  const [text, setText] = useState(link.text);
+  const [url, setUrl] = useState(link.url);
+  const [error, setError] = useState('');
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const address = normalizeLinkUrl(url);
+    if (address) onSave(text.trim() || address, address);
+    else setError('Enter a URL.');
+  };
+
+  return (
+    <Dialog open={open} onClose={onClose} title={link.isEdit ? 'Edit link' : 'Add link'} className="max-w-100">
+      <form onSubmit={submit} noValidate className="flex flex-col gap-4">
+        <Field label="Text">
+          {(control) => (
+            <Input
+              {...control}
+              value={text}
+              placeholder="Link text"
+              onChange={(event) => setText(event.currentTarget.value)}
+            />
+          )}
+        </Field>
+        <Field label="URL" error={error}>
+          {(control) => (
+            <Input
+              {...control}
+              value={url}
+              inputMode="url"
+              placeholder="https://"
+              autoFocus
+              onChange={(event) => {
+                setUrl(event.currentTarget.value);
+                setError('');
+              }}
+            />
+          )}
+        </Field>
+        <div className="flex justify-end gap-2">
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" variant="primary">
+            {link.isEdit ? 'Save' : 'Add link'}
+          </Button>
+        </div>
+      </form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,41 @@
+const COLUMN = ' | ';
+
+/** Tables have no form here: a row becomes a line. */
+function flattenTables(page: Document): void {
+  for (const table of page.querySelectorAll('table')) {
+    const rows = [...table.rows].map((row) => {
+      const line = page.createElement('p');
+      line.textContent = [...row.cells].map((cell) => cell.textContent?.replace(/\s+/g, ' ').trim()).join(COLUMN);
+      return line;
+    });
+    table.replaceWith(...rows);
+  }
+}
+
+/** Word writes the items of its lists as paragraphs that begin with a drawn bullet or number. */
+function restoreWordLists(page: Document): void {
+  for (const item of page.querySelectorAll<HTMLElement>('p[style*="mso-list"]')) {
+    const bullet = item.querySelector<HTMLElement>('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]');
+    const tag = /^\s*[\da-z]+[.)]/i.test(bullet?.textContent ?? '') ? 'ol' : 'ul';
+    bullet?.remove();
+    const entry = page.createElement('li');
+    entry.append(...item.childNodes);
+    const before = item.previousElementSibling;
+    const list = before?.matches(`${tag}[data-word]`) ? before : page.createElement(tag);
+    if (list !== before) {
+      list.setAttribute('data-word', '');
+      item.before(list);
+    }
+    list.append(entry);
+    item.remove();
+  }
+}
+
+/** Gives what other programs put on the clipboard a form that the editor knows. */
+export function tidyPastedHtml(html: string): string {
+  if (!/<table|mso-list/i.test(html)) return html;
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  restoreWordLists(page);
+  flattenTables(page);
+  return page.body.innerHTML;
+}

@@ -1,0 +1,217 @@
+import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle, useRef, useState } from 'react';
+import { cn } from '../../shell/cn';
+import { ActionsMenu, type PromptAction } from './actions-menu';
+import { FormattingToolbar } from './formatting-toolbar';
+import { LazyRichEditor } from './lazy-rich-editor';
+import { ModelPicker, type PromptModel } from './model-picker';
+import type { PromptText } from './prompt-text';
+import { PromptTextarea } from './prompt-textarea';
+import type { RichEditorHandle } from './rich-prompt-editor';
+import { SendButton } from './send-button';
+
+type AreaProps = Omit<
+  ComponentProps<'textarea'>,
+  'ref' | 'value' | 'defaultValue' | 'onChange' | 'onKeyDown' | 'onSubmit'
+>;
+
+export interface PromptInputProps extends AreaProps {
+  ref?: Ref<PromptText>;
+  /** The text, when the caller keeps it; otherwise the prompt does, beginning with `defaultValue`. */
+  value?: string;
+  defaultValue?: string;
+  onValueChange?: (text: string) => void;
+  /** Without any there is no picker. */
+  models?: readonly PromptModel[];
+  model?: string;
+  defaultModel?: string;
+  onModelChange?: (value: string) => void;
+  /** What the "+" button offers; without any there is no button. */
+  actions?: readonly PromptAction[];
+  onAction?: (value: string) => void;
+  /** A caller that keeps the text also clears it. */
+  onSubmit: (prompt: string, model: string) => void;
+  /** A run goes on: the send button stops it. */
+  loading?: boolean;
+  /** It has been asked to stop. */
+  stopping?: boolean;
+  onStop?: () => void;
+  minRows?: number;
+  maxRows?: number;
+  /** Formatted text, handed over as Markdown. */
+  formatting?: boolean;
+  /** One line until the text needs more. */
+  collapsible?: boolean;
+  allowEmptySubmit?: boolean;
+  submitDisabled?: boolean;
+  modelDisabled?: boolean;
+  modelLockReason?: string;
+  /** Above everything. */
+  header?: ReactNode;
+  /** Right above the text. */
+  preview?: ReactNode;
+  toolbarExtra?: ReactNode;
+  leadingAction?: ReactNode;
+  /** Just before the send button. */
+  toolbarTrailing?: ReactNode;
+  /** Comes before the prompt's own keys; what it prevents is its own. */
+  onKeyDown?: (event: KeyboardEvent) => void;
+}
+
+/** The one prompt box of the app. */
+export function PromptInput({
+  ref,
+  value,
+  defaultValue = '',
+  onValueChange,
+  models = [],
+  model,
+  defaultModel,
+  onModelChange,
+  actions = [],
+  onAction,
+  onSubmit,
+  loading = false,
+  stopping = false,
+  onStop,
+  minRows = 2,
+  maxRows = 8,
+  formatting = false,
+  collapsible = false,
+  allowEmptySubmit = false,
+  submitDisabled = false,
+  disabled = false,
+  modelDisabled = false,
+  modelLockReason,
+  placeholder = 'Ask the agent to do something…',
+  'aria-label': label = 'Prompt',
+  header,
+  preview,
+  toolbarExtra,
+  leadingAction,
+  toolbarTrailing,
+  onKeyDown,
+  className,
+  autoFocus,
+  onBlur,
+  onFocus,
+  ...rest
+}: PromptInputProps) {
+  const [ownText, setOwnText] = useState(defaultValue);
+  const [ownModel, setOwnModel] = useState(defaultModel ?? models[0]?.value ?? '');
+  const [menu, setMenu] = useState<'actions' | 'models' | null>(null);
+  const [hasGrown, setGrown] = useState(false);
+  const area = useRef<PromptText>(null);
+  const editor = useRef<RichEditorHandle>(null);
+
+  const text = value ?? ownText;
+  const chosen = model ?? ownModel;
+  if (hasGrown && !text) setGrown(false);
+  const expanded = !collapsible || Boolean(header) || (hasGrown && text !== '');
+  const canSubmit = (text.trim() !== '' || allowEmptySubmit) && !disabled && !loading && !submitDisabled;
+
+  const change = (next: string) => {
+    if (value === undefined) setOwnText(next);
+    onValueChange?.(next);
+  };
+  const submit = () => {
+    const held = formatting ? editor.current : area.current;
+    const prompt = (held?.markdown() ?? text).trim();
+    if ((!prompt && !allowEmptySubmit) || disabled || loading || submitDisabled) return;
+    onSubmit(prompt, chosen);
+    if (value === undefined) change('');
+    if (!formatting) area.current?.focus();
+  };
+
+  useImperativeHandle(ref, () => {
+    const held = () => (formatting ? editor.current : area.current);
+    return {
+      focus: () => held()?.focus(),
+      prependMention: (name) => held()?.prependMention(name),
+      completeMention: (name) => held()?.completeMention(name),
+      setPlainText: (next) => held()?.setPlainText(next),
+      appendPlainText: (more) => held()?.appendPlainText(more),
+      plainText: () => held()?.plainText() ?? text,
+      markdown: () => held()?.markdown() ?? text,
+      beforeCaret: () => held()?.beforeCaret() ?? '',
+    };
+  });
+
+  const shared = {
+    value: text,
+    onChange: change,
+    onKeyDown,
+    onSubmit: submit,
+    placeholder,
+    disabled,
+    autoFocus,
+    expanded,
+    minRows,
+    maxRows,
+    onGrow: () => setGrown(true),
+  };
+  const opens = (name: 'actions' | 'models') => (open: boolean) => setMenu(open ? name : null);
+
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        submit();
+      }}
+      className={cn(
+        'flex flex-col gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 text-base leading-6 shadow-raised transition-colors duration-(--time-hover) focus-within:border-accent',
+        disabled && 'opacity-60',
+        className,
+      )}
+    >
+      {header}
+      {formatting && !disabled && <FormattingToolbar editor={editor} />}
+      {preview}
+      <div className={cn('flex items-center gap-x-1', expanded && 'flex-wrap gap-y-2')}>
+        <div className={cn('min-w-0 px-1.5', expanded ? 'basis-full' : 'order-1 flex-1')}>
+          {formatting ? (
+            <LazyRichEditor
+              {...shared}
+              ref={editor}
+              ariaLabel={label}
+              onBlur={onBlur as (() => void) | undefined}
+              onFocus={onFocus as (() => void) | undefined}
+            />
+          ) : (
+            <PromptTextarea {...rest} {...shared} ref={area} aria-label={label} onBlur={onBlur} onFocus={onFocus} />
+          )}
+        </div>
+        {actions.length > 0 && (
+          <ActionsMenu
+            actions={actions}
+            onAction={onAction}
+            disabled={disabled}
+            open={menu === 'actions'}
+            onOpenChange={opens('actions')}
+          />
+        )}
+        <div className="order-2 flex min-w-0 items-center gap-1">
+          {toolbarExtra}
+          {leadingAction}
+          {models.length > 0 && (
+            <ModelPicker
+              models={models}
+              value={chosen}
+              onChange={(next) => {
+                if (model === undefined) setOwnModel(next);
+                onModelChange?.(next);
+              }}
+              disabled={disabled || modelDisabled}
+              lockReason={modelLockReason}
+              open={menu === 'models'}
+              onOpenChange={opens('models')}
+            />
+          )}
+        </div>
+        <div className="order-3 ml-auto flex items-center gap-1">
+          {toolbarTrailing}
+          <SendButton state={stopping ? 'stopping' : loading ? 'stop' : 'send'} canSubmit={canSubmit} onStop={onStop} />
+        </div>
+      </div>
+    </form>
+  );
+}

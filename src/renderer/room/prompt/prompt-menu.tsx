@@ -1,0 +1,86 @@
+import {
+  type CSSProperties,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { moveFocus } from '../../shell/kit/arrow-keys';
+import { useLayer, useLayerHost } from '../../shell/layers';
+import { MENU_WIDTH, menuPosition } from './menu-position';
+
+interface Props {
+  open: boolean;
+  onClose: () => void;
+  /** The button that opened it. */
+  anchor: RefObject<HTMLElement | null>;
+  /** The id of the button, whose name is the menu's too. */
+  labelledBy: string;
+  /** As wide as the whole prompt instead of the usual width. */
+  matchComposerWidth?: boolean;
+  children: ReactNode;
+}
+
+/** A menu of the prompt. A press elsewhere, Escape and leaving it with the keys close it. */
+export function PromptMenu({ open, ...rest }: Props) {
+  return open ? <OpenMenu {...rest} /> : null;
+}
+
+function OpenMenu({ onClose, anchor, labelledBy, matchComposerWidth = false, children }: Omit<Props, 'open'>) {
+  const host = useLayerHost();
+  const box = useRef<HTMLDivElement>(null);
+  const [style, setStyle] = useState<CSSProperties>({ position: 'fixed', visibility: 'hidden' });
+  const close = useLayer(true, onClose);
+
+  const place = useEffectEvent(() => {
+    const button = anchor.current;
+    if (!button) return;
+    const { left, top, bottom } = button.getBoundingClientRect();
+    const form = matchComposerWidth ? button.closest('form')?.getBoundingClientRect() : undefined;
+    setStyle(menuPosition({ left: form?.left ?? left, top, bottom }, form?.width ?? MENU_WIDTH));
+  });
+  useLayoutEffect(() => {
+    place();
+    const follow = () => place();
+    window.addEventListener('resize', follow);
+    return () => window.removeEventListener('resize', follow);
+  }, []);
+  useEffect(() => {
+    const current = box.current?.querySelector<HTMLElement>('[aria-checked=true]:enabled');
+    (current ?? box.current?.querySelector<HTMLElement>('[role^=menuitem]:enabled'))?.focus({ preventScroll: true });
+  }, []);
+
+  const leave = useEffectEvent((target: EventTarget | null) => {
+    const isInside = target instanceof Node && (box.current?.contains(target) || anchor.current?.contains(target));
+    if (!isInside) close();
+  });
+  useEffect(() => {
+    const press = (event: PointerEvent) => leave(event.target);
+    document.addEventListener('pointerdown', press, true);
+    return () => document.removeEventListener('pointerdown', press, true);
+  }, []);
+
+  return createPortal(
+    <div
+      ref={box}
+      role="menu"
+      aria-labelledby={labelledBy}
+      tabIndex={-1}
+      style={style}
+      className="z-(--z-menu) flex animate-rise flex-col overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop outline-none"
+      onKeyDown={(event) => {
+        // The prompt around it has nothing to do with these keys.
+        event.stopPropagation();
+        moveFocus(event, '[role^=menuitem]', 'y');
+      }}
+      onBlur={({ relatedTarget }) => relatedTarget && leave(relatedTarget)}
+    >
+      {children}
+    </div>,
+    host,
+  );
+}

@@ -1,0 +1,36 @@
+/** What can be done with the text of a prompt, whichever editor holds it. People can undo each change. */
+export interface PromptText {
+  focus(): void;
+  /** Mentions somebody in front of the text, unless they are mentioned already. */
+  prependMention(label: string): void;
+  /** Puts the mention in the place of the query before the caret. */
+  completeMention(label: string): void;
+  /** Replaces everything by text that means nothing but itself. */
+  setPlainText(text: string): void;
+  /** Adds text that means nothing but itself. */
+  appendPlainText(text: string): void;
+  plainText(): string;
+  /** The text as it is sent. */
+  markdown(): string;
+  /** The last characters before the caret, enough for a mention. */
+  beforeCaret(): string;
+}
+
+const QUERY = /@([^@\n]{0,40})$/;
+
+/** More than the longest query, so that the character before it is there too. */
+export const QUERY_REACH = 100;
+
+export const mentionTag = (label: string) => `@${label} `;
+
+/** How many characters at the end of a text a mention would replace; 0 without a query. */
+export const queryLength = (before: string): number => QUERY.exec(before)?.[0].length ?? 0;
+
+/** The words after an at sign that begins a word and reaches up to the caret; null when nobody is being looked for. */
+export function activeMentionQuery(before: string): string | null {
+  const found = QUERY.exec(before.slice(-QUERY_REACH));
+  if (!found) return null;
+  const [query] = found;
+  const sign = before.slice(-QUERY_REACH)[found.index - 1];
+  return sign === undefined || /\s/.test(sign) ? query.slice(1) : null;
+}

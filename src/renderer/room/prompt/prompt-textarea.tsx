@@ -1,0 +1,124 @@
+import {
+  type ComponentProps,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { cn } from '../../shell/cn';
+import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
+import { replaceAsTyped } from './replace-as-typed';
+
+/** Lines of a prompt are this high, in pixels, whichever editor draws them. */
+export const LINE = 24;
+
+interface Props extends Omit<ComponentProps<'textarea'>, 'ref' | 'value' | 'defaultValue' | 'onChange' | 'onKeyDown'> {
+  ref?: Ref<PromptText>;
+  value: string;
+  onChange: (text: string) => void;
+  /** Comes before the prompt's own keys; what it prevents is its own. */
+  onKeyDown?: (event: KeyboardEvent) => void;
+  onSubmit: () => void;
+  /** Several lines; otherwise one, which tells when its text needs more room. */
+  expanded: boolean;
+  minRows: number;
+  maxRows: number;
+  onGrow: () => void;
+}
+
+/** The plain text of a prompt. The browser keeps its text and sizes it, so that a long one costs nothing at each key. */
+export function PromptTextarea({
+  ref,
+  value,
+  onChange,
+  onKeyDown,
+  onSubmit,
+  expanded,
+  minRows,
+  maxRows,
+  onGrow,
+  className,
+  ...rest
+}: Props) {
+  const area = useRef<HTMLTextAreaElement>(null);
+  // React would write another one into the page at every key.
+  const [first] = useState(value);
+
+  useImperativeHandle(ref, () => {
+    const text = () => area.current?.value ?? '';
+    const type = (from: number, to: number, typed: string) => {
+      if (area.current) replaceAsTyped(area.current, from, to, typed);
+    };
+    const focus = () => area.current?.focus({ preventScroll: true });
+    const focusEnd = () => {
+      focus();
+      area.current?.setSelectionRange(text().length, text().length);
+    };
+    const beforeCaret = () => {
+      const caret = area.current?.selectionEnd ?? 0;
+      return text().slice(Math.max(0, caret - QUERY_REACH), caret);
+    };
+    return {
+      focus,
+      prependMention(label) {
+        const tag = mentionTag(label);
+        if (!text().includes(tag)) type(0, text().length - text().trimStart().length, tag);
+        focusEnd();
+      },
+      completeMention(label) {
+        const caret = area.current?.selectionEnd ?? 0;
+        const length = queryLength(beforeCaret());
+        if (length > 0) type(caret - length, caret, mentionTag(label));
+        else focusEnd();
+      },
+      setPlainText: (next) => type(0, text().length, next),
+      appendPlainText: (more) => type(text().length, text().length, more),
+      plainText: text,
+      markdown: text,
+      beforeCaret,
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    if (area.current && area.current.value !== value) area.current.value = value;
+  }, [value]);
+
+  const grow = useEffectEvent(() => {
+    if (area.current && area.current.scrollHeight > 1.5 * LINE) onGrow();
+  });
+  useLayoutEffect(() => {
+    if (!expanded && value) grow();
+  }, [expanded, value]);
+  useEffect(() => {
+    if (expanded || !area.current) return;
+    const sizes = new ResizeObserver(() => grow());
+    sizes.observe(area.current);
+    return () => sizes.disconnect();
+  }, [expanded]);
+
+  return (
+    <textarea
+      {...rest}
+      ref={area}
+      rows={1}
+      defaultValue={first}
+      onChange={(event) => onChange(event.currentTarget.value)}
+      onKeyDown={({ nativeEvent }) => {
+        onKeyDown?.(nativeEvent);
+        if (nativeEvent.defaultPrevented || nativeEvent.key !== 'Enter') return;
+        if (nativeEvent.shiftKey || nativeEvent.isComposing) return;
+        nativeEvent.preventDefault();
+        onSubmit();
+      }}
+      style={expanded ? { minHeight: minRows * LINE, maxHeight: maxRows * LINE } : { height: 32 }}
+      className={cn(
+        'block w-full resize-none bg-transparent text-ink outline-none disabled:pointer-events-none',
+        expanded ? 'field-sizing-content' : 'overflow-hidden py-1',
+        className,
+      )}
+    />
+  );
+}

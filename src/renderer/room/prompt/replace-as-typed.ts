@@ -1,0 +1,12 @@
+/** Changes a part of a field as if somebody had typed it, so that it can be undone. The caret ends behind it. */
+export function replaceAsTyped(field: HTMLTextAreaElement, from: number, to: number, text: string): void {
+  field.focus({ preventScroll: true });
+  field.setSelectionRange(from, to);
+  if (from === to && !text) return;
+  // The command types wherever the focus is: a field that can't take it, say in a hidden tab, is changed directly.
+  const isTyped =
+    document.activeElement === field && document.execCommand?.(text ? 'insertText' : 'delete', false, text);
+  if (isTyped) return;
+  field.setRangeText(text, from, to, 'end');
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}

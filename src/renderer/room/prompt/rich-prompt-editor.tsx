@@ -1,0 +1,266 @@
+import './rich-editor.css';
+import { Editor, type JSONContent } from '@tiptap/core';
+import { closeHistory } from '@tiptap/pm/history';
+import { type Node, Slice } from '@tiptap/pm/model';
+import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { cn } from '../../shell/cn';
+import { EDITOR_EXTENSIONS } from './editor-extensions';
+import { LinkDialog, type LinkDraft } from './link-dialog';
+import { readMarkdown } from './markdown-reader';
+import { writeMarkdown } from './markdown-writer';
+import { tidyPastedHtml } from './pasted-html';
+import { plainTextContent } from './plain-text-content';
+import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
+import { LINE } from './prompt-textarea';
+
+export interface RichEditorHandle extends PromptText {
+  toggleBold(): void;
+  toggleItalic(): void;
+  toggleStrike(): void;
+  toggleQuote(): void;
+  toggleBulletList(): void;
+  toggleOrderedList(): void;
+  toggleCode(): void;
+  toggleCodeBlock(): void;
+  openLinkDialog(): void;
+}
+
+export interface RichPromptEditorProps {
+  ref?: Ref<RichEditorHandle>;
+  /** Markdown. */
+  value: string;
+  onChange: (markdown: string) => void;
+  placeholder?: string;
+  ariaLabel: string;
+  disabled?: boolean;
+  /** Several lines; otherwise one, which tells when its text needs more room. */
+  expanded: boolean;
+  minRows: number;
+  maxRows: number;
+  onGrow?: () => void;
+  /** Comes first for every key; what it prevents is its own. */
+  onKeyDown?: (event: KeyboardEvent) => void;
+  onSubmit?: () => void;
+  enterSubmits?: boolean;
+  autoFocus?: boolean;
+  onBlur?: () => void;
+  onFocus?: () => void;
+}
+
+const plainTextOf = (doc: Node) => doc.textBetween(0, doc.content.size, '\n', '\n');
+const contentOf = (markdown: string): JSONContent => (markdown ? readMarkdown(markdown) : { type: 'doc', content: [] });
+
+/** Formatted text that is read and written as Markdown. */
+export function RichPromptEditor({
+  ref,
+  value,
+  onChange,
+  placeholder,
+  ariaLabel,
+  disabled = false,
+  expanded,
+  minRows,
+  maxRows,
+  onGrow,
+  onKeyDown,
+  onSubmit,
+  enterSubmits = true,
+  autoFocus = false,
+  onBlur,
+  onFocus,
+}: RichPromptEditorProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const editor = useRef<Editor | null>(null);
+  /** What was written last; any other value comes from outside. */
+  const written = useRef(value);
+  const [link, setLink] = useState<LinkDraft | null>(null);
+  const [links, setLinks] = useState({ opened: 0, isOpen: false });
+
+  const changed = useEffectEvent((doc: Node) => {
+    written.current = writeMarkdown(doc);
+    onChange(written.current);
+  });
+  /** Whether the key is dealt with; all others are the editor's. */
+  const press = useEffectEvent((event: KeyboardEvent): boolean => {
+    onKeyDown?.(event);
+    if (event.defaultPrevented) return true;
+    if (!enterSubmits || event.key !== 'Enter' || event.shiftKey || event.isComposing) return false;
+    if (editor.current?.isActive('codeBlock')) return false;
+    event.preventDefault();
+    onSubmit?.();
+    return true;
+  });
+  const grow = useEffectEvent(() => {
+    if (frame.current && frame.current.scrollHeight > 1.5 * LINE) onGrow?.();
+  });
+
+  const attributes = {
+    role: 'textbox',
+    'aria-label': ariaLabel,
+    'aria-multiline': 'true',
+    'aria-disabled': String(disabled),
+  };
+  const first = useEffectEvent(
+    (element: HTMLElement) =>
+      new Editor({
+        element,
+        extensions: EDITOR_EXTENSIONS,
+        content: contentOf(value),
+        editable: !disabled,
+        autofocus: autoFocus && 'end',
+        editorProps: {
+          attributes,
+          handleKeyDown: (_view, event) => press(event),
+          transformPastedHTML: tidyPastedHtml,
+          clipboardTextParser: (text, _context, _plain, { state }) => {
+            const doc = state.schema.nodeFromJSON({ type: 'doc', content: plainTextContent(text) });
+            return new Slice(doc.content, 1, 1);
+          },
+        },
+        onUpdate: ({ editor }) => changed(editor.state.doc),
+      }),
+  );
+  useLayoutEffect(() => {
+    const made = first(frame.current!);
+    editor.current = made;
+    return () => {
+      editor.current = null;
+      made.destroy();
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    if (!editor.current || value === written.current) return;
+    written.current = value;
+    editor.current.commands.setContent(contentOf(value), { emitUpdate: false });
+  }, [value]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the attributes hold nothing else
+  useEffect(() => {
+    if (!editor.current) return;
+    editor.current.setOptions({ editorProps: { ...editor.current.options.editorProps, attributes } });
+    editor.current.setEditable(!disabled, false);
+  }, [ariaLabel, disabled]);
+  useLayoutEffect(() => {
+    if (!expanded && value) grow();
+  }, [expanded, value]);
+
+  useImperativeHandle(ref, () => {
+    const toggle = (name: 'toggleBold' | 'toggleItalic' | 'toggleStrike' | 'toggleCode' | 'toggleCodeBlock') => () => {
+      editor.current?.chain().focus()[name]().run();
+    };
+    const plainText = () => (editor.current ? plainTextOf(editor.current.state.doc) : written.current);
+    const beforeCaret = () => {
+      const { state } = editor.current ?? {};
+      if (!state) return '';
+      const caret = state.selection.head;
+      return state.doc.textBetween(Math.max(0, caret - QUERY_REACH), caret, '\n', '\n');
+    };
+    /** A change of its own, which is undone by itself. */
+    const step = () =>
+      editor.current!.chain().command(({ tr }) => {
+        closeHistory(tr);
+        return true;
+      });
+    /** Text without any format. */
+    const insert = (from: number, to: number, text: string) =>
+      step().insertContentAt({ from, to }, { type: 'text', text }).focus().run();
+    return {
+      focus: () => void editor.current?.commands.focus('end'),
+      prependMention(label) {
+        if (!editor.current) return;
+        const tag = mentionTag(label);
+        const { doc } = editor.current.state;
+        if (!plainText().includes(tag)) {
+          if (doc.firstChild?.type.name === 'paragraph') insert(1, 1, tag);
+          else step().insertContentAt(0, plainTextContent(tag)).run();
+        }
+        editor.current.commands.focus('end');
+      },
+      completeMention(label) {
+        if (!editor.current) return;
+        const length = queryLength(beforeCaret());
+        const caret = editor.current.state.selection.head;
+        if (length > 0) insert(caret - length, caret, mentionTag(label));
+        else editor.current.commands.focus('end');
+      },
+      setPlainText(text) {
+        if (editor.current)
+          step()
+            .setContent({ type: 'doc', content: plainTextContent(text) })
+            .focus('end')
+            .run();
+      },
+      appendPlainText(text) {
+        if (!editor.current) return;
+        const { doc } = editor.current.state;
+        const end = doc.content.size;
+        const [first, ...rest] = plainTextContent(text);
+        const joins = doc.lastChild?.type.name === 'paragraph' && first?.content !== undefined;
+        const more = joins ? rest : [first!, ...rest];
+        const change = step();
+        if (more.length > 0) change.insertContentAt(end, more);
+        if (joins) change.insertContentAt(end - 1, first.content!);
+        change.focus('end').run();
+      },
+      plainText,
+      markdown: () => (editor.current ? writeMarkdown(editor.current.state.doc) : written.current),
+      beforeCaret,
+      toggleBold: toggle('toggleBold'),
+      toggleItalic: toggle('toggleItalic'),
+      toggleStrike: toggle('toggleStrike'),
+      toggleCode: toggle('toggleCode'),
+      toggleCodeBlock: toggle('toggleCodeBlock'),
+      toggleQuote: () => void editor.current?.chain().focus().toggleBlockquote().run(),
+      toggleBulletList: () => void editor.current?.chain().focus().toggleBulletList().run(),
+      toggleOrderedList: () => void editor.current?.chain().focus().toggleOrderedList().run(),
+      openLinkDialog() {
+        if (!editor.current) return;
+        const isEdit = editor.current.isActive('link');
+        editor.current.chain().focus().extendMarkRange('link').run();
+        const { selection, doc } = editor.current.state;
+        setLink({
+          text: doc.textBetween(selection.from, selection.to, ' ', ' '),
+          url: isEdit ? editor.current.getAttributes('link').href : '',
+          isEdit,
+        });
+        setLinks(({ opened }) => ({ opened: opened + 1, isOpen: true }));
+      },
+    };
+  }, []);
+
+  const closeLink = () => setLinks(({ opened }) => ({ opened, isOpen: false }));
+  const saveLink = (text: string, href: string) => {
+    closeLink();
+    editor.current
+      ?.chain()
+      .focus()
+      .extendMarkRange('link')
+      .command(({ tr, state }) => {
+        const { from, to } = tr.selection;
+        tr.replaceWith(from, to, state.schema.text(text, [state.schema.marks.link!.create({ href })]));
+        tr.setStoredMarks([]);
+        return true;
+      })
+      .run();
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears what comes from the editor and from its dialog
+    <div className="relative min-w-0" onFocus={onFocus} onBlur={onBlur} onSubmit={(event) => event.stopPropagation()}>
+      {!value.trim() && (
+        <span
+          aria-hidden
+          className={cn('pointer-events-none absolute inset-x-0 top-0 truncate text-faint', !expanded && 'py-1')}
+        >
+          {placeholder}
+        </span>
+      )}
+      <div
+        ref={frame}
+        className={cn('rich-editor text-ink', expanded ? 'overflow-y-auto' : 'overflow-hidden py-1')}
+        style={expanded ? { minHeight: minRows * LINE, maxHeight: maxRows * LINE } : { height: 32 }}
+      />
+      {link && <LinkDialog key={links.opened} link={link} open={links.isOpen} onClose={closeLink} onSave={saveLink} />}
+    </div>
+  );
+}
