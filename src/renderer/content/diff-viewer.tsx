@@ -5,7 +5,7 @@ import { cn } from '../shell/cn';
 import { GhostRows } from '../shell/kit/ghost-rows';
 import { PatchView } from './patch-view';
 import type { DiffFormat } from './render-diff';
-import { changedLines, type PatchFile, pathMatches, splitPatch } from './split-patch';
+import { changedLines, filesAt, type PatchFile, splitPatch } from './split-patch';
 
 type DiffListener = RoomServerEvents['diff-update'];
 
@@ -82,12 +82,6 @@ interface Props {
   outputFormat?: DiffFormat;
   fill?: boolean;
   showFileHeader?: boolean;
-}
-
-/** A path may come shortened: its end counts, but only when no file has the whole name. */
-function filesAt(files: PatchFile[], wanted: string): PatchFile[] {
-  const exact = files.filter(({ path }) => path === wanted);
-  return exact.length > 0 ? exact : files.filter(({ path }) => pathMatches(path, wanted));
 }
 
 /** A patch, file by file. */

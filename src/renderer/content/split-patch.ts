@@ -19,6 +19,16 @@ export function splitPatch(patch: string): PatchFile[] {
 export const pathMatches = (diffPath: string, wanted: string): boolean =>
   diffPath === wanted || diffPath.endsWith(`/${wanted}`) || wanted.endsWith(`/${diffPath}`);
 
+/** A path may come shortened: its end counts, but only when no file has the whole name. */
+export function filesAt(files: PatchFile[], wanted: string): PatchFile[] {
+  const exact = files.filter(({ path }) => path === wanted);
+  return exact.length > 0 ? exact : files.filter(({ path }) => pathMatches(path, wanted));
+}
+
+/** The part of a patch that is about one file; "" when there is none. */
+export const extractFilePatch = (patch: string, path: string): string =>
+  (path && filesAt(splitPatch(patch), path)[0]?.patch) || '';
+
 /** How many lines a patch adds and takes out; the lines that name its files don't count. */
 export function changedLines(patch: string): { added: number; removed: number } {
   return {
