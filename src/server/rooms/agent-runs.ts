@@ -5,6 +5,7 @@ import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
 import { GATE_PATH } from '../approvals/family';
 import type { Workshop } from '../core/app';
+import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { wakeHosted } from '../hosted/hosted';
 import { recordUsage } from '../keys/usage';
@@ -115,7 +116,10 @@ function endOfRun(shop: Workshop, run: RunRow, { outcome, error, result, usage }
   onceKept(shop, () => {
     refreshDiff(shop, roomId, agentId, 0);
     if (outcome === 'done') {
-      publishArtifacts(shop, run).catch((reason) => console.warn('[server] artifacts:', reason.message));
+      publishArtifacts(shop, run).catch((reason) => {
+        // Without its machine the agent publishes nothing.
+        if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
+      });
     }
     if (outcome === 'aborted' || !run.person_id) return;
     const room = roomById(db, roomId)!;

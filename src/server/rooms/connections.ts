@@ -47,7 +47,7 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);
       const sentence = error instanceof Failure ? error.message : 'Something went wrong on the server. Try again.';
-      socket.emit('error', sentence);
+      socket.emit('error', sentence, event);
     }
   });
 }
