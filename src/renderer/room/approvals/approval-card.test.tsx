@@ -1,0 +1,80 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ToolApprovalRequest } from '../../../common/chat';
+import { ApprovalCard, isShellTool, previewLine } from './approval-card';
+
+afterEach(cleanup);
+
+const request = (more: Partial<ToolApprovalRequest> = {}): ToolApprovalRequest => ({
+  id: 'r',
+  agentId: 'a',
+  toolName: 'Bash',
+  detail: 'npm run migrate',
+  path: '',
+  status: 'pending',
+  ...more,
+});
+
+function show(more: Partial<ToolApprovalRequest> = {}, state: { canDecide?: boolean; deciding?: boolean } = {}) {
+  const onDecide = vi.fn();
+  const card = (more: Partial<ToolApprovalRequest>, { canDecide = true, deciding = false }) => (
+    <ApprovalCard request={request(more)} canDecide={canDecide} deciding={deciding} onDecide={onDecide} />
+  );
+  const { container, rerender } = render(card(more, state));
+  return {
+    onDecide,
+    text: () => container.textContent,
+    buttons: () => screen.queryAllByRole('button').map(({ textContent }) => textContent),
+    change: (next: Partial<ToolApprovalRequest>, nextState = state) => rerender(card(next, nextState)),
+  };
+}
+
+test('each answer is told apart, and asked for only while the call waits', async () => {
+  const user = userEvent.setup();
+  const card = show();
+  for (const name of ['Allow once', 'Always allow this session', 'Deny']) {
+    await user.click(screen.getByRole('button', { name }));
+  }
+  expect(card.onDecide.mock.calls).toEqual([[true, false], [true, true], [false]]);
+
+  const details = screen.getByRole('button', { name: 'View details' });
+  expect(details.getAttribute('aria-expanded')).toBe('true');
+  card.change({}, { deciding: true });
+  expect(card.text()).toContain('Approving');
+  expect(card.buttons()).toEqual(['View details']);
+  expect(details.getAttribute('aria-expanded')).toBe('false');
+
+  card.change({}, { deciding: false });
+  expect(card.buttons()).toHaveLength(4);
+  card.change({ status: 'approved', decidedByName: 'Owner' });
+  expect(card.text()).toContain('Completed');
+  expect(card.text()).toContain('approved by Owner');
+  expect(card.buttons()).toEqual(['View details']);
+});
+
+test.each<[string, Partial<ToolApprovalRequest>, string, string?]>([
+  ['a command', {}, 'Allow Bash to run?', 'Command'],
+  ['a file', { toolName: 'Write', detail: '', path: 'a.ts' }, 'The agent wants to use Write on a.ts.', 'Path'],
+  ['a call without details', { toolName: 'Write', detail: '' }, 'The agent wants to run Write.'],
+  ['one that nobody answered', { status: 'expired' }, 'Expired', 'Command'],
+])('who may not decide about %s still reads what it is', (_what, more, said, row) => {
+  const card = show(more, { canDecide: false });
+  expect(card.text()).toContain(said);
+  expect(card.text()?.includes('Waiting for another editor to approve or deny.')).toBe(more.status !== 'expired');
+  expect(card.buttons()).toEqual(row ? ['View details'] : []);
+  if (row) expect(screen.getByText(row)).toBeTruthy();
+});
+
+test('tells shell tools, and cuts a long command to one line', () => {
+  expect(['BashToolCall', 'run_terminal_cmd', 'SHELL', 'ShellTool', 'Write'].map(isShellTool)).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+  ]);
+  expect(previewLine(` a\n\n ${'b'.repeat(137)} `)).toBe(`a ${'b'.repeat(137)}`);
+  expect(previewLine('b'.repeat(200))).toBe(`${'b'.repeat(139)}…`);
+});

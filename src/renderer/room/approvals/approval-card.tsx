@@ -1,0 +1,77 @@
+import type { ToolApprovalRequest } from '../../../common/chat';
+import { ToolApprovalCode } from './agent-code';
+import type { ToolApprovalStatus } from './approval-status';
+import { ToolApproval, type ToolApprovalParameter } from './tool-approval';
+
+const SHELL_TOOL_RE = /^(?:shell|bash|run_terminal_cmd|runterminalcmd|terminal|execute|command)(?:toolcall)?$/i;
+
+export const isShellTool = (name: string): boolean => SHELL_TOOL_RE.test(name);
+
+export function toCardStatus({ status }: ToolApprovalRequest, deciding: boolean): ToolApprovalStatus {
+  if (status === 'approved') return 'complete';
+  if (status !== 'pending') return status;
+  return deciding ? 'approving' : 'pending';
+}
+
+/** A text as one line of at most `max` characters. */
+export function previewLine(text: string, max = 140): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > max ? `${line.slice(0, max - 1)}…` : line;
+}
+
+function detailsOf({ toolName, detail, path }: ToolApprovalRequest): ToolApprovalParameter[] {
+  const rows: ToolApprovalParameter[] = [];
+  if (detail) {
+    const isShell = isShellTool(toolName);
+    rows.push({
+      id: 'detail',
+      label: isShell ? 'Command' : 'Details',
+      value: <ToolApprovalCode code={detail} language={isShell ? 'bash' : 'text'} />,
+    });
+  }
+  if (path) {
+    rows.push({
+      id: 'path',
+      label: 'Path',
+      value: <span className="block py-1.5 font-mono break-all text-ink">{path}</span>,
+    });
+  }
+  return rows;
+}
+
+function descriptionOf({ status, toolName, detail, path, decidedByName }: ToolApprovalRequest): string | undefined {
+  if (status !== 'pending') return decidedByName && `${status} by ${decidedByName}`;
+  if (detail) return previewLine(detail);
+  return path ? `The agent wants to use ${toolName} on ${path}.` : `The agent wants to run ${toolName}.`;
+}
+
+interface Props {
+  request: ToolApprovalRequest;
+  canDecide: boolean;
+  /** A decision has just been sent. */
+  deciding: boolean;
+  agentName?: string;
+  onDecide: (approved: boolean, alwaysAllow?: boolean) => void;
+}
+
+/** What an agent asks the room's people to allow. */
+export function ApprovalCard({ request, canDecide, deciding, agentName, onDecide }: Props) {
+  const isPending = request.status === 'pending';
+  return (
+    <ToolApproval
+      tool={request.toolName}
+      title={isPending ? `Allow ${request.toolName} to run?` : request.toolName}
+      description={descriptionOf(request)}
+      agent={agentName}
+      note={isPending && !canDecide ? 'Waiting for another editor to approve or deny.' : undefined}
+      parameters={detailsOf(request)}
+      status={toCardStatus(request, deciding)}
+      defaultOpen={isPending}
+      {...(canDecide && {
+        onApprove: () => onDecide(true, false),
+        onAlwaysAllow: () => onDecide(true, true),
+        onDeny: () => onDecide(false),
+      })}
+    />
+  );
+}

@@ -1,0 +1,175 @@
+import { ChevronDown } from 'lucide-react';
+import { Presence } from 'radix-ui/internal';
+import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
+import { cn } from '../../shell/cn';
+import { Badge } from '../../shell/kit/badge';
+import { Button } from '../../shell/kit/button';
+import { Chip } from '../../shell/kit/chip';
+import { AgentDisclosure } from './agent-disclosure';
+import { getStatusBadgeClass, getStatusCopy, StatusIcon, type ToolApprovalStatus } from './approval-status';
+
+export interface ToolApprovalParameter {
+  id: string;
+  label: string;
+  value: ReactNode;
+}
+
+interface Props {
+  /** The tool's name as its agent gives it. */
+  tool: string;
+  title?: string;
+  description?: string;
+  agent?: string;
+  /** A line under the details. */
+  note?: string;
+  /** The details of the call, a row each. */
+  parameters?: readonly ToolApprovalParameter[];
+  status?: ToolApprovalStatus;
+  /** Whether the details show; left out, the card keeps that itself. */
+  open?: boolean;
+  defaultOpen?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  onApprove?: () => void;
+  onAlwaysAllow?: () => void;
+  onDeny?: () => void;
+  className?: string;
+}
+
+/** A tool call that waits for a person, and afterwards what became of it. */
+export function ToolApproval({
+  tool,
+  title = 'Allow this tool to run?',
+  description,
+  agent,
+  note,
+  parameters = [],
+  status = 'pending',
+  open: givenOpen,
+  defaultOpen = false,
+  onOpenChange,
+  onApprove,
+  onAlwaysAllow,
+  onDeny,
+  className,
+}: Props) {
+  const id = useId();
+  const [ownOpen, setOwnOpen] = useState(defaultOpen);
+  const open = givenOpen ?? ownOpen;
+  const changeOpen = (next: boolean) => {
+    setOwnOpen(next);
+    onOpenChange?.(next);
+  };
+
+  const isPending = status === 'pending';
+  const wasPending = useRef(isPending);
+  const close = useEffectEvent(() => changeOpen(false));
+  useEffect(() => {
+    if (wasPending.current && !isPending) close();
+    wasPending.current = isPending;
+  }, [isPending]);
+
+  return (
+    <section
+      aria-labelledby={`${id}title`}
+      aria-busy={status === 'approving' || status === 'running'}
+      className={cn(
+        'flex flex-col gap-2 rounded-lg border bg-surface p-3 transition-colors duration-(--time-turn)',
+        isPending ? 'border-warning-line' : 'border-line',
+        className,
+      )}
+    >
+      <div className="flex items-center gap-2.5">
+        <span
+          className={cn(
+            'flex size-7 shrink-0 items-center justify-center rounded-md',
+            isPending ? 'bg-warning-soft text-warning' : 'bg-control text-muted',
+            status === 'error' && 'text-danger',
+          )}
+        >
+          <StatusIcon status={status} />
+        </span>
+        <h3 id={`${id}title`} className="min-w-0 font-medium break-words text-ink">
+          {title}
+        </h3>
+        <code title={tool} className="min-w-0 shrink-2 truncate font-mono text-sm text-muted">
+          {tool}
+        </code>
+        {agent && <Chip className="min-w-0 shrink truncate">{agent}</Chip>}
+        <Badge className={cn('ml-auto', getStatusBadgeClass(status))}>{getStatusCopy(status)}</Badge>
+      </div>
+      {description && <p className="text-sm wrap-anywhere text-muted">{description}</p>}
+      {parameters.length > 0 && (
+        <div>
+          <button
+            type="button"
+            aria-expanded={open}
+            aria-controls={`${id}details`}
+            onClick={() => changeOpen(!open)}
+            className="-mx-1.5 flex h-7 items-center gap-1.5 rounded-md px-1.5 text-sm text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
+          >
+            View details
+            <ChevronDown
+              size={14}
+              strokeWidth={1.75}
+              aria-hidden
+              className={cn('transition-transform duration-(--time-turn) ease-spring', open && 'rotate-180')}
+            />
+          </button>
+          <AgentDisclosure id={`${id}details`} open={open}>
+            <dl className="flex flex-col gap-2 pt-1">
+              {parameters.map(({ id: key, label, value }) => (
+                <div key={key} className="flex gap-3 text-sm">
+                  <dt className="max-w-28 min-w-16 shrink-0 py-1.5 text-muted">{label}</dt>
+                  <dd className="min-w-0 flex-1">{value}</dd>
+                </div>
+              ))}
+            </dl>
+          </AgentDisclosure>
+        </div>
+      )}
+      {note && <p className="text-sm text-muted">{note}</p>}
+      <Presence.Presence present={isPending && Boolean(onApprove || onDeny)}>
+        <Decisions isPending={isPending} onApprove={onApprove} onAlwaysAllow={onAlwaysAllow} onDeny={onDeny} />
+      </Presence.Presence>
+    </section>
+  );
+}
+
+interface DecisionsProps extends Pick<Props, 'onApprove' | 'onAlwaysAllow' | 'onDeny'> {
+  ref?: ComponentProps<'div'>['ref'];
+  isPending: boolean;
+}
+
+function Decisions({ ref, isPending, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
+  return (
+    <div
+      ref={ref}
+      inert={!isPending}
+      className={cn(
+        'flex flex-wrap gap-2 pt-1',
+        isPending ? 'animate-rise' : 'animate-[leave_var(--time-close)_ease-in_both]',
+      )}
+    >
+      {onApprove && (
+        <Button size="sm" variant="primary" className="px-3" onClick={onApprove}>
+          Allow once
+        </Button>
+      )}
+      {onAlwaysAllow && (
+        <Button
+          size="sm"
+          className="px-3"
+          title="Remember this tool for the rest of this session"
+          onClick={onAlwaysAllow}
+        >
+          Always allow this session
+        </Button>
+      )}
+      {onDeny && (
+        <Button size="sm" variant="ghost" className="px-3" onClick={onDeny}>
+          Deny
+        </Button>
+      )}
+    </div>
+  );
+}
