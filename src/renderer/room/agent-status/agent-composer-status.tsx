@@ -1,0 +1,75 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { RoomAgent } from '../../../common/rooms';
+import { fetchWorkspaceGit } from '../../api/agent-workspace';
+import { cn } from '../../shell/cn';
+import { useAnswersFor } from '../../shell/latest';
+import { ComposerBranchMenu } from './composer-branch-menu';
+import { ContextUsage, contextUsage } from './context-usage';
+import { subscribeWorkspaceGit } from './workspace-git';
+
+const hasLocalRepo = ({ runtime, repoPath, machineId }: RoomAgent) =>
+  runtime === 'local' && Boolean(repoPath || machineId);
+
+/** The branch that an agent works on: as its record says, until somebody knows better. */
+function useAgentBranch(agent: RoomAgent): [branch: string | null, setBranch: (branch: string | null) => void] {
+  const { id, roomId, status, branch: recorded = '' } = agent;
+  const [shown, setShown] = useState({ recorded, branch: recorded || null });
+  if (shown.recorded !== recorded) setShown({ recorded, branch: recorded || null });
+
+  /** A look at the folder that began before the latest news tells what was, not what is. */
+  const news = useRef(0);
+  const setBranch = (branch: string | null) => {
+    news.current++;
+    setShown({ recorded, branch });
+  };
+
+  const hear = useEffectEvent(setBranch);
+  useEffect(
+    () =>
+      subscribeWorkspaceGit((change) => {
+        if (change.agentId === id && change.roomId === roomId) hear(change.branch);
+      }),
+    [id, roomId],
+  );
+
+  const isLocal = hasLocalRepo(agent);
+  const answersFor = useAnswersFor(status);
+  useEffect(() => {
+    if (!isLocal) return;
+    const before = news.current;
+    answersFor(
+      () => fetchWorkspaceGit(roomId, id),
+      ({ branch }) => branch && news.current === before && hear(branch),
+    ).catch(() => {});
+  }, [answersFor, isLocal, roomId, id]);
+
+  return [shown.branch, setBranch];
+}
+
+interface Props {
+  agent: RoomAgent;
+  /** Without space at its sides. */
+  compact?: boolean;
+}
+
+/** What an agent works on and how full its context is, in a line above its composer. */
+export const AgentComposerStatus = (props: Props) => (
+  <StatusOf key={`${props.agent.roomId}:${props.agent.id}`} {...props} />
+);
+
+function StatusOf({ agent, compact = false }: Props) {
+  const [branch, setBranch] = useAgentBranch(agent);
+  const hasRepo = agent.hasRepo !== false || hasLocalRepo(agent);
+  const shownBranch = hasRepo ? branch : null;
+  if (!shownBranch && !contextUsage(agent.usage)) return null;
+  return (
+    <div className={cn('flex h-7 items-center justify-between gap-3 text-xs text-muted', !compact && 'px-1.5')}>
+      {shownBranch ? (
+        <ComposerBranchMenu roomId={agent.roomId} agentId={agent.id} branch={shownBranch} onBranch={setBranch} />
+      ) : (
+        <span />
+      )}
+      <ContextUsage usage={agent.usage} />
+    </div>
+  );
+}

@@ -1,0 +1,209 @@
+import { Check, ChevronDown, GitBranch, LoaderCircle, Plus, Search } from 'lucide-react';
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import {
+  checkoutWorkspaceGit,
+  createWorkspaceGitBranch,
+  fetchWorkspaceGit,
+  type WorkspaceGit,
+} from '../../api/agent-workspace';
+import { moveFocus } from '../../shell/kit/arrow-keys';
+import { Button } from '../../shell/kit/button';
+import { Input } from '../../shell/kit/input';
+import { menuRowClass } from '../../shell/kit/menu-item';
+import { MenuSeparator } from '../../shell/kit/menu-separator';
+import { Popover } from '../../shell/kit/popover';
+import { failureText, useAnswersFor } from '../../shell/latest';
+import { publishWorkspaceGit } from './workspace-git';
+
+interface Props {
+  roomId: string;
+  agentId: string;
+  branch: string;
+  /** Told every branch that turns out to be checked out. */
+  onBranch: (branch: string) => void;
+}
+
+const byName = (a: string, b: string) => a.localeCompare(b);
+
+/** The branch that an agent works on, with a menu to switch it. */
+export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props) {
+  const [open, setOpen] = useState(false);
+  const [branches, setBranches] = useState([branch]);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+
+  const tell = (current: string) => {
+    onBranch(current);
+    publishWorkspaceGit(roomId, agentId, current);
+  };
+  const show = ({ branch: current, branches: found }: WorkspaceGit) => {
+    const others = found.filter((name) => name !== current).sort(byName);
+    setBranches([...new Set(current ? [current, ...others] : others)]);
+    if (current) tell(current);
+  };
+  /** Goes on when the menu closes meanwhile. */
+  const change = async (act: typeof checkoutWorkspaceGit, name: string, failure: string) => {
+    if (!name || busy) return;
+    setBusy(true);
+    setError('');
+    try {
+      const current = (await act(roomId, agentId, name)).branch || name;
+      tell(current);
+      setBranches((known) => [...new Set([...known, current])].sort(byName));
+      setOpen(false);
+    } catch (failed) {
+      setError(failureText(failed, failure));
+    }
+    setBusy(false);
+  };
+
+  return (
+    <Popover
+      open={open}
+      onOpenChange={(next) => {
+        setOpen(next);
+        setError('');
+      }}
+      side="top"
+      role="dialog"
+      label="Branches"
+      className="w-80 max-w-[calc(100vw-24px)]"
+      trigger={
+        <button
+          type="button"
+          title="Switch branch"
+          aria-haspopup="listbox"
+          className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
+        >
+          <GitBranch size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          <span className="min-w-0 truncate font-mono">{branch}</span>
+          <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        </button>
+      }
+    >
+      <BranchPicker
+        branches={branches}
+        current={branch}
+        busy={busy}
+        error={error}
+        load={() => fetchWorkspaceGit(roomId, agentId)}
+        onLoaded={show}
+        onFailed={setError}
+        onSwitch={(name) => name !== branch && change(checkoutWorkspaceGit, name, "Couldn't switch branch")}
+        onCreate={(name) => change(createWorkspaceGitBranch, name, "Couldn't create branch")}
+      />
+    </Popover>
+  );
+}
+
+interface PickerProps {
+  branches: string[];
+  current: string;
+  busy: boolean;
+  error: string;
+  load: () => Promise<WorkspaceGit>;
+  onLoaded: (git: WorkspaceGit) => void;
+  onFailed: (sentence: string) => void;
+  onSwitch: (branch: string) => void;
+  onCreate: (branch: string) => void;
+}
+
+/** What the menu holds while it is open; each opening starts afresh and looks at the branches again. */
+function BranchPicker({ branches, current, busy, error, load, onLoaded, onFailed, onSwitch, onCreate }: PickerProps) {
+  const [query, setQuery] = useState('');
+  const [loading, setLoading] = useState(true);
+  const answersFor = useAnswersFor('open');
+  const loadBranches = useEffectEvent(async () => {
+    try {
+      await answersFor(load, onLoaded);
+    } catch (failed) {
+      onFailed(failureText(failed, "Couldn't load branches"));
+    }
+    setLoading(false);
+  });
+  useEffect(() => void loadBranches(), []);
+
+  const wanted = query.trim().toLowerCase();
+  const matching = branches.filter((name) => name.toLowerCase().includes(wanted));
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys lead from the field into the list */}
+      <div onKeyDown={(event) => event.key.startsWith('Arrow') && moveFocus(event, '[role=option]', 'y')}>
+        <label className="flex h-8 items-center gap-2 px-2 text-muted">
+          <Search size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          <input
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+            placeholder="Search branches…"
+            aria-label="Search branches"
+            spellCheck={false}
+            className="min-w-0 flex-1 bg-transparent text-ui text-ink outline-none"
+          />
+          {loading && <LoaderCircle size={14} aria-label="Loading branches" className="shrink-0 animate-spin" />}
+        </label>
+        <MenuSeparator />
+        <div role="listbox" aria-label="Branches" className="max-h-[min(240px,40vh)] overflow-y-auto">
+          {matching.map((name) => (
+            <button
+              key={name}
+              type="button"
+              role="option"
+              aria-selected={name === current}
+              disabled={busy}
+              title={name}
+              onClick={() => onSwitch(name)}
+              className={menuRowClass}
+            >
+              <span className="min-w-0 flex-1 truncate font-mono text-sm">{name}</span>
+              {name === current && <Check size={14} strokeWidth={2} aria-hidden className="shrink-0" />}
+            </button>
+          ))}
+          {matching.length === 0 && !loading && <p className="px-2 py-1.5 text-sm text-muted">No matching branches</p>}
+        </div>
+      </div>
+      <MenuSeparator />
+      <NewBranch query={query} busy={busy} onCreate={onCreate} />
+      {error && (
+        <p role="alert" className="px-2 py-1.5 text-sm wrap-anywhere text-danger-text">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}
+
+/** A button that turns into the field for the new branch's name. */
+function NewBranch({ query, busy, onCreate }: Pick<PickerProps, 'busy' | 'onCreate'> & { query: string }) {
+  const [typed, setTyped] = useState<string | null>(null);
+  if (typed === null) {
+    return (
+      <button type="button" disabled={busy} onClick={() => setTyped(query.trim())} className={menuRowClass}>
+        <Plus size={14} strokeWidth={2} aria-hidden />
+        Create Branch
+      </button>
+    );
+  }
+  const name = (typed || query).trim();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onCreate(name);
+  };
+  return (
+    <form onSubmit={submit} className="flex gap-1.5 p-1">
+      <Input
+        autoFocus
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+        placeholder="new-branch-name"
+        aria-label="Name of the new branch"
+        spellCheck={false}
+        // Not disabled: it would lose the focus, and with it the way to mend a refused name.
+        readOnly={busy}
+        className="h-7 font-mono text-sm read-only:opacity-50"
+      />
+      <Button type="submit" size="sm" variant="primary" disabled={busy || !name}>
+        {busy ? '…' : 'Create'}
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,40 @@
+import { Gauge } from 'lucide-react';
+import type { AgentUsage } from '../../../common/rooms';
+import { formatTokenCount } from '../../shell/kit/format-token-count';
+import { Tooltip } from '../../shell/kit/tooltip';
+
+/** What fills an agent's context window, in words; null before its first run. */
+export function contextUsage(usage?: AgentUsage): { label: string; details: string } | null {
+  if (!usage) return null;
+  const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, contextTokens, contextWindowTokens } = usage;
+  const cached = cacheReadTokens + cacheWriteTokens;
+  const tokens = contextTokens ?? inputTokens + cached;
+  if (!Number.isFinite(tokens) || tokens <= 0) return null;
+
+  const held = formatTokenCount(tokens);
+  const parts = [`in ${formatTokenCount(inputTokens)}`, `cache ${formatTokenCount(cached)}`];
+  parts.push(`out ${formatTokenCount(outputTokens)}`);
+  if (!contextWindowTokens)
+    return { label: `${held} context`, details: [`Context ${held} tokens`, ...parts].join(' · ') };
+
+  const size = formatTokenCount(contextWindowTokens);
+  const percent = Math.min(100, Math.round((tokens * 100) / contextWindowTokens));
+  return {
+    label: `${held} / ${size} · ${percent}%`,
+    details: [`Context ${held} tokens`, `of ${size}`, ...parts].join(' · '),
+  };
+}
+
+/** How full the agent's context window is. */
+export function ContextUsage({ usage }: { usage?: AgentUsage }) {
+  const shown = contextUsage(usage);
+  if (!shown) return null;
+  return (
+    <Tooltip label={shown.details} side="top">
+      <span className="flex shrink-0 items-center gap-1.5 tabular-nums">
+        <Gauge size={14} strokeWidth={1.75} aria-hidden />
+        {shown.label}
+      </span>
+    </Tooltip>
+  );
+}
