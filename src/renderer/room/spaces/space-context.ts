@@ -1,0 +1,51 @@
+import { createContext, useContext } from 'react';
+import type { SpaceTyper } from '../../../common/room-events';
+import type { AgentStatus, RoomAgent, RoomRole } from '../../../common/rooms';
+import type { AgentEntry, SpaceTimeline } from './space-entry';
+
+/** Somebody who belongs to the room or is in it right now. */
+export interface SpacePerson {
+  /** The person's id, or the connection's for a guest without one. */
+  key: string;
+  userId?: string;
+  name: string;
+  email?: string;
+  color?: string;
+  avatarUrl?: string | null;
+  role?: RoomRole;
+  online: boolean;
+  /** How many agents they drive. */
+  driving: number;
+  isMe: boolean;
+}
+
+/** What the posts of the shown space share. */
+export interface SpaceContextValue {
+  roomId: string;
+  myUserId?: string;
+  agents: RoomAgent[];
+  agentById: ReadonlyMap<string, RoomAgent>;
+  statusByAgent: Readonly<Record<string, AgentStatus>>;
+  people: SpacePerson[];
+  timeline: SpaceTimeline;
+  typists: SpaceTyper[];
+  avatarFor: (userId: string | undefined, name: string) => { avatarUrl?: string | null; color?: string; name?: string };
+  /** Turns to the agent's own chat. */
+  openAgent: (agentId: string) => void;
+  /** Puts a mention into the composer. */
+  mentionAgent: (agentId: string) => void;
+  /** Opens the thread under a post; without a key it closes. */
+  openThread: (key?: string) => void;
+  activeThreadKey?: string;
+  startHandoff: (entry: AgentEntry, targetAgentId: string) => void;
+  jumpToPost: (key: string) => void;
+}
+
+const SpaceContext = createContext<SpaceContextValue | null>(null);
+export const SpaceProvider = SpaceContext.Provider;
+
+export function useSpace(): SpaceContextValue {
+  const space = useContext(SpaceContext);
+  if (!space) throw new Error('useSpace must be used inside <SpaceProvider>');
+  return space;
+}

@@ -1,0 +1,51 @@
+import { createContext, useContext } from 'react';
+import type { DirectMessage, Space } from '../../../common/room-events';
+import type { DmConversation } from '../dms/conversations';
+
+/** The spaces of a room, and which one is shown. */
+export interface RoomSpaces {
+  spaces: readonly Space[];
+  activeSpaceId: string;
+  activeSpace: Space;
+  setActiveSpaceId: (spaceId: string) => void;
+  create: (name: string) => Promise<Space>;
+  rename: (spaceId: string, name: string) => Promise<void>;
+  archive: (spaceId: string) => Promise<void>;
+  /** Whether the memory assistant may answer there without being asked. */
+  setAmbient: (spaceId: string, enabled: boolean) => Promise<void>;
+}
+
+/** The direct messages of the room's workspace, and which conversation is open. */
+export interface DmInbox {
+  conversations: DmConversation[];
+  loaded: boolean;
+  totalUnread: number;
+  openPeerId: string | null;
+  openConversation: DmConversation | null;
+  /** Of the open conversation, oldest first. */
+  messages: DirectMessage[];
+  hasMore: boolean;
+  loadingMessages: boolean;
+  error: string;
+  open: (peerId: string) => void;
+  close: () => void;
+  loadOlder: () => Promise<void>;
+  /** Whether it was sent. */
+  send: (text: string) => Promise<boolean>;
+}
+
+export interface TeamNavValue {
+  spaces: RoomSpaces;
+  dm: DmInbox;
+  /** The workspace that the direct messages belong to. */
+  dmOrgId: string | null;
+  userId?: string;
+}
+
+export const TeamNavCtx = createContext<TeamNavValue | null>(null);
+
+/** Where the person is in the room's team; null on the wall, where rooms have no such navigation. */
+export const useTeamNav = (): TeamNavValue | null => useContext(TeamNavCtx);
+
+/** Whether a direct message stands in the place of the chat. */
+export const useDmOpen = (): boolean => Boolean(useTeamNav()?.dm.openConversation);
