@@ -117,10 +117,15 @@ export interface AgentBackendOption {
   models: ModelOption[];
 }
 
+const PERSONAL_ORG_ID_PREFIX = 'pers_';
+
+/** Whether it is the personal workspace's own id. */
+export const isPersonalOrganizationId = (orgId: string | null | undefined): boolean =>
+  Boolean(orgId?.startsWith(PERSONAL_ORG_ID_PREFIX));
+
 /** Absent, "personal" and the personal workspace's own id all name the personal workspace. */
-export function isPersonalWorkspace(orgId: string | null | undefined): boolean {
-  return !orgId || orgId === 'personal' || orgId.startsWith('pers_');
-}
+export const isPersonalWorkspace = (orgId: string | null | undefined): boolean =>
+  !orgId || orgId === 'personal' || isPersonalOrganizationId(orgId);
 
 /** The body of every failed answer of the server. */
 export interface ApiErrorBody {

@@ -1,0 +1,52 @@
+import { type RefObject, useCallback, useSyncExternalStore } from 'react';
+
+/** Older WebKit browsers know the same calls by names of their own. */
+type PrefixedDocument = Document & { webkitFullscreenElement?: Element | null; webkitExitFullscreen?: () => unknown };
+type PrefixedElement = Element & { webkitRequestFullscreen?: () => unknown };
+
+export const getFullscreenElement = (): Element | null =>
+  document.fullscreenElement ?? (document as PrefixedDocument).webkitFullscreenElement ?? null;
+
+export function isFullscreenSupported(): boolean {
+  const root: PrefixedElement = document.documentElement;
+  return Boolean(root.requestFullscreen ?? root.webkitRequestFullscreen);
+}
+
+export async function requestElementFullscreen(element: PrefixedElement): Promise<void> {
+  if (element.requestFullscreen) await element.requestFullscreen();
+  else await element.webkitRequestFullscreen?.();
+}
+
+export async function exitElementFullscreen(): Promise<void> {
+  const page: PrefixedDocument = document;
+  if (page.exitFullscreen && page.fullscreenElement) await page.exitFullscreen();
+  else if (page.webkitFullscreenElement) await page.webkitExitFullscreen?.();
+}
+
+export const fullscreenChangeEvents = () => ['fullscreenchange', 'webkitfullscreenchange'] as const;
+
+function subscribe(changed: () => void): () => void {
+  for (const event of fullscreenChangeEvents()) document.addEventListener(event, changed);
+  return () => {
+    for (const event of fullscreenChangeEvents()) document.removeEventListener(event, changed);
+  };
+}
+
+/** Lets one element of the page fill the screen. */
+export function useFullscreen(target: RefObject<Element | null>) {
+  const active = useSyncExternalStore(
+    subscribe,
+    () => target.current !== null && getFullscreenElement() === target.current,
+  );
+  const supported = isFullscreenSupported();
+  const toggle = useCallback(async () => {
+    const element = target.current;
+    if (!element || !isFullscreenSupported()) return;
+    try {
+      await (getFullscreenElement() === element ? exitElementFullscreen() : requestElementFullscreen(element));
+    } catch (error) {
+      console.error('Fullscreen toggle failed', error);
+    }
+  }, [target]);
+  return { active, supported, toggle };
+}
