@@ -59,3 +59,9 @@ export function useOfflineLibrarySync(enabled: boolean): void {
     };
   }, [enabled]);
 }
+
+/** The same for a place that loads it late. Draws nothing. */
+export function OfflineLibrarySync(): null {
+  useOfflineLibrarySync(true);
+  return null;
+}

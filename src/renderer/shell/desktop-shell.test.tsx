@@ -25,6 +25,7 @@ vi.stubGlobal('fetch', async () => new Response('{}', { status: 503 }));
 
 // The frame's own parts are tested beside their files.
 vi.mock('./sidebar', () => ({ Sidebar: () => null }));
+vi.mock('../room/offline-library-sync', () => ({ OfflineLibrarySync: () => null }));
 vi.mock('./command-palette', () => ({ CommandPalette: ({ open }: { open: boolean }) => open && <p>Go to…</p> }));
 vi.mock('./routes', async (original) => {
   const routes = await original<typeof import('./routes')>();

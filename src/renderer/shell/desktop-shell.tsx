@@ -6,6 +6,7 @@ import { splitHref } from '../api/tab-nav';
 import { readSelectedWorkspace } from '../api/workspace-scope';
 import { useAuth } from './auth';
 import { CommandPalette } from './command-palette';
+import { dynamic } from './dynamic';
 import { FindBar } from './find-bar';
 import { scopeHandlerFor } from './scope-handlers';
 import { type ShellActions, ShellActionsContext } from './shell-actions';
@@ -17,6 +18,16 @@ import { activeTab, HOME_HREF, tabHref, useTabs } from './tabs';
 import { useTheme } from './theme';
 import { useShortcuts } from './use-shortcuts';
 import { useWorkerStatus } from './worker-status';
+
+/** Copies rooms for times without the server. Nobody waits for it, and a window can do without. */
+const OfflineLibrarySync = dynamic(
+  () =>
+    import('../room/offline-library-sync').then(
+      (module) => module.OfflineLibrarySync,
+      () => () => null,
+    ),
+  { loading: () => null },
+);
 
 const { initialPath, initialTabs, isPrimary } = desktop.launch;
 const tabsOptions = { initialPath, initialTabs, persist: isPrimary };
@@ -162,6 +173,7 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
                 />
               ))}
             </main>
+            <OfflineLibrarySync />
             <ShortcutsDialog open={shortcutsOpen} onClose={() => setShortcutsOpen(false)} />
             <CommandPalette
               open={paletteOpen}
