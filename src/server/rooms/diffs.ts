@@ -22,7 +22,8 @@ const planned = perServer(() => new Map<string, NodeJS.Timeout>());
 /** Shows the room an agent's diff anew, once for a series of edits. */
 export function refreshDiff(shop: Workshop, roomId: string, agentId: string, delayMs = EDITS_MS): void {
   const timers = planned(shop);
-  if (timers.has(agentId)) return;
+  if (timers.has(agentId) && delayMs > 0) return;
+  clearTimeout(timers.get(agentId));
   const refresh = async () => {
     timers.delete(agentId);
     if (!shop.db.open) return;
