@@ -23,6 +23,9 @@ import { roomById } from './room';
 import { runKeys } from './run-keys';
 import { type SeatRow, seatOf } from './seat';
 
+/** What else follows when an agent has ended its work. */
+export const workEnded = perServer<((seat: SeatRow, end: RunEnd) => Promise<void>)[]>(() => []);
+
 /** What each agent is doing at the moment, as a line. */
 const activities = perServer(() => new Map<string, string>());
 
@@ -100,7 +103,8 @@ export function serveRoomRuns(shop: Workshop): void {
   runOrigins(shop).set('room', origin);
 }
 
-function endOfRun(shop: Workshop, run: RunRow, { outcome, error, result, usage }: RunEnd): void {
+function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
+  const { outcome, error, result, usage } = end;
   const { db } = shop;
   const { room_id: roomId, agent_id: agentId } = run;
   const seat = seatOf(db, roomId, agentId);
@@ -115,6 +119,9 @@ function endOfRun(shop: Workshop, run: RunRow, { outcome, error, result, usage }
   tellAgents(shop, roomId);
   onceKept(shop, () => {
     refreshDiff(shop, roomId, agentId, 0);
+    for (const follow of workEnded(shop)) {
+      follow(seatOf(db, roomId, agentId), end).catch((reason) => console.error('[server] end of work', reason));
+    }
     if (outcome === 'done') {
       publishArtifacts(shop, run).catch((reason) => {
         // Without its machine the agent publishes nothing.

@@ -31,7 +31,6 @@ const RESERVED: Record<string, string> = {
   issue: 'This server can’t file issues from a chat yet.',
   ask: 'This server has no team memory to ask yet.',
   remember: 'This server has no team memory yet.',
-  integrate: 'This server can’t integrate branches yet.',
 };
 
 /** The command that a message begins with; null for words that are the agent's. */

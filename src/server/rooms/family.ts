@@ -15,10 +15,12 @@ import { keepTogether } from '../runs/keep';
 import { roomChannel, tellRoom } from '../runs/messages';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { addAgent, agentLabel, newAgent, readScope, requireFreeScope } from './add-agent';
-import { serveRoomRuns, setStatus } from './agent-runs';
+import { serveRoomRuns, setStatus, workEnded } from './agent-runs';
+import { chatCommands } from './commands';
 import { watchAbsentDrivers } from './control';
 import { exportRoom } from './export';
 import { agentsOf, roomInfo, roomList, tellAgents } from './info';
+import { afterWork, integrateAgent, settleIntegrations } from './integrate';
 import { createInvite, inviteByEmail, invitesOf, joinByInvite, registerRoomInvitePage, revokeInvite } from './invites';
 import { changeRole, leaveWorkspaceRooms, removeFromRoom, setVisibility } from './membership';
 import { joinRoom, membersOfRoom, putOut } from './people';
@@ -59,6 +61,12 @@ export const rooms: Family = {
     serveRoomRuns(shop);
     roomTools(shop).push(...teamTools(shop));
     serveRoomSockets(shop);
+    settleIntegrations(shop);
+    workEnded(shop).push((seat, end) => afterWork(shop, seat, end));
+    chatCommands(shop).set('integrate', {
+      anytime: false,
+      run: async ({ person, room, seat }) => void (await integrateAgent(shop, person, room.id, seat.id)),
+    });
     watchAbsentDrivers(shop);
     registerRoomInvitePage(site, shop);
 
@@ -307,6 +315,10 @@ export const rooms: Family = {
       if (seat.runtime === 'cloud' && seat.machine_id) restHosted(shop, seat.machine_id);
       return reply.status(204).send();
     });
+
+    api.post<SeatRequest>('/rooms/:id/agents/:agentId/integrate', ({ person, params }) =>
+      integrateAgent(shop, person, params.id, params.agentId),
+    );
 
     api.get<RoomRequest>('/rooms/:id/export', ({ person, params }, reply) =>
       reply

@@ -1,10 +1,20 @@
-import type { AgentAuthMode, AgentRuntime, RoomAgent, RoomInfo, RoomListItem, RoomSeat } from '../../common/rooms';
+import type {
+  AgentAuthMode,
+  AgentRuntime,
+  CloudMeta,
+  RoomAgent,
+  RoomInfo,
+  RoomListItem,
+  RoomSeat,
+} from '../../common/rooms';
 import type { AgentBackendKind } from '../../common/worker';
 import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
 import { pictureUrl } from '../pictures/picture';
 import { onceKept } from '../runs/keep';
 import { roomChannel, tellRoom } from '../runs/messages';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
+import { shownJob } from './integration-job';
 import { peopleOnline } from './people';
 import type { RoomAccess, RoomRow } from './room';
 import { agentRecord, type SeatRow, seatsOf } from './seat';
@@ -23,6 +33,20 @@ export function tellAgents(shop: Workshop, roomId: string): void {
     const room = shop.db.prepare<[string], RoomRow>('SELECT * FROM rooms WHERE id = ?').get(roomId);
     if (room) tellRoom(shop, roomChannel(roomId)).emit('agents', agentsOf(shop, room));
   });
+}
+
+/** Where the room's last agent in the cloud works. */
+export function cloudMeta(db: Database, roomId: string): CloudMeta | undefined {
+  const seat = seatsOf(db, roomId).findLast(({ runtime, repo_url }) => runtime === 'cloud' && repo_url);
+  return (
+    seat && {
+      repoUrl: seat.repo_url!,
+      ...(seat.branch && { branch: seat.branch }),
+      ...(seat.starting_ref && { startingRef: seat.starting_ref }),
+      ...(seat.pr_url && { prUrl: seat.pr_url }),
+      autoCreatePR: seat.auto_create_pr === 1,
+    }
+  );
 }
 
 /** One of the two: the form that they fill in first refuses both. */
@@ -61,7 +85,7 @@ export function roomInfo({ db }: Workshop, { room, role, canManage }: RoomAccess
     ...(room.integration_branch && { integrationBranch: room.integration_branch }),
     ...(room.integration_pr_url && { integrationPrUrl: room.integration_pr_url }),
     ...(room.integration_agent_id && { integrationAgentId: room.integration_agent_id }),
-    ...(room.integration_job && { integrationJob: JSON.parse(room.integration_job) }),
+    ...(room.integration_job && { integrationJob: shownJob(room.integration_job) }),
     slackNotifyConfigured: false,
     createdAt: room.created_at,
   };

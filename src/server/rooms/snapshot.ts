@@ -4,7 +4,7 @@ import { pendingApprovals } from '../approvals/approvals';
 import type { Workshop } from '../core/app';
 import { runEngine } from '../runs/engine';
 import { messagesBefore } from '../runs/messages';
-import { agentsOf } from './info';
+import { agentsOf, cloudMeta } from './info';
 import { membersOfRoom } from './people';
 import { openPings } from './reviews';
 import type { RoomRow } from './room';
@@ -20,6 +20,7 @@ export function roomSnapshot(shop: Workshop, room: RoomRow): RoomSnapshot {
   const { messages, hasMore } = messagesBefore(db, { roomId: room.id }, null, WINDOW);
   const agents = agentsOf(shop, room);
   const oldest = messages[0]?.ts ?? 0;
+  const meta = cloudMeta(db, room.id);
   const hasOlder = db.prepare<unknown[], unknown>(
     'SELECT 1 FROM messages WHERE room_id = ? AND agent_id = ? AND ts < ? LIMIT 1',
   );
@@ -33,6 +34,7 @@ export function roomSnapshot(shop: Workshop, room: RoomRow): RoomSnapshot {
     ),
     pendingApprovals: pendingApprovals(db, room.id),
     openPings: openPings(db, room.id),
+    ...(meta && { cloudMeta: meta }),
     members: membersOfRoom(shop, room.id),
   };
 }

@@ -1,0 +1,16 @@
+import type { IntegrationJob } from '../../common/rooms';
+
+/** The stored job: who asked for it, beside what people see. */
+export interface StoredJob extends IntegrationJob {
+  personId?: string;
+  queue: (IntegrationJob['queue'][number] & { personId: string })[];
+}
+
+export const shownJob = (text: string): IntegrationJob => {
+  const { status, sourceAgentId, sourceLabel, queue }: StoredJob = JSON.parse(text);
+  return {
+    status,
+    ...(sourceAgentId && { sourceAgentId, sourceLabel }),
+    queue: queue.map((each) => ({ sourceAgentId: each.sourceAgentId, sourceLabel: each.sourceLabel })),
+  };
+};
