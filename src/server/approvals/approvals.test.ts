@@ -19,7 +19,7 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 beforeEach(async () => {
-  machine = await playAgents(owner, 'laptop');
+  machine = await playAgents(owner, 'laptop', { maxConcurrent: 16 });
   roomId = (await owner.call('POST', '/rooms', { name: 'Session', approvalMode: 'all' })).body.id;
   const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'editor' })).body;
   await editor.call('POST', `/auth/invite/${code}/join`);
@@ -122,4 +122,19 @@ test('a request ends with its run, with the tool that asked, and with the server
     'expired',
     'expired',
   ]);
+});
+
+test('a tool that acts without asking is pointed out, once', async () => {
+  const run = await start();
+  const act = (callId: string, name: string) =>
+    machine.say(
+      run,
+      { kind: 'tool_start', callId, name, detail: 'a' },
+      { kind: 'tool_done', callId, name, detail: 'b' },
+    );
+  act('1', 'Read');
+  act('2', 'Bash');
+  act('3', 'Edit');
+  await vi.waitFor(() => expect(host.chat().filter((line) => line.startsWith('*'))).toHaveLength(1));
+  expect(host.chat()[3]).toMatch(/^\* Bolt acts without asking/);
 });

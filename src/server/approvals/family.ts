@@ -8,6 +8,7 @@ import { callingRun } from '../runs/token';
 import { askRoom, expireApprovals, isAllowedForSession } from './approvals';
 import { isDangerous, readCall } from './danger';
 import { approvalMigrations } from './schema';
+import { noteQuestion } from './unasked';
 
 /** Where a run's tool asks before it edits a file or runs a command. */
 export const GATE_PATH = '/agent-gate';
@@ -28,6 +29,7 @@ export const approvals: Family = {
       async (request, reply) => {
         const run = callingRun(db, request);
         const { tool, input } = request.body;
+        noteQuestion(shop, run.id);
         const room = roomById(db, run.room_id);
         if (!room || room.approval_mode === 'off' || isAllowedForSession(db, room.id, tool)) return { allow: true };
         const call = readCall(input);

@@ -4,6 +4,7 @@ import type { RunUsage } from '../../common/worker';
 import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
 import { GATE_PATH } from '../approvals/family';
+import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { Workshop } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -61,11 +62,13 @@ export function serveRoomRuns(shop: Workshop): void {
         composePrompt(shop, run, seat),
         toolServersFor(shop, run, token),
       ]);
+      const isHeld = room.approval_mode !== 'off';
+      if (isHeld) expectQuestions(shop, run.id);
       return {
         ...composed,
         mcpServers,
         env: runKeys(shop, seat, room.org_id),
-        ...(room.approval_mode !== 'off' && { gate: { url: `${shop.serverUrl()}/api${GATE_PATH}`, token } }),
+        ...(isHeld && { gate: { url: `${shop.serverUrl()}/api${GATE_PATH}`, token } }),
       };
     },
 
@@ -92,6 +95,13 @@ export function serveRoomRuns(shop: Workshop): void {
           activities(shop).set(agentId, news.text);
           onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('agent-status', agentId, 'running', news.text));
           break;
+        case 'acted':
+          if (actedUnasked(shop, run.id, news.tool)) {
+            const { label } = seatOf(db, roomId, agentId);
+            const content = `${label} acts without asking: its tool on that machine has no check that could hold its edits and commands back. Update the tool there, or work with another one.`;
+            addMessage(shop, { roomId, agentId, role: 'system', content }, { runId: run.id });
+          }
+          break;
         case 'edit':
           refreshDiff(shop, roomId, agentId);
           break;
@@ -109,6 +119,7 @@ function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
   const { room_id: roomId, agent_id: agentId } = run;
   const seat = seatOf(db, roomId, agentId);
   expireApprovals(shop, run.id);
+  forgetQuestions(shop, run.id);
   const reply = outcome === 'done' ? lastReply(shop, run.id) : null;
   if (reply && run.mode === 'plan') changeMessage(shop, reply.id, { planStatus: 'pending' });
   if (outcome === 'aborted' && error === undefined) {

@@ -179,6 +179,7 @@ function createEngine(shop: Workshop) {
         const task = event.todos?.find(({ status }) => status === 'in_progress')?.content;
         originOf(row)?.hear(row, { kind: 'activity', text: activityLine(event), task });
       }
+      if (event.kind === 'tool_done' && !event.isError) originOf(row)?.hear(row, { kind: 'acted', tool: event.name });
     });
   }
 

@@ -51,6 +51,8 @@ export type RunNews =
   | Extract<AgentEvent, { kind: 'session' | 'cli_commands' }>
   /** A line about what the agent is doing, and the item of its to-do list that this is for. */
   | { kind: 'activity'; text: string; task?: string }
+  /** The tool has carried a call out. */
+  | { kind: 'acted'; tool: string }
   /** A file of the agent's folder changed. */
   | { kind: 'edit' }
   | RunEnd;
