@@ -62,6 +62,8 @@ interface Props {
 export function AttachmentList({ files, onRemove, thumbUrls, compact }: Props) {
   const [openId, setOpenId] = useState<string | null>(null);
   const openDoc = useOpenDoc();
+  // Docs and skills are only named here: there is nothing of them to view.
+  const viewable = files.filter(({ mime }) => mime !== DOC_ATTACHMENT_MIME && mime !== SKILL_ATTACHMENT_MIME);
   if (files.length === 0) return null;
   return (
     <div className="flex flex-wrap items-start gap-2">
@@ -101,7 +103,7 @@ export function AttachmentList({ files, onRemove, thumbUrls, compact }: Props) {
         );
       })}
       {openId !== null && (
-        <FileViewer files={files} activeId={openId} onActiveId={setOpenId} onClose={() => setOpenId(null)} />
+        <FileViewer files={viewable} activeId={openId} onActiveId={setOpenId} onClose={() => setOpenId(null)} />
       )}
     </div>
   );

@@ -49,7 +49,7 @@ function useAuthedFile(src: string) {
   return { upload, needsSignIn: load !== null, url, failed: error !== '' };
 }
 
-const Line = ({ children }: { children: ReactNode }) => <span className="text-sm text-muted">{children}</span>;
+const Line = ({ children }: { children: ReactNode }) => <span className="block text-sm text-muted">{children}</span>;
 
 /** A picture or video of a text, fetched with the person's sign-in where its address needs that. */
 export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, onOpenUpload }: Props) {

@@ -1,20 +1,57 @@
 import './code.css';
-import { cn } from '../shell/cn';
+import { useEffect, useMemo, useState } from 'react';
+import { highlightPieces } from './highlight';
+import { columnsOf, farAway, inPieces, useGradually } from './in-pieces';
 import { TrustedHtml } from './trusted-html';
-import { useHighlighted } from './use-highlighted';
+
+interface Props {
+  text: string;
+  language?: string;
+}
+
+/** The text in colour. Undefined until that is known, null when it stays plain. */
+function useHighlighted({ text, language }: Props): string[] | null | undefined {
+  const [held, setHeld] = useState<Props & { html: string[] | null }>();
+  useEffect(() => {
+    let overtaken = false;
+    const show = (html: string[] | null) => overtaken || setHeld({ text, language, html });
+    highlightPieces(text, language).then(show, () => show(null));
+    return () => {
+      overtaken = true;
+    };
+  }, [text, language]);
+  return held?.text === text && held.language === language ? held.html : undefined;
+}
+
+const LINE_HEIGHT = 18;
 
 /** A whole file of code. It is there at once, and in colour as soon as the highlighter has answered. */
-export function CodeView({ text, language }: { text: string; language?: string }) {
-  const html = useHighlighted(text, language);
-  const box = 'min-w-max p-3 whitespace-pre';
+export function CodeView({ text, language }: Props) {
+  const html = useHighlighted({ text, language });
+  const plain = useMemo(() => inPieces(text.split('\n')), [text]);
+  const columns = useMemo(() => columnsOf(text), [text]);
+  const coloured = useGradually(html ?? undefined);
+  // Lines that will be in colour in a moment already stand as they will then; those that stay plain wrap.
+  const wraps = html === null;
   return (
-    <div className="h-full overflow-auto bg-sunken font-mono text-sm [tab-size:4]">
-      {html ? (
-        <TrustedHtml html={html} className={box} />
-      ) : (
-        // Lines that will be in colour in a moment already stand as they will then.
-        <div className={cn(box, html === null && 'min-w-0 break-words whitespace-pre-wrap')}>{text}</div>
-      )}
+    <div className="h-full overflow-auto bg-sunken py-3 font-mono text-sm [tab-size:4]">
+      <div
+        className={wraps ? 'break-words whitespace-pre-wrap' : 'whitespace-pre'}
+        style={wraps ? undefined : { width: `max(100%, calc(${columns}ch + 24px))` }}
+      >
+        {plain.map((lines, i) => {
+          const piece = html?.[i];
+          return piece !== undefined && i < coloured ? (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a piece is nothing but its place
+            <TrustedHtml key={i} html={piece} className="px-3" style={farAway(lines, LINE_HEIGHT)} />
+          ) : (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a piece is nothing but its place
+            <div key={`plain ${i}`} className="px-3" style={farAway(lines, LINE_HEIGHT)}>
+              {lines}
+            </div>
+          );
+        })}
+      </div>
     </div>
   );
 }

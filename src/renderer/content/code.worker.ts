@@ -1,5 +1,7 @@
 import { answerQuestions } from './ask-worker';
+import { splitHighlightedLines } from './code-html';
 import { highlightText } from './highlight-text';
+import { inPieces } from './in-pieces';
 import { type DiffFormat, renderDiff } from './render-diff';
 
 export type CodeQuestion =
@@ -7,7 +9,9 @@ export type CodeQuestion =
   | { kind: 'diff'; patch: string; format: DiffFormat; withNames: boolean };
 
 answerQuestions((question: CodeQuestion) =>
-  question.kind === 'code'
-    ? highlightText(question.text, question.language)
-    : renderDiff(question.patch, question.format, question.withNames),
+  inPieces(
+    question.kind === 'code'
+      ? splitHighlightedLines(highlightText(question.text, question.language))
+      : renderDiff(question.patch, question.format, question.withNames),
+  ),
 );

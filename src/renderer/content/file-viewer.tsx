@@ -1,5 +1,5 @@
 import { Check, ChevronLeft, ChevronRight, Download, LoaderCircle, X } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type ComponentProps, useEffect, useRef, useState } from 'react';
 import { saveBlob } from '../api/save-blob';
 import { cn } from '../shell/cn';
 import { Button } from '../shell/kit/button';
@@ -123,6 +123,8 @@ interface OpenFileProps {
 function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
   const { blob, address, loading, error, saving, saved, download, retry } = useFile(file);
   const several = files.length > 1;
+  const body = useRef<HTMLDivElement>(null);
+  useEffect(() => body.current?.focus(), []);
   const go = (step: number) => {
     const next = files[(index + step + files.length) % files.length];
     if (several && next) onActiveId?.(next.id);
@@ -155,7 +157,7 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
         </Button>
         <IconButton icon={X} label="Close preview" tooltip="" onClick={dismiss} />
       </header>
-      <div className="relative min-h-0 flex-1 bg-page">
+      <div ref={body} tabIndex={-1} className="relative min-h-0 flex-1 bg-page outline-none">
         {loading && (
           <div className="absolute inset-0 flex items-center justify-center">
             <LoaderCircle size={20} strokeWidth={1.75} aria-label="Loading" className="animate-spin text-muted" />
@@ -212,7 +214,7 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
   );
 }
 
-function Step({ className, ...button }: React.ComponentProps<typeof IconButton>) {
+function Step({ className, ...button }: ComponentProps<typeof IconButton>) {
   return (
     <IconButton
       {...button}

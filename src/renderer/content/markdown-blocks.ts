@@ -18,6 +18,9 @@ export interface MarkdownBlocks {
 const GROUP_SIZE = 16;
 
 const FENCE = /(`{3,})([^`\n]*)$|(~{3,})(.*)$/my;
+/** A longer list is cut between its items, unless they are all numbered 1 and count on the list to number them. */
+const LONG_LIST = 4000;
+const NEXT_ITEM = /^(?:[-+*]|(?!1[.)])\d{1,9}[.)])\s/;
 const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
 const NESTED_FENCE = /^(?:[ \t]|(?:[-+*]|\d{1,9}[.)])[ \t])+(`{3,}(?!.*`)|~{3,})/;
 /** Alone on its line, a tag would make plain text of the lines after it. */
@@ -70,6 +73,7 @@ function textEnd(content: string, start: number): number {
     }
     FENCE.lastIndex = 0;
     if (FENCE.test(line) || (blank && !indented && !(list && LIST_ITEM.test(line)))) return at;
+    if (list && at - start > LONG_LIST && NEXT_ITEM.test(line)) return at;
     list ||= LIST_ITEM.test(line);
     fence = NESTED_FENCE.exec(line)?.[1];
     blank = false;
@@ -78,23 +82,32 @@ function textEnd(content: string, start: number): number {
 }
 
 const eachDefinition = (text: string) => text.split(/\n(?= {0,3}\[[^\]\n]+\]:)/);
+const labelOf = (definition: string) => DEFINITION.exec(definition)?.[1]?.toLowerCase();
 
 /** A link's definition ends with its line, or with the next one that holds the address; a footnote has no such end. */
 const definitionsIn = (source: string) =>
   eachDefinition(source)
-    .filter((text) => DEFINITION.test(text))
+    .filter(labelOf)
     .map((text) => `${/^ *\[\^/.test(text) ? text : /^.*\]:[ \t]*\n.*|^.*/.exec(text)![0]}\n`)
     .join('');
 
-/** The block with the definitions that it names put before it. */
-export function withDefinitions(source: string, definitions: string): string {
-  if (!definitions || !source.includes('[')) return source;
-  const text = `\n${source.toLowerCase()}`;
-  const named = eachDefinition(definitions).filter((definition) => {
-    const label = DEFINITION.exec(definition)?.[1]?.toLowerCase();
-    return label && text.includes(label) && !text.includes(`\n${label}:`);
-  });
-  return named.length > 0 ? `${named.join('\n')}\n\n${source}` : source;
+/** The definitions of a whole text by the label that names them; of several the first counts. */
+export function definitionsByLabel(definitions: string): Map<string, string> {
+  const all = new Map<string, string>();
+  for (const definition of eachDefinition(definitions)) {
+    const label = labelOf(definition);
+    if (label && !all.has(label)) all.set(label, definition);
+  }
+  return all;
+}
+
+/** The block with the definitions that it names, and doesn't hold itself, put before it. */
+export function withDefinitions(source: string, definitions: Map<string, string>): string {
+  if (definitions.size === 0) return source;
+  const own = new Set(eachDefinition(source).map(labelOf));
+  const named = new Set(source.match(/\[[^[\]\n]+\]/g)?.map((label) => label.toLowerCase()));
+  const missing = [...named].flatMap((label) => (own.has(label) ? [] : (definitions.get(label) ?? [])));
+  return missing.length > 0 ? `${missing.join('\n')}\n\n${source}` : source;
 }
 
 function blockAt(content: string, start: number): { block: Block; end: number } {
@@ -110,8 +123,10 @@ function blockAt(content: string, start: number): { block: Block; end: number } 
  */
 export function splitBlocks(content: string, held?: MarkdownBlocks): MarkdownBlocks {
   // A new line may still join the block before it, which may stand in the group before.
-  const groups = held && content.startsWith(held.content) ? held.groups.slice(0, -2) : [];
-  let at = held && groups.length > 0 ? held.groups[groups.length]!.start : 0;
+  // Compared whole, which is many times faster than `startsWith`.
+  const grown = held && content.slice(0, held.content.length) === held.content;
+  const groups = grown ? held.groups.slice(0, -2) : [];
+  let at = grown && groups.length > 0 ? held.groups[groups.length]!.start : 0;
   let group: Group | undefined;
   while (at < content.length) {
     const line = lineAt(content, at);

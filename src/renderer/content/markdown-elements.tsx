@@ -80,8 +80,9 @@ function MarkdownLink({ href = '', children }: { href?: string; children?: React
       </Link>
     );
   }
-  // A path in some folder, or a place in this text: nothing here can open it, so it doesn't look as if.
-  return <span title={href.startsWith('#') ? undefined : href}>{children}</span>;
+  if (href.startsWith('#')) return href.startsWith('#user-content-fnref') ? null : children;
+  // A path in some folder: nothing here can open it, so it doesn't look as if.
+  return <span title={href}>{children}</span>;
 }
 
 function MarkdownImage({ src, alt }: { src?: string | Blob; alt?: string }) {
@@ -107,8 +108,10 @@ function Preformatted({ children }: { children?: ReactNode }) {
   );
 }
 
-const BLOCK = 'my-2.5 first:mt-0 last:mb-0';
-const HEADING = 'mt-4 mb-1.5 font-semibold text-ink first:mt-0';
+/** Only the space above: what begins a text, an item or a quote has none. */
+const BLOCK = 'mt-2.5';
+const HEADING = 'mt-4 font-semibold text-ink';
+const HOLDS_BLOCKS = '[&>:first-child]:mt-0';
 
 /** How each element of a text looks. */
 export const markdownElements: Components = {
@@ -119,14 +122,21 @@ export const markdownElements: Components = {
   h4: ({ children }) => <h4 className={HEADING}>{children}</h4>,
   h5: ({ children }) => <h5 className={HEADING}>{children}</h5>,
   h6: ({ children }) => <h6 className={cn(HEADING, 'text-muted')}>{children}</h6>,
-  ul: ({ children }) => <ul className={cn(BLOCK, 'list-disc pl-5 marker:text-faint')}>{children}</ul>,
+  // A long list comes in several parts.
+  ul: ({ children }) => <ul className="mt-2.5 list-disc pl-5 marker:text-faint [ul+&]:mt-1">{children}</ul>,
   ol: ({ children, start }) => (
-    <ol start={start} className={cn(BLOCK, 'list-decimal pl-6 marker:text-muted')}>
+    <ol start={start} className="mt-2.5 list-decimal pl-6 marker:text-muted [ol+&]:mt-1">
       {children}
     </ol>
   ),
   li: ({ children, className }) => (
-    <li className={cn('my-1 [&>ol]:my-1 [&>ul]:my-1', className?.includes('task-list-item') && '-ml-5 list-none')}>
+    <li
+      className={cn(
+        'mt-1 [&>ol]:mt-1 [&>ul]:mt-1',
+        HOLDS_BLOCKS,
+        className?.includes('task-list-item') && '-ml-5 list-none',
+      )}
+    >
       {children}
     </li>
   ),
@@ -145,9 +155,11 @@ export const markdownElements: Components = {
   strong: ({ children }) => <strong className="font-semibold text-ink">{children}</strong>,
   em: ({ children }) => <em className="italic">{children}</em>,
   blockquote: ({ children }) => (
-    <blockquote className={cn(BLOCK, 'border-l-2 border-line-strong/50 pl-3 text-secondary')}>{children}</blockquote>
+    <blockquote className={cn(BLOCK, HOLDS_BLOCKS, 'border-l-2 border-line-strong/50 pl-3 text-secondary')}>
+      {children}
+    </blockquote>
   ),
-  hr: () => <hr className="my-4 border-line" />,
+  hr: () => <hr className="mt-4 border-line" />,
   a: MarkdownLink,
   img: MarkdownImage,
   video: MarkdownVideo,

@@ -6,7 +6,7 @@ import { dynamic } from '../shell/dynamic';
 import type { UploadToOpen } from './auth-media';
 import { CodeBlock } from './code-block';
 import { safeUrl } from './link-targets';
-import { type Block, type MarkdownBlocks, splitBlocks, withDefinitions } from './markdown-blocks';
+import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks, withDefinitions } from './markdown-blocks';
 import { type MarkdownSettings, MarkdownSettingsContext, markdownElements } from './markdown-elements';
 import { mediaPlugin } from './media-plugin';
 import { isTangled } from './tangled-markdown';
@@ -51,11 +51,11 @@ function useBlocks(content: string): MarkdownBlocks {
 }
 
 const PLUGINS = [remarkGfm, mediaPlugin];
-const DefinitionsContext = createContext('');
+const DefinitionsContext = createContext(new Map<string, string>());
 
 /** Parsed again only when its own text changes. */
 const ParsedText = memo(function ParsedText({ source }: { source: string }) {
-  if (isTangled(source)) return <p className="my-2.5 whitespace-pre-wrap first:mt-0 last:mb-0">{source}</p>;
+  if (isTangled(source)) return <p className="mt-2.5 whitespace-pre-wrap">{source}</p>;
   return (
     <ReactMarkdown remarkPlugins={PLUGINS} components={markdownElements} urlTransform={safeUrl}>
       {source}
@@ -70,13 +70,20 @@ function BlockView({ block }: { block: Block }) {
 }
 
 const BlockGroup = memo(function BlockGroup({ blocks }: { blocks: Block[] }) {
-  // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
-  return blocks.map((block, i) => <BlockView key={i} block={block} />);
+  return (
+    <div>
+      {blocks.map((block, i) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
+        <BlockView key={i} block={block} />
+      ))}
+    </div>
+  );
 });
 
 /** Text that people and agents write, as GitHub Flavored Markdown; HTML in it is shown as text. */
 export function Markdown({ content, pendingArtifacts = false, className = 'text-base', renderMention }: MarkdownProps) {
   const { groups, definitions } = useBlocks(content);
+  const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);
   const [upload, setUpload] = useState<UploadToOpen | null>(null);
   const settings = useMemo(
     () => ({ pendingArtifacts, renderMention, openUpload: setUpload }),
@@ -85,8 +92,8 @@ export function Markdown({ content, pendingArtifacts = false, className = 'text-
   if (groups.length === 0) return null;
   return (
     <MarkdownSettingsContext value={settings}>
-      <DefinitionsContext value={definitions}>
-        <div className={cn('min-w-0 break-words', className)}>
+      <DefinitionsContext value={byLabel}>
+        <div className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
           {groups.map(({ start, blocks }) => (
             <BlockGroup key={start} blocks={blocks} />
           ))}

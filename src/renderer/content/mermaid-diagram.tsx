@@ -29,6 +29,7 @@ const DARK = {
   lineColor: '#6e6e6e',
   secondaryColor: '#1a1a1a',
   tertiaryColor: '#252525',
+  edgeLabelBackground: '#1a1a1a',
 };
 const LIGHT = {
   background: '#ffffff',
@@ -95,7 +96,7 @@ export function MermaidDiagram({ source }: { source: string }) {
   }, [settled, showSource, resolvedTheme, instance]);
 
   return (
-    <div data-mermaid="plove-mermaid-diagram" className="my-2.5 first:mt-0 last:mb-0">
+    <div data-mermaid="plove-mermaid-diagram" className="mt-2.5">
       <div className="mb-1 flex justify-end">
         <button
           type="button"
@@ -115,7 +116,7 @@ export function MermaidDiagram({ source }: { source: string }) {
           {drawn.failed && !showSource && (
             <p className="mb-1.5 text-sm text-warning-text">Diagram could not be rendered — showing source.</p>
           )}
-          <CodeBox text={showSource || drawn.failed ? settled : source} />
+          <CodeBox text={showSource || drawn.failed ? settled : source} className="mt-0" />
         </>
       )}
     </div>

@@ -1,6 +1,7 @@
 import './code.css';
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { askCodeWorker } from './highlight';
+import { columnsOf, farAway, useGradually } from './in-pieces';
 import type { DiffFormat } from './render-diff';
 import { TrustedHtml } from './trusted-html';
 
@@ -12,17 +13,18 @@ interface Props {
   withNames?: boolean;
 }
 
+const LINE_HEIGHT = 20;
+/** The numbers and signs before a line, and some space after it. */
+const GUTTER = 15;
+
 /** The lines of a patch, in colour; it is as wide as its longest line. What was drawn stays until the next is ready. */
 export function PatchView({ patch, format = 'line-by-line', withNames = false }: Props) {
-  const [html, setHtml] = useState<string>();
+  const [html, setHtml] = useState<string[]>();
   const [failed, setFailed] = useState(false);
   useEffect(() => {
-    if (!patch.trim()) {
-      setHtml('');
-      return;
-    }
     let overtaken = false;
-    askCodeWorker({ kind: 'diff', patch, format, withNames }).then(
+    const drawing = patch.trim() ? askCodeWorker({ kind: 'diff', patch, format, withNames }) : Promise.resolve([]);
+    drawing.then(
       (html) => overtaken || setHtml(html),
       () => overtaken || setFailed(true),
     );
@@ -30,9 +32,23 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false }:
       overtaken = true;
     };
   }, [patch, format, withNames]);
+  const shown = useGradually(html);
+  const columns = useMemo(() => columnsOf(patch) + GUTTER, [patch]);
 
-  if (html === undefined && failed) return <pre className="diff px-3 py-1.5">{patch}</pre>;
-  // Until the first drawing is there, its place is kept.
-  if (html === undefined) return <div style={{ height: 20 * patch.split('\n').length }} />;
-  return <TrustedHtml html={html} className="diff" />;
+  if (!html && failed) return <pre className="diff px-3 py-1.5">{patch}</pre>;
+  const whole = html !== undefined && shown >= html.length;
+  return (
+    <div
+      className="diff"
+      style={{
+        width: format === 'line-by-line' ? `max(100%, ${columns}ch)` : undefined,
+        minHeight: whole ? undefined : LINE_HEIGHT * patch.split('\n').length,
+      }}
+    >
+      {html?.slice(0, shown).map((lines, i) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is nothing but its place
+        <TrustedHtml key={i} html={lines} style={farAway(lines, LINE_HEIGHT)} />
+      ))}
+    </div>
+  );
 }

@@ -102,10 +102,11 @@ const number = (value: number | undefined) => `<i data-n="${value ?? ''}"></i>`;
 const SIGNS = { del: '−', add: '+', '': '' };
 
 function cell({ kind, html, ...numbers }: Side, shown: (number | undefined)[] = [numbers.old, numbers.new]): string {
-  return `<div class="diff-line ${kind}">${shown.map(number).join('')}<b data-n="${SIGNS[kind]}"></b><span>${html || '\n'}</span></div>`;
+  return `<div class="diff-line ${kind}">${shown.map(number).join('')}<b data-n="${SIGNS[kind]}"></b><span>${html}</span></div>`;
 }
 
-function hunk({ header, lines }: DiffBlock, language: string, format: DiffFormat): string {
+/** The lines of a hunk, each as HTML. */
+function hunk({ header, lines }: DiffBlock, language: string, format: DiffFormat): string[] {
   const html = new Map([...colour(lines, 'insert', language), ...colour(lines, 'delete', language)]);
   const side = (line: DiffLine): Side => ({
     kind: line.type === 'delete' ? 'del' : line.type === 'insert' ? 'add' : '',
@@ -113,35 +114,35 @@ function hunk({ header, lines }: DiffBlock, language: string, format: DiffFormat
     old: line.oldNumber,
     new: line.newNumber,
   });
-  const rows = runsOf(lines).map(({ removed, added, kept }) => {
+  const rows = runsOf(lines).flatMap(({ removed, added, kept }) => {
     markChanges(removed, added, html);
-    if (format === 'line-by-line') {
-      return [...removed, ...added, ...(kept ? [kept] : [])].map((line) => cell(side(line))).join('');
-    }
+    if (format === 'line-by-line')
+      return [...removed, ...added, ...(kept ? [kept] : [])].map((line) => cell(side(line)));
     const before = kept ? [kept] : removed;
     const after = kept ? [kept] : added;
     return Array.from({ length: Math.max(before.length, after.length) }, (_, i) => {
       const left = before[i] && side(before[i]);
       const right = after[i] && side(after[i]);
       return `<div class="diff-pair">${left ? cell(left, [left.old]) : '<div></div>'}${right ? cell(right, [right.new]) : '<div></div>'}</div>`;
-    }).join('');
+    });
   });
-  return `<div class="diff-hunk">${escapeHtml(header)}</div>${rows.join('')}`;
+  return [`<div class="diff-hunk">${escapeHtml(header)}</div>`, ...rows];
 }
 
 const nameOf = ({ oldName, newName, isRename }: DiffFile) =>
   isRename ? `${oldName} → ${newName}` : newName === '/dev/null' ? oldName : newName;
 
-/** A unified patch as HTML. The names of its files are shown when asked for, and when there are several. */
-export function renderDiff(patch: string, format: DiffFormat, withNames: boolean): string {
+/** The lines of a unified patch as HTML. Its files are named when asked for, and when there are several. */
+export function renderDiff(patch: string, format: DiffFormat, withNames: boolean): string[] {
   // Some tools send bare hunks.
   const files = parse(/^(?:diff --|--- )/m.test(patch) ? patch : `--- a/file\n+++ b/file\n${patch}`);
-  return files
-    .map((file) => {
-      const name = withNames || files.length > 1 ? `<div class="diff-file">${escapeHtml(nameOf(file))}</div>` : '';
-      const language = highlightLanguageFor(file.newName === '/dev/null' ? file.oldName : file.newName);
-      const hunks = file.blocks.map((block) => hunk(block, language, format)).join('');
-      return name + (hunks || '<div class="diff-hunk">File without changes</div>');
-    })
-    .join('');
+  return files.flatMap((file) => {
+    const named = withNames || files.length > 1;
+    const language = highlightLanguageFor(file.newName === '/dev/null' ? file.oldName : file.newName);
+    const hunks = file.blocks.flatMap((block) => hunk(block, language, format));
+    return [
+      ...(named ? [`<div class="diff-file">${escapeHtml(nameOf(file))}</div>`] : []),
+      ...(hunks.length > 0 ? hunks : ['<div class="diff-hunk">File without changes</div>']),
+    ];
+  });
 }

@@ -1,0 +1,109 @@
+import type { Page } from 'playwright-core';
+import { openBuiltPage } from '../test/built-page';
+
+const FRAME_MS = 1000 / 60;
+const TASK_MS = 50;
+const WRITING_MS = 2000;
+const PARAGRAPH =
+  'Each attempt carries the same `key`, so the bank settles a payout **once**.\n\n- one [page](https://example.com)\n- two\n\n';
+const CODE = 'export function add(a: number, b: string) { return a + b.length; } // one of many\n';
+
+const reply = (bytes: number) => PARAGRAPH.repeat(Math.ceil(bytes / PARAGRAPH.length));
+const painted = 'await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));';
+
+/** What one more word costs in a reply of this length, its layout included. */
+async function wordCost(page: Page, text: string): Promise<number> {
+  const times = (await page.evaluate(`(async () => {
+    let text = ${JSON.stringify(text)};
+    window.content.showText(text);
+    const times = [];
+    for (let round = 0; round < 60; round++) {
+      ${painted}
+      text += round % 9 ? 'word ' : 'word.\\n\\n';
+      const start = performance.now();
+      window.content.showText(text);
+      document.body.offsetHeight;
+      times.push(performance.now() - start);
+    }
+    return times;
+  })()`)) as number[];
+  return times.sort((a, b) => a - b)[times.length / 2]!;
+}
+
+/** The longest task of the page, if one took over 50 ms, while a script runs in it. */
+const longestTask = (page: Page, script: string) =>
+  page.evaluate(`(async () => {
+    let longest = 0;
+    const observer = new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+    });
+    ${painted}
+    observer.observe({ type: 'longtask' });
+    ${script}
+    await new Promise((done) => setTimeout(done, 200));
+    return longest;
+  })()`) as Promise<number>;
+
+/** 1,000 words a second into a reply of 100 KB; answers how often it was drawn in a frame. */
+async function write(page: Page) {
+  const longest = await longestTask(
+    page,
+    `let text = ${JSON.stringify(reply(100_000))};
+    window.frames = window.draws = 0;
+    const count = () => { window.frames += 1; requestAnimationFrame(count); };
+    requestAnimationFrame(count);
+    new MutationObserver(() => { window.draws += 1; }).observe(document.getElementById('root'), {
+      subtree: true, childList: true, characterData: true });
+    const start = performance.now();
+    for (let told = 0; told < ${WRITING_MS}; ) {
+      const due = Math.min(${WRITING_MS}, performance.now() - start);
+      for (; told < due; told++) window.content.showText(text += told % 40 ? 'word ' : 'word.\\n\\n');
+      await new Promise((done) => setTimeout(done, 1));
+    }`,
+  );
+  const perFrame = (await page.evaluate('window.draws / window.frames')) as number;
+  return { longest, perFrame };
+}
+
+const task = (name: string, longest: number) => ({
+  name,
+  value: longest ? `${longest.toFixed(0)} ms` : `under ${TASK_MS} ms`,
+  limit: `${TASK_MS} ms`,
+  ok: longest <= TASK_MS,
+});
+
+export async function run() {
+  const { page, close } = await openBuiltPage('src/renderer/content/test-page');
+  try {
+    await page.waitForFunction('window.content');
+    await wordCost(page, reply(5000));
+    const short = await wordCost(page, reply(5000));
+    const long = await wordCost(page, reply(100_000));
+    const { longest, perFrame } = await write(page);
+    const colouring = await longestTask(
+      page,
+      `window.content.showFile('long.ts', ${JSON.stringify(CODE.repeat(300_000 / CODE.length))});
+      while (!document.querySelector('.hljs-keyword')) await new Promise((done) => setTimeout(done, 20));
+      await new Promise((done) => setTimeout(done, 500));`,
+    );
+    return [
+      { name: 'a word more in a reply of 5 KB', value: `${short.toFixed(1)} ms` },
+      {
+        name: 'a word more in a reply of 100 KB',
+        value: `${long.toFixed(1)} ms`,
+        limit: `${FRAME_MS.toFixed(1)} ms`,
+        ok: long <= FRAME_MS,
+      },
+      {
+        name: 'draws per frame with 1000 words a second into it',
+        value: perFrame.toFixed(2),
+        limit: '1',
+        ok: perFrame <= 1.05,
+      },
+      task('longest task meanwhile', longest),
+      task('longest task while 300 KB of code come in and get their colours', colouring),
+    ];
+  } finally {
+    await close();
+  }
+}

@@ -1,0 +1,42 @@
+import { type CSSProperties, useEffect, useState } from 'react';
+
+const LINES = 100;
+/** So many pieces come into the page in one frame. */
+const STEP = 4;
+
+/**
+ * Many lines as few texts, each with its last line break. The browser lays out each for itself, so that a change in one
+ * doesn't concern the others.
+ */
+export function inPieces(lines: string[]): string[] {
+  const pieces: string[] = [];
+  for (let i = 0; i < lines.length; i += LINES) pieces.push(`${lines.slice(i, i + LINES).join('\n')}\n`);
+  return pieces;
+}
+
+/** Far from the view a piece is no work at all; until it comes near, its place is as high as so many lines. */
+export const farAway = (piece: string, lineHeight: number): CSSProperties => ({
+  contentVisibility: 'auto',
+  containIntrinsicHeight: `auto ${(piece.split('\n').length - 1) * lineHeight}px`,
+});
+
+/** The width of the longest line in characters of equal width. Those of some scripts take two places. */
+export const columnsOf = (text: string, tab = 4): number =>
+  text.split('\n').reduce((most, line) => {
+    if (line.length * tab <= most) return most;
+    const wide = line.replace(/[\x20-\x7e]/g, '');
+    return Math.max(most, line.length + wide.length + (tab - 2) * (wide.split('\t').length - 1));
+  }, 0);
+
+/** How many of the pieces may be shown: a few more with each frame, so that long ones never hold up the page. */
+export function useGradually(pieces: readonly unknown[] | undefined): number {
+  const [shown, setShown] = useState({ pieces, count: STEP });
+  if (shown.pieces !== pieces) setShown({ pieces, count: STEP });
+  const more = pieces !== undefined && shown.count < pieces.length;
+  useEffect(() => {
+    if (!more) return;
+    const frame = requestAnimationFrame(() => setShown({ pieces, count: shown.count + STEP }));
+    return () => cancelAnimationFrame(frame);
+  }, [pieces, shown.count, more]);
+  return shown.pieces === pieces ? shown.count : STEP;
+}
