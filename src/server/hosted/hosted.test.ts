@@ -1,0 +1,67 @@
+import { afterEach, expect, test } from 'vitest';
+import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import type { AgentBackendOption } from '../../common/workspaces';
+import { startTestServer, type TestServer } from '../test-server';
+import { hostedEnv } from './hosted';
+
+let server: TestServer;
+let home: StandInHome;
+afterEach(async () => {
+  await server?.close();
+  home?.remove();
+});
+
+test('an agent’s processes learn nothing of the server’s settings', () => {
+  const env = hostedEnv('/agent', {
+    PATH: '/usr/bin',
+    LANG: 'C.UTF-8',
+    HOME: '/root',
+    NUVRA_SMTP_URL: 'smtp://user:secret@example.com',
+    ANTHROPIC_API_KEY: 'secret',
+    NODE_OPTIONS: '--secret',
+  });
+  expect(env).toMatchObject({ HOME: '/agent', LANG: 'C.UTF-8', PATH: expect.stringContaining('/usr/bin') });
+  expect(JSON.stringify(env)).not.toContain('secret');
+});
+
+test('what the server can run is told with the reason for what it can’t', async () => {
+  home = createStandInHome();
+  for (const tool of ['claude', 'codex', 'opencode']) home.program(tool, 'exit 1');
+  process.env.IS_SANDBOX = '1';
+  server = await startTestServer();
+  const owner = await server.person('Owner');
+  const ready = async () =>
+    (await owner.call('GET', '/agent-backends')).body.backends.map(
+      ({ backend, ready, reason, auth }: AgentBackendOption) => [backend, ready ? auth : reason],
+    );
+  expect(await ready()).toEqual([
+    ['cursor', 'Cursor isn’t installed on the workspace’s server.'],
+    ['claude-code', 'Add an Anthropic key in the settings first.'],
+    ['codex', 'Add an OpenAI key in the settings first.'],
+    ['opencode', 'free'],
+  ]);
+  await owner.call('POST', '/auth/anthropic-byok-key', { apiKey: 'key-0123456789abcd' });
+  await owner.call('PUT', '/auth/cli-auth-mode', { provider: 'openai', mode: 'subscription' });
+  expect((await ready()).slice(1)).toEqual([
+    ['claude-code', 'api_key'],
+    ['codex', 'subscription'],
+    ['opencode', 'api_key'],
+  ]);
+  delete process.env.IS_SANDBOX;
+});
+
+test('beyond this computer agents are hosted only when the server’s owner wants that', async () => {
+  server = await startTestServer();
+  // As if it had been started for others, which no test does.
+  server.shop.config.host = '0.0.0.0';
+  const owner = await server.person('Owner');
+  const roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
+  const seat = { label: 'Bolt', backend: 'opencode', runtime: 'cloud', authMode: 'server' };
+  const answer = await owner.call('POST', `/rooms/${roomId}/agents`, { ...seat, repoUrl: 'https://github.com/a/b' });
+  expect(answer).toMatchObject({ status: 409, body: { error: expect.stringContaining('NUVRA_HOST_AGENTS=1') } });
+  expect((await owner.call('GET', '/auth/status')).body.blaxelConfigured).toBe(false);
+  const { backends } = (await owner.call('GET', '/agent-backends')).body;
+  expect(
+    backends.every(({ ready, reason }: AgentBackendOption) => !ready && reason?.includes('NUVRA_HOST_AGENTS=1')),
+  ).toBe(true);
+});
