@@ -73,7 +73,8 @@ export interface RoomServerEvents {
   'model-updated': (modelId: string, agentId?: string | null) => void;
   'diff-update': (diff: string, agentId: string) => void;
   'cloud-meta': (meta: CloudMeta) => void;
-  error: (sentence: string) => void;
+  /** A request of this connection was refused; servers may say which. */
+  error: (sentence: string, refused?: keyof RoomClientEvents) => void;
   typing: (typer: { socketId: string; agentId: string; name: string }) => void;
   'typing-stop': (typer: { socketId: string; agentId?: string }) => void;
   presence: (participants: RoomParticipant[]) => void;
