@@ -1,4 +1,5 @@
 /** What a person last looked at in a room, so that it opens again as they left it. */
+import { readStored, readStoredRecord, writeStored } from './page-storage';
 
 export interface RoomViewPrefs {
   viewMode?: 'tabs' | 'split';
@@ -14,30 +15,9 @@ export const roomViewKey = (roomId: string): string => `plove:roomView:${roomId}
 const isText = (value: unknown): value is string => typeof value === 'string';
 const isIdOrNull = (value: unknown): value is string | null => value === null || isText(value);
 
-function readStored(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-function store(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value);
-  } catch {
-    // A full storage only means that the room opens with its defaults.
-  }
-}
-
 export function readRoomViewPrefs(roomId: string): RoomViewPrefs {
-  let stored: Record<string, unknown> | null;
-  try {
-    stored = JSON.parse(readStored(roomViewKey(roomId)) ?? 'null');
-  } catch {
-    return {};
-  }
-  const { viewMode, visibleIds, selectedAgentId, chatFilterAgentId } = stored ?? {};
+  const stored = readStoredRecord(roomViewKey(roomId)) ?? {};
+  const { viewMode, visibleIds, selectedAgentId, chatFilterAgentId } = stored;
   return {
     ...((viewMode === 'tabs' || viewMode === 'split') && { viewMode }),
     ...(Array.isArray(visibleIds) && { visibleIds: visibleIds.filter(isText) }),
@@ -47,10 +27,10 @@ export function readRoomViewPrefs(roomId: string): RoomViewPrefs {
 }
 
 export function writeRoomViewPrefs(roomId: string, prefs: RoomViewPrefs): void {
-  if (roomId) store(roomViewKey(roomId), JSON.stringify(prefs));
+  if (roomId) writeStored(roomViewKey(roomId), JSON.stringify(prefs));
 }
 
 /** Whether the split view offers to write to all agents at once; one setting for all rooms. */
 export const BROADCAST_KEY = 'plove-broadcast-enabled';
 export const readBroadcastEnabled = (): boolean => (readStored(BROADCAST_KEY) ?? '1') === '1';
-export const writeBroadcastEnabled = (enabled: boolean): void => store(BROADCAST_KEY, enabled ? '1' : '0');
+export const writeBroadcastEnabled = (enabled: boolean): void => writeStored(BROADCAST_KEY, enabled ? '1' : '0');
