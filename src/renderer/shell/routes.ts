@@ -59,7 +59,7 @@ export const ROUTES: readonly Route[] = [
     pattern: '/room/:id',
     label: 'Session',
     icon: MessagesSquare,
-    component: screen(async () => (await import('../screens/room/bare-room')).BareRoom),
+    component: screen(async () => (await import('../screens/room/room-page')).RoomPage),
   },
   {
     pattern: '/issues',

@@ -1,1 +1,11 @@
-export { NotBuilt as AddAgentScreen } from '../../shell/not-built';
+import { useEffect } from 'react';
+import { useParams } from '../../api/tab-nav';
+import { useRouter } from '../../shell/router';
+
+/** "/room/:id/agents/new" is only another way to the form in the room. */
+export function AddAgentScreen() {
+  const { id = '' } = useParams();
+  const { replace } = useRouter();
+  useEffect(() => replace(`/room/${encodeURIComponent(id)}?addAgent=1`), [id, replace]);
+  return <div className="flex h-full items-center justify-center text-muted">Opening session…</div>;
+}

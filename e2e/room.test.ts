@@ -1,0 +1,98 @@
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { makeRepo } from '../src/main/worker/workspace/git-fixture';
+import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+
+let bin: string | null;
+let model: Awaited<ReturnType<typeof startStubModel>>;
+let app: DesktopApp;
+
+beforeAll(async () => {
+  bin = await agentToolsBin();
+  if (!bin) return;
+  model = await startStubModel();
+  const env: Record<string, string> = {};
+  app = await startDesktopApp({
+    env,
+    prepare: (home) => {
+      mkdirSync(join(home, 'bin'));
+      for (const tool of ['claude', 'codex']) symlinkSync(join(bin!, tool), join(home, 'bin', tool));
+      writeFileSync(join(home, '.profile'), `PATH="${join(home, 'bin')}:$PATH"\n`);
+      Object.assign(env, useStubModel(home, model.url));
+      makeRepo(join(home, 'project'), { 'README.md': 'One\n' });
+    },
+  });
+}, 600_000);
+afterAll(async () => {
+  await app?.close();
+  model?.stop();
+});
+beforeEach(({ skip }) => {
+  if (!bin) skip('no registry to install the agent tools from');
+});
+
+async function addAgent(page: Page, name: string, harness: string) {
+  const form = page.locator('form', { hasText: 'Harness' });
+  await form.getByLabel('Name', { exact: true }).fill(name);
+  await form.getByLabel('Harness').selectOption({ label: harness });
+  await form.getByRole('button', { name: 'Folder on machine' }).click();
+  if (!(await form.getByLabel('Folder', { exact: true }).inputValue())) {
+    await form.getByRole('button', { name: 'Browse' }).click();
+    const dialog = page.getByRole('dialog');
+    await dialog.getByText(app.home.split('/').at(-1)!).dblclick();
+    await dialog.getByText('project').dblclick();
+    await dialog.getByRole('button', { name: 'Choose this folder' }).click();
+  }
+  await form.getByRole('button', { name: 'Add agent' }).click();
+  await form.waitFor({ state: 'detached' });
+}
+
+const write = async (page: Page, chat: ReturnType<Page['locator']>, text: string) => {
+  await chat.getByLabel('Message the agent').fill(text);
+  await page.keyboard.press('Enter');
+};
+
+it('takes a new person from their first session to two agents side by side, and back there the next day', async () => {
+  await signIn(app, { email: 'owner@example.com', name: 'Owner' });
+  let page = await app.page();
+  await page.getByRole('button', { name: 'New session' }).first().click();
+  await page.getByLabel('Session name').fill('Greetings');
+  await page.getByLabel('Approval gates').selectOption('all');
+  await page.getByRole('button', { name: 'Create session' }).click();
+  await addAgent(page, 'Bolt', 'Claude Code');
+
+  // Every command and edit waits for the person, who sees what it would do.
+  await write(page, page.locator('main'), 'Write a greeting file');
+  await page.getByText('Allow Bash to run?').waitFor();
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await page.getByText('Allow Write to run?').waitFor();
+  await page.getByText('+hello world').waitFor();
+  expect(() => readFileSync(join(app.home, 'project', 'hello.txt'))).toThrow('ENOENT');
+  await page.getByRole('button', { name: 'Always allow this session' }).click();
+  await page.getByText('Allow Edit to run?').waitFor();
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await page.getByText('Done. I wrote').waitFor();
+  expect(readFileSync(join(app.home, 'project', 'hello.txt'), 'utf8')).toMatch(/^good morning world/);
+
+  // A second agent stands beside the first and takes its reply over.
+  await page.getByRole('button', { name: 'Add agent' }).click();
+  await addAgent(page, 'Patch', 'Codex');
+  const bolt = page.getByRole('region', { name: 'Bolt' });
+  const patch = page.getByRole('region', { name: 'Patch' });
+  await write(page, bolt, '@Patch check that');
+  await patch.getByText('check that').waitFor();
+  await patch.getByText('Allow Bash to run?').waitFor();
+  await patch.getByRole('button', { name: 'Deny' }).click();
+  await patch.getByText('denied by Owner').waitFor();
+
+  // Server and app start anew, and everything stands where it was.
+  await app.restartServer();
+  await app.restart();
+  page = await app.page();
+  await page.getByRole('heading', { name: 'Greetings' }).waitFor();
+  await page.getByRole('region', { name: 'Bolt' }).getByText('Done. I wrote').waitFor();
+  await page.getByRole('region', { name: 'Patch' }).getByText('denied by Owner').waitFor();
+});

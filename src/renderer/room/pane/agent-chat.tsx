@@ -1,0 +1,38 @@
+import { cn } from '../../shell/cn';
+import { Meadow } from '../../shell/meadow';
+import { isSpaceMessage } from '../../shell/message-kinds';
+import { useRoomContext, useRoomValue } from '../room-context';
+import type { RoomView } from '../room-view';
+import { AgentTranscript } from './agent-transcript';
+import { ChatSkeleton } from './chat-skeleton';
+import { ComposerArea } from './composer-area';
+
+/** What there is to read in the selected agent's chat: "unknown" until the room or its offline copy has told. */
+function contentOf({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
+  const id = selectedAgent?.id;
+  const isOwn = ({ agentId }: { agentId?: string }) => !agentId || agentId === id;
+  const hasMore = id ? room.hasMoreByAgent[id] : room.hasMoreHistory;
+  if (messages.some(id ? isOwn : (message) => !isSpaceMessage(message)) || hasMore || room.loadingOlderHistory) {
+    return 'messages';
+  }
+  return isLive || id ? 'empty' : 'unknown';
+}
+
+/** The selected agent's chat. While there is nothing to read its composer, always the same one, stands in the middle. */
+export function AgentChat() {
+  const { selectedAgent } = useRoomContext('selectedAgent');
+  const content = useRoomValue(contentOf);
+  const isEmpty = content === 'empty';
+  return (
+    <div className={cn('relative flex min-h-0 flex-1 flex-col', isEmpty && 'overflow-y-auto')}>
+      {isEmpty && <Meadow className="[@media(max-height:719px)]:hidden" />}
+      {content === 'messages' && <AgentTranscript agentId={selectedAgent?.id ?? null} />}
+      {content === 'unknown' && <ChatSkeleton />}
+      {isEmpty && <div className="min-h-6 flex-2" />}
+      <div className="relative">
+        <ComposerArea tall={isEmpty} />
+      </div>
+      {isEmpty && <div className="flex-3" />}
+    </div>
+  );
+}

@@ -1,0 +1,100 @@
+import { type ReactNode, type Ref, useMemo } from 'react';
+import type { RoomAgent } from '../../../common/rooms';
+import { resolveAgentRunStatus } from '../agent-status';
+import type { MentionOption } from '../composer/mentions';
+import { PloveInput, type PloveInputHandle } from '../composer/plove-input';
+import { slashCommandsFor } from '../composer/slash-commands';
+import { formatTypingIndicator } from '../composer/typing-indicator';
+import { mentionableAgents, type Written } from '../handoff';
+import { seedModels } from '../model-lists';
+import { useRoomContext, useRoomValue } from '../room-context';
+import { useLockReason } from './use-lock-reason';
+
+const ARDIX: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };
+
+/** The agents that a chat can hand its reply to, as the @ menu shows them. */
+function useAgentMentions(currentId: string | null): MentionOption[] {
+  const { agents, statusByAgent } = useRoomContext('agents', 'statusByAgent');
+  return useMemo(
+    () =>
+      mentionableAgents(agents, currentId).map((agent) => ({
+        id: agent.id,
+        label: agent.label,
+        kind: 'agent',
+        backend: agent.backend,
+        face: agent.face,
+        status: resolveAgentRunStatus(agent, statusByAgent) === 'running' ? 'Working…' : undefined,
+      })),
+    [agents, statusByAgent, currentId],
+  );
+}
+
+interface Props {
+  ref?: Ref<PloveInputHandle>;
+  /** Whose chat it is; null in a room without agents. */
+  agent: RoomAgent | null;
+  onSend: (written: Written) => boolean;
+  placeholder: string;
+  compact?: boolean;
+  tall?: boolean;
+  banner?: ReactNode;
+  preview?: ReactNode;
+}
+
+/** The box in which people write to an agent, with what they may do there. */
+export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Props) {
+  const room = useRoomContext(
+    'roomId',
+    'roomInfo',
+    'connected',
+    'canManage',
+    'myRole',
+    'aborting',
+    'savingModelAgentId',
+    'handleAbortRun',
+    'handleModelChangeForAgent',
+    'notifyTyping',
+    'notifyTypingStop',
+  );
+  const agentId = agent?.id;
+  const locked = useLockReason(agentId);
+  const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
+  const models = useRoomValue(({ modelsByAgent }) => (agentId ? modelsByAgent[agentId] : undefined));
+  const typing = useRoomValue(({ typingByAgent }) => (agentId ? typingByAgent[agentId] : undefined));
+  const agentMentions = useAgentMentions(agentId ?? null);
+  const mentionOptions = useMemo(() => [ARDIX, ...agentMentions], [agentMentions]);
+  const slashCommands = useMemo(() => slashCommandsFor(agent?.backend, agent?.cliCommands), [agent]);
+
+  const canChangeModel = room.canManage || room.myRole !== 'viewer';
+  const known = models ?? (agent ? seedModels(agent.backend) : []);
+  return (
+    <PloveInput
+      ref={ref}
+      {...look}
+      onSend={(text, attachmentIds) => onSend({ text, attachmentIds })}
+      roomId={room.roomId}
+      orgId={room.roomInfo?.orgId}
+      agentId={agentId}
+      connected={room.connected}
+      canPlove={agent !== null && locked === null}
+      ploveLockReason={locked ?? undefined}
+      placeholder={locked ?? placeholder}
+      planMode={agent?.planMode}
+      agentBusy={isBusy}
+      stopping={isBusy && room.aborting}
+      onStop={isBusy ? () => room.handleAbortRun(agentId) : undefined}
+      hideModelPicker={!agent}
+      models={known}
+      modelId={agent?.modelId || known[0]?.id}
+      onModelChange={(modelId) => agentId && room.handleModelChangeForAgent(agentId, modelId)}
+      modelDisabled={!canChangeModel || (agentId !== undefined && room.savingModelAgentId === agentId)}
+      modelLockReason={canChangeModel ? undefined : "Viewers can't change the model"}
+      slashCommands={slashCommands}
+      mentionOptions={mentionOptions}
+      enableSkills
+      onTyping={locked === null ? room.notifyTyping : undefined}
+      onTypingStop={locked === null ? room.notifyTypingStop : undefined}
+      typingIndicator={formatTypingIndicator(typing?.map(({ name }) => name) ?? [], agent?.label ?? 'Agent')}
+    />
+  );
+}

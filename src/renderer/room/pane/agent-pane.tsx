@@ -1,0 +1,108 @@
+import { Crown, Maximize2, Minimize2, X } from 'lucide-react';
+import { useRef } from 'react';
+import type { RoomAgent } from '../../../common/rooms';
+import { cn } from '../../shell/cn';
+import { Badge } from '../../shell/kit/badge';
+import { IconButton } from '../../shell/kit/icon-button';
+import { isFeatureAgent } from '../../shell/message-kinds';
+import { AgentNameEditor } from '../agent-name-editor';
+import { resolveAgentRunStatus } from '../agent-status';
+import { AgentComposerStatus } from '../agent-status/agent-composer-status';
+import { IntegrateButton, integrateButtonState } from '../composer/integrate-button';
+import type { PloveInputHandle } from '../composer/plove-input';
+import { PanelAgentAvatar } from '../faces/panel-agent-avatar';
+import { statusTone } from '../header/status-tone';
+import { useRoomContext, useRoomValue } from '../room-context';
+import { AgentComposer } from './agent-composer';
+import { AgentTranscript } from './agent-transcript';
+import { useHandoffDraft } from './use-handoff-draft';
+
+interface Props {
+  agent: RoomAgent;
+  /** It fills the grid alone. */
+  isEnlarged: boolean;
+  onEnlarge: () => void;
+  /** Absent for the last pane. */
+  onClose?: () => void;
+}
+
+/** One agent of several: its name and state, its transcript and its composer. */
+export function AgentPane({ agent, ...frame }: Props) {
+  const { sendFromAgentComposer, selectedAgentId, handleFocusSplitAgent } = useRoomContext(
+    'sendFromAgentComposer',
+    'selectedAgentId',
+    'handleFocusSplitAgent',
+  );
+  const composer = useRef<PloveInputHandle>(null);
+  useHandoffDraft(composer, agent.id);
+  return (
+    <section
+      aria-label={agent.label}
+      // What the room's header offers is meant for the agent that the person works with.
+      onFocus={() => agent.id !== selectedAgentId && handleFocusSplitAgent(agent.id)}
+      className="@container flex min-h-0 min-w-0 flex-col bg-page"
+    >
+      <PaneHeader agent={agent} {...frame} />
+      <AgentTranscript agentId={agent.id} />
+      <div className="px-3 pb-3">
+        <AgentComposerStatus agent={agent} compact />
+        <AgentComposer
+          ref={composer}
+          compact
+          agent={agent}
+          placeholder={`Message ${agent.label}…`}
+          onSend={(written) => sendFromAgentComposer(agent.id, written)}
+        />
+      </div>
+    </section>
+  );
+}
+
+function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
+  const { canManage, handleRenameAgent } = useRoomContext('canManage', 'handleRenameAgent');
+  const status = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent));
+  const isDriving = useRoomValue(({ drivingAgentIds }) => drivingAgentIds.includes(agent.id));
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line px-3">
+      <PanelAgentAvatar agent={agent} size={20} working={status === 'running'} />
+      <span aria-hidden className={cn('ml-1 size-2 shrink-0 rounded-full', statusTone(status))} />
+      <AgentNameEditor
+        label={agent.label}
+        canEdit={canManage}
+        onRename={(label) => handleRenameAgent(agent.id, label)}
+        className="min-w-0 font-medium text-ink"
+      />
+      {agent.planMode && <Badge>Plan</Badge>}
+      {isDriving && <Badge icon={Crown}>Driving</Badge>}
+      <span className="ml-auto text-xs text-muted">{status}</span>
+      {canManage && <PaneIntegration agent={agent} isBusy={status === 'running'} />}
+      <IconButton
+        size="sm"
+        icon={isEnlarged ? Minimize2 : Maximize2}
+        label={isEnlarged ? 'Show all agents' : 'Enlarge pane'}
+        onClick={onEnlarge}
+      />
+      {onClose && <IconButton size="sm" icon={X} label={`Close ${agent.label}`} onClick={onClose} />}
+    </header>
+  );
+}
+
+/** Hands the agent's branch on; only where there is something to hand on. */
+function PaneIntegration({ agent, isBusy }: { agent: RoomAgent; isBusy: boolean }) {
+  const { roomInfo, handleIntegrateAgent } = useRoomContext('roomInfo', 'handleIntegrateAgent');
+  const isSingle = useRoomValue(
+    ({ agents }) => agents.filter((other) => isFeatureAgent(other) && other.status !== 'stopped').length <= 1,
+  );
+  if (!isFeatureAgent(agent) || !agent.repoUrl || !agent.branch) return null;
+  return (
+    <IntegrateButton
+      compact
+      hasPr={Boolean(roomInfo?.integrationPrUrl || roomInfo?.prUrl || agent.prUrl)}
+      singleAgent={isSingle}
+      state={integrateButtonState(agent.id, roomInfo?.integrationJob)}
+      queuedBehind={roomInfo?.integrationJob?.sourceLabel}
+      disabled={isBusy}
+      onClick={() => void handleIntegrateAgent(agent.id)}
+    />
+  );
+}

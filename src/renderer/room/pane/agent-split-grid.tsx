@@ -1,0 +1,44 @@
+import { useState } from 'react';
+import { cn } from '../../shell/cn';
+import { useRoomContext, useRoomValue } from '../room-context';
+import { AgentPane } from './agent-pane';
+import { firstError } from './composer-area';
+
+/** By the number of panes, as far as the page is wide enough. */
+const COLUMNS = ['', '', '@3xl:grid-cols-2', '@3xl:grid-cols-2 @6xl:grid-cols-3', '@2xl:grid-cols-2'];
+
+/** Several agents side by side, each with its own chat. */
+export function AgentSplitGrid() {
+  const { agents, visibleIds, handleHideSplitAgent } = useRoomContext('agents', 'visibleIds', 'handleHideSplitAgent');
+  const error = useRoomValue(firstError);
+  const [enlargedId, setEnlargedId] = useState<string | null>(null);
+  const visible = visibleIds.flatMap((id) => agents.find((agent) => agent.id === id) ?? []);
+  const enlarged = visible.filter(({ id }) => id === enlargedId);
+  const shown = enlarged.length > 0 ? enlarged : visible;
+  return (
+    <>
+      <div
+        className={cn(
+          // The gaps are hairlines of the ground behind the panes.
+          'grid min-h-0 flex-1 auto-rows-[minmax(20rem,1fr)] gap-px overflow-y-auto bg-line',
+          COLUMNS[shown.length],
+        )}
+      >
+        {shown.map((agent) => (
+          <AgentPane
+            key={agent.id}
+            agent={agent}
+            isEnlarged={enlarged.length > 0}
+            onEnlarge={() => setEnlargedId(enlarged.length > 0 ? null : agent.id)}
+            onClose={visible.length > 1 ? () => handleHideSplitAgent(agent.id) : undefined}
+          />
+        ))}
+      </div>
+      {error && (
+        <p role="alert" className="border-t border-line px-4 py-2 text-sm wrap-anywhere text-danger-text">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}

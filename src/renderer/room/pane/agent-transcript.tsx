@@ -1,0 +1,60 @@
+import { useCallback } from 'react';
+import type { ToolApprovalRequest } from '../../../common/chat';
+import { ChatPanel } from '../../chat/chat-panel';
+import { resolveAgentRunStatus } from '../agent-status';
+import { useRoomContext, useRoomValue } from '../room-context';
+import { RoomApproval } from './room-approval';
+import { useAvatars } from './use-avatars';
+import { useLockReason } from './use-lock-reason';
+
+const drawApproval = (request: ToolApprovalRequest) => <RoomApproval request={request} />;
+
+/** The conversation with one agent or, without one, that of the room, with what the person may do in it. */
+export function AgentTranscript({ agentId }: { agentId: string | null }) {
+  const room = useRoomContext(
+    'roomId',
+    'roomInfo',
+    'messages',
+    'agents',
+    'pendingApprovals',
+    'loadingOlderHistory',
+    'loadOlderHistory',
+    'approvePlan',
+    'dismissPlan',
+    'handleAnswerQuestions',
+  );
+  const { loadOlderHistory } = room;
+  const status = useRoomValue(({ agents, statusByAgent }) =>
+    resolveAgentRunStatus(
+      agents.find(({ id }) => id === agentId),
+      statusByAgent,
+    ),
+  );
+  const statusDetail = useRoomValue(({ statusDetailByAgent }) => statusDetailByAgent[agentId ?? '']);
+  const hasMore = useRoomValue(({ hasMoreByAgent, hasMoreHistory }) =>
+    agentId ? (hasMoreByAgent[agentId] ?? false) : hasMoreHistory,
+  );
+  const avatarFor = useAvatars();
+  const mayDirect = useLockReason(agentId ?? undefined) === null;
+  return (
+    <ChatPanel
+      messages={room.messages}
+      agents={room.agents}
+      filterAgentId={agentId}
+      roomId={room.roomId}
+      orgId={room.roomInfo?.orgId}
+      agentStatus={status}
+      agentStatusDetail={statusDetail}
+      avatarFor={avatarFor}
+      canApprovePlan={mayDirect}
+      onApprovePlan={(messageId, from = agentId ?? '') => room.approvePlan(messageId, from)}
+      onDismissPlan={room.dismissPlan}
+      onAnswerQuestions={mayDirect ? room.handleAnswerQuestions : undefined}
+      pendingApprovals={room.pendingApprovals}
+      drawApproval={drawApproval}
+      hasMoreHistory={hasMore}
+      loadingOlderHistory={room.loadingOlderHistory}
+      loadOlderHistory={useCallback(() => loadOlderHistory(agentId ?? undefined), [loadOlderHistory, agentId])}
+    />
+  );
+}

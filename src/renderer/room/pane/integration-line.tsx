@@ -1,0 +1,21 @@
+import { GitMerge } from 'lucide-react';
+import type { IntegrationJob } from '../../../common/rooms';
+import { useRoomValue } from '../room-context';
+
+function lineOf({ status, sourceLabel, queue }: IntegrationJob): string {
+  const queued = queue.map((waiting) => waiting.sourceLabel || 'agent').join(', ');
+  if (status !== 'running') return queued && `Queued: ${queued}`;
+  return `Merging ${sourceLabel || 'an agent'} into integration${queued && ` — ${queued} queued`}`;
+}
+
+/** Whose work is being merged, and who waits for it. */
+export function IntegrationLine() {
+  const line = useRoomValue(({ roomInfo }) => (roomInfo?.integrationJob ? lineOf(roomInfo.integrationJob) : ''));
+  if (!line) return null;
+  return (
+    <p role="status" className="flex items-center gap-2 border-b border-line px-4 py-1.5 text-sm text-muted">
+      <GitMerge size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+      <span className="truncate">{line}</span>
+    </p>
+  );
+}

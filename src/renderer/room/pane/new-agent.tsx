@@ -1,0 +1,37 @@
+import { ArrowLeft } from 'lucide-react';
+import { Button } from '../../shell/kit/button';
+import { useRoomContext } from '../room-context';
+import { AddAgentForm } from '../setup/add-agent-form';
+
+/** The form for one more agent, in the place of the chat. */
+export function NewAgent() {
+  const { roomId, roomInfo, runtime, setAddingAgentOpen, handleShowSplitAgent } = useRoomContext(
+    'roomId',
+    'roomInfo',
+    'runtime',
+    'setAddingAgentOpen',
+    'handleShowSplitAgent',
+  );
+  const close = () => setAddingAgentOpen(false);
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-5 pb-8">
+      <div className="mx-auto flex max-w-160 flex-col">
+        <Button variant="ghost" size="sm" icon={ArrowLeft} className="-ml-2 self-start" onClick={close}>
+          Back to chat
+        </Button>
+        <h2 className="mt-3 text-xl font-semibold text-ink">New agent</h2>
+        <p className="mt-1 mb-6 text-muted">Harness, runtime, and one workspace for this session.</p>
+        <AddAgentForm
+          roomId={roomId}
+          orgId={roomInfo?.orgId}
+          defaultRuntime={runtime}
+          defaultRepoUrl={roomInfo?.repoUrl}
+          defaultRepoPath={roomInfo?.repoPath}
+          defaultMachineId={roomInfo?.defaultMachineId}
+          onCreated={handleShowSplitAgent}
+          onCancel={close}
+        />
+      </div>
+    </div>
+  );
+}

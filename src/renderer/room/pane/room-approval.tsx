@@ -1,0 +1,31 @@
+import type { ToolApprovalRequest } from '../../../common/chat';
+import { mayInRoom } from '../../../common/room-rights';
+import { ApprovalCard } from '../approvals/approval-card';
+import { useRoomContext, useRoomValue } from '../room-context';
+
+/** A request as it stands now, and whether this person may decide about it. */
+export function RoomApproval({ request: recorded }: { request: ToolApprovalRequest }) {
+  const { id, agentId } = recorded;
+  const { handleDecideApproval } = useRoomContext('handleDecideApproval');
+  // What was decided is known from the transcript first.
+  const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
+  const agentName = useRoomValue(({ agents }) => agents.find((agent) => agent.id === agentId)?.label);
+  const deciding = useRoomValue(({ decidingApprovalId }) => decidingApprovalId === id);
+  const canDecide = useRoomValue(({ myRole, controlMode, agents, amDriver, drivingAgentIds }) =>
+    mayInRoom('decide', {
+      role: myRole,
+      canManage: false,
+      controlMode,
+      drivesAgent: drivingAgentIds.includes(agentId) || (agents.length <= 1 && amDriver),
+    }),
+  );
+  return (
+    <ApprovalCard
+      request={recorded.status === 'pending' && pending ? pending : recorded}
+      canDecide={canDecide}
+      deciding={deciding}
+      agentName={agentName}
+      onDecide={(approved, alwaysAllow) => handleDecideApproval(id, approved, alwaysAllow)}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import { DriverControls } from '../driver-controls/driver-controls';
+import { useRoomContext } from '../room-context';
+
+/** Control of the selected agent. */
+export function SelectedDriverControls() {
+  const room = useRoomContext(
+    'selectedAgentId',
+    'amDrivingSelected',
+    'canManage',
+    'pendingRequest',
+    'pendingOutgoingDrive',
+    'requestDrive',
+    'releaseDrive',
+    'handleGrantDrive',
+    'dismissDriveRequest',
+  );
+  const agentId = room.selectedAgentId ?? undefined;
+  /** A request without an agent is for the room as a whole. */
+  const concerns = (request: { agentId?: string } | null) =>
+    request !== null && (!request.agentId || request.agentId === agentId);
+  return (
+    <DriverControls
+      amDriver={room.amDrivingSelected}
+      canGrant={room.canManage || room.amDrivingSelected}
+      pendingRequest={concerns(room.pendingRequest) ? room.pendingRequest?.name : undefined}
+      pendingOutgoing={concerns(room.pendingOutgoingDrive)}
+      onRequestDrive={() => room.requestDrive(agentId)}
+      onReleaseDrive={() => room.releaseDrive(agentId)}
+      onGrantDrive={room.handleGrantDrive}
+      onDismissRequest={room.dismissDriveRequest}
+    />
+  );
+}

@@ -1,0 +1,20 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { HANDOFF_EVENT } from '../../chat/nuvra-reply';
+import { useOnView } from '../../shell/on-view';
+import type { PloveInputHandle } from '../composer/plove-input';
+import { useRoomContext } from '../room-context';
+
+/** An answer of Ardix can be sent on: it becomes the next text to the selected agent of the room on view. */
+export function useHandoffDraft(composer: RefObject<PloveInputHandle | null>, agentId: string | undefined): void {
+  const { selectedAgentId } = useRoomContext('selectedAgentId');
+  const isOnView = useOnView();
+  const take = useEffectEvent((detail: unknown) => {
+    const isMeant = isOnView && (agentId ?? null) === selectedAgentId;
+    if (isMeant && typeof detail === 'string' && detail.trim()) composer.current?.draft(detail);
+  });
+  useEffect(() => {
+    const hear = (event: Event) => take((event as CustomEvent<unknown>).detail);
+    window.addEventListener(HANDOFF_EVENT, hear);
+    return () => window.removeEventListener(HANDOFF_EVENT, hear);
+  }, []);
+}
