@@ -14,7 +14,13 @@ export function Tooltip({ label, side = 'bottom', children }: Props) {
   return (
     <Radix.Provider delayDuration={500} disableHoverableContent>
       <Radix.Root>
-        <Radix.Trigger asChild>{children}</Radix.Trigger>
+        {/* Not for a focus that a dialog or menu moved here by itself. */}
+        <Radix.Trigger
+          asChild
+          onFocus={(event) => event.currentTarget.matches(':focus-visible') || event.preventDefault()}
+        >
+          {children}
+        </Radix.Trigger>
         <Radix.Portal>
           <Radix.Content
             side={side}
