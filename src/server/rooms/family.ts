@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { mayInRoom } from '../../common/room-rights';
 import type { RoomAgent } from '../../common/rooms';
 import { roomTools } from '../agent-tools/tools';
 import { shells } from '../agent-workspace/shells';
@@ -26,7 +27,7 @@ import { changeRole, leaveWorkspaceRooms, removeFromRoom, setVisibility } from '
 import { joinRoom, membersOfRoom, putOut } from './people';
 import { cursorRepositories, githubRepositories } from './repositories';
 import { ackReview } from './reviews';
-import { requireActive, requireRoomRole } from './room';
+import { drives, requireActive, requireRoomRole } from './room';
 import { roomMigrations } from './schema';
 import { type SeatRow, seatOf, seatsOf } from './seat';
 import { serveRoomSockets } from './socket';
@@ -74,6 +75,11 @@ export const rooms: Family = {
     const info = (person: { id: string }, roomId: string) =>
       roomInfo(shop, requireRoomRole(db, person, roomId, 'read'));
     const tell = (roomId: string) => tellRoom(shop, roomChannel(roomId));
+    const mayDirect = (person: { id: string }, roomId: string, agentId: string) => {
+      const access = requireRoomRole(db, person, roomId, 'read');
+      const drivesAgent = drives(db, person.id, agentId);
+      return mayInRoom('direct', { ...access, controlMode: access.room.control_mode, drivesAgent });
+    };
 
     /** Ends all that goes on in a room and shows everyone out. The agents keep their seats. */
     function stop(roomId: string, status: 'stopped' | 'archived'): void {
@@ -166,10 +172,11 @@ export const rooms: Family = {
       '/rooms/:id/abort',
       { schema: { params: roomParams, body: z.object({ agentId }) } },
       ({ person, params, body }, reply) => {
-        requireRoomRole(db, person, params.id, 'read');
         const seats = body.agentId ? [seatOf(db, params.id, body.agentId)] : seatsOf(db, params.id);
-        for (const { id } of seats) requireRoomRole(db, person, params.id, 'direct', id);
-        for (const { id } of seats) runEngine(shop).abort(params.id, id);
+        // Without a name all are meant that the person may direct.
+        const own = body.agentId ? seats : seats.filter(({ id }) => mayDirect(person, params.id, id));
+        requireRoomRole(db, person, params.id, 'direct', (own[0] ?? seats[0])?.id);
+        for (const { id } of own) runEngine(shop).abort(params.id, id);
         return reply.status(204).send();
       },
     );
@@ -186,8 +193,7 @@ export const rooms: Family = {
              WHERE p.id IN (SELECT value FROM json_each(@ids)) AND (
                EXISTS (SELECT 1 FROM members m WHERE m.org_id = @org AND m.person_id = p.id)
                OR EXISTS (SELECT 1 FROM room_members m WHERE m.room_id = @room AND m.person_id = p.id)
-               OR EXISTS (SELECT 1 FROM messages m WHERE m.room_id = @room
-                 AND json_extract(m.body, '$.senderUserId') = p.id))`,
+               OR EXISTS (SELECT 1 FROM messages m WHERE m.room_id = @room AND m.sender_id = p.id))`,
           )
           .all({ ids: JSON.stringify(query.ids.split(',').slice(0, 200)), org: room.org_id, room: room.id });
         return {

@@ -51,14 +51,15 @@ export function addMessage(shop: Workshop, message: NewMessage, origin: MessageO
   };
   shop.db
     .prepare(
-      `INSERT INTO messages (id, room_id, agent_id, ts, run_id, call_id, path, streaming, body)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO messages (id, room_id, agent_id, ts, sender_id, run_id, call_id, path, streaming, body)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
     .run(
       added.id,
       added.roomId,
       added.agentId ?? null,
       added.ts,
+      added.senderUserId ?? null,
       origin.runId ?? null,
       origin.callId ?? null,
       origin.path ?? null,
@@ -109,32 +110,28 @@ export interface MessagePage {
   hasMore: boolean;
 }
 
-/** The newest messages of a room, or of one agent in it, that are older than the given one. */
+/** Some calls show whole files: a page of them must not hold everybody up. */
+const MOST_TEXT = 4_000_000;
+
+/** The newest messages of a room, or of one agent in it, that are older than the given time. */
 export function messagesBefore(
   db: Database,
-  scope: { roomId: string; agentId?: string },
+  { roomId, agentId }: { roomId: string; agentId?: string },
   beforeTs: number | null,
   limit: number,
 ): MessagePage {
   const rows = db
     .prepare<unknown[], { body: string }>(
-      `SELECT body FROM messages WHERE room_id = ? ${scope.agentId === undefined ? '' : 'AND agent_id = ?'}
-       ${beforeTs === null ? '' : 'AND ts < ?'} ORDER BY ts DESC LIMIT ?`,
+      `SELECT body FROM messages WHERE room_id = @room ${agentId === undefined ? '' : 'AND agent_id = @agent'}
+       ${beforeTs === null ? '' : 'AND ts < @before'} ORDER BY ts DESC LIMIT @limit`,
     )
-    .all(
-      ...[
-        scope.roomId,
-        ...(scope.agentId === undefined ? [] : [scope.agentId]),
-        ...(beforeTs === null ? [] : [beforeTs]),
-      ],
-      limit + 1,
-    );
-  const hasMore = rows.length > limit;
-  return {
-    messages: rows
-      .slice(0, limit)
-      .reverse()
-      .map(({ body }) => JSON.parse(body)),
-    hasMore,
-  };
+    .iterate({ room: roomId, agent: agentId, before: beforeTs, limit: limit + 1 });
+  const messages: ChatMessage[] = [];
+  let length = 0;
+  for (const { body } of rows) {
+    if (messages.length === limit || length > MOST_TEXT) return { messages: messages.reverse(), hasMore: true };
+    messages.push(JSON.parse(body));
+    length += body.length;
+  }
+  return { messages: messages.reverse(), hasMore: false };
 }

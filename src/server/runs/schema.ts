@@ -41,6 +41,8 @@ export const runMigrations = [
      room_id TEXT NOT NULL,
      agent_id TEXT,
      ts INTEGER NOT NULL,
+     -- The person who wrote it.
+     sender_id TEXT,
      run_id TEXT,
      -- Of a tool call: the tool's own id for it, and the file that it named.
      call_id TEXT,
@@ -51,6 +53,7 @@ export const runMigrations = [
    ) STRICT;
    CREATE UNIQUE INDEX messages_in_order ON messages (room_id, ts);
    CREATE INDEX messages_of_agent ON messages (room_id, agent_id, ts);
+   CREATE INDEX messages_of_person ON messages (room_id, sender_id) WHERE sender_id IS NOT NULL;
    CREATE INDEX messages_of_run ON messages (run_id) WHERE run_id IS NOT NULL;
    CREATE INDEX streaming_messages ON messages (room_id) WHERE streaming = 1;`,
 ];
