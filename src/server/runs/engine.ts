@@ -7,17 +7,10 @@ import { newId } from '../core/secrets';
 import { machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
 import { keepTogether, onceKept } from './keep';
-import {
-  addMessage,
-  changeMessage,
-  keepMessage,
-  type MessageRow,
-  newMessageId,
-  roomChannel,
-  tellRoom,
-} from './messages';
+import { type LiveRun, resumeRun } from './live-run';
+import { addMessage, changeMessage, keepMessage, newMessageId, roomChannel, tellRoom } from './messages';
 import { liveRunOf, type NewRun, type RunEnd, type RunOrigin, type RunOriginName, type RunRow, runById } from './run';
-import { closeAll, type MessageChange, type Transcript, transcribe } from './transcribe';
+import { closeAll, type MessageChange, transcribe } from './transcribe';
 
 /** How long things may take before a run counts as lost. */
 export const runPatience = perServer(() => ({
@@ -31,25 +24,9 @@ export const runPatience = perServer(() => ({
 const BATCH_MS = 50;
 const batchDelay = (length: number) => Math.max(BATCH_MS, length / 400);
 
-interface LiveRun {
-  row: RunRow;
-  transcript: Transcript;
-  /** The message that is being written, as far as it has come. */
-  streamed: ChatMessage | null;
-  batch: NodeJS.Timeout | undefined;
-  /** The number of the last event that was heard. */
-  seq: number;
-  /** What tells the machine that the events of the batch are stored. */
-  owed: (() => void)[];
-  /** Since when its machine is back without it. */
-  missingSince: number | null;
-  isLaunching: boolean;
-}
-
 /** The families that start runs. */
 export const runOrigins = perServer(() => new Map<RunOriginName, RunOrigin>());
 
-export type RunEngine = ReturnType<typeof createEngine>;
 export const runEngine = perServer(createEngine);
 
 function createEngine(shop: Workshop) {
@@ -67,7 +44,7 @@ function createEngine(shop: Workshop) {
   };
 
   for (const row of db.prepare<[], RunRow>('SELECT * FROM runs WHERE ended_at IS NULL').all()) {
-    live.set(row.id, resume(shop, row));
+    live.set(row.id, resumeRun(db, row));
   }
 
   const findLive = (roomId: string, agentId: string) => {
@@ -137,16 +114,20 @@ function createEngine(shop: Workshop) {
   };
 
   /** Stores and sends what was written since the last batch. */
-  function flush(run: LiveRun): void {
+  function keepBatch(run: LiveRun): void {
     clearTimeout(run.batch);
-    if (!run.batch) return;
     run.batch = undefined;
     const { streamed } = run;
     if (!streamed) return;
+    keepMessage(shop, streamed);
+    onceKept(shop, () => tellText(streamed));
+  }
+
+  function flush(run: LiveRun): void {
+    if (!run.batch) return;
     keepTogether(shop, () => {
-      keepMessage(shop, streamed);
+      keepBatch(run);
       keepProgress(run);
-      onceKept(shop, () => tellText(streamed));
     });
     confirm(run);
   }
@@ -174,6 +155,7 @@ function createEngine(shop: Workshop) {
     }
     keepTogether(shop, () => {
       for (const change of changes) apply(run, change);
+      if (run.batch) keepBatch(run);
       keepProgress(run);
       if (event.kind === 'tool_start') {
         const task = event.todos?.find(({ status }) => status === 'in_progress')?.content;
@@ -252,7 +234,7 @@ function createEngine(shop: Workshop) {
         hearEvent(run, event);
       } catch (error) {
         // What couldn't be stored isn't remembered either.
-        if (live.has(run.row.id)) live.set(run.row.id, resume(shop, run.row));
+        if (live.has(run.row.id)) live.set(run.row.id, resumeRun(db, run.row));
         throw error;
       }
     }
@@ -263,10 +245,13 @@ function createEngine(shop: Workshop) {
     const row = runId ? runById(db, runId) : latestRun(roomId, agentId);
     if (row?.machine_id !== machineId || row.room_id !== roomId || row.agent_id !== agentId) return stored();
     const call = db
-      .prepare<string[], Pick<MessageRow, 'id'>>('SELECT id FROM messages WHERE run_id = ? AND call_id = ?')
+      .prepare<string[], { id: string; patch: string | null }>(
+        "SELECT id, json_extract(body, '$.diffPatch') AS patch FROM messages WHERE run_id = ? AND call_id = ?",
+      )
       .get(row.id, callId);
     keepTogether(shop, () => {
-      if (call) changeMessage(shop, call.id, { diffPatch: patch });
+      // The end of the call mostly brought it already.
+      if (call && call.patch !== patch) changeMessage(shop, call.id, { diffPatch: patch });
       originOf(row)?.hear(row, { kind: 'edit' });
     });
     stored();
@@ -306,6 +291,8 @@ function createEngine(shop: Workshop) {
         if (run.missingSince !== null && now - run.missingSince > untoldMs) {
           fail(run, `The agent stopped on ${machineName(machine_id)} without saying how it ended.`);
         }
+      } else if (!machineById(db, machine_id)) {
+        fail(run, 'The agent’s machine was removed while it worked.');
       } else if (!run.isLaunching && now - (awaySince.get(machine_id) ?? startedAt) > awayMs) {
         fail(run, `${machineName(machine_id)} went offline while the agent worked.`);
       }
@@ -371,7 +358,7 @@ function createEngine(shop: Workshop) {
         ).run({ ...wanted, id, details: JSON.stringify(wanted.details) ?? null, now: Date.now() });
         const row = runById(db, id)!;
         onceKept(shop, () => {
-          const run = resume(shop, row);
+          const run = resumeRun(db, row);
           live.set(id, run);
           void launch(run);
         });
@@ -403,49 +390,6 @@ function createEngine(shop: Workshop) {
     failOn(machineId: string, error: string): void {
       for (const run of liveOn(machineId)) fail(run, error);
     },
-  };
-}
-
-/** A run as it stands in the store. */
-function resume({ db }: Workshop, row: RunRow): LiveRun {
-  const progress = db
-    .prepare<[string], { told: number; heard: number; seq: number }>('SELECT * FROM run_progress WHERE run_id = ?')
-    .get(row.id);
-  const transcript: Transcript = { backend: row.backend, told: progress?.told ?? 0, open: null, calls: new Map() };
-  let streamed: ChatMessage | null = null;
-  const rows = db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(row.id);
-  for (const { call_id, streaming, body } of rows) {
-    const message: ChatMessage = JSON.parse(body);
-    if (call_id) {
-      transcript.calls.set(call_id, {
-        messageId: message.id,
-        name: message.toolName ?? 'tool',
-        detail: message.content,
-        isOpen: streaming === 1,
-        hasAsked: false,
-      });
-    } else if (message.questions) {
-      for (const call of transcript.calls.values()) call.hasAsked = true;
-    } else if (streaming) {
-      streamed = message;
-      transcript.open = {
-        messageId: message.id,
-        thinking: message.thinking ?? '',
-        thoughtEnded: false,
-        text: message.content,
-        upTo: progress?.heard ?? transcript.told,
-      };
-    }
-  }
-  return {
-    row,
-    transcript,
-    streamed,
-    batch: undefined,
-    seq: progress?.seq ?? 0,
-    owed: [],
-    missingSince: null,
-    isLaunching: false,
   };
 }
 

@@ -1,0 +1,64 @@
+import type { ChatMessage } from '../../common/chat';
+import type { Database } from '../core/database';
+import type { MessageRow } from './messages';
+import type { RunRow } from './run';
+import type { Transcript } from './transcribe';
+
+/** A run that is going. */
+export interface LiveRun {
+  row: RunRow;
+  transcript: Transcript;
+  /** The message that is being written, as far as it has come. */
+  streamed: ChatMessage | null;
+  batch: NodeJS.Timeout | undefined;
+  /** The number of the last event that was heard. */
+  seq: number;
+  /** What tells the machine that the events of the batch are stored. */
+  owed: (() => void)[];
+  /** Since when its machine is back without it. */
+  missingSince: number | null;
+  isLaunching: boolean;
+}
+
+/** A run as it stands in the store. */
+export function resumeRun(db: Database, row: RunRow): LiveRun {
+  const progress = db
+    .prepare<[string], { told: number; heard: number; seq: number }>('SELECT * FROM run_progress WHERE run_id = ?')
+    .get(row.id);
+  const transcript: Transcript = { backend: row.backend, told: progress?.told ?? 0, open: null, calls: new Map() };
+  let streamed: ChatMessage | null = null;
+  const rows = db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(row.id);
+  for (const { call_id, streaming, body } of rows) {
+    const message: ChatMessage = JSON.parse(body);
+    if (call_id) {
+      transcript.calls.set(call_id, {
+        messageId: message.id,
+        name: message.toolName ?? 'tool',
+        detail: message.content,
+        isOpen: streaming === 1,
+        hasAsked: false,
+      });
+    } else if (message.questions) {
+      for (const call of transcript.calls.values()) call.hasAsked = true;
+    } else if (streaming) {
+      streamed = message;
+      transcript.open = {
+        messageId: message.id,
+        thinking: message.thinking ?? '',
+        thoughtEnded: false,
+        text: message.content,
+        upTo: progress?.heard ?? transcript.told,
+      };
+    }
+  }
+  return {
+    row,
+    transcript,
+    streamed,
+    batch: undefined,
+    seq: progress?.seq ?? 0,
+    owed: [],
+    missingSince: null,
+    isLaunching: false,
+  };
+}
