@@ -31,7 +31,7 @@ beforeAll(async () => {
         effect: 'outside',
         draft: ({ subject }) => ({ kind: 'email', title: subject }),
         call(_caller, { to }) {
-          if (to === 'nobody') throw conflict('There is no such address.');
+          if (to === 'nobody@example.com') throw conflict('There is no such address.');
           sent.push({ personId, to });
           return 'Sent';
         },
@@ -109,7 +109,7 @@ test('the hub finds the tools of connected services and calls them', async () =>
 
 test('what goes to others waits as a draft, which a person changes and sends once', async () => {
   const hub = await connect(run, 'plove_hub');
-  const mail = { name: 'post__send_mail', arguments: { to: 'nobody', subject: 'Hello' } };
+  const mail = { name: 'post__send_mail', arguments: { to: 'nobody@example.com', subject: 'Hello' } };
   expect(await hub.call('call_tool', mail)).toMatch(/^This waits as a draft/);
   const draftIn = () => window.messages.at(-1)!.actionDrafts![0]!;
   await vi.waitFor(() =>
@@ -120,10 +120,12 @@ test('what goes to others waits as a draft, which a person changes and sends onc
     status: 'failed',
     error: 'There is no such address.',
   });
-  const twice = [1, 2].map(() => owner.call('POST', `${path}/send`, { args: { to: 'ann', subject: 'Hello' } }));
+  const twice = [1, 2].map(() =>
+    owner.call('POST', `${path}/send`, { args: { to: 'editor@example.com', subject: 'Hello' } }),
+  );
   expect((await Promise.all(twice)).map(({ status }) => status).sort()).toEqual([200, 409]);
-  expect(sent).toEqual([{ personId: owner.id, to: 'ann' }]);
-  expect(draftIn()).toMatchObject({ status: 'sent', args: { to: 'ann' }, decidedByName: 'Owner' });
+  expect(sent).toEqual([{ personId: owner.id, to: 'editor@example.com' }]);
+  expect(draftIn()).toMatchObject({ status: 'sent', args: { to: 'editor@example.com' }, decidedByName: 'Owner' });
   expect(draftIn()).not.toHaveProperty('error');
   expect((await owner.call('POST', `${path}/discard`, {})).status).toBe(409);
 });
@@ -131,7 +133,7 @@ test('what goes to others waits as a draft, which a person changes and sends onc
 test('the workspace’s rule and the room’s approvals stand before every call', async () => {
   const hub = await connect(run, 'plove_hub');
   const policy = toolPolicy(server.shop);
-  const mail = { name: 'post__send_mail', arguments: { to: 'ann' } };
+  const mail = { name: 'post__send_mail', arguments: { to: 'editor@example.com' } };
   const rule = vi.spyOn(policy, 'externalWrites').mockReturnValue('disabled');
   expect(await hub.call('call_tool', mail)).toMatch(/doesn’t let agents write/);
   rule.mockReturnValue('allow');
