@@ -61,6 +61,10 @@ export const accounts: Family = {
 
     api.patch('/auth/profile', { schema: { body: z.object({ name: personName }) } }, (request) => {
       db.prepare('UPDATE people SET name = ? WHERE id = ?').run(request.body.name, request.person.id);
+      // What is said over open connections bears the new name too.
+      for (const { data } of shop.io.sockets.sockets.values()) {
+        if (data.person.id === request.person.id) data.person.name = request.body.name;
+      }
       return profile(shop, personById(db, request.person.id)!);
     });
     api.put('/auth/profile/avatar', { schema: { body: z.object({ dataUrl: z.string() }) } }, (request) => {

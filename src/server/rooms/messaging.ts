@@ -78,6 +78,7 @@ const said = (
 
 function tellMentioned(shop: Workshop, person: Person, { room }: RoomAccess, message: ChatMessage): void {
   const mentioned = new Set(message.space?.mentionUserIds);
+  if (mentioned.size === 0) return;
   const people = membersOfRoom(shop, room.id).filter(({ userId }) => mentioned.has(userId) && userId !== person.id);
   notify(
     shop,

@@ -185,3 +185,22 @@ test('a review is asked of people, who look once', async () => {
   host.socket.emit('dismiss-review', ping.id);
   await vi.waitFor(() => expect(member.last('review-dismissed')).toEqual({ id: ping.id }));
 });
+
+test('posts bear the name of the account, also after it was changed, and call the people who are meant', async () => {
+  const writer = await server.person('Writer');
+  await join(writer, await invite('viewer'));
+  await open(editor);
+  const window = await enter(writer, roomId);
+  await writer.call('PATCH', '/auth/profile', { name: 'Renamed' });
+  const space = { mentionUserIds: [editor.id, guest.id], spaceId: 'ideas', ambient: true };
+  window.socket.emit('space-message', 'Look here', { space });
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Renamed: Look here']));
+  expect(window.messages[0]).toMatchObject({
+    agentId: 'space',
+    senderUserId: writer.id,
+    space: { origin: 'space', mentionUserIds: space.mentionUserIds, spaceId: 'ideas' },
+  });
+  expect(window.messages[0]!.space).not.toHaveProperty('ambient');
+  const notices = async (person: TestPerson) => (await person.call('GET', '/notifications')).body.items[0]?.title;
+  expect([await notices(editor), await notices(guest)]).toEqual(['Renamed mentioned you', undefined]);
+});
