@@ -27,6 +27,8 @@ try {
     await server.close();
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop);
+  // Started by the app's launcher, it goes when that is gone.
+  process.on('disconnect', stop);
 } catch (error) {
   // Whoever starts the server wants its address, not this very process.
   if (error instanceof AlreadyRunning) console.log(`Nuvra server listening on ${error.url}`);

@@ -1,0 +1,58 @@
+// Writes a package of Nuvra for this system with the feed that running copies look at for updates.
+// NUVRA_UPDATE_URL names the folder where both will lie; without it the package never looks for updates.
+import { createHash } from 'node:crypto';
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensureBuild, ensurePackages, root, run, say, stop } from './setup.mjs';
+
+if (process.platform !== 'linux') stop('Packages are made on Linux, for Linux.');
+await ensurePackages();
+await ensureBuild({ force: true });
+
+const release = join(root, 'release');
+const app = join(release, 'Nuvra');
+rmSync(release, { recursive: true, force: true });
+mkdirSync(join(app, 'bin'), { recursive: true });
+
+const { name, version, type, description } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+const updateUrl = process.env.NUVRA_UPDATE_URL?.trim();
+writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, description, updateUrl }, null, 2));
+for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'resources', 'scripts/launch.mjs']) {
+  cpSync(join(root, part), join(app, part), { recursive: true });
+}
+
+/** The packages with compiled parts, which no bundle can hold, and what they need themselves. */
+function copyPackage(name) {
+  const from = join(root, 'node_modules', name);
+  if (!existsSync(from)) return;
+  const to = join(app, 'node_modules', name);
+  if (existsSync(to)) return;
+  const manifest = JSON.parse(readFileSync(join(from, 'package.json'), 'utf8'));
+  const sources = /\/(deps|src|build\/Release\/(obj|\.deps|test_extension.*)|.*\.(a|map|ts))$/;
+  cpSync(from, to, { recursive: true, filter: (file) => !sources.test(file.slice(from.length)) });
+  for (const needed of Object.keys({ ...manifest.dependencies, ...manifest.optionalDependencies })) copyPackage(needed);
+}
+for (const name of ['better-sqlite3', '@lydell/node-pty']) copyPackage(name);
+
+cpSync(process.execPath, join(app, 'bin', 'node'), { dereference: true });
+writeFileSync(
+  join(app, 'nuvra'),
+  `#!/bin/sh
+# Starts Nuvra from wherever its folder lies.
+folder=$(dirname "$(readlink -f "$0")")
+exec "$folder/bin/node" "$folder/scripts/launch.mjs" "$@"
+`,
+);
+chmodSync(join(app, 'nuvra'), 0o755);
+
+const arch = process.arch === 'arm64' ? 'arm64' : 'x64';
+const path = `Nuvra-linux-${arch}.tar.gz`;
+say(`Packing ${path}…`);
+const { code, output } = await run('tar', ['-czf', join(release, path), '-C', release, 'Nuvra']);
+if (code !== 0) stop(output);
+const sha512 = createHash('sha512')
+  .update(readFileSync(join(release, path)))
+  .digest('base64');
+const feed = arch === 'arm64' ? 'latest-linux-arm64.yml' : 'latest-linux.yml';
+writeFileSync(join(release, feed), `version: ${version}\npath: ${path}\nsha512: ${sha512}\n`);
+say(`release/${path} and release/${feed} are ready to be served together.`);
