@@ -10,6 +10,9 @@ const END_MS = 4000;
 /** How long an earlier browser on the same profile may still be on its way out. */
 const BUSY_MS = 8000;
 
+/** Each window takes a command, which is a short-lived browser itself; more at once only make the first one late. */
+const MAX_OPENERS = 4;
+
 export interface BrowserOptions {
   program: string;
   /** The browser's own folder: storage, cache, settings. */
@@ -113,6 +116,7 @@ async function launch(program: string, args: string[], onGone: () => void): Prom
   });
 
   const openers = new Set<ChildProcess>();
+  const addresses: string[] = [];
   let state: 'starting' | 'running' | 'ended' = 'starting';
   const pipe = openPipe(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {
     // A command that finds no browser to talk to becomes one itself, out of our reach.
@@ -129,16 +133,26 @@ async function launch(program: string, args: string[], onGone: () => void): Prom
   if (!(await answered)) return null;
   state = 'running';
 
+  function openNext(): void {
+    const url = openers.size < MAX_OPENERS ? addresses.shift() : undefined;
+    if (url === undefined || state !== 'running') return;
+    const opener = spawn(program, [...args, `--app=${url}`], {
+      stdio: 'ignore',
+      detached: process.platform !== 'win32',
+    });
+    openers.add(opener);
+    opener.once('error', (error) => console.error('[shell] a window could not be opened:', error.message));
+    opener.once('exit', () => {
+      openers.delete(opener);
+      openNext();
+    });
+  }
+
   return {
     pipe,
     openWindow(url) {
-      const opener = spawn(program, [...args, `--app=${url}`], {
-        stdio: 'ignore',
-        detached: process.platform !== 'win32',
-      });
-      openers.add(opener);
-      opener.once('exit', () => openers.delete(opener));
-      opener.once('error', (error) => console.error('[shell] a window could not be opened:', error.message));
+      addresses.push(url);
+      openNext();
     },
     async end() {
       state = 'ended';

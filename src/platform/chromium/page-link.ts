@@ -17,6 +17,8 @@ export interface PageLinkOptions {
 }
 
 export interface PageLink {
+  /** The browser has taken everything that the page must find at its start. */
+  prepared: Promise<unknown>;
   send(message: ToPage): void;
   run<K extends PageTaskName>(name: K, ...args: Parameters<PageTasks[K]>): Promise<PageTaskResult<K>>;
   end(): void;
@@ -94,20 +96,21 @@ export function linkPage(options: PageLinkOptions): PageLink {
     if (type === 'beforeunload') send('Page.handleJavaScriptDialog', { accept: true });
   });
 
-  // Sent together: the browser carries them out in this order before the page goes on.
-  send('Runtime.enable');
-  send('Runtime.addBinding', { name: setup.connection });
-  send('Page.enable');
   const source = `(function (nuvraSetup) {${options.bridge}\n})(${JSON.stringify(setup)})`;
-  send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
-  send('Fetch.enable', {
-    patterns: [
-      { urlPattern: `${serverOrigin}/*`, requestStage: 'Response' },
-      { urlPattern: '*', resourceType: 'Document', requestStage: 'Request' },
-    ],
-  });
-  send('Inspector.enable');
-  send('Runtime.runIfWaitingForDebugger');
+  const prepared = Promise.allSettled([
+    send('Runtime.enable'),
+    send('Runtime.addBinding', { name: setup.connection }),
+    send('Page.enable'),
+    send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
+    send('Fetch.enable', {
+      patterns: [
+        { urlPattern: `${serverOrigin}/*`, requestStage: 'Response' },
+        { urlPattern: '*', resourceType: 'Document', requestStage: 'Request' },
+      ],
+    }),
+    send('Inspector.enable'),
+    send('Runtime.runIfWaitingForDebugger'),
+  ]);
 
   function deliver(message: ToPage): void {
     if (world === null) return;
@@ -116,6 +119,7 @@ export function linkPage(options: PageLinkOptions): PageLink {
   }
 
   return {
+    prepared,
     send: deliver,
     run(name, ...args) {
       if (world === null) return Promise.reject(new Error('The page is not ready.'));

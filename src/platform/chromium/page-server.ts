@@ -61,7 +61,13 @@ export interface PageServer {
 }
 
 /** Serves the page files to the browser, and to nobody who comes under another host's name. */
-export async function servePages(options: { pages: string; host: string; serverOrigin: string }): Promise<PageServer> {
+export async function servePages(options: {
+  pages: string;
+  host: string;
+  serverOrigin: string;
+  /** A window's first request names the window; it is answered once this is done. */
+  whenPrepared?(windowId: string): Promise<void> | undefined;
+}): Promise<PageServer> {
   const folder = resolve(options.pages);
   const index = join(folder, 'index.html');
   const policy = contentPolicy(options.serverOrigin);
@@ -97,13 +103,17 @@ export async function servePages(options: { pages: string; host: string; serverO
       return;
     }
     let path: string;
+    let windowId: string | null;
     try {
-      path = decodeURIComponent(new URL(request.url ?? '/', 'http://page').pathname);
+      const url = new URL(request.url ?? '/', 'http://page');
+      path = decodeURIComponent(url.pathname);
+      windowId = url.searchParams.get('window');
     } catch {
       response.writeHead(400).end();
       return;
     }
-    void answer(path, response);
+    const prepared = windowId === null ? undefined : options.whenPrepared?.(windowId);
+    void Promise.resolve(prepared).then(() => answer(path, response));
   });
   await new Promise<void>((done, fail) => {
     server.once('error', fail);

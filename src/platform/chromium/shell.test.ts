@@ -103,6 +103,8 @@ test('whatever leads out of the application goes to the system and leaves the pa
   await click("{ href: 'mailto:owner@example.com', target: '_blank' }");
   expect(await page.evaluate("window.open('https://example.com/window')")).toBeNull();
   await page.evaluate("location.href = 'https://example.com/script'");
+  // The next one would call this one off.
+  await vi.waitFor(() => expect(bench.opened()).toContain('https://example.com/script'));
   await page.evaluate("location.href = 'http://nuvra.localhost.example.com/'");
   const expected = ['link', 'window', 'script'].map((name) => `https://example.com/${name}`);
   await vi.waitFor(() =>
@@ -198,9 +200,12 @@ test('a killed browser comes back with the windows where people were', { timeout
   await page.evaluate("ploveDesktop.reportActivePath('/room/7')");
   await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/room/7'));
   const [first] = shell.windows();
-  const main = execFileSync('pgrep', ['-f', `user-data-dir=${bench.options.userData}.*remote-debugging-pipe`]);
+  const processes = execFileSync('ps', ['-eo', 'pid=,args=']).toString().split('\n');
+  const ours = processes.filter((line) => line.includes(bench.options.userData));
+  // Its helpers carry a type.
+  const main = ours.find((line) => line.includes('--remote-debugging-pipe') && !line.includes('--type='));
   reports.length = 0;
-  process.kill(Number(main.toString().split('\n')[0]), 'SIGKILL');
+  process.kill(Number.parseInt(main!, 10), 'SIGKILL');
   await vi.waitFor(() => expect(reports).toHaveLength(2), 20_000);
   expect(reports).toEqual(
     expect.arrayContaining([

@@ -205,7 +205,12 @@ export function createShell(options: ShellOptions): DesktopShell {
       const { serverOrigin } = options;
       [bridge, pages] = await Promise.all([
         readFile(options.bridge, 'utf8'),
-        servePages({ pages: options.pages, host: PAGE_HOST, serverOrigin }),
+        servePages({
+          pages: options.pages,
+          host: PAGE_HOST,
+          serverOrigin,
+          whenPrepared: (id) => windows.get(id)?.whenPrepared(),
+        }),
       ]);
       browser = bringUpBrowser();
       await browser;

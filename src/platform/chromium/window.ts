@@ -56,6 +56,7 @@ export class ChromiumWindow implements ShellWindow {
   private path: string | null = null;
   private tabs: PersistedTabs | null = null;
   private crashes: number[] = [];
+  private prepared!: { done: Promise<void>; finish(): void };
 
   constructor(
     private readonly options: WindowOptions,
@@ -66,6 +67,23 @@ export class ChromiumWindow implements ShellWindow {
     this.normalBounds = { x: x ?? 0, y: y ?? 0, width, height };
     this.maximized = options.maximized === true;
     this.background = options.background;
+    this.expectBrowser();
+  }
+
+  private expectBrowser(): void {
+    let finish = () => {};
+    const done = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    this.prepared = { done, finish };
+  }
+
+  /**
+   * Comes true once the bridge is in place. The window's page is held back until then: the browser may otherwise start
+   * it while it still takes in what it was sent.
+   */
+  whenPrepared(): Promise<void> {
+    return this.prepared.done;
   }
 
   /** What the browser is to open. After a crash it also says where the person was. */
@@ -76,7 +94,7 @@ export class ChromiumWindow implements ShellWindow {
     return `${this.ports.origin}/?${query}`;
   }
 
-  /** The browser has made the window; its page waits until everything here is sent. */
+  /** The browser has made the window. */
   attach(pipe: Pipe, sessionId: string, targetId: string): void {
     const session = pipe.session(sessionId);
     const setup: BridgeSetup = {
@@ -97,6 +115,7 @@ export class ChromiumWindow implements ShellWindow {
       onCrashed: () => void this.restartPage(),
     });
     this.contact = { pipe, session, targetId, page };
+    void page.prepared.then(this.prepared.finish);
     this.setBackground(this.background);
     this.takePlace().catch(() => {});
   }
@@ -106,6 +125,7 @@ export class ChromiumWindow implements ShellWindow {
     this.contact?.page.end();
     this.contact = null;
     this.focused = false;
+    this.expectBrowser();
   }
 
   /** The window is gone. */
