@@ -279,14 +279,13 @@ export const sameFacts = (a?: TurnFacts, b?: TurnFacts): boolean =>
 export function sameChatItem(a: ChatItem, b: ChatItem): boolean {
   if (a === b) return true;
   if (a.type === 'turn' || b.type === 'turn') return false;
-  if (a.type === 'tools' || b.type === 'tools') {
-    if (a.type !== b.type || a.key !== b.key || a.entries.length !== b.entries.length) return false;
-    return a.entries.every(({ type, message }, at) => {
-      const other = b.entries[at]!;
-      return type === other.type && message === other.message;
-    });
-  }
-  return a.type === b.type && a.message === b.message;
+  if (a.type !== 'tools' && b.type !== 'tools') return a.type === b.type && a.message === b.message;
+  if (a.type !== 'tools' || b.type !== 'tools') return false;
+  return (
+    a.key === b.key &&
+    a.entries.length === b.entries.length &&
+    a.entries.every(({ type, message }, at) => type === b.entries[at]!.type && message === b.entries[at]!.message)
+  );
 }
 
 export const sameItems = (a: ChatItem[], b: ChatItem[]): boolean =>

@@ -1,0 +1,32 @@
+/** Something on the screen that a person wants to ask Ardix about. */
+export interface ArdixContext {
+  kind: 'room' | 'issue' | 'selection';
+  title: string;
+  snippet: string;
+  href?: string | null;
+  roomId?: string | null;
+  issueId?: string;
+}
+
+export const ARDIX_CONTEXT_KEY = 'ardix-ask-context';
+export const ARDIX_CONTEXT_EVENT = 'ardix-context';
+
+/** Hands it to whoever takes it: a screen that is open hears of it, one that opens later finds it stored. */
+export function setArdixContext(context: ArdixContext): void {
+  try {
+    sessionStorage.setItem(ARDIX_CONTEXT_KEY, JSON.stringify(context));
+  } catch {
+    // A full storage only concerns screens that aren't open yet.
+  }
+  window.dispatchEvent(new CustomEvent(ARDIX_CONTEXT_EVENT, { detail: context }));
+}
+
+/** Hears of each context that is handed over, until the answer is called. */
+export function onArdixContext(handler: (context: ArdixContext) => void): () => void {
+  const hear = (event: Event) => {
+    const { detail } = event as CustomEvent<ArdixContext | null>;
+    if (detail) handler(detail);
+  };
+  window.addEventListener(ARDIX_CONTEXT_EVENT, hear);
+  return () => window.removeEventListener(ARDIX_CONTEXT_EVENT, hear);
+}
