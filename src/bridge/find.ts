@@ -1,4 +1,5 @@
 import type { FindResult } from '../common/desktop';
+import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../common/find-events';
 
 /**
  * Find in page. Matches are marked with CSS highlights, which leave the page's own nodes as they are. Text inside an
@@ -88,7 +89,11 @@ function liveRange(match: StaticRange): Range {
   return range;
 }
 
+/** The element that holds a match in words of a long list that aren't drawn. */
+const undrawnPlace = (match: StaticRange) => match.startContainer.parentElement?.closest(`[${UNDRAWN_WORDS}]`);
+
 function isInView(match: StaticRange): boolean {
+  if (undrawnPlace(match)) return false;
   const { top, bottom, left, right } = liveRange(match).getBoundingClientRect();
   return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
 }
@@ -110,13 +115,34 @@ function reveal(range: Range): void {
   }
 }
 
+function matchesIn(root: Element, pattern: RegExp): StaticRange[] {
+  return [...textRuns(root)].flatMap((run) => [...run.matches(pattern)]);
+}
+
+/** All matches of the page, with the words that long lists don't draw. */
+function matchesInPage(pattern: RegExp): StaticRange[] {
+  document.dispatchEvent(new Event(FIND_SEARCH_EVENT));
+  return matchesIn(document.body, pattern);
+}
+
+/** How often a list may answer a match with a row that doesn't show it. */
+const DRAWING_ROUNDS = 5;
+
 export function createFinder() {
   /** The match on which the person stands. It stays with its text while the page changes around it. */
   let active: Range | null = null;
   let marks: CSSStyleSheet | null = null;
+  let searched: RegExp | null = null;
+
+  document.addEventListener(FIND_DRAWN_EVENT, ({ target }) => {
+    const all = CSS.highlights.get(ALL);
+    if (!searched || !all) return;
+    for (const match of matchesIn(target as Element, searched)) all.add(match);
+  });
 
   function stop(): void {
     active = null;
+    searched = null;
     CSS.highlights.delete(ALL);
     CSS.highlights.delete(ACTIVE);
   }
@@ -150,14 +176,22 @@ export function createFinder() {
     stop,
 
     find(text: string, { forward, findNext }: { forward: boolean; findNext: boolean }): FindResult {
-      const runs = text === '' ? [] : [...textRuns(document.body)];
       const pattern = patternOf(text);
-      const matches = runs.flatMap((run) => [...run.matches(pattern)]);
+      let matches = text === '' ? [] : matchesInPage(pattern);
+      let index = matches.length > 0 ? choose(matches, forward, findNext) : 0;
+      for (let round = 0; round < DRAWING_ROUNDS && matches.length > 0; round++) {
+        const place = undrawnPlace(matches[index]!);
+        if (!place) break;
+        const detail = matches[index]!.startContainer;
+        place.dispatchEvent(new CustomEvent(FIND_MATCH_EVENT, { detail, bubbles: true }));
+        matches = matchesInPage(pattern);
+        index = Math.min(index, matches.length - 1);
+      }
       if (matches.length === 0) {
         stop();
         return { active: 0, matches: 0 };
       }
-      const index = choose(matches, forward, findNext);
+      searched = pattern;
       active = liveRange(matches[index]!);
       reveal(active);
 

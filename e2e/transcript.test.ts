@@ -1,0 +1,173 @@
+import type { Page } from 'playwright-core';
+import { build, type Rolldown } from 'vite';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { ChatMessage } from '../src/common/chat';
+import { show, startTranscriptPages, type TranscriptPages, VIEW } from '../test/transcript-page';
+
+let pages: TranscriptPages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await startTranscriptPages();
+});
+afterAll(() => pages?.close());
+beforeEach(async () => {
+  page = await pages.open();
+});
+afterEach(() => page.close());
+
+const message = (n: number, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: `m${n}`,
+  roomId: 'r',
+  ts: 1_000_000 + n * 1000,
+  agentId: 'a',
+  role: n % 2 ? 'assistant' : 'user',
+  content: `Message ${n}. ${'It has some words to fill a few lines of the column. '.repeat(1 + (n % 7))}`,
+  status: 'done',
+  ...fields,
+});
+const messages = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => message(from + index));
+
+/** Adds to the text of a streaming message. */
+const write = (id: string, text: string) =>
+  page.evaluate(`void window.transcript.applyChatDelta('${id}', ${JSON.stringify(text)}, 'streaming', true)`);
+const frames = (count = 3) =>
+  page.evaluate(`(async () => {
+    for (let frame = 0; frame < ${count}; frame++) await new Promise((next) => requestAnimationFrame(next));
+  })()`);
+const scrollTo = async (top: number) => {
+  await page.evaluate(`void (${VIEW}.scrollTop = ${top})`);
+  await frames();
+};
+const distanceToEnd = () =>
+  page.evaluate(`(({ scrollHeight, scrollTop, clientHeight }) =>
+    Math.round(scrollHeight - scrollTop - clientHeight))(${VIEW})`);
+const placeOf = async (text: string) => Math.round((await page.getByText(text).first().boundingBox())!.y);
+const calls = (name: string) =>
+  page.evaluate(`window.transcript.calls.filter(([called]) => called === '${name}').map(([, ...args]) => args)`);
+
+test('a chat opens at its end and follows it while it grows, until the reader moves up', async () => {
+  await show(page, { messages: messages(0, 60) });
+  expect(await distanceToEnd()).toBe(0);
+  expect(await page.getByText('Message 59.').isVisible()).toBe(true);
+
+  const reply = message(61, { content: '', status: 'streaming' });
+  await show(page, { messages: [...messages(0, 60), reply], agentStatus: 'running' });
+  for (let part = 0; part < 30; part++) await write('m61', `Paragraph ${part} of the reply.\n\n`);
+  await frames();
+  expect(await distanceToEnd()).toBe(0);
+  expect(await page.getByText('Paragraph 29 of').isVisible()).toBe(true);
+
+  await page.mouse.move(400, 300);
+  await page.mouse.wheel(0, -30);
+  await frames(10);
+  const place = await placeOf('Paragraph 25 of');
+  await write('m61', 'More.\n\n'.repeat(20));
+  await frames();
+  expect(await placeOf('Paragraph 25 of')).toBe(place);
+
+  await scrollTo(1e6);
+  await write('m61', 'Even more.\n\n'.repeat(20));
+  await frames();
+  expect(await distanceToEnd()).toBe(0);
+});
+
+describe('the reader stays where they are', () => {
+  test('when older messages arrive above', async () => {
+    await show(page, { messages: messages(100, 140), hasMoreHistory: true });
+    await frames();
+    expect(await calls('loadOlderHistory')).toEqual([]);
+    await scrollTo(20);
+    expect(await calls('loadOlderHistory')).toContainEqual([]);
+
+    const place = await placeOf('Message 100.');
+    await show(page, { messages: messages(0, 140), hasMoreHistory: false });
+    expect(await placeOf('Message 100.')).toBe(place);
+    // By now the rows above are drawn, and most have another height than was thought.
+    await frames(20);
+    expect(await placeOf('Message 100.')).toBe(place);
+  });
+
+  test('when pictures above and below have loaded', async () => {
+    let answer = () => {};
+    const answered = new Promise<void>((done) => {
+      answer = done;
+    });
+    await page.route('https://pictures.example/*', async (route) => {
+      await answered;
+      const body = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="260"/>';
+      await route.fulfill({ contentType: 'image/svg+xml', body });
+    });
+    const withPicture = (each: ChatMessage) => ({
+      ...each,
+      content: `${each.content}\n\n![one](https://pictures.example/${each.id}.svg)`,
+    });
+    await show(page, { messages: messages(0, 40).map((each) => (each.role === 'user' ? each : withPicture(each))) });
+    await scrollTo(1500);
+    await frames(10);
+    // The row at the upper edge of the view.
+    const read = (await page.evaluate(`[...document.querySelectorAll('[data-row]')]
+      .find((row) => row.getBoundingClientRect().bottom > 0).textContent.match(/Message \\d+\\./)[0]`)) as string;
+    const place = await placeOf(read);
+    answer();
+    const loaded = () => page.evaluate('[...document.images].filter((image) => image.naturalHeight === 260).length');
+    await expect.poll(loaded).toBeGreaterThan(3);
+    await frames();
+    expect(await placeOf(read)).toBe(place);
+  });
+});
+
+test('what a person typed and opened is still there after a long way through the transcript', async () => {
+  const asking = message(5, { content: '', questions: [{ id: 'q', question: 'Which branch?' }] });
+  const thinking = message(3, { thinking: 'The branch matters.' });
+  await show(page, { messages: messages(0, 600).with(5, asking).with(3, thinking) });
+  await scrollTo(0);
+  await page.getByPlaceholder('Your answer…').fill('The new one');
+  await page.getByRole('button', { name: 'Thought' }).click();
+  for (let top = 0; top < 30_000; top += 1500) await scrollTo(top);
+  await expect.poll(() => page.getByText('Message 1.').count()).toBe(0);
+  await scrollTo(0);
+  expect(await page.getByPlaceholder('Your answer…').inputValue()).toBe('The new one');
+  expect(await page.getByText('The branch matters.').isVisible()).toBe(true);
+  await page.getByRole('button', { name: 'Send answers' }).click();
+  expect(await calls('onAnswerQuestions')).toEqual([['m5', { 'Which branch?': 'The new one' }]]);
+});
+
+test('find in page finds words far from view, and shows them', async () => {
+  const [finder] = (await build({
+    configFile: false,
+    logLevel: 'warn',
+    build: { write: false, lib: { entry: 'src/bridge/find.ts', formats: ['iife'], name: 'finding' } },
+  })) as Rolldown.RolldownOutput[];
+  await page.evaluate(`${finder!.output[0].code}; window.finder = finding.createFinder()`);
+  const find = (text: string, findNext = false) =>
+    page.evaluate(`window.finder.find('${text}', { forward: true, findNext: ${findNext} })`);
+
+  const needle = (n: number) => message(n, { content: `Message ${n}. A **needle** here.` });
+  await show(page, { messages: messages(0, 900).with(41, needle(41)).with(501, needle(501)) });
+  expect(await find('needle here')).toEqual({ active: 1, matches: 2 });
+  await frames(10);
+  expect(await page.getByText('Message 41.').isVisible()).toBe(true);
+  expect(await find('needle here', true)).toEqual({ active: 2, matches: 2 });
+  await frames(10);
+  expect(await page.getByText('Message 501.').isVisible()).toBe(true);
+  expect(await page.evaluate("[...CSS.highlights.get('nuvra-find-active')][0].toString()")).toBe('needle here');
+});
+
+test('the text of a reply redraws its own row and nothing else', async () => {
+  const reply = message(61, { content: 'First', status: 'streaming' });
+  await show(page, { messages: [...messages(0, 60), reply], agentStatus: 'running' });
+  await frames(10);
+  await page.evaluate(`(() => {
+    window.changed = new Set();
+    const rows = document.querySelector('[data-row]').parentElement;
+    new MutationObserver((changes) => {
+      for (const { target } of changes) window.changed.add((target.closest ?? target.parentElement.closest).call(
+        target.closest ? target : target.parentElement, '[data-row]')?.dataset.row);
+    }).observe(rows, { subtree: true, childList: true, characterData: true, attributes: true });
+  })()`);
+  for (let part = 0; part < 20; part++) await write('m61', ` and ${part}`);
+  await frames();
+  expect(await page.getByText('and 19').isVisible()).toBe(true);
+  expect(await page.evaluate('[...window.changed]')).toEqual(['m61']);
+});

@@ -1,0 +1,275 @@
+import { LoaderCircle } from 'lucide-react';
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
+import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
+import { UNDRAWN_WORDS } from '../../common/find-events';
+import type { MemoryReceipt } from '../../common/memory';
+import type { AgentStatus, RoomAgent } from '../../common/rooms';
+import { resolveAgentBackendProvider } from '../content/model-provider-logo';
+import { normalizeAgentFace } from '../room/faces/agent-face-config';
+import { AGENT_FACE_COLORS } from '../room/faces/face-tables';
+import { cn } from '../shell/cn';
+import { AgentMark } from '../shell/kit/agent-mark';
+import { Button } from '../shell/kit/button';
+import { ROOM_CHAT_COLUMN_CLASS } from '../shell/kit/chat-column';
+import { Meadow } from '../shell/meadow';
+import { isSpaceMessage } from '../shell/message-kinds';
+import { useTheme } from '../shell/theme';
+import { placeRequests, unplacedRequests } from './approvals';
+import { type FollowEnd, followEnd } from './follow-end';
+import { KeepPlace } from './keep-place';
+import type { MessageActions, SenderAvatar } from './message-bubble';
+import { useRowWindow } from './row-window';
+import { SLACK_INDENT } from './slack-row';
+import { type OrbColors, ThinkingOrb } from './thinking-orb';
+import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline';
+import { ApprovalRow, type DrawApproval, Row, type TranscriptPlace, TranscriptPlaceContext } from './transcript-row';
+import { transcriptRows } from './transcript-rows';
+import { useUndrawnWords } from './use-undrawn-words';
+
+interface Props extends MessageActions {
+  /** The room's whole list. */
+  messages: ChatMessage[];
+  agentStatus: AgentStatus;
+  agentStatusDetail?: string;
+  agents?: RoomAgent[];
+  /** Shows the chat of one agent; without it that of all. */
+  filterAgentId?: string | null;
+  roomId?: string;
+  orgId?: string | null;
+  canApprovePlan?: boolean;
+  hasMoreHistory?: boolean;
+  loadingOlderHistory?: boolean;
+  loadOlderHistory?: () => void;
+  memoryReceipts?: MemoryReceipt[];
+  /** What the room's agents ask to be allowed. */
+  pendingApprovals?: ToolApprovalRequest[];
+  /** Draws such a request, where it was made. */
+  drawApproval?: DrawApproval;
+  avatarFor?: (userId: string | undefined, name: string) => SenderAvatar;
+}
+
+const NO_AGENTS: RoomAgent[] = [];
+const NO_RECEIPTS: MemoryReceipt[] = [];
+const NO_REQUESTS: ToolApprovalRequest[] = [];
+
+/** So close to the top, in pixels, older messages are asked for. */
+const NEAR_TOP = 64;
+
+function shownMessages(messages: ChatMessage[], agentId?: string | null): ChatMessage[] {
+  const own = messages.filter((message) =>
+    agentId ? !message.agentId || message.agentId === agentId : !isSpaceMessage(message),
+  );
+  return placeRequests(own);
+}
+
+/** The conversation with an agent: its work in turns, followed to its end until the reader moves away. */
+export function ChatPanel(props: Props) {
+  const { messages, filterAgentId, hasMoreHistory = false, loadingOlderHistory = false, loadOlderHistory } = props;
+  const shown = useMemo(() => shownMessages(messages, filterAgentId), [messages, filterAgentId]);
+  const empty = shown.length === 0;
+
+  useEffect(() => {
+    if (empty && hasMoreHistory && !loadingOlderHistory) loadOlderHistory?.();
+  }, [empty, hasMoreHistory, loadingOlderHistory, loadOlderHistory]);
+
+  if (!empty) return <Transcript key={`${props.roomId ?? ''}:${filterAgentId ?? ''}`} {...props} shown={shown} />;
+  return (
+    <div className="relative flex min-h-0 flex-1 items-center justify-center overflow-hidden p-5">
+      {hasMoreHistory || loadingOlderHistory ? (
+        <LoadOlder loading={loadingOlderHistory} onLoad={loadOlderHistory} />
+      ) : (
+        <EmptyChat />
+      )}
+    </div>
+  );
+}
+
+function LoadOlder({ loading, onLoad }: { loading: boolean; onLoad?: () => void }) {
+  return (
+    <Button size="sm" variant="ghost" disabled={loading} onClick={onLoad}>
+      {loading && <LoaderCircle size={14} aria-hidden className="animate-spin" />}
+      {loading ? 'Loading earlier messages…' : 'Load earlier messages'}
+    </Button>
+  );
+}
+
+const EXAMPLES = [
+  'Summarize the repository architecture',
+  'Make this page look like the landing demo',
+  'Review the latest diff and suggest fixes',
+];
+
+function EmptyChat() {
+  return (
+    <>
+      <Meadow className="[@media(max-height:719px)]:hidden" />
+      <div className="relative w-full max-w-md animate-rise rounded-xl border border-dashed border-line-strong bg-page p-6">
+        <AgentMark size={20} />
+        <h2 className="mt-3 text-lg font-medium text-ink">Start ploveing the agent</h2>
+        <p className="mt-1 leading-[21px] text-muted">
+          Ask for a task, request a review, or redirect the current plan. Replies, tool calls, and file diffs will
+          appear here in a live room timeline.
+        </p>
+        <ul className="mt-4 flex flex-col gap-1.5 text-secondary">
+          {EXAMPLES.map((example) => (
+            <li key={example} className="border-l border-line pl-3">
+              {example}
+            </li>
+          ))}
+        </ul>
+      </div>
+    </>
+  );
+}
+
+/** What drawn rows share; it changes only with what they show. */
+function useTranscriptPlace(props: Props): TranscriptPlace {
+  const { agents = NO_AGENTS, agentStatus, roomId, orgId, canApprovePlan, avatarFor, drawApproval } = props;
+  const latest = useRef(props);
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+  const canAnswer = Boolean(props.onAnswerQuestions);
+  const agentBusy = agentStatus === 'running';
+  return useMemo(() => {
+    const byId = new Map(agents.map((agent) => [agent.id, agent]));
+    return {
+      roomId,
+      orgId,
+      agentBusy,
+      canApprovePlan,
+      avatarFor,
+      drawApproval,
+      agent: (id) => {
+        const agent = id ? byId.get(id) : undefined;
+        return id
+          ? {
+              label: agent?.label || id.slice(0, 6),
+              modelId: agent?.modelId,
+              provider: resolveAgentBackendProvider(agent?.backend),
+            }
+          : undefined;
+      },
+      onApprovePlan: (...plan) => latest.current.onApprovePlan?.(...plan),
+      onDismissPlan: (id) => latest.current.onDismissPlan?.(id),
+      onAnswerQuestions: canAnswer ? (...answer) => latest.current.onAnswerQuestions?.(...answer) : undefined,
+    };
+  }, [agents, roomId, orgId, agentBusy, canApprovePlan, avatarFor, drawApproval, canAnswer]);
+}
+
+function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
+  const { hasMoreHistory = false, loadingOlderHistory = false, memoryReceipts = NO_RECEIPTS } = props;
+  const items = useMemo(() => coalesceTurns(groupMessages(shown)), [shown]);
+  const rows = useMemo(() => transcriptRows(items, matchReceipts(items, memoryReceipts)), [items, memoryReceipts]);
+  const place = useTranscriptPlace(props);
+  const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
+  const unplaced = useMemo(
+    () => unplacedRequests(pendingApprovals, shown, filterAgentId),
+    [pendingApprovals, shown, filterAgentId],
+  );
+
+  const view = useRef<HTMLDivElement>(null);
+  const column = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const { places, parts, drawVisible, drawSoon, draw, keep } = useRowWindow(rows, view, list);
+  useUndrawnWords(list, places, parts, draw);
+
+  const follow = useRef<FollowEnd>(null);
+  const loadOlder = () => {
+    follow.current?.letGo();
+    props.loadOlderHistory?.();
+  };
+  const onNearTop = useEffectEvent(() => {
+    if (hasMoreHistory && !loadingOlderHistory) loadOlder();
+  });
+
+  useLayoutEffect(() => {
+    const scroller = view.current!;
+    const following = followEnd(scroller);
+    follow.current = following;
+
+    const sizes = new ResizeObserver(() => {
+      following.grown();
+      drawSoon();
+    });
+    sizes.observe(scroller);
+    sizes.observe(column.current!);
+
+    const onScroll = () => {
+      drawSoon();
+      if (scroller.scrollTop < NEAR_TOP) onNearTop();
+    };
+    const onFocus = ({ target }: FocusEvent) =>
+      keep((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row);
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    scroller.addEventListener('focusin', onFocus);
+    return () => {
+      scroller.removeEventListener('scroll', onScroll);
+      scroller.removeEventListener('focusin', onFocus);
+      sizes.disconnect();
+      following.close();
+    };
+  }, [drawSoon, keep]);
+
+  // What the reader looks at is never painted as a gap.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the list
+  useLayoutEffect(() => {
+    follow.current?.grown();
+    drawVisible();
+  }, [parts, drawVisible]);
+
+  return (
+    <div ref={view} className="min-h-0 flex-1 overflow-y-auto bg-page">
+      <div ref={column} data-analytics-mask className={cn(ROOM_CHAT_COLUMN_CLASS, 'pb-5')}>
+        <KeepPlace view={view} list={list} firstKey={rows[0]?.key ?? ''}>
+          {hasMoreHistory && (
+            <div className="flex justify-center pt-3">
+              <LoadOlder loading={loadingOlderHistory} onLoad={loadOlder} />
+            </div>
+          )}
+          <TranscriptPlaceContext value={place}>
+            <div ref={list}>
+              {parts.map(({ row, gap }) =>
+                row ? (
+                  <Row key={row.key} row={row} />
+                ) : (
+                  <div
+                    key={`before ${places.rows[gap.to]?.key}`}
+                    {...{ [UNDRAWN_WORDS]: '' }}
+                    aria-hidden
+                    className="[content-visibility:hidden] [overflow-anchor:none]"
+                    style={{ height: places.above[gap.to]! - places.above[gap.from]! }}
+                  />
+                ),
+              )}
+            </div>
+            {unplaced.map((request) => (
+              <ApprovalRow key={request.id} request={request} />
+            ))}
+          </TranscriptPlaceContext>
+          {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
+        </KeepPlace>
+      </div>
+    </div>
+  );
+}
+
+/** The agent at work, under the transcript. */
+function AtWork({ shown, agents = NO_AGENTS, filterAgentId, agentStatusDetail }: Props & { shown: ChatMessage[] }) {
+  const state = useMemo(() => busyOrbState(shown), [shown]);
+  const agent = agents.find(({ id, status }) => (filterAgentId ? id === filterAgentId : status === 'running'));
+  const { color } = normalizeAgentFace(agent?.face, agent?.label ?? '');
+  const [glow, light, dark] = AGENT_FACE_COLORS[color as keyof typeof AGENT_FACE_COLORS];
+  const { resolvedTheme } = useTheme();
+  // On a light ground the glow would fade away.
+  const colors = useMemo(
+    (): OrbColors => (resolvedTheme === 'dark' ? [glow, light, dark] : [light, light, dark]),
+    [resolvedTheme, glow, light, dark],
+  );
+  return (
+    <div role="status" aria-live="polite" className={cn(SLACK_INDENT, 'flex items-center gap-3 pt-4 text-muted')}>
+      <ThinkingOrb state={state} colors={colors} aria-label="Agent is working" />
+      {agentStatusDetail}
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+/** Below this distance from the end, in pixels, the view follows new content. */
+const NEAR_END = 64;
+
+export interface FollowEnd {
+  /** There is content, or it has another size. */
+  grown: () => void;
+  /** The reader wants to stay where they are. */
+  letGo: () => void;
+  close: () => void;
+}
+
+/**
+ * Keeps a view at the end of its content while that grows, until the reader moves away. Growth alone never counts as
+ * moving away, however much comes between two frames.
+ */
+export function followEnd(view: HTMLElement): FollowEnd {
+  let following = true;
+  /** The reader is on their way up, still close to the end. */
+  let leaving = false;
+  let lastTop = 0;
+  let fingerY: number | null = null;
+  const listening = new AbortController();
+  const options = { passive: true, signal: listening.signal };
+
+  const toEnd = () => {
+    view.scrollTop = view.scrollHeight;
+    lastTop = view.scrollTop;
+  };
+  const leave = () => {
+    following = false;
+    leaving = true;
+  };
+
+  const onScroll = () => {
+    const top = view.scrollTop;
+    const movedUp = top < lastTop - 1;
+    lastTop = top;
+    if (!movedUp) leaving = false;
+    if (view.scrollHeight - top - view.clientHeight < NEAR_END) following = !leaving;
+    else if (movedUp) following = false;
+  };
+
+  view.addEventListener('scroll', onScroll, options);
+  view.addEventListener('wheel', (event) => event.deltaY < 0 && leave(), options);
+  view.addEventListener('touchstart', (event) => (fingerY = event.touches[0]?.clientY ?? null), options);
+  view.addEventListener(
+    'touchmove',
+    (event) => {
+      const y = event.touches[0]?.clientY ?? null;
+      if (y !== null && fingerY !== null && y > fingerY + 2) leave();
+      fingerY = y;
+    },
+    options,
+  );
+
+  return {
+    grown: () => following && toEnd(),
+    letGo: () => {
+      following = false;
+    },
+    close: () => listening.abort(),
+  };
+}

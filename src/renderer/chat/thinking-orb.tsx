@@ -1,0 +1,102 @@
+import { useEffect, useRef } from 'react';
+import { useOnView } from '../shell/on-view';
+import type { OrbState } from './timeline';
+
+/** From lit to dark. */
+export type OrbColors = readonly [string, string, string];
+
+interface Props {
+  state: OrbState;
+  size?: number;
+  colors: OrbColors;
+  'aria-label': string;
+}
+
+interface Dot {
+  latitude: number;
+  longitude: number;
+}
+
+const DOT_COUNT = 240;
+const TILT = 0.42;
+/** Where the light comes from: up, left, and out of the screen. */
+const LIGHT = [-0.48, -0.62, 0.62] as const;
+const TURNS_PER_SECOND = 0.11;
+
+/** Evenly spread over a sphere. */
+const DOTS: Dot[] = Array.from({ length: DOT_COUNT }, (_, index) => ({
+  latitude: Math.asin(1 - (2 * (index + 0.5)) / DOT_COUNT),
+  longitude: index * Math.PI * (3 - Math.sqrt(5)),
+}));
+
+/** How far a dot has turned, how far it stands out and how brightly it is lit, by what the agent is doing. */
+function motion(state: OrbState, { latitude, longitude }: Dot, seconds: number) {
+  const turn = 2 * Math.PI * TURNS_PER_SECOND * seconds;
+  switch (state) {
+    case 'searching':
+      return { turn: 1.6 * turn, reach: 1, glow: 0.5 * Math.max(0, Math.cos(longitude - 3 * seconds)) ** 6 };
+    case 'shaping':
+      return { turn, reach: 0.94 + 0.06 * Math.sin(5 * latitude + 2.4 * seconds), glow: 0 };
+    case 'solving':
+      return { turn: turn * (Math.sin(6 * latitude) > 0 ? 1.8 : -1.2), reach: 1, glow: 0 };
+    case 'composing':
+      return { turn, reach: 1, glow: 0.5 * Math.max(0, Math.sin(3 * latitude + 3.2 * seconds)) ** 4 };
+    default:
+      return { turn, reach: 0.97 + 0.03 * Math.sin(1.6 * seconds), glow: 0 };
+  }
+}
+
+function draw(canvas: HTMLCanvasElement, state: OrbState, size: number, colors: OrbColors, seconds: number) {
+  const context = canvas.getContext('2d');
+  if (!context) return;
+  const scale = canvas.width / size;
+  context.setTransform(scale, 0, 0, scale, 0, 0);
+  context.clearRect(0, 0, size, size);
+  const radius = size / 2 - 2;
+  for (const dot of DOTS) {
+    const { turn, reach, glow } = motion(state, dot, seconds);
+    const x = Math.cos(dot.latitude) * Math.sin(dot.longitude + turn);
+    const flatZ = Math.cos(dot.latitude) * Math.cos(dot.longitude + turn);
+    const y = Math.sin(dot.latitude) * Math.cos(TILT) - flatZ * Math.sin(TILT);
+    const z = Math.sin(dot.latitude) * Math.sin(TILT) + flatZ * Math.cos(TILT);
+    if (z < -0.15) continue;
+    const light = x * LIGHT[0] + y * LIGHT[1] + z * LIGHT[2] + glow;
+    context.fillStyle = colors[light > 0.62 ? 0 : light > 0.05 ? 1 : 2];
+    context.globalAlpha = Math.min(1, 0.35 + z);
+    context.beginPath();
+    context.arc(size / 2 + x * reach * radius, size / 2 + y * reach * radius, (size / 64) * (0.7 + 0.55 * z), 0, 7);
+    context.fill();
+  }
+}
+
+/** A ball of dots that turns while an agent works, in a way that tells what it is doing. */
+export function ThinkingOrb({ state, size = 64, colors, 'aria-label': label }: Props) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const onView = useOnView();
+
+  useEffect(() => {
+    const { current } = canvas;
+    if (!current || !onView) return;
+    const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    let frame = 0;
+    const next = (now: number) => {
+      draw(current, state, size, colors, now / 1000);
+      if (!still) frame = requestAnimationFrame(next);
+    };
+    frame = requestAnimationFrame(next);
+    return () => cancelAnimationFrame(frame);
+  }, [onView, state, size, colors]);
+
+  const pixels = Math.round(size * (globalThis.devicePixelRatio || 1));
+  return (
+    <canvas
+      ref={canvas}
+      role="img"
+      aria-label={label}
+      width={pixels}
+      height={pixels}
+      className="shrink-0"
+      style={{ width: size, height: size }}
+    />
+  );
+}
