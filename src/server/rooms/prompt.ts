@@ -4,6 +4,7 @@ import type { Workshop } from '../core/app';
 import { machineLink } from '../machines/link';
 import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
+import { skillsNote } from '../skills/agent-skills';
 import { readStoredFile } from '../uploads/file-store';
 import { uploadIn } from '../uploads/uploads';
 import { type SeatRow, seatFolder } from './seat';
@@ -33,6 +34,8 @@ export async function composePrompt(
       `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
     docs.length > 0 &&
       `The person attached these team docs. Read them with plove_read_doc:\n${docs.map(({ id, name }) => `- ${name} (${id})`).join('\n')}`,
+    // A command of the agent's tool takes what follows it as its own.
+    !run.prompt.startsWith('/') && skillsNote(shop.db, seat.id),
     handedOver(shop, run.room_id, message),
     threadBefore(shop, run.room_id, message),
     wantsMap && (await mapOf(shop, seat)),

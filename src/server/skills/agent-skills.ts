@@ -1,0 +1,84 @@
+import { z } from 'zod';
+import { SKILL_ENTRY_FILE } from '../../common/skill-files';
+import type { AttachedSkill } from '../../common/skills';
+import { type AgentTool, agentTool } from '../agent-tools/tools';
+import type { Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { notFound } from '../core/failure';
+import { dropOldRevisions, filesOf, type SkillRow, skillRecord } from './skill';
+
+type PinnedRow = SkillRow & { pinned: number };
+
+/** The skills of an agent in the order in which they were attached. */
+const pinnedSkills = (db: Database, agentId: string): PinnedRow[] =>
+  db
+    .prepare<[string], PinnedRow>(
+      `SELECT s.*, a.revision AS pinned FROM agent_skills a JOIN skills s ON s.id = a.skill_id
+       WHERE a.agent_id = ? ORDER BY a.attached_at, a.rowid`,
+    )
+    .all(agentId);
+
+export const attachedSkills = (db: Database, person: { id: string }, agentId: string): AttachedSkill[] =>
+  pinnedSkills(db, agentId).map((row) => ({
+    skill: skillRecord(db, person, row),
+    pinnedRevision: row.pinned,
+    latestRevision: row.revision,
+  }));
+
+/** Lets the agent read the newest revision. Attached a second time, it stays where it is pinned. */
+export const attachSkill = (db: Database, agentId: string, { id, revision }: SkillRow) =>
+  db
+    .prepare('INSERT OR IGNORE INTO agent_skills (agent_id, skill_id, revision, attached_at) VALUES (?, ?, ?, ?)')
+    .run(agentId, id, revision, Date.now());
+
+export function pinToLatest(db: Database, agentId: string, skillId: string): void {
+  const { changes } = db
+    .prepare(
+      `UPDATE agent_skills SET revision = (SELECT revision FROM skills WHERE id = skill_id)
+       WHERE agent_id = ? AND skill_id = ?`,
+    )
+    .run(agentId, skillId);
+  if (changes === 0) throw notFound('That skill isn’t attached to this agent any more.');
+  dropOldRevisions(db, skillId);
+}
+
+export function detachSkill(db: Database, agentId: string, skillId: string): void {
+  db.prepare('DELETE FROM agent_skills WHERE agent_id = ? AND skill_id = ?').run(agentId, skillId);
+  dropOldRevisions(db, skillId);
+}
+
+/** What a run is told about the skills of its agent; nothing without any. */
+export function skillsNote(db: Database, agentId: string): string | undefined {
+  const skills = pinnedSkills(db, agentId).map(
+    ({ name, description }) => `- ${name}${description && `: ${description}`}`,
+  );
+  if (skills.length === 0) return undefined;
+  return `These skills are attached to you. Read those that fit the work with plove_read_skill before you begin:\n${skills.join('\n')}`;
+}
+
+export function readSkillTool({ db }: Workshop): AgentTool {
+  return agentTool({
+    name: 'plove_read_skill',
+    description:
+      'Reads a skill that is attached to you, by its name: instructions from your team for a kind of work. Without a file you get its SKILL.md and the names of its other files.',
+    input: z.object({ skill: z.string(), file: z.string().optional() }),
+    effect: 'read',
+    call({ agentId }, { skill: wanted, file }) {
+      const attached = pinnedSkills(db, agentId);
+      const name = wanted.trim().toLowerCase();
+      const skill = attached.find((each) => each.id === wanted || each.name.toLowerCase() === name);
+      if (!skill) {
+        const names = attached.map((each) => `“${each.name}”`).join(', ');
+        throw notFound(
+          `There is no skill “${wanted}” attached to you. ${names ? `You have ${names}.` : 'You have none.'}`,
+        );
+      }
+      const files = filesOf(db, skill.id, skill.pinned);
+      const found = files.find(({ path }) => path === (file ?? SKILL_ENTRY_FILE));
+      if (!found) throw notFound(`That skill has no file ${file}. It has ${files.map(({ path }) => path).join(', ')}.`);
+      const others = files.filter(({ path }) => path !== found.path).map(({ path }) => `- ${path}`);
+      if (file !== undefined || others.length === 0) return found.content;
+      return `${found.content}\n\nOther files of this skill:\n${others.join('\n')}`;
+    },
+  });
+}
