@@ -30,8 +30,8 @@ export interface Browser {
   end(): Promise<void>;
 }
 
-export function hasDisplay(env: NodeJS.ProcessEnv = process.env): boolean {
-  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
 function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions): string[] {

@@ -92,6 +92,13 @@ test('pages read the workspace server without its help, piece by piece, and no o
   expect(await read(`${origin.replace('127.0.0.1', 'localhost')}/api`)).toBe('refused');
 });
 
+test('our pages may use the microphone and the clipboard, and nothing else that takes permission', async () => {
+  const states = await page.evaluate(`Promise.all(
+    ['microphone', 'clipboard-read', 'clipboard-write', 'camera', 'geolocation', 'notifications'].map((name) =>
+      navigator.permissions.query({ name }).then(({ state }) => state)))`);
+  expect(states).toEqual(['granted', 'granted', 'granted', 'denied', 'denied', 'denied']);
+});
+
 test('whatever leads out of the application goes to the system and leaves the page as it was', async () => {
   const click = (attributes: string) =>
     page.evaluate(`(() => {

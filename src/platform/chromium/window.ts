@@ -38,7 +38,7 @@ function colorOf(hex: string): { r: number; g: number; b: number } {
 
 /** One application window of the browser. It outlives the browser: after a crash the next one draws it again. */
 export class ChromiumWindow implements ShellWindow {
-  /** Stands in the window's first address, so it is as good as a key: only this shell and the browser know it. */
+  /** Stands in the window's first address, by which the shell knows the window among the browser's targets. */
   readonly id = randomBytes(16).toString('hex');
   destroyed = false;
   minimized = false;
@@ -191,12 +191,14 @@ export class ChromiumWindow implements ShellWindow {
       ),
     ]);
     if (areas.length) this.ports.onDisplays(areas);
+    const { maximized } = this;
     const { x, y, width, height } = this.normalBounds;
     const seen = (area: Rect) =>
       x < area.x + area.width && y < area.y + area.height && x + width > area.x && y + height > area.y;
     const position = this.hasPosition && (areas.length === 0 || areas.some(seen)) ? { left: x, top: y } : {};
-    await pipe.send('Browser.setWindowBounds', { windowId, bounds: { ...position, width, height } });
-    if (this.maximized) await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
+    // Refused where the desktop has maximised the window by itself, as some do when it nearly fills the screen.
+    await pipe.send('Browser.setWindowBounds', { windowId, bounds: { ...position, width, height } }).catch(() => {});
+    if (maximized) await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
     await this.readState();
   }
 
