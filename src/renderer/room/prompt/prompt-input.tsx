@@ -55,6 +55,8 @@ export interface PromptInputProps extends AreaProps {
   toolbarTrailing?: ReactNode;
   /** Comes before the prompt's own keys; what it prevents is its own. */
   onKeyDown?: (event: KeyboardEvent) => void;
+  /** The id of the highlighted row of a list that belongs to the text. */
+  activeDescendant?: string;
 }
 
 /** The one prompt box of the app. */
@@ -90,6 +92,7 @@ export function PromptInput({
   leadingAction,
   toolbarTrailing,
   onKeyDown,
+  activeDescendant,
   className,
   autoFocus,
   onBlur,
@@ -173,11 +176,20 @@ export function PromptInput({
               {...shared}
               ref={editor}
               ariaLabel={label}
+              activeDescendant={activeDescendant}
               onBlur={onBlur as (() => void) | undefined}
               onFocus={onFocus as (() => void) | undefined}
             />
           ) : (
-            <PromptTextarea {...rest} {...shared} ref={area} aria-label={label} onBlur={onBlur} onFocus={onFocus} />
+            <PromptTextarea
+              {...rest}
+              {...shared}
+              ref={area}
+              aria-label={label}
+              aria-activedescendant={activeDescendant}
+              onBlur={onBlur}
+              onFocus={onFocus}
+            />
           )}
         </div>
         {actions.length > 0 && (

@@ -32,6 +32,8 @@ export interface RichPromptEditorProps {
   onChange: (markdown: string) => void;
   placeholder?: string;
   ariaLabel: string;
+  /** The id of the highlighted row of a list that belongs to the text. */
+  activeDescendant?: string;
   disabled?: boolean;
   /** Several lines; otherwise one, which tells when its text needs more room. */
   expanded: boolean;
@@ -57,6 +59,7 @@ export function RichPromptEditor({
   onChange,
   placeholder,
   ariaLabel,
+  activeDescendant,
   disabled = false,
   expanded,
   minRows,
@@ -99,6 +102,7 @@ export function RichPromptEditor({
     'aria-label': ariaLabel,
     'aria-multiline': 'true',
     'aria-disabled': String(disabled),
+    ...(activeDescendant && { 'aria-activedescendant': activeDescendant }),
   };
   const first = useEffectEvent(
     (element: HTMLElement) =>
@@ -139,7 +143,7 @@ export function RichPromptEditor({
     if (!editor.current) return;
     editor.current.setOptions({ editorProps: { ...editor.current.options.editorProps, attributes } });
     editor.current.setEditable(!disabled, false);
-  }, [ariaLabel, disabled]);
+  }, [ariaLabel, activeDescendant, disabled]);
   useLayoutEffect(() => {
     if (!expanded && value) grow();
   }, [expanded, value]);

@@ -1,0 +1,120 @@
+import type { AgentFaceConfig } from '../../../common/rooms';
+import type { AgentBackendKind } from '../../../common/worker';
+
+/** One entry of the composer's @ menu. */
+export interface MentionOption {
+  id: string;
+  label: string;
+  /** "nuvra" is the memory assistant. */
+  kind: 'nuvra' | 'agent' | 'person';
+  /** A word or two about what they are doing. */
+  status?: string;
+  face?: AgentFaceConfig;
+  backend?: AgentBackendKind;
+  avatarUrl?: string | null;
+  color?: string;
+}
+
+export interface MentionTarget {
+  id: string;
+  label: string;
+}
+
+const escapeRegExp = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+
+/** Finds "@Label" where it stands for itself: not in an address, not as the beginning of a longer name. */
+export const mentionPattern = (label: string) =>
+  new RegExp(`(^|[^\\w@])@${escapeRegExp(label.trim())}(?![\\w-])`, 'gi');
+
+/** Longer labels are looked for first, since they may begin with a shorter one. */
+export const byLongestLabel = <T extends { label: string }>(targets: readonly T[]): T[] =>
+  targets.filter(({ label }) => label.trim()).sort((a, b) => b.label.length - a.label.length);
+
+interface Hit<T> {
+  start: number;
+  end: number;
+  target: T;
+}
+
+/** Every mention in the text, in the order in which they stand there. */
+function mentionsIn<T extends MentionTarget>(text: string, targets: readonly T[]): Hit<T>[] {
+  if (!text.includes('@')) return [];
+  const hits: Hit<T>[] = [];
+  let rest = text;
+  for (const target of byLongestLabel(targets)) {
+    // Blanked where found, so that no shorter label is found inside.
+    rest = rest.replace(mentionPattern(target.label), (match: string, before: string, at: number) => {
+      hits.push({ start: at + before.length, end: at + match.length, target });
+      return before.padEnd(match.length);
+    });
+  }
+  return hits.sort((a, b) => a.start - b.start);
+}
+
+/** Who is mentioned, each once, in the order in which they come first. */
+export const findMentions = <T extends MentionTarget>(text: string, targets: readonly T[]): T[] => [
+  ...new Set(mentionsIn(text, targets).map(({ target }) => target)),
+];
+
+/** The agents that a text addresses, and the text as it reads to them: without its leading mentions and at signs. */
+export function parseAgentMentions(
+  text: string,
+  agents: readonly MentionTarget[],
+): { agentIds: string[]; text: string } {
+  const hits = mentionsIn(text, agents);
+  let said = '';
+  let from = 0;
+  for (const { start, end, target } of hits) {
+    said += text.slice(from, start);
+    from = end;
+    if (said.trim()) said += target.label.trim();
+    else {
+      said = '';
+      from += /^[\s,:;]*/.exec(text.slice(end))![0].length;
+    }
+  }
+  return { agentIds: [...new Set(hits.map(({ target }) => target.id))], text: (said + text.slice(from)).trim() };
+}
+
+export type MentionSegment<T extends MentionTarget> =
+  { kind: 'text'; text: string } | { kind: 'mention'; text: string; target: T };
+
+/** The text cut at its mentions. */
+export function segmentMentions<T extends MentionTarget>(text: string, targets: readonly T[]): MentionSegment<T>[] {
+  const hits = mentionsIn(text, targets);
+  if (hits.length === 0) return [{ kind: 'text', text }];
+  const segments: MentionSegment<T>[] = [];
+  let from = 0;
+  const addText = (to: number) => {
+    if (to > from) segments.push({ kind: 'text', text: text.slice(from, to) });
+  };
+  for (const { start, end, target } of hits) {
+    addText(start);
+    segments.push({ kind: 'mention', text: text.slice(start, end), target });
+    from = end;
+  }
+  addText(text.length);
+  return segments;
+}
+
+/** Labels that begin with the query, then those that hold it elsewhere; words with a blank must begin the label. */
+export function matchMentionAgents<T extends { label: string }>(options: readonly T[], query: string): T[] {
+  const wanted = query.toLowerCase();
+  const begins = options.filter(({ label }) => label.toLowerCase().startsWith(wanted));
+  if (wanted.includes(' ')) return begins;
+  const holds = ({ label }: T) => label.toLowerCase().includes(wanted) && !label.toLowerCase().startsWith(wanted);
+  return [...begins, ...options.filter(holds)];
+}
+
+const MOST_OFFERED = 12;
+
+/** What the @ menu offers: Ardix, then agents, then people. */
+export const offeredMentions = (options: readonly MentionOption[], query: string): MentionOption[] =>
+  (['nuvra', 'agent', 'person'] as const)
+    .flatMap((kind) =>
+      matchMentionAgents(
+        options.filter((option) => option.kind === kind),
+        query,
+      ),
+    )
+    .slice(0, MOST_OFFERED);

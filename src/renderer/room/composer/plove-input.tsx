@@ -1,0 +1,380 @@
+import { Mic } from 'lucide-react';
+import { memo, type ReactNode, type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import type { ModelOption } from '../../../common/worker';
+import { composeDictation, speechAfter } from '../../api/dictation';
+import { AttachmentList, roomViewerFile } from '../../content/attachments';
+import { ModelProviderLogo } from '../../content/model-provider-logo';
+import { useAuth } from '../../shell/auth';
+import { cn } from '../../shell/cn';
+import { Badge } from '../../shell/kit/badge';
+import { IconButton } from '../../shell/kit/icon-button';
+import { escapeMarkdownText } from '../prompt/markdown-text';
+import type { PromptModel } from '../prompt/model-picker';
+import { PromptInput } from '../prompt/prompt-input';
+import type { PromptText } from '../prompt/prompt-text';
+import { composerActions } from './composer-actions';
+import { composerHint, composerPlaceholder } from './composer-hint';
+import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useDraft } from './drafts';
+import { DrawingStudio } from './drawing-studio';
+import { InstantToolChips } from './instant-tool-chips';
+import { InstantToolsMenu } from './instant-tools-menu';
+import { findMentions, type MentionOption } from './mentions';
+import { SkillChips } from './skill-chips';
+import { SkillsMenu } from './skills-menu';
+import type { SlashCommand } from './slash-commands';
+import { TaggedChips } from './tagged-chips';
+import { useAgentSkills } from './use-agent-skills';
+import { useDictation } from './use-dictation';
+import { useGivenFiles } from './use-given-files';
+import { useRoomInstant } from './use-room-instant';
+import { useSuggestions } from './use-suggestions';
+import { useTypingNotice } from './use-typing-notice';
+import { FILE_ACCEPT, IMAGE_ACCEPT, useUploads } from './use-uploads';
+import { VoiceRecordingBar } from './voice-recording-bar';
+
+export interface PloveInputHandle {
+  openDrawing: () => void;
+  /** Addresses somebody in front of the draft, once. */
+  mention: (label: string) => void;
+  /** Replaces the draft by text that means nothing but itself. */
+  draft: (text: string) => void;
+}
+
+export interface PloveInputProps {
+  ref?: Ref<PloveInputHandle>;
+  /** Hands one message over; false keeps the draft. */
+  onSend: (text: string, attachmentIds: string[]) => unknown;
+  roomId?: string;
+  orgId?: string | null;
+  /** Who gets the message and the typing notices, and whose skills are shown; the space channel in spaces. */
+  agentId?: string;
+  /** Tells the drafts of one room apart where the agent doesn't: a space or a thread. */
+  chat?: string;
+  planMode?: boolean;
+  agentBusy?: boolean;
+  stopping?: boolean;
+  onStop?: () => void;
+  connected?: boolean;
+  canPlove?: boolean;
+  /** Why not. */
+  ploveLockReason?: string;
+  placeholder?: string;
+  models?: readonly ModelOption[];
+  modelId?: string;
+  onModelChange?: (modelId: string) => void;
+  modelDisabled?: boolean;
+  modelLockReason?: string;
+  hideModelPicker?: boolean;
+  onTyping?: (agentId: string) => void;
+  onTypingStop?: (agentId?: string) => void;
+  /** Who else is typing. */
+  typingIndicator?: string;
+  /** For split panes and threads. */
+  compact?: boolean;
+  /** For an empty chat. */
+  tall?: boolean;
+  slashCommands?: readonly SlashCommand[];
+  mentionOptions?: readonly MentionOption[];
+  enableSkills?: boolean;
+  enableFormatting?: boolean;
+  /** In the box, above the text. */
+  banner?: ReactNode;
+  preview?: ReactNode;
+}
+
+const NONE: readonly never[] = [];
+const TONES = { danger: 'text-danger-text', accent: 'text-accent-text', muted: 'text-muted' };
+
+/** The message box of a room: to an agent, a space or a thread. */
+export const PloveInput = memo(function PloveInput({
+  ref,
+  onSend,
+  roomId,
+  orgId,
+  agentId,
+  chat = agentId ?? '',
+  planMode = false,
+  agentBusy = false,
+  stopping = false,
+  onStop,
+  connected = true,
+  canPlove = true,
+  ploveLockReason,
+  placeholder = 'Message the agent…',
+  models = NONE,
+  modelId = '',
+  onModelChange,
+  modelDisabled = false,
+  modelLockReason,
+  hideModelPicker = false,
+  onTyping,
+  onTypingStop,
+  typingIndicator = '',
+  compact = false,
+  tall = false,
+  slashCommands = NONE,
+  mentionOptions = NONE,
+  enableSkills = true,
+  enableFormatting = false,
+  banner,
+  preview,
+}: PloveInputProps) {
+  const { user } = useAuth();
+  const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
+  const key = keyOf(chat);
+  const { text, attachments } = useDraft(key);
+  const beforeAgents = keyOf('');
+  useEffect(() => {
+    if (key !== beforeAgents) adoptDraft(beforeAgents, key);
+  }, [key, beforeAgents]);
+
+  const prompt = useRef<PromptText>(null);
+  const imagePicker = useRef<HTMLInputElement>(null);
+  const filePicker = useRef<HTMLInputElement>(null);
+  const [panel, setPanel] = useState<'skills' | 'instant' | null>(null);
+  const [isDrawing, setDrawing] = useState(false);
+
+  const typing = useTypingNotice({ agentId, connected, onTyping, onTypingStop });
+  const uploads = useUploads(roomId, key);
+  const suggestions = useSuggestions({ prompt, value: text, commands: slashCommands, mentions: mentionOptions });
+  const dictation = useDictation({
+    draft: key,
+    onSpeech: typing.bump,
+    onKeep(spoken) {
+      if (prompt.current) prompt.current.appendPlainText(speechAfter(prompt.current.plainText(), spoken));
+      else {
+        const words = enableFormatting ? escapeMarkdownText(spoken) : spoken;
+        changeDraft(key, (draft) => ({ text: composeDictation(draft.text, words) }));
+      }
+    },
+  });
+  const given = useGivenFiles({ canTake: canPlove && roomId !== undefined, onFiles: uploads.add });
+  const skillOwner = enableSkills && roomId && agentId ? { roomId, agentId, orgId } : null;
+  const skills = useAgentSkills(skillOwner);
+  const instantRoom = orgId && roomId ? { orgId, roomId } : null;
+  const instant = useRoomInstant(instantRoom);
+
+  /** Whether the text changes without anybody typing. */
+  const isQuiet = useRef(false);
+  const change = (next: string) => {
+    dictation.stop();
+    changeDraft(key, () => ({ text: next }));
+    if (isQuiet.current) return;
+    if (next.trim()) typing.bump();
+    else typing.stop();
+    suggestions.typed(next);
+  };
+
+  const mayAct = connected && canPlove && !uploads.isUploading;
+  const send = () => {
+    if (!mayAct || agentBusy) return;
+    dictation.abort();
+    const written = (prompt.current?.markdown() ?? text).trim();
+    const files = getDraft(key).attachments;
+    if (!written && files.length === 0) return;
+    typing.stop();
+    const sent = onSend(
+      written || '(attached files)',
+      files.map(({ id }) => id),
+    );
+    if (sent === false) return;
+    clearDraft(key);
+    uploads.clearError();
+  };
+
+  useImperativeHandle(ref, () => {
+    const quietly = (change: (text: PromptText) => void) => {
+      isQuiet.current = true;
+      if (prompt.current) change(prompt.current);
+      isQuiet.current = false;
+    };
+    return {
+      openDrawing: () => roomId && setDrawing(true),
+      mention: (label) => quietly((text) => text.prependMention(label)),
+      draft: (next) => quietly((text) => text.setPlainText(next)),
+    };
+  });
+
+  const tagged = useMemo(() => {
+    const taggable = mentionOptions.filter(({ kind }) => kind !== 'person');
+    return findMentions(text, taggable);
+  }, [text, mentionOptions]);
+  const files = useMemo(
+    () => (roomId ? attachments.map((attachment) => roomViewerFile(roomId, attachment)) : []),
+    [roomId, attachments],
+  );
+  const pickable = useMemo(() => {
+    const offered = models.length > 0 ? models : [{ id: modelId || 'auto', displayName: modelId || 'Auto' }];
+    return offered.map(
+      ({ id, displayName, free, group }: ModelOption): PromptModel => ({
+        value: id,
+        label: displayName,
+        icon: <ModelProviderLogo id={id} name={displayName} size={14} />,
+        hint: free ? 'Free' : undefined,
+        group,
+      }),
+    );
+  }, [models, modelId]);
+
+  const hasSkillChips = skillOwner !== null && Boolean(skills.data?.length);
+  const hasToolChips = instantRoom !== null && Boolean(instant.data?.toolkits.length);
+  const hasHeader = tagged.length > 0 || Boolean(banner) || files.length > 0 || hasSkillChips || hasToolChips;
+
+  const act = (value: string) => {
+    if (value === 'draw') setDrawing(true);
+    else if (value === 'skills' || value === 'instant') setPanel(value);
+    else (value === 'image' ? imagePicker : filePicker).current?.click();
+  };
+  const closePanel = () => {
+    setPanel(null);
+    prompt.current?.focus();
+  };
+
+  const hint = composerHint({
+    connected,
+    canPlove,
+    ploveLockReason,
+    agentBusy,
+    stopping,
+    planMode,
+    modelDisabled,
+    modelLockReason,
+    typingIndicator,
+    voiceError: dictation.error,
+    uploadError: uploads.error,
+    isUploading: uploads.isUploading,
+  });
+
+  return (
+    <div className="relative" {...given.handlers}>
+      {suggestions.list}
+      {panel === 'skills' && skillOwner && <SkillsMenu {...skillOwner} attached={skills} onClose={closePanel} />}
+      {panel === 'instant' && instantRoom && <InstantToolsMenu {...instantRoom} state={instant} onClose={closePanel} />}
+      {dictation.listening && (
+        <VoiceRecordingBar
+          compact={compact}
+          canSend={mayAct && !agentBusy && ((text + dictation.spoken).trim() !== '' || files.length > 0)}
+          onCancel={() => {
+            dictation.cancel();
+            prompt.current?.focus();
+          }}
+          onStop={dictation.stop}
+          onSend={send}
+        />
+      )}
+      {/* It stays while somebody speaks, with all that is in it. */}
+      <div className={dictation.listening ? 'hidden' : undefined}>
+        <PromptInput
+          key={key}
+          ref={prompt}
+          value={text}
+          onValueChange={change}
+          onSubmit={send}
+          onKeyDown={suggestions.onKeyDown}
+          onBlur={typing.stop}
+          activeDescendant={suggestions.activeId}
+          aria-label="Message the agent"
+          placeholder={composerPlaceholder({ connected, agentBusy, planMode }, placeholder)}
+          loading={agentBusy}
+          stopping={stopping}
+          onStop={onStop}
+          models={hideModelPicker ? NONE : pickable}
+          model={modelId || pickable[0]?.value}
+          onModelChange={onModelChange}
+          modelDisabled={modelDisabled}
+          modelLockReason={modelLockReason}
+          actions={composerActions({
+            hasRoom: roomId !== undefined,
+            canPlove,
+            isUploading: uploads.isUploading,
+            hasSkills: skillOwner !== null,
+            hasHostedTools: instantRoom !== null,
+          })}
+          onAction={act}
+          formatting={enableFormatting}
+          collapsible={!tall}
+          minRows={tall ? 4 : compact ? 1 : 2}
+          maxRows={tall ? 10 : compact ? 4 : 8}
+          allowEmptySubmit={files.length > 0}
+          submitDisabled={!mayAct}
+          className={cn(
+            !connected && 'border-danger focus-within:border-danger',
+            given.isOver && 'border-accent',
+            compact && 'p-2',
+          )}
+          leadingAction={planMode && <Badge tone="accent">Plan</Badge>}
+          toolbarTrailing={
+            dictation.supported && (
+              <IconButton
+                icon={Mic}
+                label="Voice typing"
+                disabled={!canPlove || !connected}
+                onClick={dictation.start}
+                className="rounded-full"
+              />
+            )
+          }
+          preview={preview}
+          header={
+            hasHeader && (
+              <div className="flex flex-col gap-2">
+                {tagged.length > 0 && <TaggedChips tagged={tagged} />}
+                {banner}
+                <AttachmentList
+                  compact
+                  files={files}
+                  onRemove={(id) =>
+                    changeDraft(key, (draft) => ({
+                      attachments: draft.attachments.filter((attachment) => attachment.id !== id),
+                    }))
+                  }
+                />
+                {(hasSkillChips || hasToolChips) && (
+                  <div className="flex flex-wrap gap-2 pt-1.5">
+                    {hasSkillChips && <SkillChips {...skillOwner} attached={skills} />}
+                    {hasToolChips && <InstantToolChips {...instantRoom} state={instant} />}
+                  </div>
+                )}
+              </div>
+            )
+          }
+        />
+      </div>
+      {hint && (
+        <p role="status" className={cn('truncate px-1 pt-1.5 text-xs', TONES[hint.tone])}>
+          {hint.text}
+        </p>
+      )}
+      {roomId && (
+        <>
+          {[
+            { picker: imagePicker, accept: IMAGE_ACCEPT },
+            { picker: filePicker, accept: FILE_ACCEPT },
+          ].map(({ picker, accept }) => (
+            <input
+              key={accept}
+              ref={picker}
+              type="file"
+              multiple
+              accept={accept}
+              hidden
+              onChange={({ currentTarget }) => {
+                void uploads.add([...(currentTarget.files ?? [])]);
+                // The same file can be picked again.
+                currentTarget.value = '';
+              }}
+            />
+          ))}
+          <DrawingStudio
+            roomId={roomId}
+            open={isDrawing}
+            canAttach={canPlove}
+            onClose={() => setDrawing(false)}
+            onAttach={uploads.addOne}
+          />
+        </>
+      )}
+    </div>
+  );
+});
+PloveInput.displayName = 'PloveInput';

@@ -1,0 +1,48 @@
+import { BookOpen } from 'lucide-react';
+import { useState } from 'react';
+import type { AttachedSkill } from '../../../common/skills';
+import { visibilityLabel } from '../../api/skill-badges';
+import { detachSkillFromAgent } from '../../api/skills';
+import type { Latest } from '../../shell/latest';
+import { AttachChip } from './attach-chip';
+import type { SkillOwner } from './use-agent-skills';
+
+interface Props extends SkillOwner {
+  attached: Latest<AttachedSkill[]>;
+}
+
+/** The skills that the agent has attached. */
+export function SkillChips({ roomId, agentId, orgId, attached }: Props) {
+  const [busy, setBusy] = useState<string | null>(null);
+  const detach = async (skillId: string) => {
+    setBusy(skillId);
+    try {
+      const next = await detachSkillFromAgent({ roomId, agentId, skillId, org: orgId });
+      attached.update(() => next);
+    } catch {
+      // The chip stays, which says enough.
+    }
+    setBusy(null);
+  };
+  return (attached.data ?? []).map(({ skill, pinnedRevision, latestRevision }) => {
+    const hasUpdate = latestRevision > pinnedRevision;
+    const version = pinnedRevision === 0 ? '' : ` · v${pinnedRevision}`;
+    return (
+      <AttachChip
+        key={skill.id}
+        icon={<BookOpen size={16} strokeWidth={1.75} aria-hidden />}
+        name={skill.name}
+        caption={`Skill${version}${hasUpdate ? ' · update available' : ''}`}
+        tooltip={
+          hasUpdate
+            ? `${skill.name} is pinned at v${pinnedRevision}. v${latestRevision} is in the repository.`
+            : `${visibilityLabel(skill) || 'Built-in'} skill, pinned at v${pinnedRevision}`
+        }
+        removeLabel={`Detach ${skill.name}`}
+        removeTitle="Detach skill"
+        isRemoving={busy === skill.id}
+        onRemove={() => detach(skill.id)}
+      />
+    );
+  });
+}

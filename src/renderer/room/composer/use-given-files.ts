@@ -1,0 +1,43 @@
+import { type ClipboardEvent, type DragEvent, useState } from 'react';
+
+interface Options {
+  /** Whether files are taken at the moment. */
+  canTake: boolean;
+  onFiles: (files: File[]) => void;
+}
+
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+
+/** Files that are dropped on an element or pasted into it. Give it `handlers`. */
+export function useGivenFiles({ canTake, onFiles }: Options) {
+  const [isOver, setOver] = useState(false);
+  const hold = (event: DragEvent) => {
+    if (!hasFiles(event)) return;
+    // Else the page would open the file.
+    event.preventDefault();
+    setOver(canTake);
+  };
+  const handlers = {
+    onDragEnter: hold,
+    onDragOver: hold,
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent<HTMLElement>) {
+      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false);
+    },
+    onDropCapture(event: DragEvent) {
+      if (!hasFiles(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      setOver(false);
+      if (canTake) onFiles([...event.dataTransfer.files]);
+    },
+    onPasteCapture(event: ClipboardEvent) {
+      const { files, types } = event.clipboardData;
+      // Programs for texts and tables add a picture of what was copied.
+      if (files.length === 0 || types.includes('text/plain') || !canTake) return;
+      event.preventDefault();
+      event.stopPropagation();
+      onFiles([...files]);
+    },
+  };
+  return { isOver, handlers };
+}

@@ -1,0 +1,61 @@
+import { useState } from 'react';
+import { uploadRoomFile } from '../../api/room-files';
+import { rememberRoomUpload } from '../../content/attachments';
+import { failureText } from '../../shell/latest';
+import { changeDraft, getDraft } from './drafts';
+
+export const IMAGE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp';
+export const FILE_ACCEPT =
+  'application/pdf,text/plain,text/markdown,text/csv,application/json,.md,.txt,.csv,.json,.pdf';
+
+const MOST_FILES = 6;
+const TOO_MANY = `You can attach up to ${MOST_FILES} files.`;
+
+export interface Uploads {
+  isUploading: boolean;
+  error: string;
+  clearError: () => void;
+  /** Uploads the files one after another; a failure ends the batch and is told in `error`. */
+  add: (files: readonly File[]) => Promise<void>;
+  /** The same for a single file; it also rejects. */
+  addOne: (file: File) => Promise<void>;
+}
+
+/** Puts files into a draft, which gets them whatever the composer shows meanwhile. */
+export function useUploads(roomId: string | undefined, draft: string): Uploads {
+  /** The drafts that files are on their way to. */
+  const [running, setRunning] = useState<readonly string[]>([]);
+  const [failed, setFailed] = useState({ draft, text: '' });
+
+  async function upload(files: readonly File[]): Promise<void> {
+    if (!roomId || files.length === 0) return;
+    setRunning((drafts) => [...drafts, draft]);
+    setFailed({ draft, text: '' });
+    const requireSpace = () => {
+      if (getDraft(draft).attachments.length >= MOST_FILES) throw new Error(TOO_MANY);
+    };
+    try {
+      for (const file of files) {
+        requireSpace();
+        const attachment = await uploadRoomFile(roomId, file);
+        // Opening it later needs no download.
+        rememberRoomUpload(roomId, attachment.id, file);
+        requireSpace();
+        changeDraft(draft, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
+      }
+    } catch (failure) {
+      setFailed({ draft, text: failureText(failure, 'Upload failed') });
+      throw failure;
+    } finally {
+      setRunning((drafts) => drafts.toSpliced(drafts.indexOf(draft), 1));
+    }
+  }
+
+  return {
+    isUploading: running.includes(draft),
+    error: failed.draft === draft ? failed.text : '',
+    clearError: () => setFailed({ draft, text: '' }),
+    add: (files) => upload(files).catch(() => {}),
+    addOne: (file) => upload([file]),
+  };
+}
