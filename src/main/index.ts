@@ -22,6 +22,7 @@ const shell = createShell({
   bridge: join(appFolder, 'dist/bridge/bridge.js'),
   serverOrigin: new URL(serverUrl).origin,
   relaunch,
+  icon: join(appFolder, 'resources/icon.png'),
 });
 
 if (await shell.requestLock()) {

@@ -45,7 +45,10 @@ export function FindBar({ open, onClose }: { open: boolean; onClose: () => void 
       onMountAutoFocus={(event) => event.preventDefault()}
       onUnmountAutoFocus={(event) => event.preventDefault()}
     >
-      <div className="absolute top-3 right-3 z-(--z-menu) flex animate-rise items-center gap-0.5 rounded-lg border border-line bg-raised p-1 pl-3 shadow-pop">
+      <div
+        data-find-skip
+        className="absolute top-3 right-3 z-(--z-menu) flex animate-rise items-center gap-0.5 rounded-lg border border-line bg-raised p-1 pl-3 shadow-pop"
+      >
         <input
           ref={input}
           aria-label="Find in page"
