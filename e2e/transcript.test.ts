@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { build, type Rolldown } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { ChatMessage } from '../src/common/chat';
-import { show, startTranscriptPages, type TranscriptPages, VIEW } from '../test/transcript-page';
+import { recordedMessages, show, startTranscriptPages, type TranscriptPages, VIEW } from '../test/transcript-page';
 
 let pages: TranscriptPages;
 let page: Page;
@@ -170,4 +170,30 @@ test('the text of a reply redraws its own row and nothing else', async () => {
   await frames();
   expect(await page.getByText('and 19').isVisible()).toBe(true);
   expect(await page.evaluate('[...window.changed]')).toEqual(['m61']);
+});
+
+test.each([
+  ['claude', ['Bash', 'hello.txt', 'hello.txt'], ['1 file changed', '+3', '−1']],
+  ['codex', ['Bash', 'Bash', 'hello.txt'], []],
+  ['cursor', ['shell', 'hello.txt', 'hello.txt'], ['1 file changed', '+3', '−1']],
+  ['opencode', ['Bash', 'Write', 'Edit'], []],
+] as const)('a recorded run of %s reads as one turn', async (run, [looks, writes, edits], changes) => {
+  await show(page, { messages: recordedMessages(run, 1e12), agents: [{ id: run, label: 'Bolt' }] });
+  const text = (await page.evaluate(`${VIEW}.innerText`)) as string;
+  const [name, _time, ...lines] = text.split(/\n+/);
+  expect(name).toBe('Bolt');
+  expect(lines).toContain('Thought');
+  expect(lines.filter((line) => line !== 'Thought')).toEqual([
+    'I will look at the folder first.',
+    looks,
+    'Now I write the file.',
+    writes,
+    // Codex changed the file without a word about it.
+    ...(run === 'codex' ? [] : ['And I change the greeting.']),
+    edits,
+    'Done. I wrote hello.txt and changed its greeting.',
+    'console.log("hello");',
+    'Copy markdown',
+    ...changes,
+  ]);
 });

@@ -10,6 +10,8 @@ const MARGIN = 1200;
 const BUDGET_MS = 6;
 /** More drawn rows than these are given up again, but for those near the view. */
 const KEPT_ROWS = 160;
+/** What is drawn for a view that has no size, since it isn't shown. */
+const LAST_ROWS = 20;
 
 /**
  * The browser holds on to what it saw in the view when the reader came there; after a long way that was a gap. A scroll
@@ -62,6 +64,11 @@ export function useRowWindow(
       if (!view.current || !list.current) return { keys: [], fillsView };
       const { places, parts } = latest.current;
       const { top, bottom } = view.current.getBoundingClientRect();
+      if (top === bottom) {
+        const drawn = new Set(parts.map(({ row }) => row));
+        const last = places.rows.slice(-LAST_ROWS).filter((row) => !drawn.has(row));
+        return { keys: last.map(({ key }) => key), fillsView };
+      }
       const middle = (top + bottom) / 2;
       const found: { key: string; distance: number }[] = [];
       parts.forEach(({ gap }, index) => {
