@@ -67,6 +67,12 @@ test.each<[string, Partial<ToolApprovalRequest>, string, string?]>([
   if (row) expect(screen.getByText(row)).toBeTruthy();
 });
 
+test('a command that begins like a patch is shown as it stands', () => {
+  const detail = '--- a/x\n+++ b/x\nrm -rf build';
+  show({ detail });
+  expect(document.querySelector('code.language-bash')?.textContent).toBe(detail);
+});
+
 test('tells shell tools, and cuts a long command to one line', () => {
   expect(['BashToolCall', 'run_terminal_cmd', 'SHELL', 'ShellTool', 'Write'].map(isShellTool)).toEqual([
     true,

@@ -1,4 +1,5 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
+import { PatchView } from '../../content/patch-view';
 import { ToolApprovalCode } from './agent-code';
 import type { ToolApprovalStatus } from './approval-status';
 import { ToolApproval, type ToolApprovalParameter } from './tool-approval';
@@ -19,14 +20,25 @@ export function previewLine(text: string, max = 140): string {
   return line.length > max ? `${line.slice(0, max - 1)}…` : line;
 }
 
-function detailsOf({ toolName, detail, path }: ToolApprovalRequest): ToolApprovalParameter[] {
+/** An edit tells what it would change as a patch. A command is read as it stands, whatever it begins with. */
+const isPatch = ({ toolName, detail }: ToolApprovalRequest): boolean =>
+  !isShellTool(toolName) && /^(?:diff --git |--- |@@ )/.test(detail);
+
+function detailsOf(request: ToolApprovalRequest): ToolApprovalParameter[] {
+  const { toolName, detail, path } = request;
   const rows: ToolApprovalParameter[] = [];
   if (detail) {
     const isShell = isShellTool(toolName);
     rows.push({
       id: 'detail',
       label: isShell ? 'Command' : 'Details',
-      value: <ToolApprovalCode code={detail} language={isShell ? 'bash' : 'text'} />,
+      value: isPatch(request) ? (
+        <div className="max-h-80 overflow-auto rounded-md border border-line">
+          <PatchView patch={detail} />
+        </div>
+      ) : (
+        <ToolApprovalCode code={detail} language={isShell ? 'bash' : 'text'} />
+      ),
     });
   }
   if (path) {
@@ -39,9 +51,10 @@ function detailsOf({ toolName, detail, path }: ToolApprovalRequest): ToolApprova
   return rows;
 }
 
-function descriptionOf({ status, toolName, detail, path, decidedByName }: ToolApprovalRequest): string | undefined {
+function descriptionOf(request: ToolApprovalRequest): string | undefined {
+  const { status, toolName, detail, path, decidedByName } = request;
   if (status !== 'pending') return decidedByName && `${status} by ${decidedByName}`;
-  if (detail) return previewLine(detail);
+  if (detail && !isPatch(request)) return previewLine(detail);
   return path ? `The agent wants to use ${toolName} on ${path}.` : `The agent wants to run ${toolName}.`;
 }
 

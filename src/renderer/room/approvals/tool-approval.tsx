@@ -73,8 +73,8 @@ export function ToolApproval({
       aria-labelledby={`${id}title`}
       aria-busy={status === 'approving' || status === 'running'}
       className={cn(
-        'flex flex-col gap-2 rounded-lg border bg-surface p-3 transition-colors duration-(--time-turn)',
-        isPending ? 'border-warning-line' : 'border-line',
+        'flex flex-col rounded-lg border bg-surface px-3 transition-colors duration-(--time-turn)',
+        isPending ? 'gap-2 border-warning-line py-3' : 'gap-0.5 border-line py-2',
         className,
       )}
     >
@@ -91,30 +91,43 @@ export function ToolApproval({
         <h3 id={`${id}title`} className="min-w-0 font-medium break-words text-ink">
           {title}
         </h3>
-        <code title={tool} className="min-w-0 shrink-2 truncate font-mono text-sm text-muted">
-          {tool}
-        </code>
-        {agent && <Chip className="min-w-0 shrink truncate">{agent}</Chip>}
+        {tool !== title && (
+          <code title={tool} className="min-w-0 shrink-2 truncate font-mono text-sm text-muted">
+            {tool}
+          </code>
+        )}
+        {agent && (
+          <Chip className="min-w-0" title={agent}>
+            <span className="truncate">{agent}</span>
+          </Chip>
+        )}
         <Badge className={cn('ml-auto', getStatusBadgeClass(status))}>{getStatusCopy(status)}</Badge>
       </div>
-      {description && <p className="text-sm wrap-anywhere text-muted">{description}</p>}
-      {parameters.length > 0 && (
-        <div>
-          <button
-            type="button"
-            aria-expanded={open}
-            aria-controls={`${id}details`}
-            onClick={() => changeOpen(!open)}
-            className="-mx-1.5 flex h-7 items-center gap-1.5 rounded-md px-1.5 text-sm text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
-          >
-            View details
-            <ChevronDown
-              size={14}
-              strokeWidth={1.75}
-              aria-hidden
-              className={cn('transition-transform duration-(--time-turn) ease-spring', open && 'rotate-180')}
-            />
-          </button>
+      <div>
+        {/* Once decided, it takes as little of the conversation as it can. */}
+        <div className="flex flex-wrap items-center gap-x-3">
+          {description && (
+            <p className={cn('text-sm wrap-anywhere text-muted', isPending && 'w-full pb-1')}>{description}</p>
+          )}
+          {parameters.length > 0 && (
+            <button
+              type="button"
+              aria-expanded={open}
+              aria-controls={`${id}details`}
+              onClick={() => changeOpen(!open)}
+              className="-mx-1.5 flex h-7 items-center gap-1.5 rounded-md px-1.5 text-sm text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
+            >
+              View details
+              <ChevronDown
+                size={14}
+                strokeWidth={1.75}
+                aria-hidden
+                className={cn('transition-transform duration-(--time-turn) ease-spring', open && 'rotate-180')}
+              />
+            </button>
+          )}
+        </div>
+        {parameters.length > 0 && (
           <AgentDisclosure id={`${id}details`} open={open}>
             <dl className="flex flex-col gap-2 pt-1">
               {parameters.map(({ id: key, label, value }) => (
@@ -125,8 +138,8 @@ export function ToolApproval({
               ))}
             </dl>
           </AgentDisclosure>
-        </div>
-      )}
+        )}
+      </div>
       {note && <p className="text-sm text-muted">{note}</p>}
       <Presence.Presence present={isPending && Boolean(onApprove || onDeny)}>
         <Decisions isPending={isPending} onApprove={onApprove} onAlwaysAllow={onAlwaysAllow} onDeny={onDeny} />
