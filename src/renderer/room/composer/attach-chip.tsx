@@ -18,7 +18,7 @@ export function AttachChip({ icon, name, caption, tooltip, removeLabel, removeTi
   return (
     <div
       title={tooltip}
-      className="group relative flex h-11 max-w-60 items-center gap-2 rounded-lg border border-line bg-surface pr-3 pl-1.5 leading-4"
+      className="group relative flex h-11 max-w-60 items-center gap-2 rounded-lg border border-line bg-surface pr-4 pl-1.5 leading-4"
     >
       <span className="flex size-8 shrink-0 items-center justify-center rounded-md border border-line bg-page text-muted">
         {icon}

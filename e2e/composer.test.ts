@@ -1,0 +1,270 @@
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { recogniser, type Speech } from '../src/server/dictation/recogniser';
+import { type ComposerPages, startComposerPages } from '../test/composer-page';
+
+let pages: ComposerPages;
+beforeAll(async () => {
+  pages = await startComposerPages();
+});
+afterAll(() => pages?.close());
+
+const MENTIONS = [
+  { id: 'ardix', label: 'Ardix', kind: 'nuvra' },
+  { id: 'a1', label: 'Sage', kind: 'agent' },
+  { id: 'a2', label: 'Scout', kind: 'agent' },
+  { id: 'p1', label: 'Sam Reviewer', kind: 'person' },
+];
+
+let page: Page;
+let box: Locator;
+async function open(props: object = {}) {
+  page = await pages.open({ mentionOptions: MENTIONS, ...props });
+  box = page.getByRole('textbox', { name: 'Message the agent' });
+  await box.click();
+}
+afterEach(() => page.context().close());
+
+const type = (text: string) => page.keyboard.type(text);
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const calls = (name: string) =>
+  page.evaluate(`composer.calls.filter(([called]) => called === '${name}').map(([, ...args]) => args)`);
+const show = (props: object) => page.evaluate(`composer.show(${JSON.stringify(props)})`);
+const clipboard = (types: Record<string, string>) =>
+  page.evaluate(
+    `navigator.clipboard.write([new ClipboardItem(Object.fromEntries(Object.entries(${JSON.stringify(types)})
+      .map(([type, text]) => [type, new Blob([text], { type })])))])`,
+  );
+/** What the next message would be. */
+const sent = async () => {
+  await press('Enter');
+  return ((await calls('send')) as [string, string[]][]).at(-1)?.[0];
+};
+
+describe('in an agent’s chat', () => {
+  beforeEach(() => open());
+
+  test('commands and mentions are picked with the keys, wherever the caret is', async () => {
+    await type('/cle');
+    await page.getByRole('option', { name: '/clear' }).waitFor();
+    await press('Enter');
+    expect(await box.inputValue()).toBe('/clear');
+    expect(await calls('send')).toEqual([]);
+    expect(await sent()).toBe('/clear');
+    expect(await page.getByRole('listbox').count()).toBe(0);
+
+    await type('Ask  about it');
+    await press(...Array(9).fill('ArrowLeft'));
+    await type('@s');
+    expect(await page.getByRole('option').allTextContents()).toEqual(['Sage', 'Scout', 'Sam Reviewer']);
+    await press('ArrowUp', 'ArrowUp', 'Tab');
+    expect(await box.inputValue()).toBe('Ask @Scout  about it');
+    await press('Control+z');
+    expect(await box.inputValue()).toBe('Ask @s about it');
+
+    await press('End');
+    await type(' @sa');
+    await press('Escape');
+    expect(await page.getByRole('listbox').count()).toBe(0);
+    await type('g');
+    await press('Shift+Enter');
+    expect(await box.inputValue()).toBe('Ask @s about it @sag\n');
+  });
+
+  test('an input method keeps the keys that it needs', async () => {
+    const input = await page.context().newCDPSession(page);
+    await type('@s');
+    await input.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });
+    await press('Enter');
+    expect(await calls('send')).toEqual([]);
+    await input.send('Input.insertText', { text: '日本' });
+    expect(await box.inputValue()).toContain('日本');
+  });
+
+  test('a draft with its files outlives a reload and stays with its agent', async () => {
+    await type('Not sent yet');
+    await page
+      .locator('input[type=file]')
+      .last()
+      .setInputFiles({
+        name: 'notes.md',
+        mimeType: 'text/markdown',
+        buffer: Buffer.from('# Notes'),
+      });
+    await page.getByText('notes.md').waitFor();
+    await page.reload();
+    await page.getByText('notes.md').waitFor();
+    expect(await box.inputValue()).toBe('Not sent yet');
+
+    await show({ agentId: 'another' });
+    expect(await box.inputValue()).toBe('');
+    expect(await page.getByText('notes.md').count()).toBe(0);
+    await show({ agentId: pages.agentId });
+    await box.click();
+    expect(await sent()).toBe('Not sent yet');
+    await page.reload();
+    await box.waitFor();
+    expect(await box.inputValue()).toBe('');
+  });
+
+  test('more than six files are not dropped in silence, and a pasted picture is one of them', async () => {
+    await page.evaluate(`(async () => {
+      const canvas = new OffscreenCanvas(4, 4);
+      canvas.getContext('2d').fillRect(0, 0, 4, 4);
+      const picture = await canvas.convertToBlob({ type: 'image/png' });
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]);
+    })()`);
+    await press('Control+v');
+    await page.getByRole('button', { name: /^Preview .*png/ }).waitFor();
+    const files = Array.from({ length: 7 }, (_, index) => ({
+      name: `${index}.txt`,
+      mimeType: 'text/plain',
+      buffer: Buffer.from('text'),
+    }));
+    await page.locator('input[type=file]').last().setInputFiles(files);
+    await page.getByText('You can attach up to 6 files.').waitFor();
+    expect(await page.getByRole('button', { name: /^Preview/ }).count()).toBe(6);
+    await press('Enter');
+    expect(await calls('send')).toEqual([['(attached files)', expect.objectContaining({ length: 6 })]]);
+  });
+
+  test('a text of 200 KB is pasted, edited and sent whole', async () => {
+    const text = 'const value = await something(with, some, arguments);\n'.repeat(3800);
+    await clipboard({ 'text/plain': text });
+    await press('Control+v');
+    await type('the end');
+    expect(await sent()).toBe(`${text}the end`);
+  });
+
+  test('a drawing is kept as it was left and becomes a picture of the message', async () => {
+    const openBoard = async () => {
+      await page.getByRole('button', { name: 'Add to prompt' }).click();
+      await page.getByRole('menuitem', { name: 'Draw whiteboard' }).click();
+      await page.locator('.excalidraw canvas').first().waitFor();
+    };
+    await openBoard();
+    await page.getByRole('button', { name: 'Attach to composer' }).click();
+    await page.getByText('Draw something first, then attach it.').waitFor();
+    await page
+      .getByRole('radio', { name: /^Rectangle/ })
+      .locator('..')
+      .click();
+    await page.mouse.move(300, 250);
+    await page.mouse.down();
+    await page.mouse.move(500, 350, { steps: 3 });
+    await page.mouse.up();
+    // Right after the stroke, before anything is saved in passing.
+    await press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await page.reload();
+    await openBoard();
+    await page.getByRole('button', { name: 'Attach to composer' }).click();
+    await page.getByRole('button', { name: /^Preview whiteboard-.*png/ }).waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+  });
+});
+
+describe('with formats', () => {
+  const EVERYTHING = [
+    'Some **bold**, *italic*, ~~struck~~ and `code`, [a link](https://example.org) and https://example.org/~a_b',
+    '- one\n- two\n  - within',
+    '1. first\n2. second\n   ```ts\n   const x = 1;\n\n\n   x;\n   ```',
+    '> quoted\n> further',
+    '```\n- no list\n```',
+    '# A heading from elsewhere',
+    'line\nbreak, 2 \\* 3 and \\[brackets\\]',
+  ].join('\n\n');
+
+  test('what was written reads the same after every opening, and changes nothing but what is edited', async () => {
+    await open({ enableFormatting: true });
+    await page.evaluate(`sessionStorage.setItem(
+      'plove-draft:${pages.person.id}:${pages.roomId}:${pages.agentId}',
+      ${JSON.stringify(JSON.stringify({ text: EVERYTHING, attachments: [] }))})`);
+    for (let round = 0; round < 3; round++) {
+      await page.reload();
+      await box.click();
+      for (const tag of ['strong', 'em', 's', 'a', 'ul ul', 'ol pre', 'blockquote']) {
+        expect(await box.locator(tag).count(), tag).toBeGreaterThan(0);
+      }
+      await press('Control+End');
+      await type('!');
+    }
+    expect(await sent()).toBe(`${EVERYTHING}!!!`);
+  });
+
+  test('formats, links and mentions are made with the keys', async () => {
+    await open({ enableFormatting: true });
+    await type('See ');
+    await press('Control+b');
+    await type('this');
+    await press('Control+b');
+    await type(' in README.md, @sc');
+    await press('Enter');
+    await page.getByRole('button', { name: 'Link', exact: true }).press('Enter');
+    await page.getByLabel('Text').fill('docs');
+    await page.getByLabel('URL').press('Enter');
+    await page.getByText('Enter a URL.').waitFor();
+    await page.getByLabel('URL').fill('example.org/a (b)');
+    await press('Enter');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await type(' now');
+    expect(await calls('send')).toEqual([]);
+    expect(await sent()).toBe('See **this** in README.md, @Scout [docs](https://example.org/a%20%28b%29) now');
+  });
+
+  test('text comes from word processors and tables without its dress', async () => {
+    await open({ enableFormatting: true });
+    const item = (sign: string, text: string) =>
+      `<p class="MsoListParagraph" style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">${sign}<span>&nbsp;&nbsp;</span></span>${text}</p>`;
+    await clipboard({
+      'text/html': `<h1>Plan</h1><p style="color:red">A <b>bold</b> step</p>${item('1.', 'first')}${item('2.', 'second')}
+        <table><tr><td>a</td><td>b</td></tr><tr><td>1</td><td>2</td></tr></table>`,
+      'text/plain': 'Plan',
+    });
+    await press('Control+v');
+    expect(await sent()).toBe('Plan\n\nA **bold** step\n\n1. first\n2. second\n\na | b\n\n1 | 2');
+  });
+
+  test('speech joins the text when it ends; cancelled, it leaves everything as it was', async () => {
+    let speech!: Speech;
+    recogniser(pages.server.shop).listen = (given) => {
+      speech = given;
+      return { hear() {}, finish: async () => speech.final('*spoken* words'), close() {} };
+    };
+    await open({ enableFormatting: true });
+    await type('Some **bold** text');
+    const speak = async () => {
+      await page.getByRole('button', { name: 'Voice typing' }).click();
+      await page.getByRole('group', { name: 'Voice typing' }).waitFor();
+      await expect.poll(() => speech).toBeTruthy();
+      speech.partial('spo');
+    };
+    await speak();
+    await page.getByRole('button', { name: 'Cancel voice typing' }).click();
+    expect(await box.innerHTML()).toBe('<p>Some <strong>bold</strong> text</p>');
+    await speak();
+    await page.getByRole('button', { name: 'Stop and edit' }).click();
+    await box.waitFor();
+    expect(await sent()).toBe('Some **bold** text \\*spoken\\* words');
+  });
+});
+
+test('skills and hosted apps are told as they are', async () => {
+  await open();
+  const pick = async (name: string) => {
+    await page.getByRole('button', { name: 'Add to prompt' }).click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await pick('Skills');
+  await page.getByPlaceholder('Search skills').fill('diff');
+  await page.getByRole('switch', { name: 'Attach Review changes' }).click();
+  await page.getByText('Pinned v1').waitFor();
+  await page.getByRole('button', { name: 'Close skills' }).click();
+  await page.getByRole('button', { name: 'Detach Review changes' }).click();
+  await page.getByText('Skill · v1').waitFor({ state: 'detached' });
+
+  await pick('Hosted tools');
+  await page.getByText('An admin needs to turn on Hosted tools').waitFor();
+});
