@@ -120,7 +120,7 @@ export async function startDictation(handlers: DictationHandlers): Promise<boole
     });
   } catch (error) {
     if (wasAborted()) return false;
-    return fail(DICTATION_MIC_ERRORS[error instanceof Error ? error.name : ''] ?? NO_START);
+    return fail(DICTATION_MIC_ERRORS[(error as DOMException).name] ?? NO_START);
   }
   if (wasAborted()) {
     stopTracks(stream);
