@@ -18,6 +18,8 @@ export interface AuthStatus {
   userCodexAuthMode: CliAuthMode;
   /** Whether agents can run in the cloud. */
   blaxelConfigured: boolean;
+  /** What older servers call it. */
+  e2bConfigured?: boolean;
   byokAvailable: boolean;
 }
 

@@ -3,11 +3,13 @@ import { DialogFrame } from './dialog-frame';
 import { Modal, type ModalProps } from './modal';
 import { useDiscardGuard } from './use-confirm';
 
-export interface FramedModalProps extends Omit<ModalProps, 'label' | 'labelledBy' | 'children'> {
+export interface FramedModalProps extends Omit<ModalProps, 'labelledBy' | 'children'> {
   title: ReactNode;
   description?: ReactNode;
   /** Buttons in a row at the right, the main one last. */
   footer?: ReactNode;
+  /** The dialog's name, where the title says something else. */
+  label?: string;
   /** It holds text that a person would miss: Escape, backdrop and close button ask first. */
   unsaved?: boolean;
   children?: ReactNode;
@@ -19,7 +21,7 @@ export function FramedModal({ title, description, footer, unsaved = false, child
   const discard = useDiscardGuard(unsaved);
   return (
     <>
-      <Modal guard={discard.guard} labelledBy={titleId} {...modal}>
+      <Modal guard={discard.guard} labelledBy={modal.label ? undefined : titleId} {...modal}>
         {(dismiss) => (
           <DialogFrame
             titleId={titleId}

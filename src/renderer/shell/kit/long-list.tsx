@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
+import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '../cn';
 
 /** Up to here all rows are drawn, which keeps them findable. */
@@ -20,6 +20,7 @@ interface Props extends Omit<ComponentProps<'div'>, 'children'> {
 export function LongList({ count, rowHeight, rowKey, shown, className, children, ...rest }: Props) {
   const box = useRef<HTMLDivElement>(null);
   const isLong = count > FEW;
+  const heightOf = useEffectEvent(rowHeight);
   const virtual = useVirtualizer({
     count,
     getScrollElement: () => box.current,
@@ -29,11 +30,15 @@ export function LongList({ count, rowHeight, rowKey, shown, className, children,
     enabled: isLong,
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another row has to be brought into view
   useEffect(() => {
-    if (shown === undefined || shown < 0) return;
-    if (isLong) virtual.scrollToIndex(shown);
-    else box.current?.children[shown]?.scrollIntoView?.({ block: 'nearest' });
+    const { current: scroller } = box;
+    if (!scroller || shown === undefined || shown < 0) return;
+    // Only the list scrolls: `scrollIntoView` would move the page around it as well.
+    let top = 0;
+    for (let index = 0; index < shown; index += 1) top += heightOf(index);
+    const bottom = top + heightOf(shown);
+    if (top < scroller.scrollTop) scroller.scrollTop = top;
+    else if (bottom > scroller.scrollTop + scroller.clientHeight) scroller.scrollTop = bottom - scroller.clientHeight;
   }, [shown]);
 
   const row = (index: number, style: CSSProperties) => (

@@ -6,6 +6,7 @@ export interface RadioCard<V extends string> {
   value: V;
   label: ReactNode;
   description?: ReactNode;
+  title?: string;
   disabled?: boolean;
 }
 
@@ -27,6 +28,7 @@ export function RadioCards<V extends string>({ label, value, options, onChange, 
       {options.map((option) => (
         <label
           key={option.value}
+          title={option.title}
           className={cn(
             'relative flex min-w-0 flex-col rounded-md border border-line bg-page px-2.5 py-2 text-left transition-colors duration-(--time-hover) has-focus-visible:outline-2 has-focus-visible:outline-offset-2 has-focus-visible:outline-focus',
             option.value === value ? 'border-accent bg-accent-soft' : 'hover:border-line-strong',

@@ -8,15 +8,16 @@ interface Props<V extends string> {
   disabled?: boolean;
   /** The accessible name of the group. */
   label?: string;
+  className?: string;
 }
 
 /** A few exclusive views or values side by side. */
-export function Segmented<V extends string>({ value, options, onChange, disabled, label }: Props<V>) {
+export function Segmented<V extends string>({ value, options, onChange, disabled, label, className }: Props<V>) {
   return (
     <fieldset
       aria-label={label}
       disabled={disabled}
-      className="inline-flex shrink-0 rounded-md border border-line bg-surface p-px"
+      className={cn('inline-flex shrink-0 rounded-md border border-line bg-surface p-px', className)}
     >
       {options.map(({ value: option, label: name, icon: Icon }) => (
         <button

@@ -1,0 +1,80 @@
+import { expect, it } from 'vitest';
+import { faceForName } from '../faces/face-tables';
+import {
+  type AgentForm,
+  newAgentForm,
+  signInsOffered,
+  withBackend,
+  withFolder,
+  withName,
+  withRepo,
+  withRuntime,
+  withWorkspace,
+  workspacesOffered,
+} from './agent-form';
+
+const REPO = 'https://github.com/acme/widget';
+
+it.each([
+  ['a folder', { defaultRepoPath: '/code' }, 'folder'],
+  ['a repository', { defaultRepoUrl: REPO }, 'github'],
+  ['both', { defaultRepoPath: '/code', defaultRepoUrl: REPO }, 'github'],
+  ['a folder, in the cloud', { defaultRuntime: 'cloud', defaultRepoPath: '/code' }, 'github'],
+  ['nothing', {}, 'github'],
+] as const)('opens on what the room has: %s', (_, defaults, workspace) => {
+  expect(newAgentForm(defaults).workspace).toBe(workspace);
+});
+
+it('gives the face of the name until one is chosen', () => {
+  const named = withName(newAgentForm({}), 'backend');
+  expect(named.face).toEqual(faceForName('b'));
+  const chosen = { ...named, face: faceForName('z'), faceTouched: true };
+  expect(withName(chosen, 'frontend').face).toEqual(faceForName('z'));
+});
+
+/** Where each step of a person leaves sign-in and workspace. */
+const steps = (form: AgentForm, ...changes: ((form: AgentForm) => AgentForm)[]) =>
+  changes.reduce<[AgentForm, string[]]>(
+    ([now, seen], change) => {
+      const next = change(now);
+      return [next, [...seen, `${next.authMode} ${next.workspace}`]];
+    },
+    [form, []],
+  )[1];
+
+it('keeps the way to sign in and the workspace possible with every switch', () => {
+  const seen = steps(
+    newAgentForm({}),
+    (form) => withRuntime(form, 'cloud'),
+    (form) => withWorkspace(form, 'none'),
+    (form) => withBackend(form, 'claude-code'),
+    (form) => withRuntime(form, 'local'),
+    (form) => withBackend(form, 'cursor'),
+    (form) => withRuntime(form, 'cloud'),
+    (form) => withRuntime(form, 'local'),
+  );
+  expect(seen).toEqual([
+    'server github',
+    'server none',
+    'server github',
+    'cli github',
+    'cli github',
+    'server github',
+    'server github',
+  ]);
+  for (const runtime of ['local', 'cloud'] as const) {
+    for (const backend of ['cursor', 'codex'] as const) {
+      const form = withBackend(withRuntime(newAgentForm({}), runtime), backend);
+      expect(signInsOffered(form)).toContain(form.authMode);
+      expect(workspacesOffered(form)).toContain(form.workspace);
+    }
+  }
+});
+
+it('works in a repository or in a folder, never in both', () => {
+  const both = newAgentForm({ defaultRepoPath: '/code', defaultRepoUrl: REPO });
+  expect(withWorkspace(both, 'folder')).toMatchObject({ repoPath: '/code', repoUrl: '' });
+  expect(withFolder(both, '/other')).toMatchObject({ repoPath: '/other', repoUrl: '' });
+  const choice = { url: REPO, fullName: 'acme/widget', private: true, defaultBranch: 'trunk', sources: [] };
+  expect(withRepo(both, choice)).toMatchObject({ repoPath: '', repoUrl: REPO, startingRef: 'trunk' });
+});

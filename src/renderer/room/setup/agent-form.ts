@@ -1,0 +1,119 @@
+/** What a person has chosen for a new agent, and how one choice changes the others. */
+import type { AgentAuthMode, AgentFaceConfig, AgentRuntime } from '../../../common/rooms';
+import type { AgentBackendKind } from '../../../common/worker';
+import { isCliSandboxBackend } from '../../shell/machines/agent-backends';
+import { faceForName } from '../faces/face-tables';
+import type { RepoChoice } from './repo-choices';
+
+export type AgentWorkspace = 'github' | 'folder' | 'none';
+
+export interface AgentForm {
+  label: string;
+  face: AgentFaceConfig;
+  /** The face was chosen; until then it follows the name. */
+  faceTouched: boolean;
+  backend: AgentBackendKind;
+  runtime: AgentRuntime;
+  authMode: AgentAuthMode;
+  workspace: AgentWorkspace;
+  scopePath: string;
+  repoPath: string;
+  repoUrl: string;
+  startingRef: string;
+  autoCreatePR: boolean;
+  machineId: string | null;
+  apiKey: string;
+  anthropicApiKey: string;
+  openaiApiKey: string;
+  planMode: boolean;
+  seedContext: boolean;
+}
+
+/** What the room brings along. */
+export interface AgentFormDefaults {
+  defaultRuntime?: AgentRuntime;
+  defaultRepoUrl?: string;
+  defaultRepoPath?: string;
+}
+
+const firstWorkspace = (runtime: AgentRuntime, repoPath: string, repoUrl: string): AgentWorkspace =>
+  runtime === 'local' && repoPath.trim() && !repoUrl.trim() ? 'folder' : 'github';
+
+export function newAgentForm({
+  defaultRuntime = 'local',
+  defaultRepoUrl = '',
+  defaultRepoPath = '',
+}: AgentFormDefaults): AgentForm {
+  return {
+    label: '',
+    face: faceForName(''),
+    faceTouched: false,
+    backend: 'cursor',
+    runtime: defaultRuntime,
+    authMode: defaultRuntime === 'local' ? 'cli' : 'server',
+    workspace: firstWorkspace(defaultRuntime, defaultRepoPath, defaultRepoUrl),
+    scopePath: '',
+    repoPath: defaultRepoPath,
+    repoUrl: defaultRepoUrl,
+    startingRef: 'main',
+    autoCreatePR: true,
+    machineId: null,
+    apiKey: '',
+    anthropicApiKey: '',
+    openaiApiKey: '',
+    planMode: false,
+    seedContext: true,
+  };
+}
+
+export const withName = (form: AgentForm, label: string): AgentForm => ({
+  ...form,
+  label,
+  face: form.faceTouched ? form.face : faceForName(label),
+});
+
+export const withRuntime = (form: AgentForm, runtime: AgentRuntime): AgentForm => ({
+  ...form,
+  runtime,
+  authMode: runtime === 'local' && isCliSandboxBackend(form.backend) ? 'cli' : 'server',
+  workspace: firstWorkspace(runtime, form.repoPath, form.repoUrl),
+});
+
+export function withBackend(form: AgentForm, backend: AgentBackendKind): AgentForm {
+  const isCli = isCliSandboxBackend(backend);
+  if (form.runtime === 'local') return { ...form, backend, authMode: isCli ? 'cli' : form.authMode };
+  return {
+    ...form,
+    backend,
+    authMode: form.authMode === 'cli' ? 'server' : form.authMode,
+    // Only Cursor works without a repository there.
+    workspace: isCli && form.workspace === 'none' ? 'github' : form.workspace,
+  };
+}
+
+/** An agent works in a repository or in a folder, so choosing one forgets the other. */
+export const withWorkspace = (form: AgentForm, workspace: AgentWorkspace): AgentForm => ({
+  ...form,
+  workspace,
+  repoPath: workspace === 'folder' ? form.repoPath : '',
+  repoUrl: workspace === 'github' ? form.repoUrl : '',
+});
+
+export const withRepo = (form: AgentForm, { url, defaultBranch }: RepoChoice): AgentForm => ({
+  ...form,
+  repoUrl: url,
+  startingRef: defaultBranch || form.startingRef,
+  repoPath: '',
+});
+
+export const withFolder = (form: AgentForm, repoPath: string): AgentForm => ({ ...form, repoPath, repoUrl: '' });
+
+export function workspacesOffered({ runtime, backend }: AgentForm): AgentWorkspace[] {
+  if (runtime === 'local') return ['github', 'folder'];
+  return isCliSandboxBackend(backend) ? ['github'] : ['github', 'none'];
+}
+
+export function signInsOffered({ runtime, backend }: AgentForm): AgentAuthMode[] {
+  if (runtime === 'cloud') return ['byok', 'server'];
+  return isCliSandboxBackend(backend) ? ['cli', 'server'] : ['cli', 'byok', 'server'];
+}

@@ -1,0 +1,49 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from 'vitest';
+import { crumbs } from './folder-crumbs';
+
+vi.mock('../../api/github', () => ({}));
+const { filterAgentRepos, mergeAgentRepos } = await import('./repo-choices');
+
+const repo = (name: string) => `https://github.com/${name}`;
+
+it('offers each repository once, with what GitHub says of it', () => {
+  const repos = mergeAgentRepos({
+    github: [
+      { url: repo('acme/zeta.git'), fullName: 'acme/zeta', private: true, defaultBranch: 'trunk' },
+      { url: repo('Acme/alpha'), private: false },
+      { url: '  ' },
+    ],
+    cursor: [{ url: repo('ACME/Zeta/') }, { url: repo('acme/only-cursor') }, { url: 'git@example.com:a/b' }],
+  });
+  expect(repos).toEqual([
+    { url: repo('Acme/alpha'), fullName: 'Acme/alpha', private: false, defaultBranch: 'main', sources: ['github'] },
+    {
+      url: repo('acme/only-cursor'),
+      fullName: 'acme/only-cursor',
+      private: null,
+      defaultBranch: 'main',
+      sources: ['cursor'],
+    },
+    {
+      url: repo('acme/zeta'),
+      fullName: 'acme/zeta',
+      private: true,
+      defaultBranch: 'trunk',
+      sources: ['github', 'cursor'],
+    },
+    expect.objectContaining({ fullName: 'git@example.com:a/b' }),
+  ]);
+  expect(filterAgentRepos(repos, ' ZETA ').map(({ fullName }) => fullName)).toEqual(['acme/zeta']);
+  expect(filterAgentRepos(repos, '  ')).toHaveLength(4);
+});
+
+it.each([
+  ['/Users/ana/code', ['Users /Users', 'ana /Users/ana', 'code /Users/ana/code']],
+  ['C:\\Users\\ana', ['C: C:\\', 'Users C:\\Users', 'ana C:\\Users\\ana']],
+  ['d:/work', ['d: d:\\', 'work d:\\work']],
+  ['/', []],
+  ['', []],
+])('leads back from %j', (path, parts) => {
+  expect(crumbs(path).map(({ label, path }) => `${label} ${path}`)).toEqual(parts);
+});

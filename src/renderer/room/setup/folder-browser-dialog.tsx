@@ -1,0 +1,181 @@
+import { ChevronRight, CornerLeftUp, Folder, FolderGit2, House, LoaderCircle } from 'lucide-react';
+import { Fragment, useEffect, useEffectEvent, useState } from 'react';
+import type { FolderListing } from '../../../common/worker';
+import type { Machine } from '../../../common/workspaces';
+import { fetchMachineDirs } from '../../api/machines';
+import { cn } from '../../shell/cn';
+import { Badge } from '../../shell/kit/badge';
+import { Button } from '../../shell/kit/button';
+import { Dialog } from '../../shell/kit/dialog';
+import { IconButton } from '../../shell/kit/icon-button';
+import { LongList } from '../../shell/kit/long-list';
+import { createLoadFor, failureText } from '../../shell/latest';
+import { MachineAvatar } from '../../shell/machines/machine-avatar';
+import { machineStatus } from '../../shell/machines/machine-ui';
+import { crumbs } from './folder-crumbs';
+
+interface Props {
+  machine: Machine;
+  /** Where it starts; the top when absent. */
+  initialPath?: string;
+  onPick: (path: string) => void;
+  onClose: () => void;
+}
+
+const crumbClass = 'h-7 max-w-45 truncate rounded-sm px-1.5 text-sm hover:bg-control hover:text-ink';
+const rowClass =
+  'flex h-8 w-full min-w-0 items-center gap-2 rounded-sm px-2 text-left text-ui text-secondary hover:bg-control hover:text-ink';
+
+/** Chooses a folder of a machine from afar. */
+export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: Props) {
+  const [page, setPage] = useState({ listing: null as FolderListing | null, loading: true, error: '' });
+  const [loadFor] = useState(() => createLoadFor());
+  const { listing, loading, error } = page;
+
+  /** The top without a path. A folder that can't be read keeps the way back to the others. */
+  const open = async (path?: string) => {
+    setPage((page) => ({ ...page, loading: true, error: '' }));
+    try {
+      await loadFor(
+        path ?? '',
+        () => fetchMachineDirs(machine.id, path),
+        (listing) => setPage({ listing, loading: false, error: '' }),
+      );
+    } catch (failure) {
+      setPage((page) => ({ ...page, loading: false, error: failureText(failure, "Couldn't list folders") }));
+    }
+  };
+  const start = useEffectEvent(() => void open(initialPath || undefined));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another start is another question
+  useEffect(start, [initialPath]);
+
+  const parts = crumbs(listing?.path ?? '');
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      className="w-[min(560px,calc(100vw-32px))]"
+      title={
+        <span className="flex items-center gap-3">
+          <MachineAvatar seed={machine.id} os={machine.os} status={machineStatus(machine)} size={32} />
+          <span className="min-w-0">
+            Choose a folder
+            <span className="block truncate text-sm font-normal tracking-normal text-muted"> on {machine.name}</span>
+          </span>
+        </span>
+      }
+      footer={
+        <>
+          <span
+            title={listing?.path || undefined}
+            className="mr-auto min-w-0 flex-1 self-center truncate font-mono text-sm text-muted"
+          >
+            {listing?.path || '—'}
+          </span>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            variant="primary"
+            disabled={!listing?.path || loading || error !== ''}
+            onClick={() => listing && onPick(listing.path)}
+          >
+            Choose this folder
+          </Button>
+        </>
+      }
+    >
+      <nav aria-label="Folder path" className="mb-2 flex flex-wrap items-center gap-0.5 text-muted">
+        <IconButton
+          size="sm"
+          icon={House}
+          label={listing && listing.roots.length > 0 ? 'Allowed folders' : 'Home'}
+          onClick={() => void open()}
+        />
+        {parts.map(({ label, path }, index) => (
+          <Fragment key={path}>
+            <ChevronRight size={12} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+            <button
+              type="button"
+              title={path}
+              onClick={() => void open(path)}
+              className={cn(crumbClass, index === parts.length - 1 && 'font-medium text-ink')}
+            >
+              {label}
+            </button>
+          </Fragment>
+        ))}
+      </nav>
+      <div className="h-[min(320px,38vh)] rounded-lg border border-line bg-page p-1">
+        {loading && (
+          // A machine nearby answers before anybody could read this.
+          <p
+            role="status"
+            className="flex animate-rise items-center gap-2 p-2 text-ui text-muted"
+            style={{ animationDelay: '150ms' }}
+          >
+            <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+            Reading folders on {machine.name}…
+          </p>
+        )}
+        {!loading && error && (
+          <p role="alert" className="p-2 text-ui text-danger-text">
+            {error}
+          </p>
+        )}
+        {!loading && !error && listing && <Folders listing={listing} onOpen={open} onPick={onPick} />}
+      </div>
+    </Dialog>
+  );
+}
+
+function Folders({
+  listing: { parent, entries },
+  onOpen,
+  onPick,
+}: {
+  listing: FolderListing;
+  onOpen: (path: string) => void;
+  onPick: (path: string) => void;
+}) {
+  const up = parent === null ? 0 : 1;
+  return (
+    <LongList
+      className="h-full"
+      count={up + Math.max(1, entries.length)}
+      rowHeight={() => 32}
+      rowKey={(index) => entries[index - up]?.path ?? String(index)}
+    >
+      {(index) => {
+        if (index < up) {
+          return (
+            <button type="button" aria-label="Parent folder" onClick={() => onOpen(parent!)} className={rowClass}>
+              <CornerLeftUp size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+              ..
+            </button>
+          );
+        }
+        const entry = entries[index - up];
+        if (!entry) return <p className="px-2 py-1.5 text-ui text-muted">No folders here.</p>;
+        const Icon = entry.isGitRepo ? FolderGit2 : Folder;
+        return (
+          <div className="group/folder relative">
+            <button type="button" onClick={() => onOpen(entry.path)} className={rowClass}>
+              <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+              <span className="truncate">{entry.name}</span>
+              {entry.isGitRepo && <Badge>git</Badge>}
+            </button>
+            {entry.isGitRepo && (
+              <Button
+                size="sm"
+                onClick={() => onPick(entry.path)}
+                aria-label={`Use ${entry.name}`}
+                className="absolute top-0.5 right-1 opacity-0 group-hover/folder:opacity-100 group-focus-within/folder:opacity-100"
+              >
+                Use
+              </Button>
+            )}
+          </div>
+        );
+      }}
+    </LongList>
+  );
+}

@@ -1,0 +1,233 @@
+import { ChevronDown, GitBranch, Lock } from 'lucide-react';
+import { type KeyboardEvent, useId, useState } from 'react';
+import { githubRepoFullName, parseGithubHttpsRepo } from '../../../common/github-repo';
+import type { WorkspaceGithubStatus } from '../../api/github';
+import { cn } from '../../shell/cn';
+import { Badge } from '../../shell/kit/badge';
+import { Input, inputClass } from '../../shell/kit/input';
+import { LongList } from '../../shell/kit/long-list';
+import { Popover } from '../../shell/kit/popover';
+import { Link } from '../../shell/router';
+import { fieldClass } from './form-look';
+import { filterAgentRepos, type RepoChoice } from './repo-choices';
+import { settingsHref } from './settings-href';
+
+interface Props {
+  repos: readonly RepoChoice[];
+  loading: boolean;
+  /** Null when it isn't known. */
+  github: WorkspaceGithubStatus | null;
+  orgId?: string;
+  selectedUrl: string;
+  onSelect: (choice: RepoChoice) => void;
+  startingRef: string;
+  onStartingRef: (text: string) => void;
+}
+
+/** The repository of a pasted address that isn't among the choices. */
+function pastedRepo(search: string, repos: readonly RepoChoice[], startingRef: string): RepoChoice | null {
+  const url = parseGithubHttpsRepo(search);
+  if (!url || repos.some((repo) => repo.url.toLowerCase() === url.toLowerCase())) return null;
+  return {
+    url,
+    fullName: githubRepoFullName(url)!,
+    private: null,
+    defaultBranch: startingRef || 'main',
+    sources: ['github'],
+  };
+}
+
+/** One GitHub repository, from the list or by its address, and the branch to start from. */
+export function GithubRepoList({
+  repos,
+  loading,
+  github,
+  orgId,
+  selectedUrl,
+  onSelect,
+  startingRef,
+  onStartingRef,
+}: Props) {
+  const [open, setOpen] = useState(false);
+  const selected = repos.find(({ url }) => url === selectedUrl)?.fullName ?? githubRepoFullName(selectedUrl);
+  const login = github?.connected && github.login;
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex flex-wrap gap-2">
+        <Popover
+          open={open && !loading}
+          onOpenChange={setOpen}
+          role="dialog"
+          label="Choose a repository"
+          className="w-(--radix-popover-trigger-width) overflow-hidden p-0"
+          trigger={
+            <button
+              type="button"
+              disabled={loading}
+              className={cn(inputClass, fieldClass, 'flex w-auto min-w-50 flex-1 items-center gap-2 text-left')}
+            >
+              <span className={cn('min-w-0 flex-1 truncate', !selected && 'text-faint')}>
+                {loading ? 'Loading repositories…' : selected || 'Choose a repository…'}
+              </span>
+              <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+            </button>
+          }
+        >
+          <RepoSearch
+            repos={repos}
+            github={github}
+            selectedUrl={selectedUrl}
+            startingRef={startingRef}
+            onSelect={(choice) => {
+              setOpen(false);
+              onSelect(choice);
+            }}
+          />
+        </Popover>
+        <span className="relative w-40">
+          <GitBranch
+            size={14}
+            strokeWidth={1.75}
+            aria-hidden
+            className="pointer-events-none absolute top-1/2 left-2.5 -translate-y-1/2 text-muted"
+          />
+          <Input
+            aria-label="Starting branch"
+            placeholder="main"
+            value={startingRef}
+            onChange={(event) => onStartingRef(event.target.value)}
+            className={cn(fieldClass, 'pl-8 font-mono text-sm')}
+          />
+        </span>
+      </div>
+      <p className="text-sm text-muted">
+        {login
+          ? `Repos for @${login}${repos.some((repo) => repo.private) ? ', including private' : ''}. `
+          : 'Connect GitHub to pick private repos. '}
+        <Link href={settingsHref('github', orgId)} className="text-accent-text hover:underline">
+          {github?.connected ? 'Manage GitHub' : 'Connect GitHub'}
+        </Link>
+      </p>
+    </div>
+  );
+}
+
+function RepoSearch({
+  repos,
+  github,
+  selectedUrl,
+  startingRef,
+  onSelect,
+}: Pick<Props, 'repos' | 'github' | 'selectedUrl' | 'startingRef' | 'onSelect'>) {
+  const listId = useId();
+  const [search, setSearch] = useState('');
+  const pasted = pastedRepo(search, repos, startingRef);
+  const found = pasted ? [pasted, ...filterAgentRepos(repos, search)] : filterAgentRepos(repos, search);
+  // Begins at what is chosen, so that it is in view.
+  const [cursor, setCursor] = useState(() =>
+    Math.max(
+      0,
+      repos.findIndex(({ url }) => url === selectedUrl),
+    ),
+  );
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'ArrowDown') setCursor(Math.min(cursor + 1, found.length - 1));
+    else if (event.key === 'ArrowUp') setCursor(Math.max(cursor - 1, 0));
+    else if (event.key === 'Enter') found[cursor] && onSelect(found[cursor]);
+    else return;
+    event.preventDefault();
+  };
+
+  const optionId = (index: number) => `${listId}-${index}`;
+  return (
+    <>
+      <input
+        role="combobox"
+        aria-expanded
+        aria-controls={listId}
+        aria-activedescendant={found.length > 0 ? optionId(cursor) : undefined}
+        aria-label="Search repositories"
+        placeholder="Search or paste GitHub URL"
+        value={search}
+        onChange={(event) => {
+          setSearch(event.target.value);
+          setCursor(0);
+        }}
+        onKeyDown={onKeyDown}
+        className="h-9 shrink-0 border-b border-line bg-transparent px-3 text-ui text-ink"
+      />
+      <LongList
+        role="listbox"
+        id={listId}
+        aria-label="Repositories"
+        className="max-h-64 p-1"
+        count={found.length}
+        rowHeight={() => 32}
+        rowKey={(index) => found[index]!.url}
+        shown={cursor}
+      >
+        {(index) => {
+          const repo = found[index]!;
+          return (
+            <RepoRow
+              id={optionId(index)}
+              selected={repo.url === selectedUrl}
+              current={index === cursor}
+              title={repo.fullName}
+              hint={repo === pasted ? 'Pasted URL' : undefined}
+              privateRepo={repo.private === true}
+              sources={repo.sources}
+              onClick={() => onSelect(repo)}
+            />
+          );
+        }}
+      </LongList>
+      {found.length === 0 && (
+        <p className="px-3 pb-3 text-ui text-muted">
+          {search.trim()
+            ? 'No repositories match that search.'
+            : github && !github.connected
+              ? 'Connect GitHub to list repos.'
+              : 'No repositories found.'}
+        </p>
+      )}
+    </>
+  );
+}
+
+interface RowProps {
+  id?: string;
+  selected: boolean;
+  /** The arrow keys stand on it. */
+  current?: boolean;
+  title: string;
+  hint?: string;
+  privateRepo?: boolean;
+  sources?: readonly RepoChoice['sources'][number][];
+  onClick: () => void;
+}
+
+function RepoRow({ id, selected, current, title, hint, privateRepo, sources, onClick }: RowProps) {
+  return (
+    <button
+      type="button"
+      role="option"
+      id={id}
+      tabIndex={-1}
+      aria-selected={selected}
+      onClick={onClick}
+      className={cn(
+        'flex h-8 w-full items-center gap-2 rounded-sm px-2 text-left text-secondary hover:bg-control hover:text-ink',
+        current && 'bg-control text-ink',
+        selected && 'bg-accent-soft text-accent-text hover:bg-accent-soft hover:text-accent-text',
+      )}
+    >
+      <span className="min-w-0 flex-1 truncate font-mono text-sm">{title}</span>
+      {hint && <span className="shrink-0 text-xs text-faint">{hint}</span>}
+      {privateRepo && <Lock size={12} strokeWidth={1.75} role="img" aria-label="Private" className="shrink-0" />}
+      {sources?.includes('cursor') && <Badge>Cursor</Badge>}
+    </button>
+  );
+}

@@ -1,0 +1,67 @@
+import type { AuthStatus } from '../../api/keys';
+
+/** What there is of one maker's keys. */
+interface Keys {
+  /** The person's own key is saved; `hint` shows its end. */
+  saved: boolean;
+  hint: string;
+  /** The workspace or the server has one. */
+  shared: boolean;
+  /** Signed in with a plan, which needs no key. */
+  plan: boolean;
+}
+
+export interface KeyStatus {
+  cursor: Keys;
+  anthropic: Keys;
+  openai: Keys;
+  /** Whether agents can run in the cloud, which is the workspace server itself. */
+  hostsAgents: boolean;
+  /** Whether a typed key is kept for later agents. */
+  canSave: boolean;
+}
+
+/** Nothing is taken to be set up until the server says so. */
+export function keyStatus(answer: Partial<AuthStatus> | null): KeyStatus {
+  const {
+    userByokConfigured,
+    userByokHint,
+    serverKeyConfigured,
+    userAnthropicByokConfigured,
+    userAnthropicByokHint,
+    orgAnthropicKeyConfigured,
+    serverAnthropicKeyConfigured,
+    userClaudeAuthMode,
+    userOpenaiByokConfigured,
+    userOpenaiByokHint,
+    orgOpenaiKeyConfigured,
+    serverOpenaiKeyConfigured,
+    userCodexAuthMode,
+    blaxelConfigured,
+    e2bConfigured,
+    byokAvailable,
+  } = answer ?? {};
+  const keys = (saved = false, hint: string | null = null, shared = false, plan = false): Keys => ({
+    saved,
+    hint: hint ?? '',
+    shared,
+    plan,
+  });
+  return {
+    cursor: keys(userByokConfigured, userByokHint, serverKeyConfigured),
+    anthropic: keys(
+      userAnthropicByokConfigured,
+      userAnthropicByokHint,
+      orgAnthropicKeyConfigured || serverAnthropicKeyConfigured,
+      userClaudeAuthMode === 'subscription',
+    ),
+    openai: keys(
+      userOpenaiByokConfigured,
+      userOpenaiByokHint,
+      orgOpenaiKeyConfigured || serverOpenaiKeyConfigured,
+      userCodexAuthMode === 'subscription',
+    ),
+    hostsAgents: blaxelConfigured ?? e2bConfigured ?? false,
+    canSave: byokAvailable ?? false,
+  };
+}

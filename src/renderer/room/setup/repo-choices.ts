@@ -1,0 +1,74 @@
+/** The repositories that a new agent can work on, from all places that know some. */
+import { githubRepoFullName, parseGithubHttpsRepo, repoKey } from '../../../common/github-repo';
+import {
+  fetchRepositories,
+  fetchWorkspaceGithub,
+  fetchWorkspaceGithubRepos,
+  type GithubRepository,
+  type WorkspaceGithubStatus,
+} from '../../api/github';
+
+export interface RepoChoice {
+  url: string;
+  /** "owner/name", or the address of what has no such name. */
+  fullName: string;
+  /** Null when nobody has said. */
+  private: boolean | null;
+  defaultBranch: string;
+  sources: ('github' | 'cursor')[];
+}
+
+export interface RepoChoices {
+  /** The workspace's GitHub connection; null when it couldn't be asked for. */
+  github: WorkspaceGithubStatus | null;
+  repos: RepoChoice[];
+}
+
+const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/** One choice for each repository, however many lists hold it. What GitHub says of it counts. */
+export function mergeAgentRepos({
+  github,
+  cursor,
+}: {
+  github: readonly GithubRepository[];
+  cursor: readonly { url: string }[];
+}): RepoChoice[] {
+  const choices = new Map<string, RepoChoice>();
+  const put = (row: GithubRepository, source: 'github' | 'cursor') => {
+    const url = parseGithubHttpsRepo(row.url) ?? row.url.trim();
+    if (!url) return;
+    const known = source === 'cursor' && choices.get(repoKey(url));
+    if (known) {
+      if (!known.sources.includes(source)) known.sources.push(source);
+      return;
+    }
+    choices.set(repoKey(url), {
+      url,
+      fullName: row.fullName || githubRepoFullName(url) || url,
+      private: source === 'github' ? Boolean(row.private) : null,
+      defaultBranch: row.defaultBranch || 'main',
+      sources: [source],
+    });
+  };
+  for (const row of github) put(row, 'github');
+  for (const { url } of cursor) put({ url }, 'cursor');
+  return [...choices.values()].sort((a, b) => byName.compare(a.fullName, b.fullName));
+}
+
+export function filterAgentRepos(repos: readonly RepoChoice[], query: string): readonly RepoChoice[] {
+  const text = query.trim().toLowerCase();
+  if (!text) return repos;
+  return repos.filter(({ fullName, url }) => fullName.toLowerCase().includes(text) || url.toLowerCase().includes(text));
+}
+
+/** Asks all places at once. One that fails only has nothing to add. */
+export async function loadAgentRepoChoices({ orgId }: { orgId?: string }): Promise<RepoChoices> {
+  const workspace = { orgId: orgId || undefined };
+  const [github, githubRepos, cursorRepos] = await Promise.all([
+    fetchWorkspaceGithub(workspace).catch(() => null),
+    fetchWorkspaceGithubRepos(workspace).catch(() => []),
+    fetchRepositories({ authMode: 'server', ...workspace }).catch(() => []),
+  ]);
+  return { github, repos: mergeAgentRepos({ github: githubRepos, cursor: cursorRepos }) };
+}

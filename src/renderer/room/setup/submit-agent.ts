@@ -1,0 +1,151 @@
+import { parseGithubHttpsRepo } from '../../../common/github-repo';
+import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
+import { prepareMachineRepo } from '../../api/machines';
+import { addRoomAgent, type NewRoomAgent, validateAgentScope } from '../../api/rooms';
+import { cloudBackendName, isCliSandboxBackend } from '../../shell/machines/agent-backends';
+import { machineUsable, rememberMachine } from '../../shell/machines/machine-choice';
+import type { AgentForm } from './agent-form';
+import type { KeyStatus } from './key-status';
+import { settingsHref } from './settings-href';
+
+export interface AgentPlace {
+  roomId: string;
+  orgId?: string;
+  /** Those that the room's agents may run on. */
+  machines: readonly Machine[];
+  keys: KeyStatus;
+}
+
+/** Why an agent can't be added as things stand, and the page where that can be changed. */
+export interface Refusal {
+  text: string;
+  wayOut?: { label: string; href: string };
+}
+
+const refuse = (text: string, wayOut?: Refusal['wayOut']): Refusal => ({ text, wayOut });
+
+export function isMachineReady({ machineId, backend }: AgentForm, machines: readonly Machine[]): boolean {
+  return machines.some((machine) => machine.id === machineId && machineUsable(machine, backend));
+}
+
+/** What is wrong with where the agent is to work. */
+export function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'machines'>): Refusal | null {
+  const { backend, runtime, workspace } = form;
+  const isLocal = runtime === 'local';
+  if (isLocal && !isMachineReady(form, machines)) {
+    return refuse(
+      machines.some(({ online }) => online)
+        ? `Pick an online machine that has ${cloudBackendName(backend)} installed`
+        : 'No machine is online — open the Nuvra desktop app or run `nuvra start` on a computer',
+      { label: 'Machines', href: '/machines' },
+    );
+  }
+  if (workspace === 'github') {
+    if (!parseGithubHttpsRepo(form.repoUrl)) {
+      return refuse('Pick a GitHub repository from the list, or paste an https://github.com/owner/repo URL');
+    }
+    return isLocal && form.repoPath.trim() ? refuse('Choose a GitHub repo or a folder — not both') : null;
+  }
+  if (workspace === 'folder') return form.repoPath.trim() ? null : refuse('Pick the folder this agent should work in');
+  if (isLocal) return refuse('Pick a GitHub repo to clone, or a folder already on the machine');
+  return isCliSandboxBackend(backend)
+    ? refuse(`Cloud ${cloudBackendName(backend)} needs a GitHub repo. Use Cursor for a no-repo agent.`)
+    : null;
+}
+
+/** What is missing for the agent's tool to sign in. */
+export function signInRefusal(form: AgentForm, { orgId, keys }: Pick<AgentPlace, 'orgId' | 'keys'>): Refusal | null {
+  const { backend, authMode } = form;
+  const isCloud = form.runtime === 'cloud';
+  const inTeam = !isPersonalWorkspace(orgId);
+  const wayOut = { label: 'Keys', href: settingsHref('keys', orgId) };
+  if (isCloud && !keys.hostsAgents) {
+    return refuse('This server runs no cloud agents. Whoever runs it can allow them with NUVRA_HOST_AGENTS=1');
+  }
+  if (isCloud && authMode === 'byok') {
+    for (const [tool, name, typed, { saved, shared, plan }] of [
+      ['claude-code', 'Anthropic', form.anthropicApiKey, keys.anthropic],
+      ['codex', 'OpenAI', form.openaiApiKey, keys.openai],
+    ] as const) {
+      if (backend !== tool || typed.trim() || saved || shared || plan) continue;
+      return inTeam
+        ? refuse(`Set a shared ${name} key in Team settings, or paste your key`, wayOut)
+        : refuse(`Paste your ${name} API key for ${cloudBackendName(backend)}`);
+    }
+  }
+  if (backend !== 'cursor') return null;
+  if (authMode === 'byok' && !form.apiKey.trim() && !keys.cursor.saved) {
+    return refuse('Paste your Cursor API key (or reuse the one saved from a previous session)');
+  }
+  if (isCloud && authMode === 'server' && !keys.cursor.shared) {
+    return inTeam
+      ? refuse('The team Cursor key is not configured — set it in Team settings or use BYOK', wayOut)
+      : refuse('The server Cursor key is not configured — use BYOK');
+  }
+  return null;
+}
+
+async function scopeRefusal(form: AgentForm, roomId: string): Promise<Refusal | null> {
+  const scopePath = form.scopePath.trim();
+  if (form.runtime !== 'local' || !scopePath) return null;
+  const answer = await validateAgentScope(roomId, scopePath);
+  return answer.ok ? null : refuse(answer.error);
+}
+
+/** The request that adds the agent. `folder` is where it works on its machine. */
+export function agentRequest(form: AgentForm, folder: string): NewRoomAgent {
+  const { backend, runtime } = form;
+  const isLocal = runtime === 'local';
+  const repoUrl = (form.workspace === 'github' && parseGithubHttpsRepo(form.repoUrl)) || undefined;
+  const typed = (key: string, ...tools: string[]) => (tools.includes(backend) && key.trim()) || undefined;
+  return {
+    label: form.label.trim() || 'Agent',
+    face: form.face,
+    backend,
+    runtime,
+    authMode: form.authMode,
+    modelId: 'auto',
+    planMode: form.planMode,
+    seedContext: form.seedContext,
+    ...(isLocal
+      ? {
+          machineId: form.machineId ?? undefined,
+          repoPath: folder,
+          scopePath: form.scopePath.trim() || undefined,
+        }
+      : {
+          ...(repoUrl && { repoUrl, startingRef: startingRef(form), autoCreatePR: form.autoCreatePR }),
+          hasRepo: backend === 'cursor' ? form.workspace !== 'none' : undefined,
+        }),
+    apiKey: typed(form.apiKey, 'cursor'),
+    anthropicApiKey: typed(form.anthropicApiKey, 'claude-code', 'opencode'),
+    openaiApiKey: typed(form.openaiApiKey, 'codex', 'opencode'),
+  };
+}
+
+const startingRef = (form: AgentForm) => form.startingRef.trim() || 'main';
+
+/**
+ * Adds the agent and answers its id, or why it can't be added; rejects when a call fails. Preparing a repository can
+ * take minutes, in which the person may give up: then nothing is added, and the answer is null.
+ */
+export async function submitAgent(
+  form: AgentForm,
+  place: AgentPlace,
+  isWanted: () => boolean,
+): Promise<{ agentId: string } | { refusal: Refusal } | null> {
+  const refusal = placeRefusal(form, place) ?? (await scopeRefusal(form, place.roomId)) ?? signInRefusal(form, place);
+  if (refusal) return { refusal };
+
+  const { machineId } = form;
+  const isLocal = form.runtime === 'local';
+  let folder = form.workspace === 'folder' ? form.repoPath.trim() : '';
+  if (isLocal && machineId && form.workspace === 'github') {
+    const repoUrl = parseGithubHttpsRepo(form.repoUrl)!;
+    folder = await prepareMachineRepo(machineId, { repoUrl, startingRef: startingRef(form), orgId: place.orgId });
+  }
+  if (!isWanted()) return null;
+  const { id } = await addRoomAgent(place.roomId, agentRequest(form, folder));
+  if (isLocal && machineId) rememberMachine(machineId);
+  return isWanted() ? { agentId: id } : null;
+}

@@ -1,0 +1,19 @@
+import { useEffect, useState } from 'react';
+import { validateAgentScope } from '../../api/rooms';
+import { useLatest } from '../../shell/latest';
+
+const PAUSE_MS = 300;
+
+/** Why another agent is in the way of a folder, asked once the person pauses typing; "" when none is. */
+export function useScopeWarning(roomId: string, scopePath: string): string {
+  const path = scopePath.trim();
+  const [settled, setSettled] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(path), PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [path]);
+  const { data } = useLatest(path && path === settled ? `${roomId} ${path}` : null, () =>
+    validateAgentScope(roomId, path),
+  );
+  return data && !data.ok ? data.error : '';
+}
