@@ -4,33 +4,32 @@ const LANGUAGES = new Set(
   diff dockerfile makefile plaintext scss less graphql protobuf lua scala dart`.split(/\s+/),
 );
 
-const BY_EXTENSION: Record<string, string> = {
-  ...of('typescript', 'ts tsx'),
-  ...of('javascript', 'js jsx mjs cjs'),
-  ...of('json', 'json jsonc'),
-  ...of('yaml', 'yml yaml'),
-  ...of('markdown', 'md mdx markdown'),
-  ...of('python', 'py'),
-  ...of('ruby', 'rb'),
-  ...of('rust', 'rs'),
-  ...of('kotlin', 'kt'),
-  ...of('c', 'c h'),
-  ...of('cpp', 'cpp cc hpp'),
-  ...of('csharp', 'cs'),
-  ...of('bash', 'sh bash zsh env'),
-  ...of('scss', 'scss sass'),
-  ...of('graphql', 'graphql gql'),
-  ...of('protobuf', 'proto'),
-  ...of('scala', 'scala sc'),
-  ...of('xml', 'vue svelte html htm xml svg'),
-  ...of('ini', 'toml'),
-  ...of('diff', 'diff patch'),
-  ...of('plaintext', 'txt log'),
-};
-
-function of(language: string, extensions: string): Record<string, string> {
-  return Object.fromEntries(extensions.split(' ').map((extension) => [extension, language]));
-}
+/** The extensions whose language has another name. */
+const BY_EXTENSION = new Map(
+  Object.entries({
+    typescript: 'ts tsx',
+    javascript: 'js jsx mjs cjs',
+    json: 'jsonc',
+    yaml: 'yml',
+    markdown: 'md mdx',
+    python: 'py',
+    ruby: 'rb',
+    rust: 'rs',
+    kotlin: 'kt',
+    c: 'h',
+    cpp: 'cc hpp',
+    csharp: 'cs',
+    bash: 'sh zsh env',
+    scss: 'sass',
+    graphql: 'gql',
+    protobuf: 'proto',
+    scala: 'sc',
+    xml: 'vue svelte html htm svg',
+    ini: 'toml',
+    diff: 'patch',
+    plaintext: 'txt log',
+  }).flatMap(([language, extensions]) => extensions.split(' ').map((extension) => [extension, language] as const)),
+);
 
 const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) || path;
 
@@ -47,15 +46,15 @@ export function artifactExtension(path: string): string {
 export function highlightLanguageFor(path: string): string {
   const base = artifactBasename(path);
   const extension = artifactExtension(path);
-  if (BY_EXTENSION[extension]) return BY_EXTENSION[extension];
+  const known = LANGUAGES.has(extension) ? extension : BY_EXTENSION.get(extension);
+  if (known) return known;
   if (base.startsWith('.env')) return 'bash';
   if (base === 'dockerfile' || base === 'makefile') return base;
   return extension || 'plaintext';
 }
 
 /** Whether the tag of a code block names a language, by its name or by its usual extension. */
-export const isCodeLanguage = (tag: string): boolean =>
-  tag === 'text' || LANGUAGES.has(tag) || LANGUAGES.has(BY_EXTENSION[tag] ?? '');
+export const isCodeLanguage = (tag: string): boolean => tag === 'text' || LANGUAGES.has(tag) || BY_EXTENSION.has(tag);
 
 const COMMAND = /^(?:\$\s|(?:git|npm|pnpm|yarn|npx|bun|cargo|uv|pip|python|node|cd|ls|cat|curl|docker|kubectl)\b)/;
 const GIT_OUTPUT =

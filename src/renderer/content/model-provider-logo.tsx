@@ -50,15 +50,15 @@ export function resolveModelProvider(id: string, label = ''): ModelProvider {
   return PROVIDERS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'unknown';
 }
 
-const BACKENDS: Record<string, ModelProvider> = {
-  cursor: 'cursor',
-  'claude-code': 'claude',
-  codex: 'codex',
-  opencode: 'opencode',
-};
+const BACKENDS = new Map<string | null | undefined, ModelProvider>([
+  ['cursor', 'cursor'],
+  ['claude-code', 'claude'],
+  ['codex', 'codex'],
+  ['opencode', 'opencode'],
+]);
 
 export const resolveAgentBackendProvider = (backend: string | null | undefined): ModelProvider =>
-  BACKENDS[backend ?? ''] ?? 'unknown';
+  BACKENDS.get(backend) ?? 'unknown';
 
 interface Props {
   id?: string;

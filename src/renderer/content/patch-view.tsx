@@ -16,6 +16,8 @@ interface Props {
 const LINE_HEIGHT = 20;
 /** The numbers and signs before a line, and some space after it. */
 const GUTTER = 15;
+/** What isn't drawn as a line. */
+const HEADERS = /^(?:diff --git |index |(?:---|\+\+\+) [ab]?\/).*$/gm;
 
 /** The lines of a patch, in colour; it is as wide as its longest line. What was drawn stays until the next is ready. */
 export function PatchView({ patch, format = 'line-by-line', withNames = false }: Props) {
@@ -33,7 +35,7 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false }:
     };
   }, [patch, format, withNames]);
   const shown = useGradually(html);
-  const columns = useMemo(() => columnsOf(patch) + GUTTER, [patch]);
+  const columns = useMemo(() => columnsOf(patch.replace(HEADERS, '')) + GUTTER, [patch]);
 
   if (!html && failed) return <pre className="diff px-3 py-1.5">{patch}</pre>;
   const whole = html !== undefined && shown >= html.length;

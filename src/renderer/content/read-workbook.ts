@@ -10,7 +10,7 @@ const MOST_COLUMNS = 200;
 
 /** The first rows of each sheet, as the workbook shows them. Runs beside the page. */
 export function readWorkbook(bytes: ArrayBuffer): Sheet[] {
-  const book = read(bytes, { cellDates: true, dense: true, sheetRows: TABLE_PREVIEW_MAX_ROWS + 2 });
+  const book = read(bytes, { cellDates: true, dense: true, nodim: true, sheetRows: TABLE_PREVIEW_MAX_ROWS + 2 });
   return book.SheetNames.map((name) => {
     const all = utils.sheet_to_json<(string | undefined)[]>(book.Sheets[name]!, { header: 1, raw: false });
     const lines = all.slice(0, TABLE_PREVIEW_MAX_ROWS + 1);
