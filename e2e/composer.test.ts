@@ -147,19 +147,29 @@ describe('in an agent’s chat', () => {
     await openBoard();
     await page.getByRole('button', { name: 'Attach to composer' }).click();
     await page.getByText('Draw something first, then attach it.').waitFor();
-    await page
-      .getByRole('radio', { name: /^Rectangle/ })
-      .locator('..')
-      .click();
-    await page.mouse.move(300, 250);
-    await page.mouse.down();
-    await page.mouse.move(500, 350, { steps: 3 });
-    await page.mouse.up();
+    const draw = async () => {
+      await page
+        .getByRole('radio', { name: /^Rectangle/ })
+        .locator('..')
+        .click();
+      await page.mouse.move(300, 250);
+      await page.mouse.down();
+      await page.mouse.move(500, 350, { steps: 3 });
+      await page.mouse.up();
+    };
+    await draw();
     // Right after the stroke, before anything is saved in passing.
     await press('Escape');
     await page.getByRole('dialog').waitFor({ state: 'detached' });
     await page.reload();
     await openBoard();
+    await page.evaluate(`(() => {
+      for (let size = 1 << 22, part = 0; size > 0; part++) {
+        try { localStorage.setItem('full' + part, 'x'.repeat(size)); } catch { size >>= 1; }
+      }
+    })()`);
+    await draw();
+    await page.getByText('There is no room to keep this drawing').waitFor();
     await page.getByRole('button', { name: 'Attach to composer' }).click();
     await page.getByRole('button', { name: /^Preview whiteboard-.*png/ }).waitFor();
     expect(await page.getByRole('dialog').count()).toBe(0);

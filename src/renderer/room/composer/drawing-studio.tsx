@@ -78,7 +78,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
 
   const note =
     error ||
-    (!isKept && 'This board is too large to be kept here: it will be gone when you close it.') ||
+    (!isKept && 'There is no room to keep this drawing: what you drew last will be gone when you close it.') ||
     (canAttach
       ? 'Attach exports a PNG into the composer. The board stays in this session.'
       : 'View only — you cannot attach from this role.');

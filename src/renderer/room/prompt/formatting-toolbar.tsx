@@ -10,7 +10,7 @@ import {
   Strikethrough,
   TextQuote,
 } from 'lucide-react';
-import { Fragment, type RefObject } from 'react';
+import { Fragment, memo, type RefObject } from 'react';
 import { FormatButton } from './format-button';
 import type { RichEditorHandle } from './rich-prompt-editor';
 
@@ -36,7 +36,12 @@ const GROUPS: [label: string, icon: LucideIcon, operation: Operation & `${'toggl
   ],
 ];
 
-export function FormattingToolbar({ editor }: { editor: RefObject<RichEditorHandle | null> }) {
+/** Drawn once, not at every key. */
+export const FormattingToolbar = memo(function FormattingToolbar({
+  editor,
+}: {
+  editor: RefObject<RichEditorHandle | null>;
+}) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame of its own
     <div role="group" aria-label="Formatting" className="flex flex-wrap items-center gap-0.5">
@@ -52,4 +57,4 @@ export function FormattingToolbar({ editor }: { editor: RefObject<RichEditorHand
       ))}
     </div>
   );
-}
+});

@@ -1,19 +1,8 @@
-import {
-  type ComponentProps,
-  type Ref,
-  useEffect,
-  useEffectEvent,
-  useImperativeHandle,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../shell/cn';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
 import { replaceAsTyped } from './replace-as-typed';
-
-/** Lines of a prompt are this high, in pixels, whichever editor draws them. */
-export const LINE = 24;
+import { textHeight, useGrowth } from './use-growth';
 
 interface Props extends Omit<ComponentProps<'textarea'>, 'ref' | 'value' | 'defaultValue' | 'onChange' | 'onKeyDown'> {
   ref?: Ref<PromptText>;
@@ -44,7 +33,7 @@ export function PromptTextarea({
   ...rest
 }: Props) {
   const area = useRef<HTMLTextAreaElement>(null);
-  // React would write another one into the page at every key.
+  // A default value that changes would be written into the page at every key.
   const [first] = useState(value);
 
   useImperativeHandle(ref, () => {
@@ -86,18 +75,7 @@ export function PromptTextarea({
     if (area.current && area.current.value !== value) area.current.value = value;
   }, [value]);
 
-  const grow = useEffectEvent(() => {
-    if (area.current && area.current.scrollHeight > 1.5 * LINE) onGrow();
-  });
-  useLayoutEffect(() => {
-    if (!expanded && value) grow();
-  }, [expanded, value]);
-  useEffect(() => {
-    if (expanded || !area.current) return;
-    const sizes = new ResizeObserver(() => grow());
-    sizes.observe(area.current);
-    return () => sizes.disconnect();
-  }, [expanded]);
+  useGrowth(area, { expanded, value, onGrow });
 
   return (
     <textarea
@@ -113,7 +91,7 @@ export function PromptTextarea({
         nativeEvent.preventDefault();
         onSubmit();
       }}
-      style={expanded ? { minHeight: minRows * LINE, maxHeight: maxRows * LINE } : { height: 32 }}
+      style={textHeight(expanded, minRows, maxRows)}
       className={cn(
         'block w-full resize-none bg-transparent text-ink outline-none disabled:pointer-events-none',
         expanded ? 'field-sizing-content' : 'overflow-hidden py-1',

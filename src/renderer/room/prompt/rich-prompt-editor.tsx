@@ -11,7 +11,7 @@ import { writeMarkdown } from './markdown-writer';
 import { tidyPastedHtml } from './pasted-html';
 import { plainTextContent } from './plain-text-content';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
-import { LINE } from './prompt-textarea';
+import { textHeight, useGrowth } from './use-growth';
 
 export interface RichEditorHandle extends PromptText {
   toggleBold(): void;
@@ -93,9 +93,6 @@ export function RichPromptEditor({
     onSubmit?.();
     return true;
   });
-  const grow = useEffectEvent(() => {
-    if (frame.current && frame.current.scrollHeight > 1.5 * LINE) onGrow?.();
-  });
 
   const attributes = {
     role: 'textbox',
@@ -144,9 +141,8 @@ export function RichPromptEditor({
     editor.current.setOptions({ editorProps: { ...editor.current.options.editorProps, attributes } });
     editor.current.setEditable(!disabled, false);
   }, [ariaLabel, activeDescendant, disabled]);
-  useLayoutEffect(() => {
-    if (!expanded && value) grow();
-  }, [expanded, value]);
+
+  useGrowth(frame, { expanded, value, onGrow });
 
   useImperativeHandle(ref, () => {
     const toggle = (name: 'toggleBold' | 'toggleItalic' | 'toggleStrike' | 'toggleCode' | 'toggleCodeBlock') => () => {
@@ -262,7 +258,7 @@ export function RichPromptEditor({
       <div
         ref={frame}
         className={cn('rich-editor text-ink', expanded ? 'overflow-y-auto' : 'overflow-hidden py-1')}
-        style={expanded ? { minHeight: minRows * LINE, maxHeight: maxRows * LINE } : { height: 32 }}
+        style={textHeight(expanded, minRows, maxRows)}
       />
       {link && <LinkDialog key={links.opened} link={link} open={links.isOpen} onClose={closeLink} onSave={saveLink} />}
     </div>

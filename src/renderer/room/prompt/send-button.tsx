@@ -1,6 +1,7 @@
 import { ArrowUp, LoaderCircle, Square } from 'lucide-react';
 import { AnimatePresence, domAnimation, LazyMotion, MotionConfig } from 'motion/react';
 import * as m from 'motion/react-m';
+import { memo } from 'react';
 import { Tooltip } from '../../shell/kit/tooltip';
 
 export type SendState = 'send' | 'stop' | 'stopping';
@@ -21,7 +22,7 @@ interface Props {
 }
 
 /** Sends the prompt; while a run goes on it stops that instead. */
-export function SendButton({ state, canSubmit, onStop }: Props) {
+export const SendButton = memo(function SendButton({ state, canSubmit, onStop }: Props) {
   const { label, icon } = LOOKS[state];
   const isEnabled = state === 'send' ? canSubmit : state === 'stop' && onStop !== undefined;
   return (
@@ -50,4 +51,4 @@ export function SendButton({ state, canSubmit, onStop }: Props) {
       </button>
     </Tooltip>
   );
-}
+});
