@@ -75,7 +75,6 @@ const task = (name: string, longest: number) => ({
 export async function run() {
   const { page, close } = await openBuiltPage('src/renderer/content/test-page');
   try {
-    await page.waitForFunction('window.content');
     await wordCost(page, reply(5000));
     const short = await wordCost(page, reply(5000));
     const long = await wordCost(page, reply(100_000));

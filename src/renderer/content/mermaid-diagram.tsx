@@ -1,4 +1,6 @@
-import { useEffect, useId, useState } from 'react';
+import { type MouseEvent, useEffect, useId, useState } from 'react';
+import { desktop } from '../api/platform';
+import { isExternalHref } from '../api/tab-nav';
 import { type ResolvedTheme, useTheme } from '../shell/theme';
 import { CodeBox } from './code-box';
 import { TrustedHtml } from './trusted-html';
@@ -63,6 +65,15 @@ function useSettled(source: string): string {
   return settled;
 }
 
+/** A link in a drawing would lead the whole window away. */
+function followLink(event: MouseEvent<HTMLElement>): void {
+  const link = event.target instanceof Element && event.target.closest('a');
+  if (!link) return;
+  event.preventDefault();
+  const href = link.getAttribute('xlink:href') ?? link.getAttribute('href') ?? '';
+  if (isExternalHref(href)) void desktop.openExternal(href);
+}
+
 let drawings = 0;
 
 export function MermaidDiagram({ source }: { source: string }) {
@@ -109,6 +120,7 @@ export function MermaidDiagram({ source }: { source: string }) {
       {drawn.svg && !showSource ? (
         <TrustedHtml
           html={drawn.svg}
+          onClick={followLink}
           className="overflow-x-auto rounded-md border border-line bg-surface p-3 [&>svg]:mx-auto [&>svg]:max-w-full"
         />
       ) : (
