@@ -101,7 +101,7 @@ export function MachinePicker({ machines, error, backend, value, onChange, orgId
       rowHeight={(index) => ('machine' in rows[index]! ? 66 : 28)}
       rowKey={(index) => {
         const row = rows[index]!;
-        return 'machine' in row ? row.machine.id : row.kind;
+        return 'machine' in row ? row.machine.id : row.heading;
       }}
       shown={value ? rows.findIndex((row) => 'machine' in row && row.machine.id === value) : undefined}
     >

@@ -1,0 +1,52 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { installDesktop } from '../../desktop.test-kit';
+import { testMachine } from '../../shell/machines/machine.test-kit';
+
+installDesktop();
+const { MachinePicker } = await import('./machine-picker');
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
+
+const claude = [{ id: 'claude' as const, label: 'Claude Code', installed: true }];
+
+it('starts on the room’s machine and moves on when that one can’t do the work any more', () => {
+  const onChange = vi.fn();
+  const studio = testMachine('studio');
+  const laptop = testMachine('laptop');
+  const picker = (value: string | null, machines = [laptop, studio]) => (
+    <MachinePicker machines={machines} backend="codex" value={value} onChange={onChange} preferred="studio" />
+  );
+  const { rerender } = render(picker(null));
+  expect(onChange).toHaveBeenLastCalledWith('studio');
+  rerender(picker('studio'));
+  rerender(picker('studio', [laptop, { ...studio, agents: claude }]));
+  expect(onChange).toHaveBeenLastCalledWith('laptop');
+  rerender(
+    picker('laptop', [
+      { ...laptop, online: false },
+      { ...studio, agents: claude },
+    ]),
+  );
+  expect(onChange).toHaveBeenLastCalledWith(null);
+  expect(onChange).toHaveBeenCalledTimes(3);
+});
+
+it('tells what is in the way, and lets only usable machines be chosen', () => {
+  const onChange = vi.fn();
+  const machines = [
+    testMachine('team', { kind: 'team', orgId: 'org_a' }),
+    testMachine('studio', { agents: claude }),
+    testMachine('laptop'),
+  ];
+  render(<MachinePicker machines={machines} backend="codex" value="laptop" onChange={onChange} orgId="org_a" />);
+  expect(screen.getByText("Codex isn't installed here")).toBeTruthy();
+  const radios = screen.getAllByRole<HTMLInputElement>('radio');
+  expect(radios.map(({ disabled }) => disabled)).toEqual([true, false, false]);
+  fireEvent.click(radios[2]!);
+  expect(onChange.mock.calls).toEqual([['team']]);
+  expect(localStorage.getItem('nuvra:last-machine')).toBe('team');
+});
