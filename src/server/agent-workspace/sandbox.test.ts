@@ -82,9 +82,14 @@ function showTerminal(socket: Socket) {
   };
 }
 
-test('the files of an agent that the server runs are read like any other’s', async () => {
-  const { body } = await owner.call('GET', `/rooms/${room}/agents/${agent}/workspace/files?path=`);
-  expect(body.entries).toEqual([expect.objectContaining({ name: 'README.md' })]);
+test('all that a page asks first about an agent that the server runs waits for its checkout', async () => {
+  const at = `/rooms/${room}/agents/${agent}`;
+  const [files, git, auth] = await Promise.all(
+    ['workspace/files?path=', 'workspace/git', 'sandbox/auth'].map((what) => owner.call('GET', `${at}/${what}`)),
+  );
+  expect(files!.body.entries).toEqual([expect.objectContaining({ name: 'README.md' })]);
+  expect(git!.body).toMatchObject({ branch: expect.stringMatching(/^nuvra\//), changes: [] });
+  expect(auth!.body).toMatchObject({ loggedIn: false });
 });
 
 test('its terminal runs on in the agent’s folder, whoever comes back to it', async () => {

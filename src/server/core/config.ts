@@ -55,5 +55,5 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
 }
 
 export function isLoopback(host: string): boolean {
-  return host === 'localhost' || host === '::1' || /^127\./.test(host);
+  return /^(([\w-]+\.)*localhost|\[?::1\]?|127(\.\d+){3})$/.test(host);
 }

@@ -50,10 +50,13 @@ test('what the server can run is told with the reason for what it can’t', asyn
   delete process.env.IS_SANDBOX;
 });
 
-test('beyond this computer agents are hosted only when the server’s owner wants that', async () => {
+test.each([
+  ['listens for others', { host: '0.0.0.0' }],
+  ['has a public address, behind a proxy', { webUrl: 'https://nuvra.example.com' }],
+])('a server that %s hosts agents only when its owner wants that', async (_what, config) => {
   server = await startTestServer();
-  // As if it had been started for others, which no test does.
-  server.shop.config.host = '0.0.0.0';
+  // As if it had been started that way, which no test does.
+  Object.assign(server.shop.config, config);
   const owner = await server.person('Owner');
   const roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
   const seat = { label: 'Bolt', backend: 'opencode', runtime: 'cloud', authMode: 'server' };

@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
@@ -17,8 +17,14 @@ import { MACHINE_CREDENTIAL } from '../machines/setup-tokens';
 import { runEngine } from '../runs/engine';
 import type { HostedWorkerOrder } from './worker-process';
 
-/** Whether agents may run on the computer of this server: with its rights, and next to its data. */
-export const hostsAgents = ({ config }: Workshop) => isLoopback(config.host) || config.hostAgents;
+/**
+ * Whether agents may run on the computer of this server: with its rights, and next to its data. Unasked only where
+ * nobody else gets in: a server with a public address listens on loopback too, behind a proxy.
+ */
+export function hostsAgents({ config }: Workshop): boolean {
+  const addresses = [config.webUrl, config.serverUrl].flatMap((url) => (url ? new URL(url).hostname : []));
+  return config.hostAgents || [config.host, ...addresses].every(isLoopback);
+}
 
 export function requireHosting(shop: Workshop): void {
   if (hostsAgents(shop)) return;
@@ -44,6 +50,8 @@ const START_MS = 30_000;
 interface RunningWorker {
   child: ChildProcess;
   connected: Promise<void>;
+  /** The checkout while it is being made: everybody who needs the folder waits for the same one. */
+  checkout?: Promise<void>;
   usedAt: number;
 }
 
@@ -57,9 +65,9 @@ const workers = perServer((shop) => {
   events.on('agent-event', use);
   events.on('terminal-output', use);
   const tidy = setInterval(() => {
-    for (const [machineId, { child, usedAt }] of running) {
+    for (const [machineId, { usedAt }] of running) {
       const isBusy = runEngine(shop).isBusy(machineId) || shells(shop).areOpenOn(machineId);
-      if (!isBusy && Date.now() - usedAt > IDLE_MS) child.kill();
+      if (!isBusy && Date.now() - usedAt > IDLE_MS) restHosted(shop, machineId);
     }
   }, 60_000);
   tidy.unref();
@@ -105,19 +113,29 @@ export function createHostedMachine(
 export async function wakeHosted(shop: Workshop, agent: HostedAgent, orgId: string): Promise<void> {
   requireHosting(shop);
   const machineId = agent.machine_id!;
-  const known = workers(shop).get(machineId);
-  const worker = known ?? (await start(shop, agent.id, machineId));
+  const worker = workers(shop).get(machineId) ?? start(shop, agent.id, machineId);
   worker.usedAt = Date.now();
   await worker.connected;
-  if (existsSync(join(agent.repo_path!, '.git'))) return;
+  worker.checkout ??= prepareCheckout(shop, agent, orgId).finally(() => {
+    worker.checkout = undefined;
+  });
+  await worker.checkout;
+}
+
+async function prepareCheckout(shop: Workshop, agent: HostedAgent, orgId: string): Promise<void> {
+  // Stays behind when the server dies meanwhile: what there is then is no whole repository.
+  const unfinished = join(folderOf(shop, agent.id), 'unfinished');
+  if (existsSync(join(agent.repo_path!, '.git')) && !existsSync(unfinished)) return;
+  await writeFile(unfinished, '');
   const token = githubToken(shop, orgId);
-  await machineLink(shop).request(machineId, 'worker:prepare-repo', {
+  await machineLink(shop).request(agent.machine_id!, 'worker:prepare-repo', {
     dir: 'project',
     ...(agent.repo_url && { repoUrl: agent.repo_url }),
     ...(agent.starting_ref && { ref: agent.starting_ref }),
     ...(agent.branch && { branch: agent.branch }),
     ...(token && { token }),
   });
+  await rm(unfinished);
 }
 
 /** What an agent's processes may know of this computer: nothing of the server's own settings. */
@@ -145,17 +163,15 @@ function workerProgram(): { path: string; execArgv: string[] } {
   return { path, execArgv: path.endsWith('.ts') ? ['--import', import.meta.resolve('tsx')] : [] };
 }
 
-async function start(shop: Workshop, agentId: string, machineId: string): Promise<RunningWorker> {
+/** In one turn of the loop, so that several who need the worker at once get the same one. */
+function start(shop: Workshop, agentId: string, machineId: string): RunningWorker {
   const { db } = shop;
   const home = hostedHome(shop, agentId);
   const credential = MACHINE_CREDENTIAL + newCode();
   db.prepare('UPDATE machines SET credential_hash = ? WHERE id = ?').run(hashCode(credential), machineId);
-  await mkdir(home, { recursive: true, mode: 0o700 });
+  mkdirSync(home, { recursive: true, mode: 0o700 });
   // Tools are started through a login shell, which would set another PATH.
-  await writeFile(join(home, '.profile'), `PATH=${posixShellQuote(hostedPath(process.env))}\nexport PATH\n`);
-  const earlier = workers(shop).get(machineId);
-  if (earlier) return earlier;
-
+  writeFileSync(join(home, '.profile'), `PATH=${posixShellQuote(hostedPath(process.env))}\nexport PATH\n`);
   const { path, execArgv } = workerProgram();
   const child = fork(path, [], {
     cwd: home,
@@ -166,6 +182,8 @@ async function start(shop: Workshop, agentId: string, machineId: string): Promis
   const worker: RunningWorker = { child, usedAt: Date.now(), connected: untilConnected(shop, machineId, child) };
   workers(shop).set(machineId, worker);
   child.once('exit', () => {
+    // Another one may have taken its place already.
+    if (workers(shop).get(machineId) !== worker) return;
     workers(shop).delete(machineId);
     if (db.open) runEngine(shop).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
   });
@@ -206,7 +224,10 @@ async function untilConnected(shop: Workshop, machineId: string, child: ChildPro
 
 /** Ends the agent's worker; its folder stays. */
 export function restHosted(shop: Workshop, machineId: string): void {
-  workers(shop).get(machineId)?.child.kill();
+  const worker = workers(shop).get(machineId);
+  // Whoever needs the agent from now on gets a new one.
+  workers(shop).delete(machineId);
+  worker?.child.kill();
 }
 
 /** Removes what the agents of a workspace had here. */
