@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { cn } from '../shell/cn';
 import { useLatest } from '../shell/latest';
 import { FileGlyph } from './file-glyph';
@@ -10,12 +10,37 @@ import { useObjectUrl } from './use-object-url';
 
 const isPicture = (file: ViewerFile) => file.mime.startsWith('image/');
 
-/** The address of a file's small picture: the caller's, the file's own, or that of the downloaded picture. */
-function useThumb(file: ViewerFile, thumbUrl?: string): string | undefined {
+/** The address of a file's small picture: null while it is on its way, undefined when there is none. */
+function useThumb(file: ViewerFile, thumbUrl?: string): string | null | undefined {
   const known = thumbUrl ?? (isPicture(file) ? directFileUrl(file.url) : undefined);
-  const { data: blob } = useLatest(isPicture(file) && !known ? file.id : null, () => file.load());
-  const loaded = useObjectUrl(blob);
-  return known ?? loaded;
+  const loads = isPicture(file) && !known;
+  const { data: blob, error } = useLatest(loads ? file.id : null, () => file.load());
+  const loaded = useObjectUrl(blob) ?? null;
+  return loads && !error ? loaded : known;
+}
+
+interface ThumbProps {
+  src: string | null;
+  name: string;
+  onError: () => void;
+  className: string;
+}
+
+/** Fills its place, which it has from the start; a picture that is smaller keeps its size. */
+function Thumb({ src, name, onError, className }: ThumbProps) {
+  const [small, setSmall] = useState(false);
+  if (!src) return <span className={cn('block bg-control', className)} />;
+  return (
+    <img
+      src={src}
+      alt={name}
+      onError={onError}
+      onLoad={({ currentTarget: { naturalWidth, naturalHeight, clientWidth, clientHeight } }) =>
+        setSmall(naturalWidth < clientWidth && naturalHeight < clientHeight)
+      }
+      className={cn('block bg-control', small ? 'object-none' : 'object-cover', className)}
+    />
+  );
 }
 
 interface ChipProps {
@@ -96,24 +121,16 @@ interface CardProps {
 /** A file: pictures show themselves, others their kind and size. */
 export function AttachmentCard({ file, thumbUrl, onOpen, onRemove, compact = false }: CardProps) {
   const { name } = file;
-  const thumb = useThumb(file, thumbUrl);
+  const address = useThumb(file, thumbUrl);
+  const [broken, setBroken] = useState<string>();
+  const src = address && address === broken ? undefined : address;
   const label = `Preview ${name}`;
-  const picture = (className: string) => <img src={thumb} alt={name} className={cn('object-cover', className)} />;
-
-  if (thumb && !compact) {
-    return (
-      <button
-        type="button"
-        title={label}
-        aria-label={label}
-        onClick={onOpen}
-        className="overflow-hidden rounded-lg border border-line transition-colors duration-(--time-hover) hover:border-line-strong"
-      >
-        {picture('max-h-44 max-w-60')}
-      </button>
+  const thumb = (className: string) =>
+    src !== undefined && (
+      <Thumb src={src} name={name} onError={() => setBroken(src ?? undefined)} className={className} />
     );
-  }
-  if (thumb && isPicture(file)) {
+
+  if (src !== undefined && (!compact || isPicture(file))) {
     return (
       <div className="relative">
         <button
@@ -121,11 +138,11 @@ export function AttachmentCard({ file, thumbUrl, onOpen, onRemove, compact = fal
           title={label}
           aria-label={label}
           onClick={onOpen}
-          className="block overflow-hidden rounded-md border border-line transition-colors duration-(--time-hover) hover:border-line-strong"
+          className="block overflow-hidden rounded-lg border border-line transition-colors duration-(--time-hover) hover:border-line-strong"
         >
-          {picture('size-14')}
+          {thumb(compact ? 'size-14' : 'h-36 w-48')}
         </button>
-        {onRemove && (
+        {compact && onRemove && (
           <RemoveButton
             name={name}
             onRemove={onRemove}
@@ -141,7 +158,7 @@ export function AttachmentCard({ file, thumbUrl, onOpen, onRemove, compact = fal
       detail={formatBytes(file.size, (kb) => String(Math.max(1, Math.round(kb))))}
       mark={
         <span className="flex size-8 shrink-0 items-center justify-center overflow-hidden rounded-md bg-control">
-          {thumb ? picture('size-full') : <FileGlyph name={name} />}
+          {thumb('size-full') || <FileGlyph name={name} />}
         </span>
       }
       title={label}

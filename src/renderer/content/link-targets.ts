@@ -17,11 +17,14 @@ export function parseMentionHref(href: string | undefined): MentionTarget | null
 
 const OWN_ORIGINS = new Set([WEB_URL, platformConfig.socketUrl, location.origin].map((url) => parseUrl(url)?.origin));
 
-/** The doc that a link names. Other sites have a "docs" folder too: only our own addresses count. */
+/**
+ * The doc that a link names. Other sites have a "docs" folder too, and so have repositories: only our own addresses
+ * count, and no names of files.
+ */
 export function docIdFromHref(href: string): string | null {
   const url = parseUrl(href, location.origin);
   if (!url || !OWN_ORIGINS.has(url.origin)) return null;
-  return decodeId(/\/docs\/([^/]+)/i.exec(url.pathname)?.[1]);
+  return decodeId(/\/docs\/([^/.]+)(?:\/|$)/i.exec(url.pathname)?.[1]);
 }
 
 /**

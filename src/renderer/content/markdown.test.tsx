@@ -70,7 +70,7 @@ test.each([
 test('each link leads where its address says', async () => {
   const { container } = show(
     `[page](https://a.example/docs/x) [mail](mailto:owner@example.com) [doc](/docs/d%201) [own](http://127.0.0.1:4774/docs/d2?x=1)
-     [issue](/issues/7) [file](/home/me/a.ts) [near](src/a.ts) [bob](mention:user:u%3A1) [**bold**](mention:agent:a:1) [odd](mention:team:x)`,
+     [issue](/issues/7) [file](/home/me/a.ts) [near](docs/setup.md) [bob](mention:user:u%3A1) [**bold**](mention:agent:a:1) [odd](mention:team:x)`,
     { renderMention: ({ kind, id, label }: Record<string, string>) => <i>{`${kind}/${id}/${label}`}</i> },
   );
   const links = [...container.querySelectorAll('a')].map((link) => link.textContent);

@@ -74,5 +74,3 @@ export function directFileUrl(address: string | null | undefined): string | unde
   const own = url.origin === parseUrl(platformConfig.socketUrl)?.origin;
   return own && url.pathname.startsWith('/api/') ? undefined : address!;
 }
-
-export const isDirectFileUrl = (source: string): boolean => directFileUrl(source) !== undefined;
