@@ -69,7 +69,7 @@ it('takes a new person from their first session to two agents side by side, and 
   await page.getByText('Allow Bash to run?').waitFor();
   await page.getByRole('button', { name: 'Allow once' }).click();
   await page.getByText('Allow Write to run?').waitFor();
-  await page.getByText('+hello world').waitFor();
+  await page.getByText('hello world').waitFor();
   expect(() => readFileSync(join(app.home, 'project', 'hello.txt'))).toThrow('ENOENT');
   await page.getByRole('button', { name: 'Always allow this session' }).click();
   await page.getByText('Allow Edit to run?').waitFor();

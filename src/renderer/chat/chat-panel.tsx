@@ -219,7 +219,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   }, [parts, drawVisible]);
 
   return (
-    <div ref={view} className="min-h-0 flex-1 overflow-y-auto bg-page">
+    <div ref={view} className="min-h-0 flex-1 overflow-y-auto bg-page [scrollbar-gutter:stable_both-edges]">
       <div ref={column} data-analytics-mask className={cn(ROOM_CHAT_COLUMN_CLASS, 'pb-5')}>
         <KeepPlace view={view} list={list} firstKey={rows[0]?.key ?? ''}>
           {hasMoreHistory && (

@@ -2,8 +2,6 @@ import { GitMerge } from 'lucide-react';
 import { Button } from '../../shell/kit/button';
 import type { IntegrateButtonState } from '../agent-status/integrate-button-state';
 
-export { integrateButtonState } from '../agent-status/integrate-button-state';
-
 interface Props {
   /** There is a pull request already. */
   hasPr?: boolean;

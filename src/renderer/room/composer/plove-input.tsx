@@ -3,7 +3,7 @@ import { memo, type ReactNode, type Ref, useEffect, useImperativeHandle, useMemo
 import type { ModelOption } from '../../../common/worker';
 import { composeDictation, speechAfter } from '../../api/dictation';
 import { AttachmentList, roomViewerFile } from '../../content/attachments';
-import { ModelProviderLogo } from '../../content/model-provider-logo';
+import { type ModelProvider, ModelProviderLogo } from '../../content/model-provider-logo';
 import { useAuth } from '../../shell/auth';
 import { cn } from '../../shell/cn';
 import { Badge } from '../../shell/kit/badge';
@@ -33,6 +33,7 @@ import { FILE_ACCEPT, IMAGE_ACCEPT, useUploads } from './use-uploads';
 import { VoiceRecordingBar } from './voice-recording-bar';
 
 export interface PloveInputHandle {
+  focus: () => void;
   openDrawing: () => void;
   /** Addresses somebody in front of the draft, once. */
   mention: (label: string) => void;
@@ -61,6 +62,8 @@ export interface PloveInputProps {
   placeholder?: string;
   models?: readonly ModelOption[];
   modelId?: string;
+  /** Whose mark stands for a model that the agent's tool chooses itself. */
+  toolProvider?: ModelProvider;
   onModelChange?: (modelId: string) => void;
   modelDisabled?: boolean;
   modelLockReason?: string;
@@ -103,6 +106,7 @@ export const PloveInput = memo(function PloveInput({
   placeholder = 'Message the agent…',
   models = NONE,
   modelId = '',
+  toolProvider,
   onModelChange,
   modelDisabled = false,
   modelLockReason,
@@ -189,6 +193,7 @@ export const PloveInput = memo(function PloveInput({
       isQuiet.current = false;
     };
     return {
+      focus: () => prompt.current?.focus(),
       openDrawing: () => roomId && setDrawing(true),
       mention: (label) => quietly((text) => text.prependMention(label)),
       draft: (next) => quietly((text) => text.setPlainText(next)),
@@ -209,12 +214,14 @@ export const PloveInput = memo(function PloveInput({
       ({ id, displayName, free, group }: ModelOption): PromptModel => ({
         value: id,
         label: displayName,
-        icon: <ModelProviderLogo id={id} name={displayName} size={14} />,
+        icon: (
+          <ModelProviderLogo id={id} name={displayName} provider={id === 'auto' ? toolProvider : undefined} size={14} />
+        ),
         hint: free ? 'Free' : undefined,
         group,
       }),
     );
-  }, [models, modelId]);
+  }, [models, modelId, toolProvider]);
 
   const hasSkillChips = skillOwner !== null && Boolean(skills.data?.length);
   const hasToolChips = instantRoom !== null && Boolean(instant.data?.toolkits.length);

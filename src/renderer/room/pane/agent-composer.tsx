@@ -1,5 +1,6 @@
 import { type ReactNode, type Ref, useMemo } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
+import { resolveAgentBackendProvider } from '../../content/model-provider-logo';
 import { resolveAgentRunStatus } from '../agent-status';
 import type { MentionOption } from '../composer/mentions';
 import { PloveInput, type PloveInputHandle } from '../composer/plove-input';
@@ -85,6 +86,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       onStop={isBusy ? () => room.handleAbortRun(agentId) : undefined}
       hideModelPicker={!agent}
       models={known}
+      toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
       modelId={agent?.modelId || known[0]?.id}
       onModelChange={(modelId) => agentId && room.handleModelChangeForAgent(agentId, modelId)}
       modelDisabled={!canChangeModel || (agentId !== undefined && room.savingModelAgentId === agentId)}

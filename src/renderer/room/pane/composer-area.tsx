@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type ArdixContext, onArdixContext } from '../../chat/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix-context-card';
 import { cn } from '../../shell/cn';
@@ -51,6 +51,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   const take = useEffectEvent((context: ArdixContext) => isOnView && setContext(context));
   useEffect(() => onArdixContext((context) => take(context)), []);
   useHandoffDraft(composer, selectedAgent?.id);
+  useReadyToWrite(composer, selectedAgent?.id);
 
   const send = (written: Written) => {
     const text = context ? `${quoted(context)}\n\n${written.text}` : written.text;
@@ -104,4 +105,12 @@ export function ComposerArea({ tall }: { tall: boolean }) {
       )}
     </div>
   );
+}
+
+/** Whoever turns to an agent can write at once, unless they are busy in another field. */
+function useReadyToWrite(composer: RefObject<PloveInputHandle | null>, agentId: string | undefined): void {
+  useEffect(() => {
+    const field = document.activeElement?.closest('input, textarea, select, [contenteditable], [role=dialog]');
+    if (agentId && !field) composer.current?.focus();
+  }, [composer, agentId]);
 }
