@@ -69,6 +69,13 @@ it('tells failures in words', () => {
   expect(read({ type: 'error' })).toEqual([{ kind: 'error', message: 'Codex error' }]);
 });
 
+it('does not take a lost connection to the model for the end of the run', () => {
+  const context = newContext();
+  const line = { type: 'error', message: 'Reconnecting... 1/5 (stream disconnected before completion)' };
+  expect(replay(new CodexBackend(), [line], context)).toEqual([]);
+  expect(context.gotTerminalEvent.value).toBe(false);
+});
+
 describe('the command line', () => {
   const options: BackendBuildOptions = {
     prompt: 'Hello',

@@ -19,6 +19,8 @@ import { mcpHeaders } from './mcp-headers';
 
 /** A prompt that the tool would take for an option or for one of its own commands. */
 const MISREAD_PROMPT = /^(-|(resume|fork|review|help)$)/;
+/** A lost connection to the model is told like a failure, but the run goes on. */
+const RECONNECTING = /^Reconnecting\.\.\. \d+\/\d+/;
 
 export class CodexBackend implements AgentBackend {
   readonly kind = 'codex';
@@ -58,6 +60,7 @@ export class CodexBackend implements AgentBackend {
         return sessionId ? [{ kind: 'session', sessionId }] : [];
       }
       case 'error':
+        if (RECONNECTING.test(asText(line.message))) return [];
         return failed([line.message, line.error], 'Codex error', context);
       case 'turn.failed':
         return failed([line.error, line.message], 'Codex turn failed', context);
