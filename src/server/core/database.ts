@@ -17,6 +17,10 @@ export function openDatabase(path: string): Database {
   return db;
 }
 
+/** Whether the store takes nothing at the moment, as with a full disk: the same may go well later. */
+export const isStoreDown = (error: unknown) =>
+  error instanceof Sqlite.SqliteError && /^SQLITE_(FULL|IOERR|BUSY|READONLY|CANTOPEN)/.test(error.code);
+
 export function migrate(db: Database, schemas: Schema[]): void {
   db.exec(
     'CREATE TABLE IF NOT EXISTS migrations (family TEXT NOT NULL, step INTEGER NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (family, step)) WITHOUT ROWID',

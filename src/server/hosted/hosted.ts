@@ -73,7 +73,7 @@ const workers = perServer((shop) => {
   tidy.unref();
   shop.onClose(() => {
     clearInterval(tidy);
-    for (const { child } of running.values()) child.kill();
+    for (const machineId of running.keys()) restHosted(shop, machineId);
   });
   return running;
 });
@@ -185,7 +185,7 @@ function start(shop: Workshop, agentId: string, machineId: string): RunningWorke
     // Another one may have taken its place already.
     if (workers(shop).get(machineId) !== worker) return;
     workers(shop).delete(machineId);
-    if (db.open) runEngine(shop).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
+    runEngine(shop).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
   });
   const order: HostedWorkerOrder = { serverUrl: shop.serverUrl(), token: credential, machineId };
   child.send(order);

@@ -12,6 +12,7 @@ import {
 } from '../../common/worker';
 import { personByToken } from '../accounts/tokens';
 import type { Workshop } from '../core/app';
+import { isStoreDown } from '../core/database';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
@@ -135,12 +136,19 @@ export const machineLink = perServer((shop): MachineLink => {
   }
 
   function listen(socket: WorkerSocket, machineId: string): void {
+    let isCutOff = false;
     const on = (event: string, hear: (payload: unknown, confirm: () => void) => void) =>
       (socket as Socket).on(event, (payload, confirm) => {
+        if (isCutOff && event !== 'disconnect') return;
+        const isConfirmed = typeof confirm === 'function';
         try {
-          hear(payload, typeof confirm === 'function' ? confirm : () => {});
+          hear(payload, isConfirmed ? confirm : () => {});
         } catch (error) {
           console.error('[server]', event, error);
+          if (!isConfirmed || !isStoreDown(error)) return;
+          // On its next connection the machine says it again, with all that follows.
+          isCutOff = true;
+          socket.conn.close();
         }
       });
     const onReport = <E extends keyof typeof workerReports>(
@@ -165,11 +173,11 @@ export const machineLink = perServer((shop): MachineLink => {
       on(event, (payload) => settle(machineId, name as WorkerRequestName, payload));
     }
     on('disconnect', () => {
-      keepReport(shop.db, machineId, {});
       for (const { machineId: asked, fail } of [...questions.values()]) {
         if (asked === machineId) fail(conflict('The machine went offline before it answered.'));
       }
       events.emit('gone', machineId);
+      keepReport(shop.db, machineId, {});
     });
   }
 

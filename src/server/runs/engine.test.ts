@@ -22,7 +22,10 @@ beforeEach(async () => {
   agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body.id;
   window = await enter(owner, roomId);
 });
-afterEach(() => server.close());
+afterEach(() => {
+  vi.restoreAllMocks();
+  return server.close();
+});
 
 async function instruct(text: string) {
   const prompt = machine.nextPrompt();
@@ -93,6 +96,60 @@ test('a restart of the server changes nothing for a run that is going', async ()
   const { body } = await owner.call('GET', `/rooms/${roomId}/export`);
   expect(body.messages.map(({ content }: { content: string }) => content)).toHaveLength(chat.length);
   expect(window.statuses[agentId]).toBe('idle');
+});
+
+test('a run that was still being equipped when the server went down begins once', async () => {
+  const slow = await playAgents(owner, 'slow', {
+    // An answer that reaches nobody.
+    answers: { 'worker:workspace-dir': () => ({ requestId: 'lost' }) },
+  });
+  const seat = { ...NEW_AGENT, label: 'Sage', machineId: slow.id, seedContext: true };
+  const sage = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
+  window.socket.emit('plove-message', sage, 'Work', null);
+  await vi.waitFor(() => expect(window.statuses[sage]).toBe('running'));
+  await server.restart();
+  expect(slow.prompts).toEqual([]);
+  const back = await playAgents(owner, 'slow');
+  back.say(await back.nextPrompt(), reply('Done'), DONE);
+  await vi.waitFor(() => expect(window.statuses[sage]).toBe('idle'), 3000);
+  expect([window.chat(), back.prompts.length]).toEqual([['Owner: Work', 'Done'], 1]);
+});
+
+test('what can’t be stored is said again, and nothing ends that isn’t stored as ended', async () => {
+  const run = await instruct('Work');
+  machine.say(run, reply('Half'));
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'streaming! Half']));
+  const { db } = server.shop;
+  const answers = [];
+  // As with a full disk.
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  db.pragma('query_only = 1');
+  answers.push((await owner.call('POST', `/rooms/${roomId}/abort`)).status);
+  const cutOff = new Promise((done) => machine.socket.once('disconnect', done));
+  const rest: AgentEvent[] = [
+    { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'ls' },
+    { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'a.txt' },
+    reply('Half a sentence'),
+  ];
+  const sayRest = () => {
+    for (const [index, event] of rest.entries()) {
+      const seq = 10 + index;
+      machine.socket.emit('worker:agent-event', { ...run, seq, event }, () => answers.push(seq));
+    }
+  };
+  sayRest();
+  expect(await cutOff).toBe('transport close');
+  db.pragma('query_only = 0');
+  expect([answers, machine.aborts]).toEqual([[500], []]);
+
+  await comeBack([{ roomId, agentId }]);
+  sayRest();
+  const chat = ['Owner: Work', 'Half', '[Bash] $ ls\n\na.txt'];
+  await vi.waitFor(() => expect(window.chat()).toEqual([...chat, 'streaming! a sentence']));
+  expect(answers).toEqual([500, 10, 11, 12]);
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  await vi.waitFor(() => expect(window.chat()).toEqual([...chat, 'a sentence', '* Bolt was stopped.']));
+  expect(machine.aborts).toEqual([{ roomId, agentId }]);
 });
 
 test('a machine takes no more runs than its limit, and shows what it works on', async () => {

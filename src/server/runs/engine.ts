@@ -6,7 +6,7 @@ import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
-import { keepTogether, onceKept } from './keep';
+import { ifLost, keepTogether, onceKept } from './keep';
 import { type LiveRun, resumeRun } from './live-run';
 import { addMessage, changeMessage, keepMessage, newMessageId, roomChannel, tellRoom } from './messages';
 import { liveRunOf, type NewRun, type RunEnd, type RunOrigin, type RunOriginName, type RunRow, runById } from './run';
@@ -23,6 +23,8 @@ export const runPatience = perServer(() => ({
 /** Streamed text goes out at most this often; long texts, which are sent whole, less so. */
 const BATCH_MS = 50;
 const batchDelay = (length: number) => Math.max(BATCH_MS, length / 400);
+/** How soon the store is tried again when it took nothing, as with a full disk. */
+const RETRY_MS = 1000;
 
 /** The families that start runs. */
 export const runOrigins = perServer(() => new Map<RunOriginName, RunOrigin>());
@@ -35,6 +37,7 @@ function createEngine(shop: Workshop) {
   const live = new Map<string, LiveRun>();
   const awaySince = new Map<string, number>();
   const startedAt = Date.now();
+  let isClosing = false;
 
   const originOf = (row: RunRow) => runOrigins(shop).get(row.origin);
   const liveOn = (machineId: string) => [...live.values()].filter(({ row }) => row.machine_id === machineId);
@@ -124,19 +127,38 @@ function createEngine(shop: Workshop) {
   }
 
   function flush(run: LiveRun): void {
-    if (!run.batch) return;
-    keepTogether(shop, () => {
-      keepBatch(run);
-      keepProgress(run);
-    });
+    if (!run.batch || !db.open) return;
+    try {
+      keepTogether(shop, () => {
+        keepBatch(run);
+        keepProgress(run);
+      });
+    } catch (error) {
+      // Nothing is confirmed until it is stored.
+      run.batch = setTimeout(flush, RETRY_MS, run);
+      throw error;
+    }
     confirm(run);
   }
 
+  /** Keeps what `work` writes of a run. If that can't be, the run is again what the store says. */
+  function keepRun(run: LiveRun, work: () => void): void {
+    keepTogether(shop, () => {
+      ifLost(shop, () => {
+        clearTimeout(run.batch);
+        const { isLaunching, missingSince } = run;
+        Object.assign(run, resumeRun(db, run.row), { isLaunching, missingSince });
+      });
+      work();
+    });
+  }
+
   function hearEvent(run: LiveRun, event: AgentEvent): void {
-    run.missingSince = null;
+    // Its machine is still sending what it had left to say.
+    if (run.missingSince !== null) run.missingSince = Date.now();
     const { row } = run;
     if (event.kind === 'session' || event.kind === 'cli_commands') {
-      keepTogether(shop, () => originOf(row)?.hear(row, event));
+      keepRun(run, () => originOf(row)?.hear(row, event));
       return;
     }
     if (event.kind === 'done' || event.kind === 'error') {
@@ -153,7 +175,7 @@ function createEngine(shop: Workshop) {
       if (changes.length > 0) run.batch ??= setTimeout(flush, batchDelay(run.streamed!.content.length), run);
       return;
     }
-    keepTogether(shop, () => {
+    keepRun(run, () => {
       for (const change of changes) apply(run, change);
       if (run.batch) keepBatch(run);
       keepProgress(run);
@@ -170,8 +192,11 @@ function createEngine(shop: Workshop) {
     const { row, transcript } = run;
     const word: AgentEvent | undefined =
       lastWord ?? (how.error === undefined ? undefined : { kind: 'error', message: how.error });
-    keepTogether(shop, () => {
-      onceKept(shop, () => live.delete(row.id));
+    keepRun(run, () => {
+      onceKept(shop, () => {
+        live.delete(row.id);
+        confirm(run);
+      });
       const changes = word ? transcribe(transcript, word, newMessageId) : closeAll(transcript, 'error');
       for (const change of changes) apply(run, change);
       db.prepare('DELETE FROM run_progress WHERE run_id = ?').run(row.id);
@@ -192,9 +217,11 @@ function createEngine(shop: Workshop) {
   async function launch(run: LiveRun): Promise<void> {
     const { row } = run;
     run.isLaunching = true;
+    // A server that stops loses its machines; the next one begins anew with the run.
+    const isWanted = () => !isClosing && live.has(row.id);
     try {
       const equipment = await originOf(row)?.equip(row);
-      if (!live.has(row.id)) return;
+      if (!isWanted()) return;
       // Noted first: better a run that ends with a word than one that is carried out twice.
       db.prepare("UPDATE runs SET state = 'running' WHERE id = ?").run(row.id);
       row.state = 'running';
@@ -214,13 +241,15 @@ function createEngine(shop: Workshop) {
       if (!isSent) fail(run, `${machineName(row.machine_id)} went offline before the agent could start.`);
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server] run', error);
-      if (live.has(row.id)) {
+      if (isWanted()) {
         fail(run, error instanceof Failure ? error.message : 'The agent couldn’t be started. Try again.');
       }
     } finally {
       run.isLaunching = false;
     }
   }
+
+  const begin = (run: LiveRun) => void launch(run).catch((error) => console.error('[server] run', error));
 
   link.events.on('agent-event', (machineId, payload, stored) => {
     const run = runOf(machineId, payload);
@@ -230,13 +259,7 @@ function createEngine(shop: Workshop) {
     // After a lost connection some things are said again.
     if (seq > run.seq) {
       run.seq = seq;
-      try {
-        hearEvent(run, event);
-      } catch (error) {
-        // What couldn't be stored isn't remembered either.
-        if (live.has(run.row.id)) live.set(run.row.id, resumeRun(db, run.row));
-        throw error;
-      }
+      hearEvent(run, event);
     }
     if (!run.batch) confirm(run);
   });
@@ -260,12 +283,9 @@ function createEngine(shop: Workshop) {
   link.events.on('ready', (machineId, activeRuns) => {
     awaySince.delete(machineId);
     for (const run of liveOn(machineId)) {
+      if (run.row.state === 'starting') continue;
       const isThere = activeRuns.some((each) => runOf(machineId, each) === run);
-      if (run.row.state === 'starting') {
-        if (!run.isLaunching) void launch(run);
-      } else {
-        run.missingSince = isThere ? null : Date.now();
-      }
+      run.missingSince = isThere ? null : Date.now();
     }
     for (const active of activeRuns) {
       if (runOf(machineId, active)) continue;
@@ -282,24 +302,37 @@ function createEngine(shop: Workshop) {
       )
       .get(roomId, agentId);
 
-  const watch = setInterval(() => {
-    const now = Date.now();
+  /** Sends a run that its machine was never told of, and ends one that its machine has lost. */
+  function lookAfter(run: LiveRun): void {
+    const { machine_id, state } = run.row;
     const { untoldMs, awayMs } = runPatience(shop);
+    const now = Date.now();
+    if (run.isLaunching) return;
+    if (link.online(machine_id)) {
+      if (state === 'starting') begin(run);
+      else if (run.missingSince !== null && now - run.missingSince > untoldMs) {
+        fail(run, `The agent stopped on ${machineName(machine_id)} without saying how it ended.`);
+      }
+    } else if (!machineById(db, machine_id)) {
+      fail(run, 'The agent’s machine was removed while it worked.');
+    } else if (now - (awaySince.get(machine_id) ?? startedAt) > awayMs) {
+      fail(run, `${machineName(machine_id)} went offline while the agent worked.`);
+    }
+  }
+
+  const watch = setInterval(() => {
     for (const run of [...live.values()]) {
-      const { machine_id } = run.row;
-      if (link.online(machine_id)) {
-        if (run.missingSince !== null && now - run.missingSince > untoldMs) {
-          fail(run, `The agent stopped on ${machineName(machine_id)} without saying how it ended.`);
-        }
-      } else if (!machineById(db, machine_id)) {
-        fail(run, 'The agent’s machine was removed while it worked.');
-      } else if (!run.isLaunching && now - (awaySince.get(machine_id) ?? startedAt) > awayMs) {
-        fail(run, `${machineName(machine_id)} went offline while the agent worked.`);
+      try {
+        lookAfter(run);
+      } catch (error) {
+        // The others go on; this one is tried again.
+        console.error('[server] run', error);
       }
     }
   }, 500);
   watch.unref();
   shop.onClose(() => {
+    isClosing = true;
     clearInterval(watch);
     for (const run of live.values()) flush(run);
   });
@@ -360,7 +393,7 @@ function createEngine(shop: Workshop) {
         onceKept(shop, () => {
           const run = resumeRun(db, row);
           live.set(id, run);
-          void launch(run);
+          begin(run);
         });
         return row;
       });
@@ -372,8 +405,12 @@ function createEngine(shop: Workshop) {
         ({ row }) => row.room_id === roomId && (agentId === undefined || row.agent_id === agentId),
       );
       for (const run of runs) {
-        link.send(run.row.machine_id, 'worker:abort', { roomId, agentId: run.row.agent_id });
-        end(run, { kind: 'end', outcome: 'aborted' });
+        const { machine_id, agent_id } = run.row;
+        keepTogether(shop, () => {
+          // Not before it is kept: nobody would hear of the end of a run that is still going here.
+          onceKept(shop, () => link.send(machine_id, 'worker:abort', { roomId, agentId: agent_id }));
+          end(run, { kind: 'end', outcome: 'aborted' });
+        });
       }
       return runs.length;
     },
