@@ -129,7 +129,14 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
     url,
     async close() {
       folder.withdraw();
-      for (const stop of stops) await stop();
+      for (const stop of stops) {
+        try {
+          await stop();
+        } catch (error) {
+          // What else has to end does so all the same.
+          console.error('[server] stop', error);
+        }
+      }
       // Clients see a lost connection and come back by themselves.
       await Promise.all([io.close(), app.close()]);
       db.close();
