@@ -89,6 +89,15 @@ describe('the end of a run', () => {
     expect(isAlive(pid)).toBe(true);
     process.kill(Number(pid));
   });
+
+  it('gives an end that may be none its whole time', async () => {
+    const stop = line({ type: 'step_finish', part: { reason: 'stop' } });
+    const text = line({ type: 'text', part: { id: 'a', text: 'Hello' } });
+    home.program('opencode', `sleep 2.2; ${stop}; sleep 0.8; ${text}; ${stop}`);
+    const run = start({ backendKind: 'opencode' });
+    expect(await run.outcome).toBe('well');
+    expect(run.events.map(({ kind }) => kind)).toEqual(['assistant_delta', 'done']);
+  });
 });
 
 describe('what the tool says and hears', () => {

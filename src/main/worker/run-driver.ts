@@ -21,7 +21,8 @@ import { createJsonLines } from './json-lines';
 import { agentRunEnv, killCli, spawnUserCli, whenEnded } from './process';
 import { assertFolder } from './workspace/git';
 
-const FLUSH_EVERY_MS = 2500;
+/** How long a tool must say nothing before the end that its backend held back counts. */
+const FLUSH_AFTER_MS = 2500;
 
 export interface AgentRunOptions {
   /** The folder in which the tool runs. */
@@ -153,8 +154,9 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
   return new Promise((resolve, reject) => {
     const timer = setInterval(() => {
       if (releaseHeldEnd()) killCli(child);
-    }, FLUSH_EVERY_MS);
+    }, FLUSH_AFTER_MS);
     timer.unref();
+    child.stdout?.on('data', () => timer.refresh());
 
     const fail = (message: string) => {
       if (!context.gotTerminalEvent.value) pass([{ kind: 'error', message }]);
