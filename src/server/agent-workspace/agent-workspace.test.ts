@@ -232,6 +232,10 @@ test('who has left the team takes their computer along', async () => {
   const move = server.shop.db.prepare('UPDATE seats SET machine_id = ? WHERE id = ?');
   move.run('theirs', agent);
   expect(await look('git')).toMatchObject({ status: 409, body: { error: expect.stringContaining('has left') } });
+  const window = await owner.socket({ roomId: room });
+  const refusal = nextEvent(window, 'error');
+  window.emit('request-diff', agent);
+  expect(await refusal).toContain('has left');
   move.run(laptop.id, agent);
 });
 

@@ -259,3 +259,35 @@ test('a long history comes in steps, for the room and for each agent', async () 
   expect([body.messages.length, body.room.id, body.room.agents.length]).toEqual([403, roomId, 3]);
   expect(body.summary).toMatch(/^# Session\n\n\*\*Sage\*\* · [\d-]+ [\d:]+\n\nOld 0\n/);
 });
+
+test('an edit is put back on its machine once, and stays as it is when that fails', async () => {
+  const [window, viewer] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  await owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role: 'viewer' });
+  const run = await instruct(window, 'Edit it');
+  const call = { callId: '1', name: 'Edit', path: '/work/project/a.ts' };
+  machine.say(
+    run,
+    { kind: 'tool_start', ...call, detail: 'a.ts' },
+    { kind: 'tool_done', ...call, detail: 'ok', diffPatch: '-a\n+b' },
+    DONE,
+  );
+  await idle(window);
+  const messageId = window.messages[1]!.id;
+  const change = { roomId, messageId, agentId };
+  const answer = (error?: string) =>
+    machine.socket.once('worker:revert-files', (asked) => {
+      expect(asked).toEqual({ roomId, agentId, messageId, filePaths: [call.path], repoPath: run.repoPath });
+      machine.socket.emit('worker:files-reverted', { ...asked, ...(error && { error }) });
+    });
+  viewer.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(viewer.errors).toEqual(['Viewers can’t message agents.']));
+  answer('a.ts has changed since');
+  window.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(window.errors).toEqual(['a.ts has changed since']));
+  answer();
+  window.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId }));
+  expect((await enter(owner, roomId)).messages[1]).toMatchObject({ reverted: true, diffPatch: '-a\n+b' });
+  window.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(window.errors.at(-1)).toBe('That change was put back already.'));
+});

@@ -5,13 +5,16 @@ import { machineLink } from '../machines/link';
 import { roomChannel, tellRoom } from '../runs/messages';
 import { followBranch } from './follow-branch';
 import { connectionsIn } from './people';
+import { roomById } from './room';
 import { type SeatRow, seatFolder, seatOf } from './seat';
+import { seatMachine } from './seat-machine';
 
 /** The agent's whole change as git sees it in its folder now; the seat follows the branch that it is on. */
 export async function readDiff(shop: Workshop, seat: SeatRow): Promise<string> {
   const repoPath = seatFolder(seat);
   if (!seat.machine_id || !repoPath) return '';
-  const { snapshot } = await machineLink(shop).request(seat.machine_id, 'worker:workspace-git', { repoPath });
+  const machine = seatMachine(shop.db, seat, roomById(shop.db, seat.room_id)!);
+  const { snapshot } = await machineLink(shop).request(machine.id, 'worker:workspace-git', { repoPath });
   followBranch(shop, seat, snapshot.branch);
   return snapshot.diff;
 }

@@ -1,12 +1,14 @@
 import type { Person, Workshop } from '../core/app';
 import { conflict, Failure, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
 import { keepMessage, messageIn, roomChannel, tellRoom } from '../runs/messages';
 import { runById } from '../runs/run';
 import { refreshDiff } from './diffs';
 import { requireActive, requireRoomRole } from './room';
 import { seatOf } from './seat';
+import { seatMachine } from './seat-machine';
 
 const ANSWER_MS = 60_000;
 
@@ -26,10 +28,14 @@ export async function revertChanges(shop: Workshop, person: Person, roomId: stri
   const agentId = found?.agent_id;
   const run = found?.run_id ? runById(db, found.run_id) : undefined;
   if (!found || !agentId || !run) throw notFound('That change doesn’t exist any more.');
-  requireActive(requireRoomRole(db, person, roomId, 'direct', agentId));
+  const access = requireRoomRole(db, person, roomId, 'direct', agentId);
+  requireActive(access);
   const { message, path } = found;
   if (message.status !== 'done' || !message.diffPatch || !path) throw conflict('There is nothing to put back.');
   if (message.reverted) throw conflict('That change was put back already.');
+  const seat = seatOf(db, roomId, agentId);
+  seatMachine(db, seat, access.room);
+  if (seat.runtime === 'cloud') await wakeHosted(shop, seat, access.room.org_id);
 
   const waiting = underWay(shop);
   const key = `${run.machine_id}/${messageId}`;
@@ -58,5 +64,5 @@ export async function revertChanges(shop: Workshop, person: Person, roomId: stri
   // The latest state: more may have happened to it meanwhile.
   keepMessage(shop, { ...messageIn(db, roomId, messageId)!.message, reverted: true });
   tellRoom(shop, roomChannel(roomId)).emit('changes-reverted', { messageId });
-  refreshDiff(shop, roomId, seatOf(db, roomId, agentId).id, 0);
+  refreshDiff(shop, roomId, agentId, 0);
 }

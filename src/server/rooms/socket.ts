@@ -2,6 +2,7 @@ import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import { decideApproval } from '../approvals/approvals';
 import type { Person, Workshop } from '../core/app';
+import { wakeHosted } from '../hosted/hosted';
 import { runEngine } from '../runs/engine';
 import { messagesBefore, roomChannel } from '../runs/messages';
 import { statusDetail } from './agent-runs';
@@ -88,9 +89,11 @@ function listenToTranscript(shop: Workshop, connection: RoomConnection): void {
     socket.emit('chat-resync', { messages: messagesSince(shop, roomId, since.agentId, since.sinceTs) });
   });
   listen(connection, 'request-diff', [idOrNone], async (agentId) => {
-    mayRead();
+    const { room } = mayRead();
     const seat = agentId ? seatOf(db, roomId, agentId) : seatsOf(db, roomId)[0];
-    if (seat) socket.emit('diff-update', await readDiff(shop, seat), seat.id);
+    if (!seat) return;
+    if (seat.runtime === 'cloud') await wakeHosted(shop, seat, room.org_id);
+    socket.emit('diff-update', await readDiff(shop, seat), seat.id);
   });
   listen(connection, 'revert-changes', [z.object({ messageId: id })], ({ messageId }) =>
     revertChanges(shop, person, roomId, messageId),
