@@ -348,7 +348,15 @@ export const PloveInput = memo(function PloveInput({
         />
       </div>
       {hint && (
-        <p role="status" className={cn('truncate px-1 pt-1.5 text-xs', TONES[hint.tone])}>
+        <p
+          role="status"
+          className={cn(
+            'truncate px-1 pt-1 text-xs',
+            // In the margin below the box, which doesn't move when somebody begins to type.
+            !tall && 'absolute inset-x-0 top-full',
+            TONES[hint.tone],
+          )}
+        >
           {hint.text}
         </p>
       )}

@@ -1,5 +1,6 @@
 import { type ReactNode, type Ref, useMemo } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
+import type { ModelOption } from '../../../common/worker';
 import { resolveAgentBackendProvider } from '../../content/model-provider-logo';
 import { resolveAgentRunStatus } from '../agent-status';
 import type { MentionOption } from '../composer/mentions';
@@ -28,6 +29,15 @@ function useAgentMentions(currentId: string | null): MentionOption[] {
       })),
     [agents, statusByAgent, currentId],
   );
+}
+
+/** What the agent's tool can use, and in any case what it uses now. */
+function offeredModels(agent: RoomAgent | null, heard: ModelOption[] | undefined): ModelOption[] {
+  if (!agent) return [];
+  const models = heard ?? seedModels(agent.backend);
+  const { modelId } = agent;
+  if (!modelId || models.some(({ id }) => id === modelId)) return models;
+  return [{ id: modelId, displayName: modelId === 'auto' ? 'Auto' : modelId }, ...models];
 }
 
 interface Props {
@@ -67,7 +77,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
   const slashCommands = useMemo(() => slashCommandsFor(agent?.backend, agent?.cliCommands), [agent]);
 
   const canChangeModel = room.canManage || room.myRole !== 'viewer';
-  const known = models ?? (agent ? seedModels(agent.backend) : []);
+  const known = useMemo(() => offeredModels(agent, models), [agent, models]);
   return (
     <PloveInput
       ref={ref}

@@ -4,17 +4,15 @@ import type { RoomAgent } from '../../../common/rooms';
 import { cn } from '../../shell/cn';
 import { Badge } from '../../shell/kit/badge';
 import { IconButton } from '../../shell/kit/icon-button';
-import { isFeatureAgent } from '../../shell/message-kinds';
 import { AgentNameEditor } from '../agent-name-editor';
 import { resolveAgentRunStatus } from '../agent-status';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
-import { integrateButtonState } from '../agent-status/integrate-button-state';
-import { IntegrateButton } from '../composer/integrate-button';
 import type { PloveInputHandle } from '../composer/plove-input';
 import { PanelAgentAvatar } from '../faces/panel-agent-avatar';
 import { statusTone } from '../header/status-tone';
 import { useRoomContext, useRoomValue } from '../room-context';
 import { AgentComposer } from './agent-composer';
+import { AgentIntegration } from './agent-integration';
 import { AgentTranscript } from './agent-transcript';
 import { useHandoffDraft } from './use-handoff-draft';
 
@@ -45,7 +43,7 @@ export function AgentPane({ agent, ...frame }: Props) {
     >
       <PaneHeader agent={agent} {...frame} />
       <AgentTranscript agentId={agent.id} />
-      <div className="px-3 pb-3">
+      <div className="px-3 pb-6">
         <AgentComposerStatus agent={agent} compact />
         <AgentComposer
           ref={composer}
@@ -76,7 +74,7 @@ function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
       {agent.planMode && <Badge>Plan</Badge>}
       {isDriving && <Badge icon={Crown}>Driving</Badge>}
       <span className="ml-auto text-xs text-muted">{status}</span>
-      {canManage && <PaneIntegration agent={agent} isBusy={status === 'running'} />}
+      <AgentIntegration agent={agent} compact />
       <IconButton
         size="sm"
         icon={isEnlarged ? Minimize2 : Maximize2}
@@ -85,25 +83,5 @@ function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
       />
       {onClose && <IconButton size="sm" icon={X} label={`Close ${agent.label}`} onClick={onClose} />}
     </header>
-  );
-}
-
-/** Hands the agent's branch on; only where there is something to hand on. */
-function PaneIntegration({ agent, isBusy }: { agent: RoomAgent; isBusy: boolean }) {
-  const { roomInfo, handleIntegrateAgent } = useRoomContext('roomInfo', 'handleIntegrateAgent');
-  const isSingle = useRoomValue(
-    ({ agents }) => agents.filter((other) => isFeatureAgent(other) && other.status !== 'stopped').length <= 1,
-  );
-  if (!isFeatureAgent(agent) || !agent.repoUrl || !agent.branch) return null;
-  return (
-    <IntegrateButton
-      compact
-      hasPr={Boolean(roomInfo?.integrationPrUrl || roomInfo?.prUrl || agent.prUrl)}
-      singleAgent={isSingle}
-      state={integrateButtonState(agent.id, roomInfo?.integrationJob)}
-      queuedBehind={roomInfo?.integrationJob?.sourceLabel}
-      disabled={isBusy}
-      onClick={() => void handleIntegrateAgent(agent.id)}
-    />
   );
 }

@@ -4,8 +4,14 @@ import { useRoomContext, useRoomValue } from '../room-context';
 import { AgentPane } from './agent-pane';
 import { firstError } from './composer-area';
 
-/** By the number of panes, as far as the page is wide enough. */
-const COLUMNS = ['', '', '@3xl:grid-cols-2', '@3xl:grid-cols-2 @6xl:grid-cols-3', '@2xl:grid-cols-2'];
+/** By the number of panes, as far as the page is wide enough. A third one under two others has their width. */
+const COLUMNS = [
+  '',
+  '',
+  '@3xl:grid-cols-2',
+  '@3xl:grid-cols-2 @3xl:*:last:col-span-2 @5xl:grid-cols-3 @5xl:*:last:col-span-1',
+  '@2xl:grid-cols-2',
+];
 
 /** Several agents side by side, each with its own chat. */
 export function AgentSplitGrid() {

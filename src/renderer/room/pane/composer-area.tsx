@@ -61,7 +61,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   };
   const { runtime, machineId, machineName } = selectedAgent ?? {};
   return (
-    <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-4')}>
+    <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
       {error && (
         <p role="alert" className="text-sm wrap-anywhere text-danger-text">
           {error}

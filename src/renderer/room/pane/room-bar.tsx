@@ -5,6 +5,7 @@ import { isFeatureAgent } from '../../shell/message-kinds';
 import { AttentionBadge } from '../header/attention-badge';
 import { LAYOUTS } from '../header/layouts';
 import { useRoomContext, useRoomValue } from '../room-context';
+import { AgentIntegration } from './agent-integration';
 import { SelectedDriverControls } from './selected-driver-controls';
 
 /** The room's name, what it wants, and what concerns all of its agents. */
@@ -16,6 +17,7 @@ export function RoomBar() {
     'canManage',
     'showDriverControls',
     'selectedAgent',
+    'splitActive',
     'viewMode',
     'setViewMode',
     'addingAgentOpen',
@@ -30,6 +32,7 @@ export function RoomBar() {
         {hasSeveral && (
           <Segmented label="Agent layout" options={LAYOUTS} value={room.viewMode} onChange={room.setViewMode} />
         )}
+        {!room.splitActive && room.selectedAgent && <AgentIntegration agent={room.selectedAgent} compact />}
         {room.showDriverControls && room.selectedAgent && <SelectedDriverControls />}
         {room.canManage && !room.addingAgentOpen && (
           <Button size="sm" icon={Plus} onClick={room.openAddAgent}>

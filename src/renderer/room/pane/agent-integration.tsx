@@ -1,0 +1,27 @@
+import type { RoomAgent } from '../../../common/rooms';
+import { isFeatureAgent } from '../../shell/message-kinds';
+import { resolveAgentRunStatus } from '../agent-status';
+import { integrateButtonState } from '../agent-status/integrate-button-state';
+import { IntegrateButton } from '../composer/integrate-button';
+import { useRoomContext, useRoomValue } from '../room-context';
+
+/** Hands an agent's branch on, for whoever manages the room; only where there is something to hand on. */
+export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact?: boolean }) {
+  const { roomInfo, canManage, handleIntegrateAgent } = useRoomContext('roomInfo', 'canManage', 'handleIntegrateAgent');
+  const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
+  const isSingle = useRoomValue(
+    ({ agents }) => agents.filter((other) => isFeatureAgent(other) && other.status !== 'stopped').length <= 1,
+  );
+  if (!canManage || !isFeatureAgent(agent) || !agent.repoUrl || !agent.branch) return null;
+  return (
+    <IntegrateButton
+      compact={compact}
+      hasPr={Boolean(roomInfo?.integrationPrUrl || roomInfo?.prUrl || agent.prUrl)}
+      singleAgent={isSingle}
+      state={integrateButtonState(agent.id, roomInfo?.integrationJob)}
+      queuedBehind={roomInfo?.integrationJob?.sourceLabel}
+      disabled={isBusy}
+      onClick={() => void handleIntegrateAgent(agent.id)}
+    />
+  );
+}
