@@ -6,7 +6,7 @@ type JsonRecord = Record<string, unknown>;
 const isRecord = (value: unknown): value is JsonRecord =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-const asText = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value));
+const asText = (value: unknown) => (typeof value === 'object' ? '' : String(value));
 
 export function normalizeTodoStatus(raw: unknown): TodoItem['status'] {
   const status = asText(raw ?? 'pending')

@@ -1,3 +1,5 @@
+import { todosFromToolArgs } from '../../../common/todos';
+import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
@@ -14,8 +16,8 @@ import {
 } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { extractThinkingText } from '../events/thinking';
-import { isTodoTool, todoDetail, todosFromToolArgs } from '../events/todos';
-import { formatToolResultDetail, TOOL_RESULT_DETAIL_LIMIT } from '../events/tool-results';
+import { isTodoTool, todoDetail } from '../events/todos';
+import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { writePrivateFile } from './private-file';

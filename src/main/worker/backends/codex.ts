@@ -1,3 +1,4 @@
+import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { codexToolIntegration } from '../events/integrations';
@@ -12,7 +13,7 @@ import {
   type JsonRecord,
 } from '../events/json';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
-import { formatToolResultDetail, TOOL_RESULT_DETAIL_LIMIT } from '../events/tool-results';
+import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { mcpHeaders } from './mcp-headers';

@@ -1,3 +1,4 @@
+import { coerceArgsObject, todosFromToolArgs } from '../../../common/todos';
 import type { TodoItem } from '../../../common/worker';
 import {
   asRecord,
@@ -8,7 +9,7 @@ import {
   isObject,
   type JsonRecord,
 } from '../events/json';
-import { coerceArgsObject, isTodoTool, todoDetail, todosFromToolArgs } from '../events/todos';
+import { isTodoTool, todoDetail } from '../events/todos';
 import { SHORT_DETAIL_LIMIT, structuredToolDetail } from '../events/tool-details';
 import { pathFromToolResult } from '../events/tool-results';
 

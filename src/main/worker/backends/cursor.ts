@@ -1,3 +1,4 @@
+import { todosFromToolArgs } from '../../../common/todos';
 import type { AgentEvent, McpToolRef } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, diffFromToolEvent, diffFromToolResult, isEditTool } from '../events/edit-diffs';
@@ -6,7 +7,7 @@ import { asRecord, asText, firstPresent, firstText, isObject, type JsonRecord } 
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { appendAssistantText, mergeAssistantText } from '../events/reply';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
-import { isTodoTool, todosFromToolArgs } from '../events/todos';
+import { isTodoTool } from '../events/todos';
 import { formatToolResultDetail, toolResultError, unwrapToolResultPayload } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { displayToolName, toolDetail, toolInfo, toolPath } from './cursor-calls';

@@ -1,8 +1,9 @@
+import { todosFromToolArgs } from '../../../common/todos';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { opencodeToolIntegration } from '../events/integrations';
 import { asCount, asRecord, asText, compactJson, firstFilledText, isBlank, type JsonRecord } from '../events/json';
-import { todoDetail, todosFromToolArgs } from '../events/todos';
+import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { opencodeGatePlugin } from './gate-client';

@@ -1,5 +1,5 @@
+import { coerceArgsObject } from '../../../common/todos';
 import { asRecord, bareToolName, compactJson, type JsonRecord } from './json';
-import { coerceArgsObject } from './todos';
 
 const MCP_DETAIL_LIMIT = 4000;
 export const SHORT_DETAIL_LIMIT = 160;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { formatToolResultDetail, TOOL_RESULT_DETAIL_LIMIT, toolResultError } from './tool-results';
+import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
+import { formatToolResultDetail, toolResultError } from './tool-results';
 
 describe('the text of a finished call', () => {
   const ls = { command: 'ls' };

@@ -1,8 +1,8 @@
+import { todosFromToolArgs } from '../../../common/todos';
+import { formatToolTranscript, truncateDetail } from '../../../common/tool-detail';
 import { asRecord, compactJson, firstFilledText, firstText, isBlank, isObject, type JsonRecord } from './json';
-import { isTodoTool, todoDetail, todosFromToolArgs } from './todos';
+import { isTodoTool, todoDetail } from './todos';
 import { errorText } from './unknown-text';
-
-export const TOOL_RESULT_DETAIL_LIMIT = 100_000;
 
 /** The part of a tool's result that carries the data: many tools wrap it in how the call went. */
 export function unwrapToolResultPayload(result: unknown): JsonRecord | undefined {
@@ -94,16 +94,4 @@ function contentItemText(item: unknown): string {
 
 function finishResultDetail(args: JsonRecord | undefined, body: string): string {
   return truncateDetail(formatToolTranscript((args && firstFilledText(args, ['command'])) ?? '', body));
-}
-
-/** A command and its output as a terminal shows them. */
-function formatToolTranscript(command: string, output: string): string {
-  const asked = command.trim();
-  const answer = output.trim();
-  if (!asked || !answer || asked === answer) return answer || asked;
-  return answer.startsWith(`$ ${asked}`) ? answer : `$ ${asked}\n\n${answer}`;
-}
-
-function truncateDetail(text: string): string {
-  return text.length > TOOL_RESULT_DETAIL_LIMIT ? `${text.slice(0, TOOL_RESULT_DETAIL_LIMIT)}\n…(truncated)` : text;
 }
