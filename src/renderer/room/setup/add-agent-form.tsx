@@ -28,6 +28,7 @@ import {
   withFolder,
   withName,
   withRepo,
+  withRunnableBackend,
   withRuntime,
   withWorkspace,
   workspacesOffered,
@@ -91,6 +92,8 @@ export function AddAgentForm({
   const { machines: allMachines, error: machinesError } = useMachines();
   const machines = machinesForWorkspace(allMachines ?? [], orgId);
   const machine = machines.find(({ id }) => id === form.machineId) ?? null;
+  const runnable = withRunnableBackend(form, machines);
+  if (runnable !== form) setForm(runnable);
 
   const repoChoices = useLatest(orgId ?? '', () => loadAgentRepoChoices({ orgId }));
   const authStatus = useLatest(orgId ?? '', () => fetchAuthStatus({ orgId }));
@@ -183,7 +186,9 @@ export function AddAgentForm({
           <Select
             {...control}
             value={backend}
-            onChange={(event) => turnTo(withBackend(form, event.target.value as AgentBackendKind))}
+            onChange={(event) =>
+              turnTo({ ...withBackend(form, event.target.value as AgentBackendKind), backendTouched: true })
+            }
             className={fieldClass}
           >
             {AGENT_BACKENDS.map((backend) => (

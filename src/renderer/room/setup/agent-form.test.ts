@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { testMachine } from '../../shell/machines/machine.test-kit';
 import { faceForName } from '../faces/face-tables';
 import {
   type AgentForm,
@@ -8,6 +9,7 @@ import {
   withFolder,
   withName,
   withRepo,
+  withRunnableBackend,
   withRuntime,
   withWorkspace,
   workspacesOffered,
@@ -30,6 +32,22 @@ it('gives the face of the name until one is chosen', () => {
   expect(named.face).toEqual(faceForName('b'));
   const chosen = { ...named, face: faceForName('z'), faceTouched: true };
   expect(withName(chosen, 'frontend').face).toEqual(faceForName('z'));
+});
+
+it('begins with a tool that a machine has, until one is chosen', () => {
+  const has = (...ids: ('cursor' | 'claude' | 'codex')[]) =>
+    testMachine(ids.join('-'), { agents: ids.map((id) => ({ id, label: id, installed: true })) });
+  const first = newAgentForm({});
+  const harness = (form: AgentForm, ...machines: ReturnType<typeof has>[]) =>
+    withRunnableBackend(form, machines).backend;
+  expect(harness(first)).toBe('cursor');
+  expect(harness(first, has('codex'), has('cursor'))).toBe('cursor');
+  expect(harness(first, has('codex', 'claude'))).toBe('claude-code');
+  expect(harness(first, { ...has('claude'), online: false })).toBe('cursor');
+  expect(harness({ ...first, backendTouched: true }, has('codex'))).toBe('cursor');
+  expect(harness(withRuntime(first, 'cloud'), has('codex'))).toBe('cursor');
+  // Nothing changes under the hands of somebody who has begun.
+  expect(harness(withRunnableBackend(first, [has('codex')]), has('codex', 'cursor'))).toBe('codex');
 });
 
 /** Where each step of a person leaves sign-in and workspace. */

@@ -1,7 +1,9 @@
 /** What a person has chosen for a new agent, and how one choice changes the others. */
 import type { AgentAuthMode, AgentFaceConfig, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
-import { isCliSandboxBackend } from '../../shell/machines/agent-backends';
+import type { Machine } from '../../../common/workspaces';
+import { AGENT_BACKENDS, isCliSandboxBackend } from '../../shell/machines/agent-backends';
+import { machineUsable } from '../../shell/machines/machine-choice';
 import { faceForName } from '../faces/face-tables';
 import type { RepoChoice } from './repo-choices';
 
@@ -13,6 +15,8 @@ export interface AgentForm {
   /** The face was chosen; until then it follows the name. */
   faceTouched: boolean;
   backend: AgentBackendKind;
+  /** The harness was chosen; until then it is one that can run. */
+  backendTouched: boolean;
   runtime: AgentRuntime;
   authMode: AgentAuthMode;
   workspace: AgentWorkspace;
@@ -49,6 +53,7 @@ export function newAgentForm({
     face: faceForName(''),
     faceTouched: false,
     backend: 'cursor',
+    backendTouched: false,
     runtime: defaultRuntime,
     authMode: defaultRuntime === 'local' ? 'cli' : 'server',
     workspace: firstWorkspace(defaultRuntime, defaultRepoPath, defaultRepoUrl),
@@ -89,6 +94,14 @@ export function withBackend(form: AgentForm, backend: AgentBackendKind): AgentFo
     // Only Cursor works without a repository there.
     workspace: isCli && form.workspace === 'none' ? 'github' : form.workspace,
   };
+}
+
+/** Nobody begins with a tool that none of their machines has, while they have another one. */
+export function withRunnableBackend(form: AgentForm, machines: readonly Machine[]): AgentForm {
+  const canRun = (backend: AgentBackendKind) => machines.some((machine) => machineUsable(machine, backend));
+  if (form.backendTouched || form.runtime !== 'local' || canRun(form.backend)) return form;
+  const backend = AGENT_BACKENDS.find(canRun);
+  return backend ? withBackend(form, backend) : form;
 }
 
 /** An agent works in a repository or in a folder, so choosing one forgets the other. */
