@@ -44,9 +44,9 @@ export type App = FastifyInstance<
 /** Which connection of the root namespace a family serves, told by the query key that it carries. */
 export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 
-/** What one family does that others must act on. Listeners run at once, in the same turn. */
+/** What one family does that others must act on. Listeners run at once, in the transaction that keeps it. */
 export interface ServerEvents {
-  /** The person was put out of a workspace or left it; their rights there have ended already. */
+  /** The person was put out of a workspace; their rights there have ended already. */
   'member-gone': [orgId: string, personId: string];
   /** A workspace is about to be deleted with everything that refers to it. */
   'workspace-ending': [orgId: string];

@@ -5,6 +5,7 @@ import type { Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { onceKept } from '../runs/keep';
 import { isManager, roleIn, workspaceOf, workspacesOf } from '../workspaces/workspace-of';
 
 export interface MachineRow {
@@ -192,7 +193,9 @@ export const sendMachineSettings = (shop: Workshop, machine: MachineRow) =>
 /** Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back. */
 export function removeMachine(shop: Workshop, machine: MachineRow): void {
   shop.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
-  const connection = workers(shop).in(machineRoom(machine.id));
-  connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
-  connection.disconnectSockets(true);
+  onceKept(shop, () => {
+    const connection = workers(shop).in(machineRoom(machine.id));
+    connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
+    connection.disconnectSockets(true);
+  });
 }

@@ -93,9 +93,14 @@ export function joinByInvite(shop: Workshop, personId: string, code: string): st
     if (known && gainsNothing(db, personId, known)) return known.room_id;
     const invite = openInvite(db, code);
     const removal = db
-      .prepare<string[], { at: number }>('SELECT at FROM room_removals WHERE room_id = ? AND person_id = ?')
-      .get(invite.room_id, personId);
-    if (removal && removal.at >= invite.created_at) {
+      .prepare<unknown[], { at: number | null }>(
+        `SELECT max(at) AS at FROM (
+           SELECT at FROM room_removals WHERE room_id = @room AND person_id = @person
+           UNION ALL SELECT x.at FROM removals x JOIN rooms r ON r.org_id = x.org_id
+           WHERE r.id = @room AND x.person_id = @person)`,
+      )
+      .get({ room: invite.room_id, person: personId })!;
+    if (removal.at !== null && removal.at >= invite.created_at) {
       throw forbidden('You were removed from this session. Ask for a new invite.');
     }
     db.prepare('UPDATE room_invites SET uses = uses + 1 WHERE code = ?').run(code);

@@ -74,27 +74,25 @@ export function setVisibility(shop: Workshop, person: Person, roomId: string, vi
   });
 }
 
-/** Who left a workspace keeps only what they were invited to; their own rooms go to the workspace's owner. */
+/** Who is out of a workspace is out of all its rooms; their own go to the workspace's owner. */
 export function leaveWorkspaceRooms(shop: Workshop, orgId: string, personId: string): void {
   const { db } = shop;
   const rooms = db
-    .prepare<string[], { id: string; role: string; invited: number }>(
-      `SELECT r.id, m.role, m.invited FROM rooms r JOIN room_members m ON m.room_id = r.id AND m.person_id = ?
+    .prepare<string[], { id: string; role: string }>(
+      `SELECT r.id, m.role FROM rooms r JOIN room_members m ON m.room_id = r.id AND m.person_id = ?
        WHERE r.org_id = ?`,
     )
     .all(personId, orgId);
   const heir = db
     .prepare<[string], { person_id: string }>("SELECT person_id FROM members WHERE org_id = ? AND role = 'owner'")
     .get(orgId);
-  for (const { id, role, invited } of rooms) {
+  for (const { id, role } of rooms) {
     if (role === 'owner' && heir) {
       db.prepare('UPDATE rooms SET owner_id = ? WHERE id = ?').run(heir.person_id, id);
       db.prepare(
         `INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, 'owner', 0, ?)
          ON CONFLICT DO UPDATE SET role = 'owner'`,
       ).run(id, heir.person_id, Date.now());
-    } else if (invited) {
-      continue;
     }
     leaveRoster(shop, id, personId);
     putOut(shop, id, personId, 'You left the workspace');

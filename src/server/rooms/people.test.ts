@@ -108,11 +108,15 @@ test('who leaves the workspace leaves its rooms; their own go to its owner', asy
   const { code } = (await owner.call('POST', `/orgs/${team}/invites`, {})).body.invite;
   await leaver.call('POST', `/orgs/invites/${code}/join`);
   const own = (await leaver.call('POST', '/rooms', { name: 'Own', orgId: team, visibility: 'private' })).body.id;
+  const old = await invite();
+  await join(leaver, old);
   const window = await enter(leaver, own);
   await owner.call('DELETE', `/orgs/${team}/members/${leaver.id}`);
   await kicked(window, 'You left the workspace');
   expect((await owner.call('GET', `/rooms/${own}`)).body).toMatchObject({ ownerId: owner.id, myRole: 'owner' });
   expect((await leaver.call('GET', `/rooms/${own}`)).status).toBe(404);
+  // An invite to a room doesn't outlast the workspace either; a new one does.
+  expect([await open(leaver), await join(leaver, old), await join(leaver, await invite())]).toEqual([404, 403, 200]);
 });
 
 test('stopping a room shows everybody out, and opening it goes on; an archived one is only read', async () => {

@@ -340,10 +340,12 @@ function createEngine(shop: Workshop) {
   shop.events.on('workspace-ending', (orgId) => {
     for (const run of [...live.values()]) {
       if (run.row.org_id !== orgId) continue;
-      live.delete(run.row.id);
-      clearTimeout(run.batch);
-      const { room_id: roomId, agent_id: agentId, machine_id } = run.row;
-      onceKept(shop, () => link.send(machine_id, 'worker:abort', { roomId, agentId }));
+      const { id, room_id: roomId, agent_id: agentId, machine_id } = run.row;
+      onceKept(shop, () => {
+        live.delete(id);
+        clearTimeout(run.batch);
+        link.send(machine_id, 'worker:abort', { roomId, agentId });
+      });
     }
   });
 
