@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentEvent } from './backend';
+import { isAlive, line, result } from './fixtures/tool-script';
 import { type AgentRunOptions, runAgentWithHandle } from './run-driver';
 
 let home: StandInHome;
@@ -36,18 +37,7 @@ function start(options: Partial<AgentRunOptions> = {}) {
   return { ...handle, events, outcome };
 }
 
-const line = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value).replaceAll("'", "'\\''")}'`;
 const reply = (text: string) => line({ type: 'assistant', message: { id: 'm1', content: [{ type: 'text', text }] } });
-const result = (text: string) => line({ type: 'result', result: text });
-
-function isAlive(pid: string): boolean {
-  try {
-    // A zombie that nobody collects is as good as gone.
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-}
 
 describe('the end of a run', () => {
   it.each<[string, string, string | RegExp, Partial<AgentEvent>[]]>([
