@@ -12,8 +12,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { watchAddedFiles } from './added-files';
 import { getFileDiff, revertFiles } from './reverts';
 
+const { HOME } = process.env;
 let base: string;
 let repo: string;
 
@@ -24,8 +26,19 @@ const write = (path: string, text: string) => {
   writeFileSync(join(repo, path), text);
 };
 
+/** Has an agent write files, in a run of its own. */
+async function agentWrites(files: Record<string, string>) {
+  const noteWritten = watchAddedFiles(repo);
+  await noteWritten('missing');
+  for (const [path, text] of Object.entries(files)) {
+    write(path, text);
+    await noteWritten(join(repo, path));
+  }
+}
+
 beforeEach(() => {
   base = mkdtempSync(join(tmpdir(), 'reverts-'));
+  process.env.HOME = base;
   repo = join(base, 'repo');
   mkdirSync(repo);
   git('init', '-q');
@@ -42,7 +55,10 @@ beforeEach(() => {
   writeFileSync(join(base, 'outside/kept'), 'kept');
 });
 
-afterEach(() => rmSync(base, { recursive: true, force: true }));
+afterEach(() => {
+  process.env.HOME = HOME;
+  rmSync(base, { recursive: true, force: true });
+});
 
 describe('revertFiles', () => {
   it('puts committed files back, staged, moved or deleted ones too', async () => {
@@ -58,14 +74,33 @@ describe('revertFiles', () => {
     expect(git('status', '--porcelain')).toBe('');
   });
 
-  it('deletes new files and folders, staged or not', async () => {
-    write('new.txt', 'new');
-    write('staged.txt', 'new');
-    write('folder/deep/new.txt', 'new');
+  it('deletes what agents added, staged or not', async () => {
+    await agentWrites({ 'new.txt': 'new', 'staged.txt': 'new', 'folder/deep/new.txt': 'new' });
+    await agentWrites({ 'new.txt': 'changed by the next run' });
     git('add', 'staged.txt');
-    const { reverted, errors } = await revertFiles(repo, ['new.txt', 'staged.txt', 'folder', 'never-there']);
-    expect([reverted, errors]).toEqual([['new.txt', 'staged.txt', 'folder', 'never-there'], []]);
+    const paths = ['new.txt', 'staged.txt', 'folder/deep/new.txt', 'never-there'];
+    expect(await revertFiles(repo, paths)).toEqual({ reverted: paths, errors: [] });
     expect(git('status', '--porcelain')).toBe('');
+    // From now on the name is anybody's.
+    write('new.txt', 'mine');
+    expect((await revertFiles(repo, ['new.txt'])).reverted).toEqual([]);
+    expect(read('new.txt')).toBe('mine');
+  });
+
+  it('keeps what a person had there before an agent edited it', async () => {
+    write('notes.txt', 'mine');
+    write('staged.txt', 'mine');
+    write('deleted.txt', 'mine');
+    git('add', 'staged.txt', 'deleted.txt');
+    const edited = { 'notes.txt': 'mine and more', 'staged.txt': 'mine and more', '.env': 'KEY=mine\nOTHER=1\n' };
+    await agentWrites(edited);
+    rmSync(join(repo, 'deleted.txt'));
+    expect(await revertFiles(repo, [...Object.keys(edited), 'deleted.txt'])).toEqual({
+      reverted: ['deleted.txt'],
+      errors: Object.keys(edited).map((path) => `Failed to revert ${path}: no commit holds an earlier version of it`),
+    });
+    for (const [path, text] of Object.entries(edited)) expect(read(path)).toBe(text);
+    expect(read('deleted.txt')).toBe('mine');
   });
 
   it('leaves what it must not touch and says so where it lies in the folder', async () => {
@@ -89,8 +124,8 @@ describe('revertFiles', () => {
     expect(errors).toEqual([
       "Failed to revert .git: it belongs to git's own records",
       "Failed to revert .GIT/config: it belongs to git's own records",
-      'Failed to revert .env: git holds no earlier version of it',
-      'Failed to revert nested: git holds no earlier version of it',
+      'Failed to revert .env: no commit holds an earlier version of it',
+      'Failed to revert nested: no commit holds an earlier version of it',
     ]);
     expect(read('.env')).toBe('KEY=mine\n');
     expect(existsSync(join(base, 'outside/kept'))).toBe(true);
@@ -98,7 +133,10 @@ describe('revertFiles', () => {
   });
 
   it('takes a new link and not its target', async () => {
+    const noteWritten = watchAddedFiles(repo);
+    await noteWritten('link');
     symlinkSync(join(base, 'outside'), join(repo, 'link'));
+    await noteWritten('link');
     expect((await revertFiles(repo, ['link'])).reverted).toEqual(['link']);
     expect(() => lstatSync(join(repo, 'link'))).toThrow();
     expect(existsSync(join(base, 'outside/kept'))).toBe(true);
@@ -129,7 +167,9 @@ describe('getFileDiff', () => {
   it('shows a staged file before the first commit', async () => {
     git('update-ref', '-d', 'HEAD');
     expect(await getFileDiff(repo, 'a.txt')).toContain('+one');
-    expect((await revertFiles(repo, ['a.txt'])).reverted).toEqual(['a.txt']);
-    expect(existsSync(join(repo, 'a.txt'))).toBe(false);
+    await agentWrites({ 'new.txt': 'new' });
+    git('add', '.');
+    expect((await revertFiles(repo, ['new.txt'])).reverted).toEqual(['new.txt']);
+    expect(git('status', '--porcelain')).not.toContain('new.txt');
   });
 });

@@ -1,21 +1,13 @@
 import { lstat } from 'node:fs/promises';
-import { join, relative } from 'node:path';
-import { realPath, resolveInside } from './work-roots';
+import { join } from 'node:path';
+import { forgetAdded, wasAddedByAgent } from './added-files';
+import { realPath, resolveInRepo } from './work-roots';
 import { git, gitChecked } from './workspace/git';
 import { PATCH } from './workspace/git-snapshot';
 import { newFileDiff } from './workspace/new-file-diff';
 
 /** Characters of a new file's diff. */
 const MAX_NEW_FILE = 8 * 1024 * 1024;
-
-/**
- * The path within the folder with "/" separators, or null when it lies outside or is the folder itself. Links on the
- * way are followed; a link at its end is itself what git and a revert look at.
- */
-export function resolveInRepo(folder: string, path: string): string | null {
-  const entry = resolveInside(folder, path, { forDelete: true });
-  return entry === null ? null : relative(realPath(folder), entry).replaceAll('\\', '/');
-}
 
 function isTracked(folder: string, path: string): Promise<boolean> {
   return succeeds(gitChecked(folder, ['ls-files', '--error-unmatch', '--', path]));
@@ -50,7 +42,7 @@ export interface RevertResult {
   errors: string[];
 }
 
-/** Puts committed files back and deletes new ones. What git has no earlier version of, but may not be new, stays. */
+/** Puts committed files back and deletes those that agents added. What else no commit holds stays: it may be a person's. */
 export async function revertFiles(folder: string, paths: string[]): Promise<RevertResult> {
   const result: RevertResult = { reverted: [], errors: [] };
   for (const path of paths) {
@@ -75,11 +67,18 @@ async function revertFile(folder: string, path: string): Promise<void> {
     await gitChecked(folder, ['checkout', 'HEAD', '--', path]);
     return;
   }
-  if (await isTracked(folder, path)) await gitChecked(folder, ['reset', '--quiet', '--', path]);
-  if (!(await exists(folder, path))) return;
-  // Cleaning spares ignored files and repositories of their own.
-  await gitChecked(folder, ['clean', '--force', '-d', '--quiet', '--', path]);
-  if (await exists(folder, path)) throw new Error('git holds no earlier version of it');
+  const added = join(realPath(folder), path);
+  const isStaged = await isTracked(folder, path);
+  if (wasAddedByAgent(added)) {
+    if (isStaged) await gitChecked(folder, ['reset', '--quiet', '--', path]);
+    // Spares what has come to be ignored, or a repository of its own.
+    await gitChecked(folder, ['clean', '--force', '--quiet', '--', path]);
+    forgetAdded(added);
+  } else if (isStaged && !(await exists(folder, path))) {
+    await gitChecked(folder, ['checkout', '--', path]);
+    return;
+  }
+  if (await exists(folder, path)) throw new Error('no commit holds an earlier version of it');
 }
 
 /** The first line of git's words without their label. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { z } from 'zod';
 import type { ActiveRun, AgentEvent } from '../../common/worker';
+import { watchAddedFiles } from './added-files';
 import { ATTACHMENT_DIR, writeWorkerAttachments } from './attachments';
 import { isEditTool } from './events/edit-diffs';
 import type { Outgoing } from './outgoing-queue';
@@ -167,6 +168,7 @@ export function createRuns(options: {
     logStart(request, cwd);
     const last = lastSessionByAgent.get(key);
     const lastSession = last?.backend === backend && last.cwd === cwd ? last.sessionId : null;
+    const noteWritten = watchAddedFiles(cwd);
     let handled = Promise.resolve();
     const handle = runAgentWithHandle({
       repoPath: cwd,
@@ -183,7 +185,7 @@ export function createRuns(options: {
           lastSessionByAgent.set(key, { sessionId: event.sessionId, backend, cwd });
         }
         handled = handled
-          .then(() => handleEvent(run, cwd, event))
+          .then(() => handleEvent(run, cwd, event, noteWritten))
           .catch((error) => log.error(`  ✗ Event handler: ${messageOf(error)}`));
       },
     });
@@ -216,7 +218,12 @@ export function createRuns(options: {
     log.detail(`Prompt: ${prompt.slice(0, 100)}${prompt.length > 100 ? '…' : ''}`);
   }
 
-  async function handleEvent(run: RunState, cwd: string, event: AgentEvent): Promise<void> {
+  async function handleEvent(
+    run: RunState,
+    cwd: string,
+    event: AgentEvent,
+    noteWritten: (path: string) => Promise<void>,
+  ): Promise<void> {
     if (run.aborted) return;
     let outgoing = event;
     switch (event.kind) {
@@ -231,7 +238,9 @@ export function createRuns(options: {
         if (!isEditTool(event.name) || !path || !event.callId) break;
         run.editedPaths.set(path, event.callId);
         await delay(DIFF_WAIT_MS);
+        const noted = event.isError ? null : noteWritten(path).catch(() => {});
         const patch = (await getFileDiff(cwd, path).catch(() => '')) || event.diffPatch?.trim() || '';
+        await noted;
         if (run.aborted) return;
         outgoing = { ...event, path, ...(patch && { diffPatch: patch }) };
         if (patch) sendDiff(run, event.callId, event.name || 'edit', path, patch);

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readlinkSync, realpathSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import type { FolderListing } from '../../common/worker';
 
 const MAX_ENTRIES = 300;
@@ -51,6 +51,15 @@ export function resolveInside(folder: string, path: string, { forDelete = false 
   }
   const entry = join(realPath(dirname(wanted)), basename(wanted));
   return entry !== root && isWithin(root, entry) ? entry : null;
+}
+
+/**
+ * The path within the folder with "/" separators, or null when it lies outside or is the folder itself. Links on the
+ * way are followed; a link at its end is itself what git and a revert look at.
+ */
+export function resolveInRepo(folder: string, path: string): string | null {
+  const entry = resolveInside(folder, path, { forDelete: true });
+  return entry === null ? null : relative(realPath(folder), entry).replaceAll('\\', '/');
 }
 
 function canonical(path: string): string {

@@ -8,6 +8,7 @@ import { Server, type Socket } from 'socket.io';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentEvent, WorkerReadyPayload } from '../../common/worker';
+import { isAlive, line, result } from './fixtures/tool-script';
 import { createWorker, generateWorkerId, type WorkerHandle, type WorkerOptions } from './worker';
 
 let home: StandInHome;
@@ -94,17 +95,6 @@ async function ask(event: string, payload: object) {
   return answered;
 }
 
-const line = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value).replaceAll("'", "'\\''")}'`;
-const result = (text: string) => line({ type: 'result', result: text });
-
-function isAlive(pid: string): boolean {
-  try {
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-}
-
 describe('the machine', () => {
   it('announces itself, then its tools and load', async () => {
     home.program('codex', '');
@@ -184,7 +174,8 @@ describe('a run', () => {
       path: `${folder}/a.txt`,
       patch: expect.stringMatching(/\+from the note$/),
     });
-    expect(execFileSync('git', ['status', '--porcelain'], { cwd: folder, encoding: 'utf8' })).toBe('?? a.txt\n');
+    const status = () => execFileSync('git', ['status', '--porcelain'], { cwd: folder, encoding: 'utf8' });
+    expect(status()).toBe('?? a.txt\n');
 
     await vi.waitFor(() => expect(worker.status().activeRuns).toEqual([]));
     for (const [times, next] of [
@@ -196,6 +187,10 @@ describe('a run', () => {
     }
     const calls = readFileSync(join(home.path, 'calls'), 'utf8').trim().split('\n');
     expect(calls.map((call) => /--resume (\S+)/.exec(call)?.[1])).toEqual([undefined, 's1', undefined]);
+
+    const revert = { roomId: 'r1', agentId: 'a1', messageId: 'q1', filePaths: [`${folder}/a.txt`] };
+    expect(await ask('worker:revert-files', revert)).toMatchObject({ filePaths: ['a.txt'] });
+    expect(status()).toBe('');
   });
 
   it('takes a prompt that is too long for a command line along as a file', async () => {
@@ -348,8 +343,8 @@ it('answers requests, and failures in a sentence', async () => {
     roomId: 'r1',
     agentId: 'a1',
     messageId: 'q1',
-    filePaths: ['a.txt'],
-    error: expect.stringMatching(/^Failed to revert \.git: /),
+    filePaths: [],
+    error: expect.stringMatching(/^Failed to revert a\.txt: .*; Failed to revert \.git: /),
   });
-  expect(existsSync(join(folder, 'a.txt'))).toBe(false);
+  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('hello');
 });

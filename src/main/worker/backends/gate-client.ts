@@ -1,8 +1,6 @@
-import { mkdirSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { RunGate } from '../backend';
+import { getConfigDir } from '../config-dir';
 import { posixShellQuote } from '../process';
 import { writePrivateFile } from './private-file';
 
@@ -110,9 +108,7 @@ export function opencodeGatePlugin(runDir: string, gate: RunGate): string {
  * is the same for all and finds its run by a variable.
  */
 export function cursorGate(runDir: string, gate: RunGate) {
-  const folder = join(homedir(), '.config', 'plove');
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const command = hookCommand(writePrivateFile(folder, 'gate-client.mjs', HOOK));
+  const command = hookCommand(writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
   return { command, env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
 }
 

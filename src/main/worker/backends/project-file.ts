@@ -13,9 +13,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { homedir, uptime } from 'node:os';
+import { uptime } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { getConfigDir } from '../config-dir';
 import { asRecord, compactJson, type JsonRecord } from '../events/json';
 
 /**
@@ -155,7 +156,7 @@ function readState(file: string): Note['before'] {
   return { data: readFileSync(file).toString('base64'), mode: stats.mode & 0o777 };
 }
 
-const notesFolder = () => join(homedir(), '.config', 'plove', 'project-files');
+const notesFolder = () => join(getConfigDir(), 'project-files');
 const notePath = (file: string) => join(notesFolder(), createHash('sha256').update(file).digest('hex'));
 
 function readNote(path: string): Note | undefined {

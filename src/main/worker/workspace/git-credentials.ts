@@ -1,14 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
-
-/** The private folder of this app in the person's home. */
-const configDir = () => join(homedir(), '.config', 'plove');
+import { getConfigDir } from '../config-dir';
 
 /** One line in the format of git's own "store" helper: the last GitHub token that the server sent. */
-export const gitCredentialsPath = () => join(configDir(), 'git-credentials');
+export const gitCredentialsPath = () => join(getConfigDir(), 'git-credentials');
 
 /** How git is told to read a credentials file. git hands the value to a shell. */
 export function credentialHelper(path: string): string {
@@ -44,7 +41,7 @@ export async function withGithubToken<T>(
   run: (options: string[]) => Promise<T>,
 ): Promise<T> {
   if (!token?.trim()) return run([]);
-  const path = join(configDir(), `git-token-${randomUUID()}`);
+  const path = join(getConfigDir(), `git-token-${randomUUID()}`);
   try {
     await writeCredentials(path, token);
     // The empty helper shuts out the person's own sign-in.
@@ -55,7 +52,7 @@ export async function withGithubToken<T>(
 }
 
 async function writeCredentials(path: string, token: string): Promise<void> {
-  const folder = configDir();
+  const folder = getConfigDir();
   if (!existsSync(folder)) {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await chmod(folder, 0o700).catch(() => {});
