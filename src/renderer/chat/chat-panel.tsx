@@ -11,7 +11,6 @@ import { cn } from '../shell/cn';
 import { AgentMark } from '../shell/kit/agent-mark';
 import { Button } from '../shell/kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../shell/kit/chat-column';
-import { Meadow } from '../shell/meadow';
 import { isSpaceMessage } from '../shell/message-kinds';
 import { useTheme } from '../shell/theme';
 import { placeRequests, unplacedRequests } from './approvals';
@@ -74,7 +73,7 @@ export function ChatPanel(props: Props) {
 
   if (!empty) return <Transcript key={`${props.roomId ?? ''}:${filterAgentId ?? ''}`} {...props} shown={shown} />;
   return (
-    <div className="relative flex min-h-0 flex-1 items-center justify-center overflow-hidden p-5">
+    <div className="flex min-h-0 flex-1 overflow-y-auto p-5 *:m-auto">
       {hasMoreHistory || loadingOlderHistory ? (
         <LoadOlder loading={loadingOlderHistory} onLoad={loadOlderHistory} />
       ) : (
@@ -101,24 +100,21 @@ const EXAMPLES = [
 
 function EmptyChat() {
   return (
-    <>
-      <Meadow className="[@media(max-height:719px)]:hidden" />
-      <div className="relative w-full max-w-md animate-rise rounded-xl border border-dashed border-line-strong bg-page p-6">
-        <AgentMark size={20} />
-        <h2 className="mt-3 text-lg font-medium text-ink">Start ploveing the agent</h2>
-        <p className="mt-1 leading-[21px] text-muted">
-          Ask for a task, request a review, or redirect the current plan. Replies, tool calls, and file diffs will
-          appear here in a live room timeline.
-        </p>
-        <ul className="mt-4 flex flex-col gap-1.5 text-secondary">
-          {EXAMPLES.map((example) => (
-            <li key={example} className="border-l border-line pl-3">
-              {example}
-            </li>
-          ))}
-        </ul>
-      </div>
-    </>
+    <div className="w-full max-w-md animate-rise rounded-xl border border-dashed border-line-strong p-6">
+      <AgentMark size={20} />
+      <h2 className="mt-3 text-lg font-medium text-ink">Start ploveing the agent</h2>
+      <p className="mt-1 leading-[21px] text-muted">
+        Ask for a task, request a review, or redirect the current plan. Replies, tool calls, and file diffs will appear
+        here in a live room timeline.
+      </p>
+      <ul className="mt-4 flex flex-col gap-1.5 text-secondary">
+        {EXAMPLES.map((example) => (
+          <li key={example} className="border-l border-line pl-3">
+            {example}
+          </li>
+        ))}
+      </ul>
+    </div>
   );
 }
 
