@@ -1,12 +1,13 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RunPromptPayload } from '../../common/worker';
-import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
+import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
 import { startTestServer, type TestPerson, type TestServer } from '../test-server';
 
 let server: TestServer;
 let owner: TestPerson;
 let editor: TestPerson;
 let machine: PlayedMachine;
+let git: typeof EMPTY_GIT;
 let roomId: string;
 let agentId: string;
 let host: TestWindow;
@@ -19,7 +20,9 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 beforeEach(async () => {
-  machine = await playAgents(owner, 'laptop', { maxConcurrent: 16 });
+  git = { ...EMPTY_GIT };
+  const answers = { 'worker:workspace-git': () => ({ snapshot: git }) };
+  machine = await playAgents(owner, 'laptop', { maxConcurrent: 16, answers });
   roomId = (await owner.call('POST', '/rooms', { name: 'Session', approvalMode: 'all' })).body.id;
   const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'editor' })).body;
   await editor.call('POST', `/auth/invite/${code}/join`);
@@ -90,8 +93,11 @@ test('"dangerous" asks only about what can hurt, and "off" sends no check along'
   await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'dangerous' });
   const run = await start();
   expect(await ask(run, 'Bash', { command: 'npm test' })).toMatchObject({ allow: true });
-  ask(run, 'Bash', { command: 'git push origin main' }).catch(() => {});
-  expect((await pending()).detail).toBe('git push origin main');
+  expect(await ask(run, 'Bash', { command: 'git push' })).toMatchObject({ allow: true });
+  // Since then the agent has switched to another branch, without a word.
+  git.branch = 'main';
+  ask(run, 'Bash', { command: 'git push' }).catch(() => {});
+  expect((await pending()).detail).toBe('git push');
   // Whoever changes the mode means the run that is going too.
   await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'off' });
   expect(await ask(run, 'Bash', { command: 'rm a' })).toMatchObject({ allow: true });

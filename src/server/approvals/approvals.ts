@@ -11,7 +11,7 @@ import { requireRoomRole, roomById } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { keepTogether, onceKept } from '../runs/keep';
 import { addMessage, changeMessage, roomChannel, tellRoom } from '../runs/messages';
-import type { RunRow } from '../runs/run';
+import { type RunRow, runById } from '../runs/run';
 
 interface ApprovalRow {
   id: string;
@@ -69,6 +69,8 @@ export function askRoom(
   signal: AbortSignal,
 ): Promise<Outcome> {
   const { db } = shop;
+  // The run may have ended while its call was looked at.
+  if (asker.id && runById(db, asker.id)?.ended_at !== null) return Promise.resolve('expired');
   const id = newId('apr_');
   keepTogether(shop, () => {
     const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending' };
@@ -136,19 +138,26 @@ function tellDeciders(shop: Workshop, asker: Asker, call: { toolName: string; de
 
 /** Ends a request once: whoever comes second changes nothing. */
 function settle(shop: Workshop, id: string, outcome: Outcome, decidedByName?: string): boolean {
+  const answer = (given: Outcome) => {
+    waiting(shop).get(id)?.(given);
+    waiting(shop).delete(id);
+  };
   return keepTogether(shop, () => {
     const row = shop.db
       .prepare<unknown[], ApprovalRow>(
         "UPDATE approvals SET status = ?, decided_by_name = ? WHERE id = ? AND status = 'pending' RETURNING *",
       )
       .get(outcome, decidedByName ?? null, id);
-    if (!row) return false;
+    if (!row) {
+      // Its whole workspace may be gone.
+      answer('expired');
+      return false;
+    }
     const request = requestRecord(row);
     changeMessage(shop, row.message_id, { approval: request });
     onceKept(shop, () => {
       tellRoom(shop, roomChannel(row.room_id)).emit('tool-approval-resolved', request);
-      waiting(shop).get(id)?.(outcome);
-      waiting(shop).delete(id);
+      answer(outcome);
     });
     return true;
   });

@@ -27,6 +27,8 @@ test.each([
   'npm publish',
   '/bin/bash -lc "rm a"',
   "bash -c 'git push origin main'",
+  'git checkout main && git merge feature && git push',
+  'git switch - ; git push origin HEAD',
 ])('waits: %s', (command) => {
   expect(judge({ command })).toBe(true);
 });
@@ -38,6 +40,7 @@ test.each([
   'git commit -am "Remove the old form"',
   'git push -u origin feature',
   'git push',
+  'git checkout -b other && git push -u origin HEAD',
   'grep -rn "confirm" src',
   'cat .env.example',
   'node scripts/build.js',

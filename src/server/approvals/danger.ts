@@ -46,21 +46,28 @@ const COMMANDS: RegExp[] = [
 /** Branches that others build on. */
 const MAIN_BRANCH = /^(main|master|trunk|production|prod|release)$/i;
 
+/** Where a push without a branch may go: to the current one, or to one that the command itself switches to. */
+function branchesHere(command: string, currentBranch: string | null): string[] {
+  const switches = command.matchAll(/\bgit\s+(?:-\S+\s+|-C\s+\S+\s+)*(?:checkout|switch)\b([^;&|\n]*)/g);
+  const named = [...switches].flatMap(([, rest = '']) => rest.split(/[\s'"`)]+/).filter(Boolean));
+  // Who doesn't know the branch can't rule main out; "-" is the one before.
+  return [currentBranch ?? 'main', ...named.map((name) => (name === '-' ? 'main' : name))];
+}
+
 function pushesToMain(command: string, currentBranch: string | null): boolean {
+  const here = branchesHere(command, currentBranch);
   for (const [, rest = ''] of command.matchAll(/\bgit\s+(?:-\S+\s+|-C\s+\S+\s+)*push\b([^;&|\n]*)/g)) {
     const words = rest.split(/[\s'"`)]+/).filter(Boolean);
     if (words.some((flag) => /^(-f|-d|--force\S*|--delete|--all|--mirror|--prune)$/.test(flag))) return true;
     const [, ...refs] = words.filter((each) => !each.startsWith('-'));
-    // Without a branch the current one goes; who doesn't know it can't rule main out.
-    const targets = refs.length > 0 ? refs : [currentBranch ?? 'main'];
-    const names = targets.map((ref) =>
+    const names = (refs.length > 0 ? refs : ['HEAD']).map((ref) =>
       ref
         .replace(/^\+/, '')
         .split(':')
         .at(-1)!
         .replace(/^refs\/heads\//, ''),
     );
-    if (names.some((name) => MAIN_BRANCH.test(name === 'HEAD' ? (currentBranch ?? 'main') : name))) return true;
+    if (names.flatMap((name) => (name === 'HEAD' ? here : name)).some((name) => MAIN_BRANCH.test(name))) return true;
     if (refs.some((ref) => ref.startsWith('+') || ref.startsWith(':'))) return true;
   }
   return /\bgh\s+pr\s+merge\b/.test(command);

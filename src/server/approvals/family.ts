@@ -1,12 +1,13 @@
 import { z } from 'zod';
 import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
 import { asRecord } from '../../main/worker/events/json';
-import type { Family } from '../core/app';
+import type { Family, Workshop } from '../core/app';
+import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
-import { seatOf } from '../rooms/seat';
+import type { RunRow } from '../runs/run';
 import { callingRun } from '../runs/token';
 import { askRoom, expireApprovals, isAllowedForSession } from './approvals';
-import { isDangerous, readCall } from './danger';
+import { isDangerous, type LocalCall, readCall } from './danger';
 import { approvalMigrations } from './schema';
 import { noteQuestion } from './unasked';
 
@@ -14,6 +15,19 @@ import { noteQuestion } from './unasked';
 export const GATE_PATH = '/agent-gate';
 
 const MOST_SHOWN = 20_000;
+
+/** Some commands hurt only on a branch that others build on, and the agent may have switched to it itself. */
+async function isRisky(shop: Workshop, run: RunRow, call: LocalCall): Promise<boolean> {
+  if (isDangerous(call, '')) return true;
+  if (!isDangerous(call, null)) return false;
+  const branch = await machineLink(shop)
+    .request(run.machine_id, 'worker:workspace-git', { repoPath: run.folder })
+    .then(
+      ({ snapshot }) => snapshot.branch,
+      () => null,
+    );
+  return isDangerous(call, branch);
+}
 
 export const approvals: Family = {
   name: 'approvals',
@@ -33,9 +47,7 @@ export const approvals: Family = {
         const room = roomById(db, run.room_id);
         if (!room || room.approval_mode === 'off' || isAllowedForSession(db, room.id, tool)) return { allow: true };
         const call = readCall(input);
-        if (room.approval_mode === 'dangerous' && !isDangerous(call, seatOf(db, room.id, run.agent_id).branch)) {
-          return { allow: true };
-        }
+        if (room.approval_mode === 'dangerous' && !(await isRisky(shop, run, call))) return { allow: true };
         const args = asRecord(input);
         const shown =
           call.command || (isEditTool(tool) && diffFromToolArgs(tool, args)) || JSON.stringify(input ?? {}, null, 2);

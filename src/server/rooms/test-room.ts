@@ -110,7 +110,7 @@ export interface PlayedMachine {
   say(run: RunPromptPayload, ...events: AgentEvent[]): void;
 }
 
-const EMPTY_GIT = {
+export const EMPTY_GIT = {
   branch: 'work',
   changes: [],
   diff: '',
