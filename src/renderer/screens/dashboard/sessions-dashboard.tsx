@@ -7,6 +7,7 @@ import type { WorkspaceScope } from '../../api/workspace-scope';
 import { CreateTeamCard } from '../../shell/create-team-card';
 import { DashboardShell } from '../../shell/dashboard-shell';
 import { Badge } from '../../shell/kit/badge';
+import { Banner } from '../../shell/kit/banner';
 import { Button } from '../../shell/kit/button';
 import { EmptyState } from '../../shell/kit/empty-state';
 import { LoadError } from '../../shell/kit/load-error';
@@ -35,6 +36,7 @@ export function SessionsDashboard() {
   const { scope, selectScope, activeOrg } = workspace;
   const rooms = useLatest(scope, (orgId) => fetchRooms({ orgId }), { every: POLL_MS });
   const composing = search.get('compose') === '1';
+  const notice = search.get('notice');
 
   const select = (next: string) => {
     selectScope(next);
@@ -68,6 +70,12 @@ export function SessionsDashboard() {
           description={activeOrg && !activeOrg.isPersonal ? activeOrg.name : 'Your own sessions'}
           actions={newSession}
         />
+        {/* Why a session was left. */}
+        {notice && (
+          <Banner tone="info" className="mb-4">
+            {notice}
+          </Banner>
+        )}
         {rooms.error && <LoadError message={rooms.error} onRetry={rooms.reload} />}
         {rooms.loading && <Skeleton className="h-42 rounded-lg" />}
         {rooms.data && active.length === 0 && (
