@@ -3,6 +3,7 @@ import type { KeyProvider } from '../../common/workspaces';
 import type { Workshop } from '../core/app';
 import { keyForRun } from '../keys/provider-keys';
 import { machineById } from '../machines/machine';
+import { roomAccess } from './room';
 import type { SeatRow } from './seat';
 
 /** Whose models each tool speaks to, and how it is given their keys. */
@@ -37,8 +38,10 @@ export function runKeys(shop: Workshop, seat: SeatRow, orgId: string): Record<st
   if (seat.auth_mode === 'cli' && !onlyTeamKeys) return {};
   // In a team "server" means the shared key, whoever added the agent; a personal workspace has only its person's.
   const isShared = onlyTeamKeys || (seat.auth_mode === 'server' && !orgId.startsWith('pers_'));
+  // Who has left the room takes their keys along.
+  const isThere = () => roomAccess(shop.db, { id: seat.created_by }, seat.room_id) !== null;
   const env: Record<string, string> = {};
-  for (const { provider, key } of keysOf(shop, seat.backend, isShared ? '' : seat.created_by, orgId)) {
+  for (const { provider, key } of keysOf(shop, seat.backend, !isShared && isThere() ? seat.created_by : '', orgId)) {
     if (!key && !onlyTeamKeys) continue;
     for (const name of VARIABLES[provider]) env[name] = key ?? '';
     for (const name of OTHER_SIGN_INS[provider] ?? []) env[name] = '';
