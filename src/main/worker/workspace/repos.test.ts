@@ -82,6 +82,11 @@ describe('prepareRepo', () => {
     await prepareRepo(roots, { dir: 'filled' });
     expect(await subject('filled', 'develop')).toMatch(/^Start HEAD -> agent/);
 
+    await prepareRepo(roots, { dir: 'older', repoUrl, ref: 'v1' });
+    runGit(source, 'tag', 'v2', 'v1~5');
+    runGit(source, 'push', '-q', 'https://github.com/team/app.git', 'v2');
+    expect(await subject('older', 'v2')).toBe('Step 54 HEAD -> agent');
+
     runGit(home.path, 'init', '-q', '--bare', join(home.path, 'remotes/team/new.git'));
     const { path } = await prepareRepo(roots, { dir: 'new', repoUrl: 'https://github.com/team/new', branch: 'agent' });
     expect(runGit(path, 'symbolic-ref', 'HEAD')).toBe('refs/heads/agent');

@@ -93,7 +93,8 @@ async function startBranch(path: string, branch: string, ref: string): Promise<v
     if (start) await gitChecked(path, ['merge', '--ff-only', start], LOCAL).catch(() => {});
     return;
   }
-  const from = start ?? (await commitAt(path, ref));
+  // A tag or a commit that was fetched into an older checkout has no name there.
+  const from = start ?? ((await commitAt(path, 'FETCH_HEAD')) || (await commitAt(path, ref)));
   const create = ['checkout', '-b', branch];
   if (from) await gitChecked(path, [...create, from, '--'], LOCAL).catch(() => gitChecked(path, create, LOCAL));
   else await gitChecked(path, create, LOCAL);
