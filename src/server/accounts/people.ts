@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { Database } from '../core/database';
+import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
 import { createPersonalWorkspace } from '../workspaces/create';
 
@@ -21,9 +22,7 @@ export const emailAddress = z
   .max(254, 'That e-mail address is too long.')
   .pipe(z.email('That doesn’t look like an e-mail address.'));
 
-export const personName = z
-  .string()
-  .trim()
+export const personName = nameText
   .min(1, 'Your name can’t be empty.')
   .max(80, 'Your name can have at most 80 characters.');
 

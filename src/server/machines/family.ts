@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { Family } from '../core/app';
 import { badInput, notFound } from '../core/failure';
+import { nameText } from '../core/name-text';
 import { isManager, requireManager, requireTeam, roleIn, workspaceOf } from '../workspaces/workspace-of';
 import { machineLink } from './link';
 import {
@@ -17,7 +18,7 @@ import { machineMigrations } from './schema';
 import { installScript, setupCommands } from './setup-commands';
 import { connectMachine, createSetupToken, pendingTokens, setupTokenById } from './setup-tokens';
 
-const machineName = z.string().trim().max(60, 'The name can have at most 60 characters.');
+const machineName = nameText.max(60, 'The name can have at most 60 characters.');
 
 /** A whole path, on whatever system the machine runs; "~" is its worker's home. */
 const folder = z
@@ -53,7 +54,7 @@ const tokenRequest = z.object({
 
 const connectRequest = z.object({
   token: z.string(),
-  hostname: z.string().trim().min(1).max(255),
+  hostname: nameText.min(1).max(255),
   os: z.string().max(40),
   arch: z.string().max(40),
   name: machineName.optional(),

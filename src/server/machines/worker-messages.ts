@@ -13,6 +13,7 @@ import type {
   WorkspaceFile,
   WorkspaceGitSnapshot,
 } from '../../common/worker';
+import { nameText } from '../core/name-text';
 
 // What workers send comes from other computers: it is read here, once.
 
@@ -118,7 +119,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
   'worker:ready': record<WorkerReadyPayload>({
     // Stands in addresses and in the names of socket rooms.
     workerId: text.regex(/^[\w-]{1,100}$/),
-    machineName: text.min(1).max(255),
+    machineName: nameText.min(1).max(255),
     os: text.max(40),
     arch: text.max(40),
     client: z.enum(['desktop', 'cli']),

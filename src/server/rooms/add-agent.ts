@@ -6,6 +6,7 @@ import { preparedRepo } from '../agent-workspace/prepared-repos';
 import type { Person, Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict } from '../core/failure';
+import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
 import { createHostedMachine, requireHosting } from '../hosted/hosted';
 import { storeKey } from '../keys/provider-keys';
@@ -19,9 +20,7 @@ import { agentRecord, seatOf, seatsOf } from './seat';
 
 const optionalText = z.string().trim().max(2000).nullish();
 
-export const agentLabel = z
-  .string()
-  .trim()
+export const agentLabel = nameText
   .min(1, 'The agent needs a name.')
   .max(80, 'The name can have at most 80 characters.');
 

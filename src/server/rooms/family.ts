@@ -6,6 +6,7 @@ import { shells } from '../agent-workspace/shells';
 import { forgetAllowedTools } from '../approvals/approvals';
 import type { Family } from '../core/app';
 import { conflict } from '../core/failure';
+import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
 import { agentBackends, hostedModels } from '../hosted/backends';
 import { restHosted } from '../hosted/hosted';
@@ -47,7 +48,7 @@ type SeatRequest = { Params: z.infer<typeof seatParams> };
 type OrgQuery = { Querystring: { orgId?: string } };
 
 const newRoom = z.object({
-  name: z.string().trim().min(1, 'The session needs a name.').max(120, 'The name can have at most 120 characters.'),
+  name: nameText.min(1, 'The session needs a name.').max(120, 'The name can have at most 120 characters.'),
   controlMode: controlMode.default('open'),
   approvalMode: approvalMode.default('off'),
   orgId: z.string().nullish(),

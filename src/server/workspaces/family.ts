@@ -2,6 +2,7 @@ import { domainToASCII } from 'node:url';
 import { z } from 'zod';
 import type { Family } from '../core/app';
 import { badInput, forbidden, notFound } from '../core/failure';
+import { nameText } from '../core/name-text';
 import { sendsMail } from '../mail/mail';
 import { replacePicture } from '../pictures/picture';
 import { createTeam } from './create';
@@ -21,9 +22,7 @@ import {
   workspacesOf,
 } from './workspace-of';
 
-const workspaceName = z
-  .string()
-  .trim()
+const workspaceName = nameText
   .min(1, 'The workspace needs a name.')
   .max(80, 'The name can have at most 80 characters.');
 
