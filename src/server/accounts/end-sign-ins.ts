@@ -11,5 +11,6 @@ export function endToken(shop: Workshop, tokenId: string): void {
 export function endAllSignIns(shop: Workshop, personId: string): void {
   shop.db.prepare('DELETE FROM tokens WHERE person_id = ?').run(personId);
   shop.db.prepare('DELETE FROM browser_sessions WHERE person_id = ?').run(personId);
+  shop.db.prepare("DELETE FROM one_time_codes WHERE person_id = ? AND purpose <> 'confirm-email'").run(personId);
   closeSockets(shop.io, `person:${personId}`);
 }

@@ -163,11 +163,11 @@ test('a new password ends every sign-in that the old one gave', async () => {
   const browser = openBrowser();
   await browser.signIn(person.email, '/profile');
   const other = openBrowser();
-  await other.signIn(person.email, '/profile');
+  const unclaimed = codeOf((await other.signIn(person.email)).link);
   const wrong = await browser.go('/profile/password', { current: 'guess', password: 'battery staple' });
   expect(wrong.text).toContain('isn’t your current password');
   await browser.go('/profile/password', { current: PASSWORD, password: 'battery staple' });
-  expect((await person.call('GET', '/auth/me')).status).toBe(401);
+  expect([(await person.call('GET', '/auth/me')).status, (await claim(unclaimed)).status]).toEqual([401, 400]);
   expect((await other.go('/profile')).text).toContain('Sign in to Nuvra');
   expect((await browser.go('/profile')).text).toContain(person.email);
   expect((await openBrowser().signIn(person.email)).link).toBeUndefined();
