@@ -118,6 +118,12 @@ describe('the machine', () => {
     expect(readdirSync(home.path)).not.toContain('nuvra-work');
   });
 
+  it('gets through where WebSockets are shut out', async () => {
+    io.engine.opts.transports = ['polling'];
+    await connect();
+    expect(worker.status().state).toBe('connected');
+  });
+
   it('keeps trying when it is refused, but not a machine that was removed', async () => {
     let refusals = 0;
     io.of('/worker').use((_, next) => next(refusals++ < 2 ? new Error('This machine was removed') : undefined));

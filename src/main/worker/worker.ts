@@ -116,6 +116,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const socket: Socket<ServerToWorker, WorkerToServer> = io(`${serverUrl}/worker`, {
     auth: { token },
     transports: ['websocket', 'polling'],
+    // Otherwise the second is never tried: some networks let no WebSocket through.
+    tryAllTransports: true,
     reconnectionDelay: RECONNECT_MIN_MS,
     reconnectionDelayMax: RECONNECT_MAX_MS,
     // Other connections of this process to the same server have other settings.
