@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { Family } from '../core/app';
 import { Failure } from '../core/failure';
 import { requireActive, requireRoomRole } from '../rooms/room';
-import { callingRun } from '../runs/token';
+import { callingRun, forRunsOnly } from '../runs/token';
 import { discardDraft, sendDraft, settleDrafts } from './drafts';
 import { serveTools, type ToolServerName } from './mcp';
 import { agentToolMigrations } from './schema';
@@ -17,7 +17,7 @@ export const agentTools: Family = {
     settleDrafts(shop);
 
     for (const name of ['plove_room', 'plove_hub'] satisfies ToolServerName[]) {
-      api.post(`/agent-tools/${name}`, { config: { open: true } }, async (request, reply) => {
+      api.post(`/agent-tools/${name}`, forRunsOnly(db), async (request, reply) => {
         await serveTools(shop, callingRun(db, request), name, request, reply);
       });
       // Tools ask whether we would speak first; a 404 would count as a failure.

@@ -118,6 +118,8 @@ test('a request ends with its run, with the tool that asked, and with the server
   await owner.call('POST', `/rooms/${roomId}/abort`);
   expect(await aborted).toMatchObject({ allow: false });
   expect(await ask(run, 'Bash', { command: 'three' })).toMatchObject({ status: 401 });
+  // Strangers are refused before anything that they send is read.
+  expect((await fetch(run.gate!.url, { method: 'POST', body: '{' })).status).toBe(401);
 
   ask(await start(), 'Bash', { command: 'four' }).catch(() => {});
   await pending();

@@ -5,7 +5,7 @@ import type { Family, Workshop } from '../core/app';
 import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
-import { callingRun } from '../runs/token';
+import { callingRun, forRunsOnly } from '../runs/token';
 import { askRoom, expireApprovals, isAllowedForSession } from './approvals';
 import { isDangerous, type LocalCall, readCall } from './danger';
 import { approvalMigrations } from './schema';
@@ -39,7 +39,7 @@ export const approvals: Family = {
 
     api.post(
       GATE_PATH,
-      { config: { open: true }, schema: { body: z.object({ tool: z.string().max(200), input: z.unknown() }) } },
+      { ...forRunsOnly(db), schema: { body: z.object({ tool: z.string().max(200), input: z.unknown() }) } },
       async (request, reply) => {
         const run = callingRun(db, request);
         const { tool, input } = request.body;

@@ -11,6 +11,12 @@ export function issueRunToken(db: Database, run: RunRow): string {
   return token;
 }
 
+/** For routes that a run's own tools use: nobody else gets as far as sending a body. */
+export const forRunsOnly = (db: Database) => ({
+  config: { open: true },
+  onRequest: async (request: FastifyRequest) => void callingRun(db, request),
+});
+
 /** The run behind a request of an agent's tool. */
 export function callingRun(db: Database, { headers }: FastifyRequest): RunRow {
   const token = /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1] ?? '';
