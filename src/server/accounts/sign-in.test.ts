@@ -141,6 +141,19 @@ test('guessing passwords ends soon, also for accounts that do not exist', async 
   }
 });
 
+test('behind a proxy people are told apart by the addresses that it names', async () => {
+  const proxied = await startTestServer({ config: { webUrl: 'https://nuvra.example.com' } });
+  const tries = async (client: string, count: number) => {
+    const headers = { origin: 'https://nuvra.example.com', 'x-forwarded-for': `10.0.0.1, ${client}` };
+    const body = new URLSearchParams({ email: 'nobody@example.com', password: 'wrong' });
+    const send = () => fetch(`${proxied.url}/sign-in`, { method: 'POST', headers, body });
+    return (await Promise.all(Array.from({ length: count }, send))).map(({ status }) => status);
+  };
+  expect(await tries('192.0.2.1', 11)).toContain(429);
+  expect(await tries('192.0.2.2', 1)).toEqual([400]);
+  await proxied.close();
+});
+
 test('signing out ends one sign-in with its connections and leaves the others alone', async () => {
   const here = await server.person('Two places');
   const link = (await openBrowser().signIn(here.email)).link;

@@ -81,13 +81,18 @@ export interface Family extends Schema {
 /** What the API takes: files travel inside JSON. Everybody can post to the pages, so they take little. */
 export const API_BODY_LIMIT = 48 * 1024 * 1024;
 const PAGE_BODY_LIMIT = 64 * 1024;
+/** How long a request may take to arrive: enough for the largest file on a slow line, and not for ever. */
+const ARRIVAL_MS = 10 * 60_000;
 
 const isApi = (url: string) => url.startsWith('/api/');
 
-export function createApp(): App {
+export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
   const app = Fastify({
     bodyLimit: PAGE_BODY_LIMIT,
+    requestTimeout: ARRIVAL_MS,
     forceCloseConnections: true,
+    // With an address of its own the server stands behind a proxy, which tells who is asking.
+    trustProxy: webUrl !== null && 'loopback',
     // Every value is one text: a parameter given twice counts once.
     routerOptions: { maxParamLength: 512, querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   }).withTypeProvider<ZodTypes>();

@@ -55,7 +55,7 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
   const db = openDatabase(folder.path('server.db'));
   migrate(db, families);
 
-  const app = createApp();
+  const app = createApp(config);
   const io = new SocketServer(app.server, {
     maxHttpBufferSize: 32 << 20,
     serveClient: false,
