@@ -29,8 +29,11 @@ export function migrate(db: Database, schemas: Schema[]): void {
     'SELECT max(step) AS step FROM migrations WHERE family = ?',
   );
   const mark = db.prepare('INSERT INTO migrations (family, step, at) VALUES (?, ?, ?)');
+  // A step that makes a table anew would else take along all that refers to it.
+  db.pragma('foreign_keys = OFF');
   for (const { name, migrations } of schemas) {
     const next = (done.get(name)?.step ?? -1) + 1;
+    if (next > migrations.length) throw new Error('The data is from a newer Nuvra server. Start that one.');
     migrations.slice(next).forEach((sql, index) => {
       db.transaction(() => {
         db.exec(sql);
@@ -38,4 +41,5 @@ export function migrate(db: Database, schemas: Schema[]): void {
       })();
     });
   }
+  db.pragma('foreign_keys = ON');
 }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { migrate, openDatabase } from './database';
+
+const first = `CREATE TABLE rooms (id TEXT PRIMARY KEY);
+  CREATE TABLE notes (room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE);`;
+const second = `CREATE TABLE wider (id TEXT PRIMARY KEY, name TEXT NOT NULL DEFAULT 'Room');
+  INSERT INTO wider (id) SELECT id FROM rooms;
+  DROP TABLE rooms;
+  ALTER TABLE wider RENAME TO rooms;`;
+
+test('an old database gets the new steps alone, and keeps what it holds', () => {
+  const db = openDatabase(':memory:');
+  migrate(db, [{ name: 'rooms', migrations: [first] }]);
+  db.exec("INSERT INTO rooms VALUES ('a'); INSERT INTO notes VALUES ('a');");
+  const broken = () => migrate(db, [{ name: 'rooms', migrations: [first, `${second} nonsense`] }]);
+  expect(broken).toThrow('syntax error');
+  for (let start = 0; start < 2; start++) migrate(db, [{ name: 'rooms', migrations: [first, second] }]);
+  expect(db.prepare('SELECT * FROM rooms JOIN notes ON room_id = id').all()).toEqual([
+    { id: 'a', name: 'Room', room_id: 'a' },
+  ]);
+  expect(() => db.exec("INSERT INTO notes VALUES ('b')")).toThrow('FOREIGN KEY');
+  expect(() => migrate(db, [{ name: 'rooms', migrations: [first] }])).toThrow('newer');
+});
