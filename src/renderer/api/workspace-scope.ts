@@ -5,10 +5,16 @@ export const SELECTED_WORKSPACE_KEY = 'plove:selectedWorkspace';
 export const WORKSPACE_CHANGE_EVENT = 'plove:workspace-change';
 export const ORGS_CHANGE_EVENT = 'plove:orgs-change';
 
+/** What was stored before another window chose: this one goes on in its own workspace. */
+let own: string | null = null;
+window.addEventListener('storage', ({ key, oldValue }) => {
+  if (key === SELECTED_WORKSPACE_KEY) own ??= oldValue ?? 'personal';
+});
+
 /** Read from page storage each time, so that two readers never disagree. */
 export function readSelectedWorkspace(): WorkspaceScope {
   try {
-    return localStorage.getItem(SELECTED_WORKSPACE_KEY)?.trim() || 'personal';
+    return (own ?? localStorage.getItem(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
   } catch {
     return 'personal';
   }
@@ -16,6 +22,7 @@ export function readSelectedWorkspace(): WorkspaceScope {
 
 /** Announced even when it could not be stored: the open page follows the choice all the same. */
 export function writeSelectedWorkspace(scope: WorkspaceScope): void {
+  own = null;
   try {
     localStorage.setItem(SELECTED_WORKSPACE_KEY, scope);
   } catch {}

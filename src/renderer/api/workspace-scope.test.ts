@@ -1,0 +1,21 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { readSelectedWorkspace, SELECTED_WORKSPACE_KEY, writeSelectedWorkspace } from './workspace-scope';
+
+/** What this window hears when another one has stored its choice. */
+function chooseElsewhere(scope: string) {
+  const oldValue = localStorage.getItem(SELECTED_WORKSPACE_KEY);
+  localStorage.setItem(SELECTED_WORKSPACE_KEY, scope);
+  window.dispatchEvent(new StorageEvent('storage', { key: SELECTED_WORKSPACE_KEY, oldValue, newValue: scope }));
+}
+
+test('a choice in another window leaves this one in its workspace', () => {
+  chooseElsewhere('a');
+  expect(readSelectedWorkspace()).toBe('personal');
+  writeSelectedWorkspace('b');
+  chooseElsewhere('c');
+  chooseElsewhere('d');
+  expect(readSelectedWorkspace()).toBe('b');
+  writeSelectedWorkspace('e');
+  expect(readSelectedWorkspace()).toBe('e');
+});
