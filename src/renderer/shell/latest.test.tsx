@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
-import { createLoadFor, useAnswersFor, useLatest } from './latest';
+import { createLoadFor, failureText, useAnswersFor, useLatest } from './latest';
 
 afterEach(cleanup);
 
@@ -84,4 +84,10 @@ test('what a button asked about one room is not told to the next one', async () 
   await open[0]!.fail('You can’t rename this room.');
   await Promise.all([rename, archive]);
   expect(taken).toEqual(['archived']);
+});
+
+test('a failure reads as a sentence, also one without an answer', () => {
+  expect(failureText(new TypeError('Failed to fetch'), 'Failed to create team')).toBe('The server can’t be reached.');
+  expect(failureText(new Error('That name is taken'), 'Failed to create team')).toBe('That name is taken');
+  expect(failureText(null, 'Failed to create team')).toBe('Failed to create team');
 });

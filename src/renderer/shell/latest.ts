@@ -3,6 +3,8 @@ import { usePoll } from './on-view';
 
 /** What a person reads of a failure. */
 export function failureText(error: unknown, fallback = 'Something went wrong'): string {
+  // The browser's own words for a request that got no answer.
+  if (error instanceof TypeError && error.message === 'Failed to fetch') return 'The server can’t be reached.';
   return (error instanceof Error && error.message) || fallback;
 }
 
