@@ -151,6 +151,26 @@ describe('the reply', () => {
     ]);
   });
 
+  it('leaves out what helpers say to the agent, not what they do', () => {
+    const byHelper = (line: object) => ({ ...line, parent_tool_use_id: 'task' });
+    const events = texts([
+      messageStart('m1'),
+      say('One'),
+      byHelper(snapshot('h1', { type: 'thinking', thinking: 'hm' }, text('I will look.'))),
+      byHelper(snapshot('h1', { type: 'tool_use', id: 'a', name: 'Bash', input: { command: 'ls' } })),
+      say(' two'),
+      byHelper(toolResult('a', 'ok')),
+      snapshot('m1', text('One two')),
+    ]);
+    expect(events).toEqual([
+      ['assistant_delta', 'One'],
+      'tool_start',
+      ['assistant_delta', 'One two'],
+      'tool_done',
+      ['assistant_final', 'One two'],
+    ]);
+  });
+
   it('adds only the line breaks that are missing between messages', () => {
     const second = (first: string) => texts([messageStart('a'), say(first), messageStart('b'), say('b')]).at(-1)?.[1];
     expect(['a', 'a\n', 'a\n\n'].map(second)).toEqual(['a\n\nb', 'a\n\nb', 'a\n\nb']);

@@ -228,6 +228,12 @@ export class ClaudeCodeBackend implements AgentBackend {
   }
 
   private parseAssistant(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    const calls = messageContent(line).filter(({ type }) => type === 'tool_use');
+    const start = (call: JsonRecord) =>
+      this.startTool(asText(call.id), asText(call.name) || 'tool', asRecord(call.input));
+    // What a helper says is meant for the agent that called it, which may be speaking itself meanwhile.
+    if (line.parent_tool_use_id) return calls.flatMap(start);
+
     const events: AgentEvent[] = [];
     const thought = extractThinkingText(line.message);
     if (thought && thought !== context.thinkingBuf.value) {
@@ -241,12 +247,8 @@ export class ClaudeCodeBackend implements AgentBackend {
       this.setMessageText(id, text, 'replace', context);
       events.push({ kind: 'assistant_final', text: context.assistantBuf.value });
     }
-    for (const block of messageContent(line)) {
-      if (block.type !== 'tool_use') continue;
-      this.endText(knownId, 'paragraph');
-      events.push(...this.startTool(asText(block.id), asText(block.name) || 'tool', asRecord(block.input)));
-    }
-    return events;
+    if (calls.length > 0) this.endText(knownId, 'paragraph');
+    return events.concat(calls.flatMap(start));
   }
 
   private startTool(callId: string, givenName: string, given?: JsonRecord): AgentEvent[] {
