@@ -24,6 +24,7 @@ import { SkillsMenu } from './skills-menu';
 import type { SlashCommand } from './slash-commands';
 import { TaggedChips } from './tagged-chips';
 import { useAgentSkills } from './use-agent-skills';
+import { useCutOff } from './use-cut-off';
 import { useDictation } from './use-dictation';
 import { useGivenFiles } from './use-given-files';
 import { useRoomInstant } from './use-room-instant';
@@ -169,6 +170,7 @@ export const PloveInput = memo(function PloveInput({
     suggestions.typed(next);
   };
 
+  const isCutOff = useCutOff(connected);
   const mayAct = connected && canPlove && !uploads.isUploading;
   const send = () => {
     if (!mayAct || agentBusy) return;
@@ -238,7 +240,7 @@ export const PloveInput = memo(function PloveInput({
   };
 
   const hint = composerHint({
-    connected,
+    connected: !isCutOff,
     canPlove,
     ploveLockReason,
     agentBusy,
@@ -281,7 +283,7 @@ export const PloveInput = memo(function PloveInput({
           onBlur={typing.stop}
           activeDescendant={suggestions.activeId}
           aria-label="Message the agent"
-          placeholder={composerPlaceholder({ connected, agentBusy, planMode }, placeholder)}
+          placeholder={composerPlaceholder({ connected: !isCutOff, agentBusy, planMode }, placeholder)}
           loading={agentBusy}
           stopping={stopping}
           onStop={onStop}
@@ -305,7 +307,7 @@ export const PloveInput = memo(function PloveInput({
           allowEmptySubmit={files.length > 0}
           submitDisabled={!mayAct}
           className={cn(
-            !connected && 'border-danger focus-within:border-danger',
+            isCutOff && 'border-danger focus-within:border-danger',
             given.isOver && 'border-accent',
             compact && 'p-2',
           )}

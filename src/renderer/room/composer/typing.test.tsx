@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
-import { cleanup, renderHook } from '@testing-library/react';
+import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { formatTypingIndicator, formatTypingIndicatorAll } from './typing-indicator';
+import { useCutOff } from './use-cut-off';
 import { useTypingNotice } from './use-typing-notice';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -46,6 +47,18 @@ test('others hear of typing now and then, and once when it is over', () => {
   type(100);
   unmount();
   expect(heard()).toEqual(['b types', 'b stops']);
+});
+
+test('a lost connection is only told when it doesn’t come back at once', () => {
+  const { result, rerender } = renderHook(useCutOff, { initialProps: false });
+  const after = (connected: boolean, ms: number) => {
+    rerender(connected);
+    act(() => void vi.advanceTimersByTime(ms));
+    return result.current;
+  };
+  const told = [after(false, 300), after(true, 5000), after(false, 900), after(false, 100)];
+  expect(told).toEqual([false, false, false, true]);
+  expect([after(true, 0), after(false, 900)]).toEqual([false, false]);
 });
 
 test('who is typing, in one line', () => {

@@ -76,7 +76,11 @@ export function ComposerArea({ tall }: { tall: boolean }) {
           onSend={send}
           tall={tall}
           placeholder={
-            selectedAgent ? 'Ask anything… @ an agent to hand off this reply' : 'Add an agent to start chatting…'
+            selectedAgent
+              ? 'Ask anything… @ an agent to hand off this reply'
+              : isKnown
+                ? 'Add an agent to start chatting…'
+                : ''
           }
           preview={context && <ArdixContextCard context={context} onRemove={() => setContext(null)} />}
           banner={
