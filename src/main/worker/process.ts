@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_p
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import spawn from 'cross-spawn';
-import { gitCredentialEnv } from './workspace/git-credentials';
+import { storedGithubCredentialEnv } from './workspace/git-credentials';
 
 const WINDOWS = process.platform === 'win32';
 
@@ -245,5 +245,5 @@ export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.Process
   }
   // Under CI Claude Code insists on a key in the environment and ignores the person's own sign-in.
   if (!env.ANTHROPIC_API_KEY?.trim()) delete env.CI;
-  return { ...env, ...gitCredentialEnv() };
+  return { ...env, ...storedGithubCredentialEnv() };
 }

@@ -195,14 +195,14 @@ export function createRuns(options: {
       await handle.promise;
       await handled;
       await sendLastDiffs(run, cwd);
-      finish(run, { kind: 'done', result: '' });
+      finishRun(run, { kind: 'done', result: '' });
     } catch (error) {
       await handled;
       if (run.aborted) return;
       const message = messageOf(error, 'Agent error');
       log.error(`Agent error: ${message}`);
       const isReplaced = activeRuns.get(key) !== run;
-      finish(run, { kind: 'error', message });
+      finishRun(run, { kind: 'error', message });
       if (!isReplaced) sendEvent(run, { kind: 'done', result: '' });
     }
   }
@@ -278,7 +278,7 @@ export function createRuns(options: {
     }
   }
 
-  function finish(run: RunState, terminal: AgentEvent): void {
+  function finishRun(run: RunState, terminal: AgentEvent): void {
     if (run.aborted) return;
     if (!run.emittedTerminal) sendEvent(run, terminal);
     run.emittedTerminal = true;

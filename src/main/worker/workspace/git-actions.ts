@@ -14,7 +14,7 @@ import {
   assertGitPaths,
   assertGitSha,
 } from './git-input';
-import { conflictPaths, MAX_DIFF, PATCH, rebaseInProgress } from './git-snapshot';
+import { conflictPaths, MAX_GIT_DIFF_CHARS, PATCH, rebaseInProgress } from './git-snapshot';
 import { type GitStatus, readGitStatus, readPrefix, readRepositoryChanges } from './git-status';
 
 const REMOTE = { timeout: 180_000 };
@@ -269,5 +269,5 @@ async function showCommit(folder: string, wanted: string): Promise<string> {
   const sha = assertGitSha(wanted);
   if (!(await refExists(folder, `${sha}^{commit}`))) throw new Error('Invalid commit');
   const text = await git(folder, ['show', '--format=fuller', '--stat', '-p', '--no-show-signature', ...PATCH, sha]);
-  return text.slice(0, MAX_DIFF);
+  return text.slice(0, MAX_GIT_DIFF_CHARS);
 }

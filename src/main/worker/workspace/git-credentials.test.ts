@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
-import { gitCredentialEnv, gitCredentialsPath, rememberGithubToken, withGithubToken } from './git-credentials';
+import { gitCredentialsPath, rememberGithubToken, storedGithubCredentialEnv, withGithubToken } from './git-credentials';
 import { gitHome, read, runGit, writeFiles } from './git-fixture';
 
 const home = gitHome();
@@ -10,7 +10,7 @@ const home = gitHome();
 /** What git would sign in with. */
 function signIn(host: string, options: string[] = []): string | undefined {
   const input = `protocol=https\nhost=${host}\n\n`;
-  const env = { ...process.env, ...gitCredentialEnv(), GIT_ASKPASS: 'false' };
+  const env = { ...process.env, ...storedGithubCredentialEnv(), GIT_ASKPASS: 'false' };
   try {
     const args = [...options, 'credential', 'fill'];
     const answer = execFileSync('git', args, { input, env, encoding: 'utf8', stdio: ['pipe', 'pipe', 'ignore'] });
@@ -21,7 +21,7 @@ function signIn(host: string, options: string[] = []): string | undefined {
 }
 
 beforeAll(() => {
-  expect(gitCredentialEnv()).toEqual({ GIT_TERMINAL_PROMPT: '0' });
+  expect(storedGithubCredentialEnv()).toEqual({ GIT_TERMINAL_PROMPT: '0' });
 });
 
 describe('the stored token', () => {
@@ -35,7 +35,7 @@ describe('the stored token', () => {
     ]).toEqual([0o600, 0o700]);
     // git offers every password that worked to all its helpers.
     const input = 'protocol=https\nhost=example.com\nusername=me\npassword=mine\n\n';
-    execFileSync('git', ['credential', 'approve'], { input, env: { ...process.env, ...gitCredentialEnv() } });
+    execFileSync('git', ['credential', 'approve'], { input, env: { ...process.env, ...storedGithubCredentialEnv() } });
     expect(read(home.path, '.config/plove/git-credentials')).toBe('https://x-access-token:a%2Fb@github.com\n');
   });
 });

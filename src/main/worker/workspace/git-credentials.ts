@@ -16,7 +16,7 @@ export function credentialHelper(path: string): string {
  * Lets git sign in to GitHub with the stored token, and never ask a person. The helper is bound to GitHub: git offers
  * every password that worked to all helpers for keeping, and those of other hosts have no business in our file.
  */
-export function gitCredentialEnv(): Record<string, string> {
+export function storedGithubCredentialEnv(): Record<string, string> {
   const path = gitCredentialsPath();
   if (!existsSync(path)) return { GIT_TERMINAL_PROMPT: '0' };
   return {

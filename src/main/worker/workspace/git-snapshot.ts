@@ -6,7 +6,7 @@ import { type GitFileChange, type GitStatus, readGitStatus, readPrefix } from '.
 import { newFileDiff } from './new-file-diff';
 
 /** How much of a diff people are shown, in characters. */
-export const MAX_DIFF = 400_000;
+export const MAX_GIT_DIFF_CHARS = 400_000;
 const MAX_NEW_FILES = 40;
 const MAX_COMMITS = 25;
 const MAX_BRANCHES = 200;
@@ -34,8 +34,8 @@ export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payl
     snapshot: {
       branch,
       changes: changes.map(({ status, path, staged }) => ({ status, path, staged })),
-      diff: diff.slice(0, MAX_DIFF),
-      diffTruncated: diff.length > MAX_DIFF,
+      diff: diff.slice(0, MAX_GIT_DIFF_CHARS),
+      diffTruncated: diff.length > MAX_GIT_DIFF_CHARS,
       commits,
       ahead,
       behind,
@@ -70,8 +70,8 @@ async function readDiff(folder: string, status: Promise<GitStatus>): Promise<str
   if (!hasCommits && changes.some(({ staged }) => staged)) diff = await diffFrom(await emptyTree(folder));
   const added = changes.filter(({ status, path }) => status === '??' && !path.endsWith('/')).slice(0, MAX_NEW_FILES);
   for (const { path } of added) {
-    if (diff.length >= MAX_DIFF) break;
-    diff += await newFileDiff(folder, path, MAX_DIFF - diff.length + 1);
+    if (diff.length >= MAX_GIT_DIFF_CHARS) break;
+    diff += await newFileDiff(folder, path, MAX_GIT_DIFF_CHARS - diff.length + 1);
   }
   return diff;
 }

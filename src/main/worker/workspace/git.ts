@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { type CliFailure, execCli } from '../process';
-import { gitCredentialEnv } from './git-credentials';
+import { storedGithubCredentialEnv } from './git-credentials';
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
 
@@ -21,7 +21,7 @@ function run(folder: string, args: string[], timeout: number, env: Record<string
     maxBuffer: MAX_OUTPUT,
     env: {
       ...process.env,
-      ...gitCredentialEnv(),
+      ...storedGithubCredentialEnv(),
       // English answers, without touching how hooks read and write text.
       LANGUAGE: 'en',
       // Commit messages are kept as they are: nobody sits at an editor.
