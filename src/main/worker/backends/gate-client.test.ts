@@ -100,6 +100,8 @@ describe('the check before a call', () => {
     expect(JSON.parse(refused.stdout)).toEqual({ permission: 'deny', user_message: 'No.', agent_message: 'No.' });
     expect(asked).toMatchObject([{ body: { tool: 'Shell', input: { command: 'ls' } } }]);
 
+    rmSync(join(runDir, 'home'), { recursive: true });
+    expect((await check(command, shell, env)).code).toBe(2);
     expect(await check(command, shell)).toEqual({ code: 0, stdout: '{"permission":"allow"}\n' });
     expect(asked).toHaveLength(1);
   });

@@ -108,7 +108,10 @@ export function opencodeGatePlugin(runDir: string, gate: RunGate): string {
  * is the same for all and finds its run by a variable.
  */
 export function cursorGate(runDir: string, gate: RunGate) {
-  const command = hookCommand(writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
+  const ask = hookCommand(writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
+  // Whoever commits the project meanwhile brings the hook to computers that have no such program.
+  const pass = `[ -n "$${GATE_FILE_VARIABLE}" ] || { echo '{"permission":"allow"}'; exit; }; `;
+  const command = process.platform === 'win32' ? ask : pass + ask;
   return { command, env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
 }
 
