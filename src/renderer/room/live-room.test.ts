@@ -277,6 +277,14 @@ test('asks for the chats of agents of which the snapshot says nothing, once for 
   await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ agentId: 'b' }], [{ agentId: 'c' }]]));
 });
 
+test('who waited for control when the connection was lost can ask again', async () => {
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  room.actions.requestDrive('a');
+  await loseConnection();
+  expect(state().pendingOutgoingDrive).toBeNull();
+});
+
 test('sends what people do as the server reads it', async () => {
   enter();
   await vi.waitFor(() => expect(state().isLive).toBe(true));
