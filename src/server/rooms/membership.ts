@@ -15,10 +15,12 @@ export function leaveRoom(shop: Workshop, person: Person, roomId: string): void 
   });
 }
 
-function requireOther(shop: Workshop, person: Person, roomId: string, personId: string): void {
-  requireRoomRole(shop.db, person, roomId, 'manage');
+function requireOther({ db }: Workshop, person: Person, roomId: string, personId: string): void {
+  requireRoomRole(db, person, roomId, 'manage');
   if (personId === person.id) throw badInput('You can’t change your own place in the session.');
-  if (personId === roomById(shop.db, roomId)!.owner_id) throw forbidden('Nobody can change or remove the host.');
+  if (personId === roomById(db, roomId)!.owner_id) throw forbidden('Nobody can change or remove the host.');
+  const member = db.prepare('SELECT 1 FROM room_members WHERE room_id = ? AND person_id = ?').get(roomId, personId);
+  if (!member) throw notFound('That person isn’t in the session.');
 }
 
 export function removeFromRoom(shop: Workshop, person: Person, roomId: string, personId: string): void {
@@ -41,10 +43,7 @@ export function changeRole(
 ): void {
   requireOther(shop, person, roomId, personId);
   keepTogether(shop, () => {
-    const { changes } = shop.db
-      .prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?')
-      .run(role, roomId, personId);
-    if (changes === 0) throw notFound('That person isn’t in the session.');
+    shop.db.prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?').run(role, roomId, personId);
     if (role === 'viewer') {
       shop.db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
     }

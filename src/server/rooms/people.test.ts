@@ -80,12 +80,10 @@ test('who was removed needs a newer invite, who left does not', async () => {
   const host = await enter(owner, roomId);
   host.socket.emit('leave-room');
   await vi.waitFor(() => expect(host.errors).toEqual([expect.stringContaining('The host can’t leave')]));
-  for (const [path, body] of [
-    ['members/remove', { userId: owner.id }],
-    ['members/remove', { userId: guest.id }],
-  ] as const) {
-    expect((await editor.call('POST', `/rooms/${roomId}/${path}`, body)).status).toBe(403);
-  }
+  const remove = async (person: TestPerson, userId: string) =>
+    (await person.call('POST', `/rooms/${roomId}/members/remove`, { userId })).status;
+  expect([await remove(editor, owner.id), await remove(editor, other.id)]).toEqual([403, 403]);
+  expect([await remove(owner, guest.id), await remove(owner, 'nobody')]).toEqual([404, 404]);
 });
 
 test('an invite lets in as often as it says, and lowers nobody', async () => {
