@@ -17,7 +17,6 @@ import { desktop } from '../api/platform';
 import type { WorkspaceScope } from '../api/workspace-scope';
 import { useAuth } from './auth';
 import { cn } from './cn';
-import { moveFocus } from './kit/arrow-keys';
 import { Label } from './kit/label';
 import { MenuItem } from './kit/menu-item';
 import { MenuLink } from './kit/menu-link';
@@ -45,6 +44,12 @@ interface Props {
   onNewTeam: () => void;
 }
 
+/** The list begins near the current workspace. */
+function showInList(option: HTMLElement | null): void {
+  const list = option?.parentElement;
+  if (list) list.scrollTop = option.offsetTop - list.offsetTop - 2 * option.offsetHeight;
+}
+
 /** Which workspace the window works in, and what can be done with it. */
 export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNewTeam }: Props) {
   const [open, setOpen] = useState(false);
@@ -57,7 +62,10 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
     personal,
     ...orgs.filter((org) => !org.isPersonal).map((org) => ({ id: org.id, name: org.name, org })),
   ];
-  const active = entries.find(({ id }) => id === scope) ?? personal;
+  // A team's name isn't known before the first list, and no other should stand in its place.
+  const unlisted: SwitcherEntry = orgs.length > 0 ? personal : { id: scope, name: 'Workspace' };
+  const active = entries.find(({ id }) => id === scope) ?? unlisted;
+  const loading = scope !== 'personal' && orgs.length === 0 && !error;
   const shownName = ({ id, name }: SwitcherEntry) => (id === 'personal' && userEmail) || name;
   const activeName = (scope === 'personal' && userEmail) || active.name;
 
@@ -71,8 +79,6 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
     />
   );
 
-  // A team's name isn't known before the first list, and no other should stand in its place.
-  const nameless = scope !== 'personal' && orgs.length === 0 && !error;
   const Chevron = open ? ChevronUp : ChevronDown;
   const website = orgWebsite(active.org);
   return (
@@ -84,11 +90,11 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
       trigger={
         <button
           type="button"
-          title={nameless ? undefined : activeName}
-          aria-label={nameless ? 'Workspace' : undefined}
+          title={loading ? undefined : activeName}
+          aria-label={loading ? 'Workspace' : undefined}
           className="desktop-no-drag flex h-8 min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-base font-medium text-ink transition-colors duration-(--time-hover) hover:bg-control aria-expanded:bg-control"
         >
-          {nameless ? (
+          {loading ? (
             <>
               <Skeleton className="size-5 shrink-0 rounded-sm bg-control-strong" />
               <Skeleton className="h-3 w-24 bg-control-strong" />
@@ -156,15 +162,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
       </MenuItem>
       <MenuSeparator />
       <Label className="px-2 pt-1.5 pb-1">Workspace</Label>
-      <div
-        role="listbox"
-        aria-label="Workspaces"
-        onKeyDown={(event) => {
-          moveFocus(event, '[role=option]', 'y');
-          if (event.defaultPrevented) event.stopPropagation();
-        }}
-        className="max-h-[min(240px,40vh)] shrink-0 overflow-y-auto"
-      >
+      <div role="listbox" aria-label="Workspaces" className="max-h-[min(240px,40vh)] overflow-y-auto">
         {entries.map((entry) => {
           const name = shownName(entry);
           const site = orgWebsite(entry.org);
@@ -172,6 +170,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
           return (
             <button
               key={entry.id}
+              ref={selected ? showInList : undefined}
               type="button"
               role="option"
               aria-selected={selected}

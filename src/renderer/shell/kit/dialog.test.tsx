@@ -60,3 +60,28 @@ test('a dialog asks before unsaved text goes, and gives the focus back to where 
   expect(dialogs()).toEqual([]);
   expect(document.activeElement).toBe(more);
 });
+
+test('a menu begins with its first entry, and the arrow keys pass through all of them', async () => {
+  const user = userEvent.setup();
+  render(
+    <Popover trigger={<button type="button">Workspace</button>}>
+      <a href="/settings" role="menuitem">
+        Settings
+      </a>
+      <button type="button">Dark</button>
+      <div role="listbox">
+        <button type="button" role="option" aria-selected>
+          Research
+        </button>
+      </div>
+      <MenuItem onSelect={() => {}}>New team</MenuItem>
+    </Popover>,
+  );
+  const stops = [];
+  await user.tab();
+  for (const key of ['{Enter}', '{ArrowDown}', '{ArrowDown}', '{ArrowDown}', '{End}']) {
+    await user.keyboard(key);
+    stops.push(document.activeElement?.textContent);
+  }
+  expect(stops).toEqual(['Settings', 'Research', 'New team', 'Settings', 'New team']);
+});

@@ -10,6 +10,9 @@ import { useReleaseFocus } from './release-focus';
 const CloseContext = createContext<() => void>(() => {});
 export const useClosePopover = () => useContext(CloseContext);
 
+/** Where the arrow keys stop in a menu. */
+const MENU_STOPS = '[role^=menuitem], [role=option]';
+
 interface Props {
   /** A button that takes a ref; pressing it opens and closes. */
   trigger: ReactElement;
@@ -68,8 +71,15 @@ export function Popover({
           align={align}
           sideOffset={8}
           collisionPadding={8}
+          onOpenAutoFocus={(event) => {
+            // Left to itself, the focus skips links and may start on a switch further down.
+            const first = role === 'menu' && box.current?.querySelector<HTMLElement>(MENU_STOPS);
+            if (!first) return;
+            event.preventDefault();
+            first.focus({ preventScroll: true });
+          }}
           onCloseAutoFocus={(event) => event.preventDefault()}
-          onKeyDown={(event) => role === 'menu' && moveFocus(event, '[role^=menuitem]', 'y')}
+          onKeyDown={(event) => role === 'menu' && moveFocus(event, MENU_STOPS, 'y')}
           className={cn(
             'z-(--z-menu) flex max-h-(--radix-popover-content-available-height) min-w-50 animate-rise flex-col overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop outline-none data-[state=closed]:animate-[leave_var(--time-close)_ease-in_both]',
             className,
