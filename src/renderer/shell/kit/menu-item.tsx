@@ -3,9 +3,9 @@ import type { ReactNode } from 'react';
 import { cn } from '../cn';
 import { useClosePopover } from './popover';
 
-/** The look of a row in a menu, for links as well. */
+/** The look of a row in a menu, for links as well. In a low window the longest menu still fits. */
 export const menuRowClass =
-  'flex h-8 w-full shrink-0 items-center gap-2 rounded-sm px-2 text-left text-ui text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink focus-visible:bg-control focus-visible:text-ink focus-visible:outline-none disabled:pointer-events-none disabled:opacity-50';
+  'flex h-8 w-full shrink-0 items-center gap-2 rounded-sm px-2 text-left text-ui text-secondary transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control hover:text-ink disabled:pointer-events-none disabled:opacity-50 [@media(max-height:600px)]:h-7';
 
 interface Props {
   icon?: LucideIcon;
@@ -33,11 +33,7 @@ export function MenuItem({ icon, children, hint, onSelect, danger, disabled, che
         if (!keepOpen) close();
         onSelect();
       }}
-      className={cn(
-        menuRowClass,
-        danger &&
-          'text-danger-text hover:bg-danger-soft hover:text-danger-text focus-visible:bg-danger-soft focus-visible:text-danger-text',
-      )}
+      className={cn(menuRowClass, danger && 'text-danger-text hover:bg-danger-soft hover:text-danger-text')}
     >
       {(Icon || checked !== undefined) && (
         <span className="flex size-4 shrink-0 items-center justify-center">
