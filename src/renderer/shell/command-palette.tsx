@@ -5,6 +5,7 @@ import { MOD_KEY } from '../api/platform';
 import { cn } from './cn';
 import { Label } from './kit/label';
 import { Modal } from './kit/modal';
+import { useOrgsError } from './orgs-store';
 import { type PaletteItem, paletteItems } from './palette-items';
 import { rankItems } from './palette-ranking';
 import { useSessions } from './sessions-store';
@@ -47,9 +48,12 @@ const ITEM_HEIGHT = 36;
 
 function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   const { rooms, error } = useSessions();
+  // Without the workspaces nobody knows whose sessions to ask for.
+  const failure = useOrgsError() || error;
   const { resolvedTheme, setTheme } = useTheme();
   const [text, setText] = useState('');
-  const [cursor, setCursor] = useState(0);
+  /** The entry that the person has moved to. It stays the same one while the sessions are listed anew. */
+  const [chosen, setChosen] = useState('');
   const input = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const listId = useId();
@@ -57,7 +61,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   useEffect(() => {
     if (!open) return;
     setText('');
-    setCursor(0);
+    setChosen('');
     const frame = requestAnimationFrame(() => input.current?.focus());
     return () => cancelAnimationFrame(frame);
   }, [open]);
@@ -75,6 +79,10 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   );
   const found = useMemo(() => rankItems(items, text), [items, text]);
   const rows = useMemo(() => withHeadings(found), [found]);
+  const cursor = Math.max(
+    found.findIndex(({ id }) => id === chosen),
+    0,
+  );
 
   const virtual = useVirtualizer({
     count: rows.length,
@@ -84,7 +92,9 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   });
 
   const moveTo = (next: number) => {
-    setCursor(next);
+    const item = found[next];
+    if (!item) return;
+    setChosen(item.id);
     // The first one brings its heading along.
     virtual.scrollToIndex(next === 0 ? 0 : rows.findIndex((row) => 'item' in row && row.index === next));
   };
@@ -95,8 +105,8 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'ArrowDown' && found.length > 0) moveTo(Math.min(cursor + 1, found.length - 1));
-    else if (event.key === 'ArrowUp') moveTo(Math.max(cursor - 1, 0));
+    if (event.key === 'ArrowDown') moveTo(cursor + 1);
+    else if (event.key === 'ArrowUp') moveTo(cursor - 1);
     else if (event.key === 'Enter') run(found[cursor], event.metaKey || event.ctrlKey);
     else return;
     event.preventDefault();
@@ -118,7 +128,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
           value={text}
           onChange={(event) => {
             setText(event.target.value);
-            setCursor(0);
+            setChosen('');
             if (virtual.scrollOffset) list.current?.scrollTo(0, 0);
           }}
           onKeyDown={onKeyDown}
@@ -158,7 +168,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
                 id={optionId(row.index)}
                 aria-selected={row.index === cursor}
                 // A list that scrolls under a resting mouse isn't a move.
-                onMouseMove={({ movementX, movementY }) => (movementX || movementY) && setCursor(row.index)}
+                onMouseMove={({ movementX, movementY }) => (movementX || movementY) && setChosen(row.item.id)}
                 onClick={(event) => run(row.item, event.metaKey || event.ctrlKey)}
                 className={cn(
                   'absolute inset-x-0 flex items-center gap-2.5 rounded-md px-2 text-left text-secondary [&_svg]:stroke-[1.75]',
@@ -174,7 +184,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
           })}
         </div>
         {found.length === 0 && <p className="py-8 text-center text-muted">No matches</p>}
-        {error && rooms.length === 0 && <p className="px-2 py-1.5 text-sm text-danger-text">{error}</p>}
+        {failure && rooms.length === 0 && <p className="px-2 py-1.5 text-sm text-danger-text">{failure}</p>}
       </div>
     </>
   );
