@@ -87,7 +87,10 @@ test('notices and tray entries lead the active tab, with a way back', async () =
 
 test('closing: first the find bar, then the tab, and with the last tab the window', async () => {
   await press('KeyF');
-  expect(screen.getByPlaceholderText('Find in page')).toBeTruthy();
+  const field = screen.getByPlaceholderText('Find in page');
+  field.blur();
+  await press('KeyF');
+  expect(document.activeElement).toBe(field);
   await press('KeyW');
   expect(screen.queryByPlaceholderText('Find in page')).toBe(null);
   expect(tabs()).toBe('[/dashboard]');

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { WorkerStatus } from '../../common/desktop';
 import { isPersonalWorkspace } from '../../common/workspaces';
 import { desktop } from '../api/platform';
@@ -52,6 +52,7 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [findOpen, setFindOpen] = useState(false);
   const [shortcutsOpen, setShortcutsOpen] = useState(false);
+  const findField = useRef<HTMLInputElement>(null);
 
   const actions = useMemo<ShellActions>(
     () => ({
@@ -115,6 +116,8 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
       case 'open-settings':
         return actions.openPage('/preferences');
       case 'find':
+        findField.current?.focus();
+        findField.current?.select();
         return setFindOpen(true);
       case 'show-shortcuts':
         return setShortcutsOpen((open) => !open);
@@ -160,7 +163,7 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
               worker={worker}
             />
             <main className="relative min-w-0 flex-1 overflow-hidden rounded-xl border border-line bg-page">
-              <FindBar open={findOpen} onClose={() => setFindOpen(false)} />
+              <FindBar open={findOpen} onClose={() => setFindOpen(false)} field={findField} />
               {state.tabs.map((each) => (
                 <TabView
                   // Another person at this computer starts every screen afresh.

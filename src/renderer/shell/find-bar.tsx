@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { FocusScope } from 'radix-ui/internal';
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { FindResult } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { IconButton } from './kit/icon-button';
@@ -8,12 +8,20 @@ import { useLayer } from './layers';
 
 type FindOptions = Parameters<typeof desktop.find.start>[1];
 
+interface Props {
+  open: boolean;
+  onClose: () => void;
+  /** The text field, for a window that leads back into it. */
+  field?: RefObject<HTMLInputElement | null>;
+}
+
 /** Finds text in what the window shows; the host searches and counts. */
-export function FindBar({ open, onClose }: { open: boolean; onClose: () => void }) {
+export function FindBar({ open, onClose, field }: Props) {
   // Stays for the next search; the count doesn't.
   const [text, setText] = useState('');
   const [result, setResult] = useState<FindResult | null>(null);
-  const input = useRef<HTMLInputElement>(null);
+  const own = useRef<HTMLInputElement>(null);
+  const input = field ?? own;
   useLayer(open, onClose);
 
   useEffect(() => desktop.find.onResult(setResult), []);
@@ -28,7 +36,7 @@ export function FindBar({ open, onClose }: { open: boolean; onClose: () => void 
       input.current?.select();
     });
     return () => cancelAnimationFrame(frame);
-  }, [open]);
+  }, [open, input]);
 
   const search = (value: string, options?: FindOptions) => {
     if (value) return desktop.find.start(value, options);
