@@ -23,6 +23,7 @@ describe('a refused request', () => {
   it.each([
     ['the sentence of the server', 403, '{"error":"Not yours."}', 'Not yours.', null],
     ['an empty sentence', 400, '{"error":""}', 'Fallback', null],
+    ['a failure that is no sentence', 502, '{"error":{"reason":"x"}}', 'Fallback', null],
     ['a body that is not JSON', 500, '<html>', 'Fallback', null],
     ['a plan limit', 402, '{"error":"Too many rooms.","code":"plan_limit"}', 'Too many rooms.', 'Too many rooms.'],
     ['a rate limit without a body', 429, '', 'Fallback', 'Too many requests'],

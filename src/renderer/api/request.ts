@@ -25,7 +25,8 @@ export function announceLimit(status: number, body: Partial<ApiErrorBody>): void
 export async function readErrorBody(answer: Response): Promise<Partial<ApiErrorBody>> {
   try {
     const body = await answer.json();
-    return body && typeof body === 'object' ? body : {};
+    if (!body || typeof body !== 'object') return {};
+    return typeof body.error === 'string' ? body : { ...body, error: undefined };
   } catch {
     return {};
   }
