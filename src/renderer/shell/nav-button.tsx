@@ -31,7 +31,7 @@ export function NavButton({ item, collapsed, active, badge, count = 0, className
       <button
         type="button"
         aria-current={active ? 'page' : undefined}
-        aria-label={collapsed || badge ? full : undefined}
+        aria-label={count > 0 ? `${full}, ${count} unread` : full}
         onClick={(event) => onClick(event.metaKey || event.ctrlKey)}
         className={cn(
           'relative flex shrink-0 items-center rounded-md text-base text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink',

@@ -1,5 +1,5 @@
 import { type PointerEvent, useRef } from 'react';
-import { clampWidth, DEFAULT_WIDTH } from './sidebar-state';
+import { clampWidth, DEFAULT_WIDTH, MAX_WIDTH, MIN_WIDTH } from './sidebar-state';
 
 interface Props {
   width: number;
@@ -21,6 +21,8 @@ export function ResizeHandle({ width, onResize }: Props) {
       aria-orientation="vertical"
       aria-label="Resize sidebar"
       aria-valuenow={width}
+      aria-valuemin={MIN_WIDTH}
+      aria-valuemax={MAX_WIDTH}
       tabIndex={0}
       onPointerDown={(event: PointerEvent) => {
         drag.current = { x: event.clientX, width };

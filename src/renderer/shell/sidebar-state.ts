@@ -7,8 +7,8 @@ export interface SidebarState {
 export const SIDEBAR_KEY = 'plove.desktop.sidebar';
 export const DEFAULT_WIDTH = 240;
 export const COLLAPSED_WIDTH = 60;
-const MIN_WIDTH = 200;
-const MAX_WIDTH = 360;
+export const MIN_WIDTH = 200;
+export const MAX_WIDTH = 360;
 
 /** The widths that a person can drag to. */
 export const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width));

@@ -54,7 +54,11 @@ export function SignInScreen() {
         {waiting && (
           <p className="mt-4 text-ui text-muted">
             Finish signing in in the browser tab we opened.{' '}
-            <button type="button" onClick={signIn} className="text-accent-text underline-offset-2 hover:underline">
+            <button
+              type="button"
+              onClick={signIn}
+              className="-my-1.25 py-1.25 text-accent-text underline-offset-2 hover:underline"
+            >
               Open it again
             </button>
           </p>

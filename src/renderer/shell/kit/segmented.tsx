@@ -26,7 +26,7 @@ export function Segmented<V extends string>({ value, options, onChange, disabled
           aria-pressed={option === value}
           onClick={() => onChange(option)}
           className={cn(
-            'inline-flex h-6 items-center gap-1.5 rounded-sm px-2 text-xs whitespace-nowrap transition-colors duration-(--time-hover) disabled:pointer-events-none disabled:opacity-50',
+            'relative inline-flex h-6 items-center gap-1.5 rounded-sm px-2 text-xs whitespace-nowrap transition-colors duration-(--time-hover) before:absolute before:inset-x-0 before:-inset-y-0.5 disabled:pointer-events-none disabled:opacity-50',
             option === value ? 'bg-control text-ink' : 'text-muted hover:text-ink',
           )}
         >

@@ -28,7 +28,8 @@ export function Switch({
       disabled={disabled}
       onClick={() => onChange(!checked)}
       className={cn(
-        'relative inline-flex shrink-0 items-center rounded-full transition-colors duration-150 disabled:pointer-events-none',
+        // The hit area is higher than the track.
+        'relative inline-flex shrink-0 items-center rounded-full transition-colors duration-150 before:absolute before:inset-x-0 before:-inset-y-1 disabled:pointer-events-none',
         size === 'lg' ? 'h-6 w-10 disabled:opacity-40' : 'h-5 w-9 disabled:opacity-50',
         checked && ON[tone],
         !checked && (tone === 'success' ? 'bg-control-strong ring-1 ring-line-strong ring-inset' : 'bg-line-strong'),
