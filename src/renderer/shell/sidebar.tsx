@@ -110,6 +110,7 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
   const toggle = `${collapsed ? 'Expand' : 'Collapse'} sidebar`;
   return (
     <aside
+      data-find-skip
       className="relative flex shrink-0 flex-col transition-[width] duration-(--time-sidebar) has-[[role=separator]:active]:transition-none"
       style={{ width: collapsed ? COLLAPSED_WIDTH : width }}
     >
@@ -134,7 +135,10 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
 
       <nav
         aria-label="Pages"
-        className="flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-auto [scrollbar-width:none]"
+        className={cn(
+          'flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-auto',
+          collapsed && '[scrollbar-width:none]',
+        )}
       >
         <NavButton
           item={ASK}
