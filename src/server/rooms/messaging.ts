@@ -23,6 +23,7 @@ import { seatMachine } from './seat-machine';
 export const SPACE_CHANNEL = 'space';
 
 const id = z.string().min(1).max(200);
+export const messageText = z.string().max(2_000_000, 'That message is too long.');
 /** Only what a person may say about a post; who the memory assistant is and what it found, nobody can claim. */
 const spaceMeta = z.object({
   origin: z.enum(['space', 'agent']).optional(),
@@ -38,7 +39,7 @@ export const ploveExtras = z
     attachmentIds: z.array(id).max(20, 'You can attach up to 20 files.').default([]),
     docIds: z.array(id).max(20).default([]),
     space: spaceMeta.optional(),
-    echo: z.object({ agentId: id, content: z.string() }).optional(),
+    echo: z.object({ agentId: id, content: messageText }).optional(),
   })
   .nullish()
   .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });

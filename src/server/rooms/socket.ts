@@ -10,7 +10,7 @@ import { listen, onRoomConnection, type RoomConnection, roomSocketHandlers } fro
 import { awayFromControls, grantDrive, releaseDrive, requestDrive } from './control';
 import { readDiff } from './diffs';
 import { leaveRoom, removeFromRoom } from './membership';
-import { messageAgent, ploveExtras, postInSpace } from './messaging';
+import { messageAgent, messageText, ploveExtras, postInSpace } from './messaging';
 import { enterRoom, exitRoom, joinRoom } from './people';
 import { approvePlan, dismissPlan } from './plans';
 import { revertChanges } from './reverts';
@@ -99,13 +99,12 @@ function listenToTranscript(shop: Workshop, connection: RoomConnection): void {
     revertChanges(shop, person, roomId, messageId),
   );
 
-  const text = z.string().max(2_000_000, 'That message is too long.');
-  listen(connection, 'plove-message', [text, text.nullable(), ploveExtras], (first, second, extras) =>
+  listen(connection, 'plove-message', [messageText, messageText.nullable(), ploveExtras], (first, second, extras) =>
     second === null
       ? messageAgent(shop, person, roomId, null, first, extras)
       : messageAgent(shop, person, roomId, first, second, extras),
   );
-  listen(connection, 'space-message', [text, ploveExtras], (post, extras) =>
+  listen(connection, 'space-message', [messageText, ploveExtras], (post, extras) =>
     postInSpace(shop, person, roomId, post, extras),
   );
   const others = () => socket.to(roomChannel(roomId));
