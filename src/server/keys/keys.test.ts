@@ -135,3 +135,16 @@ test('token usage is summed by model, backend and place', async () => {
     ['issue', 1],
   ]);
 });
+
+test('a workspace’s use is counted from what it has, guests included', async () => {
+  const guest = await server.person('Guest');
+  const roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId: team })).body.id;
+  const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'viewer' })).body;
+  await guest.call('POST', `/auth/invite/${code}/join`);
+  const seat = { label: 'Bolt', backend: 'codex', runtime: 'cloud', authMode: 'server' };
+  await owner.call('POST', `/rooms/${roomId}/agents`, { ...seat, repoUrl: 'https://github.com/team/project' });
+  const usage = async () => (await owner.call('GET', `/orgs/${team}/entitlements`)).body.usage;
+  expect(await usage()).toMatchObject({ drivers: 2, viewers: 1, activeRooms: 1, concurrentSandboxes: 0 });
+  await owner.call('POST', `/rooms/${roomId}/stop`);
+  expect((await usage()).activeRooms).toBe(0);
+});
