@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { readHostConfig, userDataFolder } from './host-config';
+import { addresses, readHostConfig, userDataFolder } from './host-config';
 
 let folder: string;
 beforeEach(() => {
@@ -16,7 +16,14 @@ test.each([
   [{ PLOVE_SERVER_URL: ' http://host:1// ' }, 'http://host:1', 'http://host:1'],
   [{ PLOVE_SERVER_URL: '  ', PLOVE_WEB_URL: 'https://web/' }, 'http://127.0.0.1:4774', 'https://web'],
 ])('the addresses of %o', (env, serverUrl, webUrl) => {
-  expect(readHostConfig(env, folder, 'host.js')).toMatchObject({ serverUrl, webUrl });
+  expect(addresses(env)).toEqual({ serverUrl, webUrl });
+});
+
+test('a server that was named goes before the one that was started along; what is no address is refused', () => {
+  const launched = 'http://127.0.0.1:5000';
+  expect(addresses({}, launched)).toEqual({ serverUrl: launched, webUrl: launched });
+  expect(addresses({ PLOVE_SERVER_URL: 'https://team' }, launched).serverUrl).toBe('https://team');
+  expect(() => addresses({ PLOVE_SERVER_URL: 'team.example.com' })).toThrow('is no web address');
 });
 
 test('an unpacked application knows its feed; a clone of the sources knows that it is one', () => {

@@ -8,10 +8,13 @@ export const URL_SCHEME = 'nuvra';
 
 const DEFAULT_SERVER_URL = 'http://127.0.0.1:4774';
 
-/** Where this application runs and whom it talks to; fixed from its start to its end. */
-export interface HostConfig {
+export interface Addresses {
   serverUrl: string;
   webUrl: string;
+}
+
+/** Where this application runs and whom it talks to; fixed from its start to its end. */
+export interface HostConfig extends Addresses {
   version: string;
   /** It runs from a clone of its sources, which no update may replace. */
   isDev: boolean;
@@ -29,6 +32,17 @@ export function origin(value: string | undefined, fallback: string): string {
   return (value?.trim() || fallback).replace(/\/+$/, '');
 }
 
+/** Whom the application talks to; `launched` is where the server answers that was started together with it. */
+export function addresses(env: NodeJS.ProcessEnv, launched = DEFAULT_SERVER_URL): Addresses {
+  const serverUrl = origin(env.PLOVE_SERVER_URL, launched);
+  if (!/^https?:/.test(serverUrl) || !URL.canParse(serverUrl)) {
+    throw new Error(
+      `PLOVE_SERVER_URL names “${serverUrl}”, which is no web address. Begin it with http:// or https://.`,
+    );
+  }
+  return { serverUrl, webUrl: origin(env.PLOVE_WEB_URL, serverUrl) };
+}
+
 /** The folder that this system gives an application for one person's files. */
 export function userDataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform = process.platform): string {
   const home = homedir();
@@ -43,15 +57,16 @@ export function userDataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform
  * NUVRA_LAUNCHER names the script that starts the application together with what it needs around it; links and the
  * login item then start that script in place of the host alone.
  */
-export function readHostConfig(env: NodeJS.ProcessEnv, appFolder: string, entry: string): HostConfig {
+export function readHostConfig(
+  env: NodeJS.ProcessEnv,
+  appFolder: string,
+  entry: string,
+): Omit<HostConfig, keyof Addresses> {
   const manifest = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8')) as {
     version: string;
     updateUrl?: string;
   };
-  const serverUrl = origin(env.PLOVE_SERVER_URL, DEFAULT_SERVER_URL);
   return {
-    serverUrl,
-    webUrl: origin(env.PLOVE_WEB_URL, serverUrl),
     version: manifest.version,
     isDev: existsSync(join(appFolder, '.git')),
     appFolder,

@@ -21,13 +21,13 @@ import { createWindows, deepLinkFrom } from './windows';
 /** How long the pages may take to hand over what they have not stored yet before the application ends. */
 const LAST_WRITES_MS = 2000;
 
-/** Brings up the application in the instance that holds the lock, and takes it down again at quit. */
-export async function start(options: {
+/** Brings up the application on a shell that has started, and takes it down again at quit. */
+export function start(options: {
   config: HostConfig;
   shell: DesktopShell;
   updateFacility: UpdateFacility;
   argv: string[];
-}): Promise<void> {
+}): void {
   const { config, shell, updateFacility, argv } = options;
   const { serverUrl } = config;
   const broadcast = broadcastTo(shell);
@@ -46,12 +46,11 @@ export async function start(options: {
   const updates = createUpdates({ config, shell, broadcast, facility: updateFacility });
   const selectMenu = hostMenu({ shell, windows, checkForUpdates: updates.checkForUpdatesInteractive });
 
-  let ready = false;
   let quitting = false;
 
   function openLink(link: string | undefined): void {
     if (link) void signIn.handleAuthDeepLink(link);
-    if (ready) windows.focusPrimary();
+    windows.focusPrimary();
   }
 
   /** Without tray and notices nothing would lead back to an application that has no window. */
@@ -95,7 +94,6 @@ export async function start(options: {
   });
   shell.on('before-quit', stop);
 
-  await shell.start();
   registerIpc({
     ...{ shell, broadcast, settings, auth, signIn, windows },
     ...{ localWorker, hub, tray, updates, offline, selectMenu },
@@ -109,7 +107,6 @@ export async function start(options: {
   tray.watchTrayInputs();
   tray.applyBackgroundSettings();
   updates.initAutoUpdates();
-  ready = true;
   const link = deepLinkFrom(argv);
   if (link) void signIn.handleAuthDeepLink(link);
   shell.on('activate', () => {

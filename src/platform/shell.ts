@@ -120,8 +120,8 @@ export interface ShellOptions {
   pages: string;
   /** The built bridge script. */
   bridge: string;
-  /** Answers of this origin get the headers that let pages read them. */
-  serverOrigin: string;
+  /** Answers of this origin get the headers that let pages read them. The browser comes up without knowing it yet. */
+  serverOrigin: string | Promise<string>;
   /** The command line that starts this application again, for links and the login item. */
   relaunch: string[];
   /** The application's picture on a Linux desktop. */

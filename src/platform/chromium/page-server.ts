@@ -64,13 +64,12 @@ export interface PageServer {
 export async function servePages(options: {
   pages: string;
   host: string;
-  serverOrigin: string;
+  serverOrigin: string | Promise<string>;
   /** A window's first request names the window; it is answered once this is done. */
   whenPrepared?(windowId: string): Promise<void> | undefined;
 }): Promise<PageServer> {
   const folder = resolve(options.pages);
   const index = join(folder, 'index.html');
-  const policy = contentPolicy(options.serverOrigin);
 
   async function answer(path: string, response: ServerResponse): Promise<void> {
     let file = pageFile(folder, path);
@@ -83,6 +82,7 @@ export async function servePages(options: {
       response.writeHead(404).end('The pages have not been built.');
       return;
     }
+    const policy = contentPolicy(await options.serverOrigin);
     response.writeHead(200, {
       'Content-Type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
       'Content-Length': body.length,

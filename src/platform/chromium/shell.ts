@@ -51,6 +51,7 @@ export function createShell(options: ShellOptions): DesktopShell {
   let lock: InstanceLock | null = null;
   let pages: PageServer | null = null;
   let bridge = '';
+  let serverOrigin = '';
   let browser: Promise<Browser> | null = null;
   let crashes: number[] = [];
   let displays: Rect[] = [ANYWHERE];
@@ -202,18 +203,19 @@ export function createShell(options: ShellOptions): DesktopShell {
     registerScheme: () => registerLinkScheme(options),
 
     async start() {
-      const { serverOrigin } = options;
       [bridge, pages] = await Promise.all([
         readFile(options.bridge, 'utf8'),
         servePages({
           pages: options.pages,
           host: PAGE_HOST,
-          serverOrigin,
+          serverOrigin: options.serverOrigin,
           whenPrepared: (id) => windows.get(id)?.whenPrepared(),
         }),
       ]);
       browser = bringUpBrowser();
-      await browser;
+      [serverOrigin] = await Promise.all([options.serverOrigin, browser]);
+      // Called off meanwhile: nothing may begin any more.
+      await ending;
     },
 
     handle(requestHandlers, messageHandlers) {
@@ -225,7 +227,7 @@ export function createShell(options: ShellOptions): DesktopShell {
       const window = new ChromiumWindow(windowOptions, {
         origin: PAGE_ORIGIN,
         bridge,
-        serverOrigin: options.serverOrigin,
+        serverOrigin,
         onMessage: receive,
         onFocus(focused) {
           for (const other of windows.values()) if (other !== focused) other.focused = false;
