@@ -9,6 +9,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   utimesSync,
   writeFileSync,
@@ -142,6 +143,8 @@ export async function ensureBuild({ force = false } = {}) {
     stale.map(async ({ name, config }) => {
       // Dated to the start, so that what changes meanwhile is built next time.
       const started = new Date();
+      // Half a build must not count as one.
+      rmSync(join(root, 'dist', `.${name}`), { force: true });
       const { code, output } = await run(process.execPath, [
         'node_modules/vite/bin/vite.js',
         'build',
