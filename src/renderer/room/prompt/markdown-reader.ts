@@ -56,6 +56,8 @@ export function readMarkdown(markdown: string): JSONContent {
         case 'inlineCode':
           return [{ type: 'text', text: node.value, marks: [{ type: 'code' }] }];
         case 'link': {
+          // Some addresses are only found once the text has been read, which leaves them without a place in it.
+          if (!node.position) return inline(node.children, marks);
           const source = sourceOf(node);
           // An address in plain text that is only a link because it looks like one, such as that of a mailbox.
           if (!/^[[<]/.test(source) && source !== node.url) return lines(source, marks);

@@ -41,7 +41,7 @@ const escapeLineStart = (line: string): string =>
     .replace(/^(\s*)(#{1,6}(?=\s|$)|>|[-+](?=\s|$)|(?:-+|=+|_{3,})(?=\s*$))/, '$1\\$2')
     .replace(/^(\s*\d{1,9})([.)])(?=\s|$)/, '$1\\$2')
     // Plain blanks before a line are dropped, or make code of it.
-    .replace(/^ +/, (blanks) => '\u00a0'.repeat(blanks.length));
+    .replace(/^[ \t]+/, (blanks) => blanks.replaceAll('\t', '    ').replaceAll(' ', '\u00a0'));
 
 /** An address as the target of a link. */
 export const markdownLinkDestination = (url: string): string =>
@@ -106,6 +106,9 @@ function openSigns(out: string, format: Format): number {
   return signs.length - (backslashes.length % 2);
 }
 
+/** Right behind an exclamation mark, a link would be a picture. */
+const followedBy = (out: string, next: string) => (next.startsWith('[') ? out.replace(/!$/, '\\!') : out) + next;
+
 /**
  * Neighbouring runs of one link, or of none. `before` and `after` are the signs of the text next to them, `tail` is the end
  * of what was written so far.
@@ -113,7 +116,7 @@ function openSigns(out: string, format: Format): number {
 function writeRuns(runs: readonly Run[], before?: string, after?: string, tail = ''): string {
   let out = '';
   const add = (part: readonly Run[], last: string | undefined, next: string | undefined) => {
-    out += writeRuns(part, last, next, (tail + out).slice(-5));
+    out = followedBy(out, writeRuns(part, last, next, (tail + out).slice(-5)));
   };
   for (let at = 0; at < runs.length; ) {
     const run = runs[at]!;
@@ -124,7 +127,7 @@ function writeRuns(runs: readonly Run[], before?: string, after?: string, tail =
     };
     const [format] = run.formats.toSorted((a, b) => endOf(b) - endOf(a));
     if (!format) {
-      out += WRITE[run.kind](run);
+      out = followedBy(out, WRITE[run.kind](run));
       at += 1;
       continue;
     }
@@ -229,10 +232,7 @@ export function writeText(block: Node): string {
     let to = from + 1;
     while (to < runs.length && isSameLink(runs[to]!.link, link)) to += 1;
     const write = link ? writeLink : writeRuns;
-    const text = write(runs.slice(from, to), runs[from - 1]?.text.at(-1), runs[to]?.text[0]);
-    // Together they would be a picture.
-    out = text.startsWith('[') ? out.replace(/!$/, '\\!') : out;
-    out += text;
+    out = followedBy(out, write(runs.slice(from, to), runs[from - 1]?.text.at(-1), runs[to]?.text[0]));
     from = to;
   }
   return out

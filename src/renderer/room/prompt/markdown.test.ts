@@ -38,6 +38,12 @@ const WRITTEN: [name: string, content: JSONContent[], markdown: string][] = [
   ['names with underscores', [paragraph(text('snake_case and __init__.py'))], 'snake_case and \\_\\_init\\_\\_.py'],
   ['a dash at the start of a line', [paragraph(text('- not a list'))], '\\- not a list'],
   ['a number at the start of a line', [paragraph(text('2. not a list'))], '2\\. not a list'],
+  ['a line that begins with a tab', [paragraph(text('\tgo'))], '\u00a0\u00a0\u00a0\u00a0go'],
+  [
+    'an address right behind an exclamation mark',
+    [paragraph(text('Look!www.example.org'), text('x', 'code'))],
+    'Look\\![www.example.org](http://www.example.org)`x`',
+  ],
   ['a line under a line', [paragraph(text('Title'), { type: 'hardBreak' }, text('---'))], 'Title\n\\---'],
   ['blanks at the edge of a format', [paragraph(text('a'), text(' bold ', 'bold'), text('b'))], 'a **bold** b'],
   ['a quotation mark at the edge of a format', [paragraph(text('a'), text('"b"', 'bold'), text('c'))], 'a"**b**"c'],
@@ -93,6 +99,7 @@ test.each([
   'A picture ![one](https://example.org/a.png), <b>a tag</b> and a note[^1].\n\n[^1]: Here.',
   '[Doc](/docs/d1) for [Sage](mention:agent:a1), not [this](javascript:alert(1)); mail me@example.com',
   '7. seven\n8. eight',
+  '`npm`www.example.org and #www.example.org',
 ])('Markdown from elsewhere is kept: %s', (markdown) => {
   expect(writeMarkdown(read(markdown))).toBe(markdown);
 });
