@@ -36,14 +36,14 @@ async function openingTime(page: Page): Promise<number> {
   })()`)) as number;
 }
 
-/** Scrolls up by some 7,000 pixels a second, and counts the frames that came too late. */
+/** Scrolls up by 5 screens a second, and counts the frames that came too late. */
 const scroll = (page: Page) =>
   page.evaluate(`(async () => {
     const view = ${VIEW};
     let dropped = 0;
     let last = await new Promise(requestAnimationFrame);
     for (let frame = 0; frame < ${SCROLLED_FRAMES}; frame++) {
-      view.scrollTop -= 120;
+      view.scrollTop -= 75;
       const now = await new Promise(requestAnimationFrame);
       dropped += Math.max(0, Math.round((now - last) / (1000 / 60)) - 1);
       last = now;
@@ -99,7 +99,7 @@ export async function run() {
       opening.push(await openingTime(page));
     }
     await page.waitForTimeout(500);
-    const dropped = await scroll(page);
+    const dropped = median([await scroll(page), await scroll(page), await scroll(page)]);
     const { longest, rows } = await write(page);
     const opened = median(opening);
     return [

@@ -98,22 +98,22 @@ describe('the reader stays where they are', () => {
       const body = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="260"/>';
       await route.fulfill({ contentType: 'image/svg+xml', body });
     });
-    const withPicture = (each: ChatMessage) => ({
-      ...each,
-      content: `${each.content}\n\n![one](https://pictures.example/${each.id}.svg)`,
-    });
-    await show(page, { messages: messages(0, 40).map((each) => (each.role === 'user' ? each : withPicture(each))) });
+    const withPicture = (each: ChatMessage, n: number) =>
+      // None where the reader is: what grows there has to move something.
+      each.role === 'user' || (n > 16 && n < 28)
+        ? each
+        : { ...each, content: `${each.content}\n\n![one](https://pictures.example/${n}.svg)` };
+    await show(page, { messages: messages(0, 45).map(withPicture) });
     await scrollTo(1500);
     await frames(10);
-    // The row at the upper edge of the view.
-    const read = (await page.evaluate(`[...document.querySelectorAll('[data-row]')]
-      .find((row) => row.getBoundingClientRect().bottom > 0).textContent.match(/Message \\d+\\./)[0]`)) as string;
-    const place = await placeOf(read);
+    await page.evaluate(`document.querySelector('[data-row=m20]').scrollIntoView()`);
+    await frames(10);
+    const place = await placeOf('Message 20.');
     answer();
     const loaded = () => page.evaluate('[...document.images].filter((image) => image.naturalHeight === 260).length');
     await expect.poll(loaded).toBeGreaterThan(3);
     await frames();
-    expect(await placeOf(read)).toBe(place);
+    expect(await placeOf('Message 20.')).toBe(place);
   });
 });
 

@@ -167,7 +167,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   const view = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
-  const { places, parts, drawVisible, drawSoon, draw, keep } = useRowWindow(rows, view, list);
+  const { places, parts, drawVisible, looks, drawSoon, draw, keep } = useRowWindow(rows, view, list);
   useUndrawnWords(list, places, parts, draw);
 
   const follow = useRef<FollowEnd>(null);
@@ -212,7 +212,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   useLayoutEffect(() => {
     follow.current?.grown();
     drawVisible();
-  }, [parts, drawVisible]);
+  }, [places, looks, drawVisible]);
 
   return (
     <div ref={view} className="min-h-0 flex-1 overflow-y-auto bg-page [scrollbar-gutter:stable_both-edges]">

@@ -4,12 +4,15 @@ import { FIND_DRAWN_EVENT } from '../../common/find-events';
 import { type Part, partsOf, placeRows, type RowPlaces, rowsBetween } from './row-places';
 import type { TranscriptRow } from './transcript-rows';
 
-/** How far beyond the view rows are drawn, in pixels. */
+/** How far beyond the view rows are drawn, in pixels, once they are needed within half of it. */
 const MARGIN = 1200;
+/** Rows that are drawn together: each round costs something, however few they are. */
+const DRAWN_AT_ONCE = 2;
 /** What a frame can spare for drawing rows. */
-const BUDGET_MS = 6;
-/** More drawn rows than these are given up again, but for those near the view. */
-const KEPT_ROWS = 160;
+const BUDGET_MS = 4;
+/** Of more drawn rows than these, the farthest are given up again, a few at a time. */
+const KEPT_ROWS = 100;
+const GIVEN_UP_AT_ONCE = 16;
 /** What is drawn for a view that has no size, since it isn't shown. */
 const LAST_ROWS = 20;
 
@@ -28,10 +31,12 @@ export interface RowWindow {
   parts: Part[];
   /** Draws what the view shows, before it is painted. For layout effects. */
   drawVisible: () => void;
+  /** Counts what `drawVisible` has drawn: after each, more may have come into view. */
+  looks: number;
   /** Draws what is near the view, nearest first, as far as the coming frame allows, and the rest in the next ones. */
   drawSoon: () => void;
-  /** Draws one row at once. */
-  draw: (key: string) => void;
+  /** Draws these rows at once. */
+  draw: (keys: string[]) => void;
   /** A person has done something in this row: it stays, with whatever was typed or opened there. */
   keep: (key?: string) => void;
 }
@@ -48,6 +53,7 @@ export function useRowWindow(
   const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set());
   /** Another object whenever rows were measured. */
   const [heights, setHeights] = useState(() => new Map<string, number>());
+  const [looks, setLooks] = useState(0);
   const [kept] = useState(() => new Set<string>());
   const places = useMemo(() => placeRows(rows, heights), [rows, heights]);
   const parts = useMemo(() => partsOf(places, drawn), [places, drawn]);
@@ -57,20 +63,19 @@ export function useRowWindow(
     latest.current = { places, parts };
   }, [places, parts]);
 
-  /** The keys of undrawn rows in the view and so far around it, those nearest to its middle first. */
+  /** The undrawn rows in the view and so far around it, the nearest first. */
   const undrawn = useCallback(
-    (margin: number): { keys: string[]; fillsView: boolean } => {
+    (margin: number): { rows: { key: string; distance: number }[]; fillsView: boolean } => {
       let fillsView = false;
-      if (!view.current || !list.current) return { keys: [], fillsView };
+      if (!view.current || !list.current) return { rows: [], fillsView };
       const { places, parts } = latest.current;
       const { top, bottom } = view.current.getBoundingClientRect();
       if (top === bottom) {
         const drawn = new Set(parts.map(({ row }) => row));
         const last = places.rows.slice(-LAST_ROWS).filter((row) => !drawn.has(row));
-        return { keys: last.map(({ key }) => key), fillsView };
+        return { rows: last.map(({ key }) => ({ key, distance: 0 })), fillsView };
       }
-      const middle = (top + bottom) / 2;
-      const found: { key: string; distance: number }[] = [];
+      const rows: { key: string; distance: number }[] = [];
       parts.forEach(({ gap }, index) => {
         const box = gap && list.current!.children[index]?.getBoundingClientRect();
         if (!box || box.bottom < top - margin || box.top > bottom + margin) return;
@@ -79,24 +84,28 @@ export function useRowWindow(
         for (let at = near.from; at < near.to; at++) {
           const rowTop = box.top + places.above[at]! - places.above[gap.from]!;
           const rowBottom = box.top + places.above[at + 1]! - places.above[gap.from]!;
-          found.push({ key: places.rows[at]!.key, distance: Math.max(rowTop - middle, middle - rowBottom) });
+          rows.push({ key: places.rows[at]!.key, distance: Math.max(rowTop - bottom, top - rowBottom) });
         }
       });
-      return { keys: found.sort((a, b) => a.distance - b.distance).map(({ key }) => key), fillsView };
+      return { rows: rows.sort((a, b) => a.distance - b.distance), fillsView };
     },
     [view, list],
   );
 
   const drawVisible = useCallback(() => {
-    const { keys } = undrawn(0);
-    if (keys.length > 0) setDrawn((drawn) => new Set([...drawn, ...keys]));
+    const { rows } = undrawn(0);
+    if (rows.length === 0) return;
+    setDrawn((drawn) => new Set([...drawn, ...rows.map(({ key }) => key)]));
+    setLooks((looks) => looks + 1);
   }, [undrawn]);
 
   const draw = useCallback(
-    (key: string) => {
-      flushSync(() => setDrawn((drawn) => new Set([...drawn, key])));
-      const index = latest.current.parts.findIndex(({ row }) => row?.key === key);
-      list.current?.children[index]?.dispatchEvent(new Event(FIND_DRAWN_EVENT, { bubbles: true }));
+    (keys: string[]) => {
+      flushSync(() => setDrawn((drawn) => new Set([...drawn, ...keys])));
+      latest.current.parts.forEach(({ row }, index) => {
+        if (!row || !keys.includes(row.key)) return;
+        list.current?.children[index]?.dispatchEvent(new Event(FIND_DRAWN_EVENT, { bubbles: true }));
+      });
     },
     [list],
   );
@@ -105,17 +114,19 @@ export function useRowWindow(
     const { parts } = latest.current;
     if (parts.length <= KEPT_ROWS || !document.getSelection()?.isCollapsed) return;
     const { top, bottom } = view.current!.getBoundingClientRect();
-    const stay = new Set(kept);
-    const measured = new Map<string, number>();
-    parts.forEach(({ row }, index) => {
-      if (!row) return;
-      const box = list.current!.children[index]!.getBoundingClientRect();
-      measured.set(row.key, box.height);
-      if (box.bottom > top - 2 * MARGIN && box.top < bottom + 2 * MARGIN) stay.add(row.key);
-    });
-    if (stay.size >= measured.size) return;
-    setHeights((heights) => new Map([...heights, ...measured]));
-    setDrawn(stay);
+    const far = parts
+      .flatMap(({ row }, index) => {
+        if (!row || kept.has(row.key)) return [];
+        const box = list.current!.children[index]!.getBoundingClientRect();
+        const distance = Math.max(top - box.bottom, box.top - bottom);
+        return distance > 2 * MARGIN ? [{ key: row.key, height: box.height, distance }] : [];
+      })
+      .sort((a, b) => b.distance - a.distance)
+      .slice(0, GIVEN_UP_AT_ONCE);
+    if (far.length === 0) return;
+    const gone = new Set(far.map(({ key }) => key));
+    setHeights((heights) => new Map([...heights, ...far.map(({ key, height }) => [key, height] as const)]));
+    setDrawn((drawn) => new Set([...drawn].filter((key) => !gone.has(key))));
   }, [view, list, kept]);
 
   const frame = useRef(0);
@@ -123,18 +134,19 @@ export function useRowWindow(
     const drawNear = () => {
       frame.current = 0;
       if (!view.current) return;
-      const { keys, fillsView } = undrawn(MARGIN);
+      const { rows, fillsView } = undrawn(MARGIN);
+      if (!rows[0] || rows[0].distance > MARGIN / 2) return;
+      const keys = rows.map(({ key }) => key);
       const end = performance.now() + BUDGET_MS;
-      let count = 0;
-      while (count < keys.length && performance.now() < end) draw(keys[count++]!);
+      while (keys.length > 0 && performance.now() < end) draw(keys.splice(0, DRAWN_AT_ONCE));
       if (fillsView) lookForAnchor(view.current);
-      if (count < keys.length) drawSoon();
-      else giveUpFarRows();
+      giveUpFarRows();
+      if (keys.length > 0) drawSoon();
     };
     frame.current ||= requestAnimationFrame(drawNear);
   }, [view, undrawn, draw, giveUpFarRows]);
   useLayoutEffect(() => () => cancelAnimationFrame(frame.current), []);
 
   const keep = useCallback((key?: string) => void (key && kept.add(key)), [kept]);
-  return { places, parts, drawVisible, drawSoon, draw, keep };
+  return { places, parts, drawVisible, looks, drawSoon, draw, keep };
 }

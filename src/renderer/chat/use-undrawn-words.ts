@@ -11,7 +11,7 @@ export function useUndrawnWords(
   list: RefObject<HTMLElement | null>,
   places: RowPlaces,
   parts: Part[],
-  draw: (key: string) => void,
+  draw: (keys: string[]) => void,
 ): void {
   const latest = useRef({ places, parts });
   useLayoutEffect(() => {
@@ -39,7 +39,7 @@ export function useUndrawnWords(
     };
     const onMatch = (event: Event) => {
       const key = keys.get((event as CustomEvent<Node>).detail);
-      if (key) draw(key);
+      if (key) draw([key]);
     };
     document.addEventListener(FIND_SEARCH_EVENT, onSearch);
     element.addEventListener(FIND_MATCH_EVENT, onMatch);
