@@ -90,6 +90,22 @@ describe('the end of a run', () => {
   });
 });
 
+it.each<[AgentRunOptions['backendKind'], string, string]>([
+  [
+    'claude-code',
+    'claude',
+    `${line({ type: 'result', is_error: true, errors: ['No conversation found with session ID: s1'], session_id: 's1' })}
+     echo "No conversation found with session ID: s1" >&2`,
+  ],
+  ['codex', 'codex', 'echo "Error: thread/resume failed: no rollout found for thread id s1 (code -32600)" >&2'],
+])('%s begins a new conversation where the old one is gone', async (backendKind, command, refusal) => {
+  const answer = { 'claude-code': result('Hello'), codex: line({ type: 'turn.completed' }) }[backendKind as 'codex'];
+  home.program(command, `case "$*" in *resume*s1*) ${refusal}; exit 1 ;; esac\n${answer}`);
+  const run = start({ backendKind, sessionId: 's1' });
+  expect(await run.outcome).toBe('well');
+  expect(run.events.filter(({ kind }) => kind !== 'session')).toEqual([expect.objectContaining({ kind: 'done' })]);
+});
+
 describe('what the tool says and hears', () => {
   it('reads the JSON among its lines, whatever else it prints', async () => {
     const passed = vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -23,6 +23,8 @@ import { assertFolder } from './workspace/git';
 
 /** How long a tool must say nothing before the end that its backend held back counts. */
 const FLUSH_AFTER_MS = 2500;
+/** How Claude Code and Codex say that they no longer have the conversation that they are to resume. */
+const LOST_CONVERSATION = /No conversation found with session ID|no rollout found for thread id/;
 
 export interface AgentRunOptions {
   /** The folder in which the tool runs. */
@@ -68,7 +70,21 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     if (child) killCli(child);
   }
 
+  /** Tools keep conversations for some weeks only, and not on another computer: then a new one begins. */
   async function run(): Promise<void> {
+    if (!options.sessionId) return attempt(options);
+    let isLost = false;
+    const onEvent = (event: AgentEvent) => {
+      isLost ||= event.kind === 'error' && LOST_CONVERSATION.test(event.message);
+      if (!isLost) options.onEvent(event);
+    };
+    await attempt({ ...options, onEvent }).catch((error) => {
+      if (!isLost || aborted) throw error;
+      return attempt({ ...options, sessionId: null });
+    });
+  }
+
+  async function attempt(options: AgentRunOptions): Promise<void> {
     const runDir = await mkdtemp(join(tmpdir(), 'nuvra-run-'));
     openRuns.set(runDir, abort);
     let restore = async () => {};
