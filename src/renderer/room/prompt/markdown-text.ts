@@ -18,9 +18,15 @@ interface Run {
 
 /** Text that means nothing but itself in Markdown. What only counts at the start of a line is escaped there. */
 export const escapeMarkdownText = (text: string, isEmphatic = false): string => {
-  const escaped = text.replace(/[\\`*[\]~]/g, '\\$&').replace(/&(?=#?\w+;)/g, '\\&');
+  const escaped = text
+    .replace(/[\\`*[\]~]/g, '\\$&')
+    .replace(/&(?=#?\w+;)/g, '\\&')
+    .replace(BRACKETED_ADDRESS, '\\$&');
   return isEmphatic ? escaped.replace(EMPHASIS_SIGNS, '\\$&') : escaped;
 };
+
+/** Between angle brackets that would be gone: "<owner@example.com>", and "<std::string>" too. */
+const BRACKETED_ADDRESS = /<(?=(?:[a-z][\w+.-]+:|[^\s<>@]+@)[^\s<>]*>)/gi;
 
 /** Underscores at the edge of a word. Those inside a name never mean anything. */
 const EMPHASIS_SIGNS = /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu;

@@ -44,6 +44,11 @@ const WRITTEN: [name: string, content: JSONContent[], markdown: string][] = [
     [paragraph(text('Look!www.example.org'), text('x', 'code'))],
     'Look\\![www.example.org](http://www.example.org)`x`',
   ],
+  [
+    'angle brackets around what looks like an address',
+    [paragraph(text('Owner <owner@example.com> wants a vector<std::string>, a <b> b'))],
+    'Owner \\<owner@example.com> wants a vector\\<std::string>, a <b> b',
+  ],
   ['a line under a line', [paragraph(text('Title'), { type: 'hardBreak' }, text('---'))], 'Title\n\\---'],
   ['blanks at the edge of a format', [paragraph(text('a'), text(' bold ', 'bold'), text('b'))], 'a **bold** b'],
   ['a quotation mark at the edge of a format', [paragraph(text('a'), text('"b"', 'bold'), text('c'))], 'a"**b**"c'],
