@@ -79,9 +79,9 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       if (!isLost) options.onEvent(event);
     };
     await attempt({ ...options, onEvent }).catch((error) => {
-      if (!isLost || aborted) throw error;
-      return attempt({ ...options, sessionId: null });
+      if (!isLost) throw error;
     });
+    if (isLost && !aborted) await attempt({ ...options, sessionId: null });
   }
 
   async function attempt(options: AgentRunOptions): Promise<void> {
