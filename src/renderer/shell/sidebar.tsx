@@ -29,7 +29,7 @@ import { UserMenu } from './user-menu';
 import { workerStatusLabel } from './worker-status';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
-const POLL_MS = 10_000;
+const SESSIONS_POLL_MS = 10_000;
 const ASK = { label: 'Ardix', icon: AgentMark };
 
 const logFailure = (error: unknown) => console.error('[sidebar] load failed', error);
@@ -69,8 +69,8 @@ function useLiveLists(userId: string | undefined, scope: WorkspaceScope): void {
   }, [userId]);
 
   // Asked until there is a first list: the server may come up after the window.
-  usePoll(() => userId && !orgId && reloadOrgs(), POLL_MS, userId);
-  usePoll(() => orgId && refreshSessions(orgId), POLL_MS, orgId);
+  usePoll(() => userId && !orgId && reloadOrgs(), SESSIONS_POLL_MS, userId);
+  usePoll(() => orgId && refreshSessions(orgId), SESSIONS_POLL_MS, orgId);
   useEffect(
     () =>
       desktop.onWindowFocus(() => {
