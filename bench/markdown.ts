@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { openBuiltPage } from '../test/built-page';
+import { buildPage } from '../test/built-page';
 
 const FRAME_MS = 1000 / 60;
 const TASK_MS = 50;
@@ -73,8 +73,9 @@ const task = (name: string, longest: number) => ({
 });
 
 export async function run() {
-  const { page, close } = await openBuiltPage('src/renderer/content/test-page');
+  const built = await buildPage('src/renderer/content/test-page');
   try {
+    const page = await built.open();
     await wordCost(page, reply(5000));
     const short = await wordCost(page, reply(5000));
     const long = await wordCost(page, reply(100_000));
@@ -103,6 +104,6 @@ export async function run() {
       task('longest task while 300 KB of code come in and get their colours', colouring),
     ];
   } finally {
-    await close();
+    await built.close();
   }
 }

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { ChatMessage } from '../src/common/chat';
-import { show, startTranscriptPages, VIEW } from '../test/transcript-page';
+import { buildPage } from '../test/built-page';
+import { show, TRANSCRIPT_PAGE, VIEW } from '../test/transcript-page';
 
 const MESSAGES = 4000;
 const OPEN_MS = 300;
@@ -89,13 +90,13 @@ async function write(page: Page) {
 }
 
 export async function run() {
-  const pages = await startTranscriptPages();
+  const built = await buildPage(TRANSCRIPT_PAGE);
   try {
     const opening: number[] = [];
-    let page = await pages.open();
+    let page = await built.open();
     for (let round = 0; round < 5; round++) {
       await page.close();
-      page = await pages.open({ viewport: { width: 1100, height: 880 } });
+      page = await built.open({ viewport: { width: 1100, height: 880 } });
       opening.push(await openingTime(page));
     }
     await page.waitForTimeout(500);
@@ -124,6 +125,6 @@ export async function run() {
       { name: 'rows that they redraw', value: String(rows), limit: '1', ok: rows === 1 },
     ];
   } finally {
-    await pages.close();
+    await built.close();
   }
 }

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type BuiltPage, openBuiltPage } from '../test/built-page';
+import { type BuiltPage, buildPage } from '../test/built-page';
 
 let built: BuiltPage;
 let page: Page;
@@ -8,8 +8,8 @@ let page: Page;
 const heard: string[] = [];
 
 beforeAll(async () => {
-  built = await openBuiltPage('src/renderer/content/test-page');
-  page = built.page;
+  built = await buildPage('src/renderer/content/test-page');
+  page = await built.open();
   page.on('dialog', async (dialog) => {
     heard.push(dialog.message());
     await dialog.dismiss();

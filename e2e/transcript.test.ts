@@ -2,17 +2,18 @@ import type { Page } from 'playwright-core';
 import { build, type Rolldown } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { ChatMessage } from '../src/common/chat';
-import { recordedMessages, show, startTranscriptPages, type TranscriptPages, VIEW } from '../test/transcript-page';
+import { type BuiltPage, buildPage } from '../test/built-page';
+import { recordedMessages, show, TRANSCRIPT_PAGE, VIEW } from '../test/transcript-page';
 
-let pages: TranscriptPages;
+let built: BuiltPage;
 let page: Page;
 
 beforeAll(async () => {
-  pages = await startTranscriptPages();
+  built = await buildPage(TRANSCRIPT_PAGE);
 });
-afterAll(() => pages?.close());
+afterAll(() => built?.close());
 beforeEach(async () => {
-  page = await pages.open();
+  page = await built.open();
 });
 afterEach(() => page.close());
 

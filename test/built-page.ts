@@ -1,10 +1,10 @@
-/** A small page of its own, built from its folder and opened in a real browser under the application's policy. */
+/** Small pages of our own, built from their folder and opened in a real browser under the application's policy. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { chromium, type Page } from 'playwright-core';
+import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { servePages } from '../src/platform/chromium/page-server';
 
@@ -24,17 +24,18 @@ const BRIDGE = `if (window === top) {
 }`;
 
 export interface BuiltPage {
-  page: Page;
+  /** The page in a new window. */
+  open(options?: BrowserContextOptions): Promise<Page>;
   close(): Promise<void>;
 }
 
-export async function openBuiltPage(folder: string): Promise<BuiltPage> {
+export async function buildPage(folder: string): Promise<BuiltPage> {
   const pages = mkdtempSync(join(tmpdir(), 'nuvra-page-'));
   await build({
     configFile: false,
     logLevel: 'warn',
     root: join(root, folder),
-    publicDir: false,
+    publicDir: join(root, 'src/renderer/public'),
     plugins: [react(), tailwindcss()],
     build: {
       outDir: pages,
@@ -50,11 +51,13 @@ export async function openBuiltPage(folder: string): Promise<BuiltPage> {
     executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium',
     args: ['--no-sandbox', `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${server.port}`],
   });
-  const page = await browser.newPage({ viewport: { width: 900, height: 700 } });
-  await page.addInitScript(BRIDGE);
-  await page.goto(`http://${host}/`);
   return {
-    page,
+    async open(options) {
+      const page = await browser.newPage({ viewport: { width: 900, height: 700 }, ...options });
+      await page.addInitScript(BRIDGE);
+      await page.goto(`http://${host}/`);
+      return page;
+    },
     async close() {
       await browser.close();
       server.close();

@@ -81,4 +81,4 @@ function Page() {
   );
 }
 
-createRoot(document.getElementById('root')!).render(<Page />);
+flushSync(() => createRoot(document.getElementById('root')!).render(<Page />));
