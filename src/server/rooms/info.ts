@@ -98,8 +98,7 @@ interface ListedRoom extends RoomRow {
   approvals: number;
 }
 
-interface ListedMember {
-  room_id: string;
+interface ListedPerson {
   id: string;
   name: string;
   picture_id: string | null;
@@ -119,19 +118,19 @@ interface ListedSeat {
   pr_url: string | null;
   model_id: string;
   focus: string | null;
+  /** Who has control of it, else who last gave it work. */
   person_id: string | null;
-  person_name: string | null;
-  picture_id: string | null;
 }
 
 const MOST_FACES = 12;
 
-function byRoom<T extends { room_id: string }>(rows: T[]): Map<string, T[]> {
+function byRoom<Row, T>(rows: Row[], read: (row: Row) => [roomId: string, value: T]): Map<string, T[]> {
   const rooms = new Map<string, T[]>();
   for (const row of rows) {
-    const room = rooms.get(row.room_id);
-    if (room) room.push(row);
-    else rooms.set(row.room_id, [row]);
+    const [roomId, value] = read(row);
+    const room = rooms.get(roomId);
+    if (room) room.push(value);
+    else rooms.set(roomId, [value]);
   }
   return rooms;
 }
@@ -160,24 +159,41 @@ export function roomList(shop: Workshop, person: { id: string }, orgId: string |
   const seats = byRoom(
     db
       .prepare<[string], ListedSeat>(
-        `SELECT s.*, p.id AS person_id, p.name AS person_name, p.picture_id
-         FROM seats s LEFT JOIN people p ON p.id = ifnull(s.driver_id, s.instructed_by)
-         WHERE s.room_id IN (SELECT value FROM json_each(?)) ORDER BY s.created_at, s.rowid`,
+        `SELECT id, room_id, label, kind, status, backend, runtime, auth_mode, repo_url, repo_path, pr_url, model_id,
+           focus, ifnull(driver_id, instructed_by) AS person_id
+         FROM seats WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
       )
       .all(ids),
+    (seat) => [seat.room_id, seat],
   );
   const members = byRoom(
     db
-      .prepare<[string], ListedMember>(
-        `SELECT m.room_id, p.id, p.name, p.picture_id FROM room_members m JOIN people p ON p.id = m.person_id
-         WHERE m.room_id IN (SELECT value FROM json_each(?)) ORDER BY m.joined_at, p.id`,
+      .prepare<[string], [string, string]>(
+        `SELECT room_id, person_id FROM room_members WHERE room_id IN (SELECT value FROM json_each(?))
+         ORDER BY room_id, joined_at, person_id`,
       )
+      .raw()
       .all(ids),
+    (member) => member,
   );
+  // The same few people are in most rooms.
+  const people = new Map<string, ListedPerson & { avatarUrl: string | null }>();
+  const named = new Set(
+    [...members.values(), [...seats.values()].flat().flatMap(({ person_id }) => person_id ?? [])].flat(),
+  );
+  for (const person of db
+    .prepare<[string], ListedPerson>(
+      'SELECT id, name, picture_id FROM people WHERE id IN (SELECT value FROM json_each(?))',
+    )
+    .all(JSON.stringify([...named]))) {
+    people.set(person.id, { ...person, avatarUrl: pictureUrl(shop, person.picture_id) });
+  }
   return rooms.map((room) => {
     const online = peopleOnline(shop, room.id);
     const own = seats.get(room.id) ?? [];
-    const people = members.get(room.id) ?? [];
+    const roster = members.get(room.id) ?? [];
+    const there = roster.filter((id) => online.has(id));
+    const others = roster.filter((id) => !online.has(id)).slice(0, Math.max(0, MOST_FACES - there.length));
     const latest = own.findLast(({ kind }) => kind === null);
     return {
       id: room.id,
@@ -188,31 +204,27 @@ export function roomList(shop: Workshop, person: { id: string }, orgId: string |
       orgId: room.org_id,
       orgName: room.org_name,
       participantCount: online.size,
-      memberCount: people.length,
-      memberPreview: people
-        .map(({ id, name, picture_id }) => ({
-          userId: id,
-          name,
-          avatarUrl: pictureUrl(shop, picture_id),
-          online: online.has(id),
-        }))
-        .sort((a, b) => +b.online - +a.online)
-        .slice(0, Math.max(MOST_FACES, online.size)),
+      memberCount: roster.length,
+      memberPreview: [...there, ...others].map((id) => {
+        const { name, avatarUrl } = people.get(id)!;
+        return { userId: id, name, avatarUrl, online: online.has(id) };
+      }),
       myCanManage: room.my_role === 'owner' || (room.org_role !== null && isManager({ role: room.org_role })),
       agentRuntimes: distinct(own.map(({ runtime }) => runtime)),
       agentAuthModes: distinct(own.map(({ auth_mode }) => auth_mode)),
       agentBackends: own.map(({ backend }) => backend),
-      seats: own.map(
-        (seat): RoomSeat => ({
+      seats: own.map((seat): RoomSeat => {
+        const person = people.get(seat.person_id ?? '');
+        return {
           agentId: seat.id,
           agentLabel: seat.label,
           working: seat.status === 'running',
-          ...(seat.person_id && { userId: seat.person_id, avatarUrl: pictureUrl(shop, seat.picture_id) }),
-          name: seat.person_name ?? '',
+          ...(person && { userId: person.id, avatarUrl: person.avatarUrl }),
+          name: person?.name ?? '',
           backend: seat.backend,
           ...(seat.focus && { focus: seat.focus }),
-        }),
-      ),
+        };
+      }),
       workingAgents: own.filter(({ status }) => status === 'running').length,
       pendingApprovals: room.approvals,
       ...repoOf(latest),

@@ -54,6 +54,15 @@ test('a team’s room is open to the team, and to others by invite', async () =>
   expect(await listed(guest, 'personal')).toEqual([roomId]);
   expect(await listed(editor, team)).toContain(roomId);
   expect(await listed(editor, 'personal')).toEqual([]);
+  // Who is there stands first.
+  await enter(guest, roomId);
+  const [item] = (await owner.call<RoomListItem[]>('GET', `/rooms?orgId=${team}`)).body;
+  expect(item).toMatchObject({ id: roomId, participantCount: 1, memberCount: 3 });
+  expect(item!.memberPreview.map(({ name, online }) => [name, online])).toEqual([
+    ['Guest', true],
+    ['Owner', false],
+    ['Editor', false],
+  ]);
 });
 
 test('a room that turns private keeps those who were invited', async () => {
