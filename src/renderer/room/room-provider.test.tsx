@@ -141,6 +141,16 @@ test('a message to all goes to those that the person may direct', async () => {
   await vi.waitFor(() => expect(heard('plove-message')).toEqual([['b', 'All', null]]));
 });
 
+test('who gets another role has its rights at once', async () => {
+  const tellRole = (role: string) =>
+    act(async () => void server.io.emit('members-updated', [{ userId: 'me', role }] as never));
+  await tellRole('editor');
+  expect(api.fetchRoom).not.toHaveBeenCalled();
+  api.fetchRoom.mockResolvedValueOnce({ ...info, myRole: 'viewer' });
+  await tellRole('viewer');
+  await waitFor(() => expect(room.roomInfo?.myRole).toBe('viewer'));
+});
+
 test('answers to an agent’s questions go out as one message', async () => {
   act(() => room.handleAnswerQuestions('m', { Which: '', 'Where to': 'Here', When: 'Now' }));
   act(() => room.handleAnswerQuestions('m', { Which: '' }));

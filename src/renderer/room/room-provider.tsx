@@ -10,7 +10,7 @@ import { useReadSearch, useRouter } from '../shell/router';
 import type { OnKicked } from './live-room';
 import { getCachedModels, setCachedModels } from './model-lists';
 import { createRoomCommands } from './room-commands';
-import { RoomContext, useRoomContext } from './room-context';
+import { RoomContext, useRoomContext, useRoomValue } from './room-context';
 import { createRoomStore, type RoomStore } from './room-store';
 import type { RoomFrame } from './room-view';
 import { useSocket } from './use-socket';
@@ -72,6 +72,7 @@ function Upkeep({ store }: { store: RoomStore }) {
   );
   useSettingsPushes(store);
   useRecordAfterReconnecting(store);
+  useRecordOfNewRole(store);
   useLinkedPing();
   return agents
     .filter(({ id }) => (splitActive ? visibleIds.includes(id) : id === selectedAgentId))
@@ -115,6 +116,18 @@ function useRecordAfterReconnecting(store: RoomStore): void {
     if (wasConnected.current) fetchRoom(roomId).then(store.setRoomInfo, () => {});
     wasConnected.current = true;
   }, [connected, roomId, store]);
+}
+
+/** A new role changes what the person may do here, but only the list of members tells of it. */
+function useRecordOfNewRole(store: RoomStore): void {
+  const { roomId } = useRoomContext('roomId');
+  const role = useRoomValue(({ liveMembers, userId }) => liveMembers.find((member) => member.userId === userId)?.role);
+  const former = useRef(role);
+  useEffect(() => {
+    if (!role || role === former.current) return;
+    if (former.current) fetchRoom(roomId).then(store.setRoomInfo, () => {});
+    former.current = role;
+  }, [role, roomId, store]);
 }
 
 interface AgentModelsProps {
