@@ -3,33 +3,18 @@
  * left out wherever the page itself has not taken it. All of it comes last, after the page's own listeners.
  */
 
-/** Keys for tabs, history, bookmarks, help and source text, with Ctrl or Command; "+" means with Shift too. */
-const BROWSER_KEYS = new Set([
-  't',
-  'n',
-  'h',
-  'j',
-  'd',
-  'o',
-  'l',
-  'e',
-  'u',
-  's',
-  'g',
-  '+t',
-  '+n',
-  '+o',
-  '+b',
-  '+d',
-  '+a',
-]);
+/** Keys for tabs, history, bookmarks, source text, printing and search, with Ctrl or Command; "+" means Shift too. */
+const BROWSER_KEYS = new Set('t n h j d o l e u s g f p +t +n +o +b +d +a +g +p'.split(' '));
 const DEVELOPER_KEYS = new Set(['+i', '+j', '+c']);
+/** Help, search, a cursor in the text and, with Shift, the list of the browser's tasks. */
+const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F7', '+Escape']);
 
 function isBrowserKey(event: KeyboardEvent, isDev: boolean): boolean {
-  if (event.key === 'F1') return true;
+  const shift = event.shiftKey ? '+' : '';
+  if (BROWSER_FUNCTION_KEYS.has(event.key) || BROWSER_FUNCTION_KEYS.has(shift + event.key)) return true;
   if (event.key === 'F12') return !isDev;
   if (!(event.ctrlKey || event.metaKey) || event.altKey) return false;
-  const key = `${event.shiftKey ? '+' : ''}${event.key.toLowerCase()}`;
+  const key = shift + event.key.toLowerCase();
   return BROWSER_KEYS.has(key) || (!isDev && DEVELOPER_KEYS.has(key));
 }
 
