@@ -2,7 +2,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
 import type { McpServerSpec } from '../../common/worker';
 import type { Workshop } from '../core/app';
-import { Failure } from '../core/failure';
+import { Failure, sentenceFor } from '../core/failure';
 import type { RunRow } from '../runs/run';
 import { passGate } from './gate';
 import { type AgentTool, agentTool, callerOf, hubProviders, hubToolsFor, roomTools, type ToolCaller } from './tools';
@@ -117,8 +117,7 @@ export async function serveTools(
       return { content: text(await callTool(shop, caller, tool, params.arguments, left.signal)) };
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
-      const sentence = error instanceof Failure ? error.message : 'Something went wrong on the server.';
-      return { isError: true, content: text(sentence) };
+      return { isError: true, content: text(sentenceFor(error)) };
     }
   });
 

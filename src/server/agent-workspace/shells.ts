@@ -1,6 +1,7 @@
 import type { TerminalState } from '../../common/room-events';
 import { terminalInputPieces } from '../../main/worker/workspace/terminal-input';
 import { TerminalScreen } from '../../main/worker/workspace/terminal-screen';
+import { sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { machineLink } from '../machines/link';
@@ -93,7 +94,7 @@ export const shells = perServer((shop) => {
     bySession.set(shell.sessionId, shell);
     launch(shell).catch((error) => {
       console.error('[server] terminal', error);
-      forget(shell, 'error', 'Something went wrong on the server. Try again.');
+      forget(shell, 'error', sentenceFor(error));
     });
     return shell;
   }

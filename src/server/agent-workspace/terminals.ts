@@ -1,7 +1,7 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import type { Workshop } from '../core/app';
-import { Failure, forbidden } from '../core/failure';
+import { Failure, forbidden, sentenceFor } from '../core/failure';
 import { wakeHosted } from '../hosted/hosted';
 import { machineFor, mayOpenTerminal } from '../machines/machine';
 import { onRoomConnection, type RoomConnection } from '../rooms/connections';
@@ -131,7 +131,7 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
     const { viewer } = shown.get(id)!;
     leave(id);
     if (!(error instanceof Failure)) console.error(`[server] ${events}`, error);
-    viewer.status('error', error instanceof Failure ? error.message : 'Something went wrong on the server. Try again.');
+    viewer.status('error', sentenceFor(error));
   }
 
   on('open', z.looseObject(terminalSize.shape), async (id, opening, which) => {

@@ -6,7 +6,7 @@ import type { ApiErrorBody } from '../../common/workspaces';
 import { sendFailurePage } from '../site/page';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
-import { Failure } from './failure';
+import { Failure, sentenceFor } from './failure';
 import type { Secrets } from './secrets';
 
 /** The signed-in person behind a request or a socket. */
@@ -124,12 +124,7 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
     }
     const status = error.statusCode ?? 500;
     if (status >= 500) console.error('[server]', request.method, request.routeOptions.url, error);
-    const sentence =
-      status === 413
-        ? 'That is too large to send.'
-        : status >= 500
-          ? 'Something went wrong on the server. Try again.'
-          : error.message;
+    const sentence = status === 413 ? 'That is too large to send.' : status >= 500 ? sentenceFor(error) : error.message;
     return refuse(request, reply, status, { error: sentence });
   });
   app.setNotFoundHandler((request, reply) =>

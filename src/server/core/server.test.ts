@@ -60,6 +60,9 @@ test('requests as the app sends them', async () => {
       api.get('/crash', () => {
         throw new Error('a secret of the server');
       });
+      api.get('/full', () => {
+        throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+      });
     },
   };
   const server = await serve({ families: [...families, echo] });
@@ -89,6 +92,8 @@ test('requests as the app sends them', async () => {
     'http://nuvra.localhost',
   ]);
   expect((await call('GET', '/nowhere')).status).toBe(404);
-  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const silent = () => {};
+  vi.spyOn(console, 'error').mockImplementationOnce(silent).mockImplementationOnce(silent);
+  expect((await call('GET', '/full')).body.error).toContain('disk is full');
   expect((await call('GET', '/crash')).body).toEqual({ error: 'Something went wrong on the server. Try again.' });
 });

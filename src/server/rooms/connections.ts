@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { RoomClientEvents, RoomServerEvents } from '../../common/room-events';
 import type { RoomRole } from '../../common/rooms';
 import type { Person, Workshop } from '../core/app';
-import { badInput, Failure } from '../core/failure';
+import { badInput, Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 
 /** One window of a person in a room. */
@@ -46,8 +46,7 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
       await hear(...(read.data as unknown as z.output<z.ZodTuple<Args, null>>));
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);
-      const sentence = error instanceof Failure ? error.message : 'Something went wrong on the server. Try again.';
-      socket.emit('error', sentence, event);
+      socket.emit('error', sentenceFor(error), event);
     }
   });
 }

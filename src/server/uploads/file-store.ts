@@ -10,7 +10,13 @@ const roomFolder = ({ config }: Workshop, roomId: string) => join(config.dataDir
 export async function storeFile(shop: Workshop, roomId: string, fileId: string, bytes: Buffer): Promise<void> {
   const folder = roomFolder(shop, roomId);
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  await writeFile(join(folder, fileId), bytes, { mode: 0o600 });
+  try {
+    await writeFile(join(folder, fileId), bytes, { mode: 0o600 });
+  } catch (error) {
+    // A full disk takes half of it, and would stay full.
+    await removeStoredFile(shop, roomId, fileId);
+    throw error;
+  }
 }
 
 export const readStoredFile = (shop: Workshop, roomId: string, fileId: string): Promise<Buffer> =>
