@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { connect } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -81,6 +82,26 @@ function killTree(child: ChildProcess): void {
   }
 }
 
+/**
+ * Gives the running browser a command line in the way in which a further start of it would, without the tenth of a
+ * second that such a start takes. False where the browser can't be reached like this.
+ */
+function tellRunning(profile: string, commandLine: string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    let answer = '';
+    try {
+      // The link leads to a folder with a short name, as the names of sockets must be.
+      const socket = connect(readlinkSync(join(profile, 'SingletonSocket')));
+      socket.end(['START', process.cwd(), ...commandLine].join('\0'));
+      socket.on('data', (chunk) => (answer += chunk));
+      socket.on('error', () => {});
+      socket.on('close', () => resolve(answer.startsWith('ACK')));
+    } catch {
+      resolve(false);
+    }
+  });
+}
+
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Starts the browser without a window. `onGone` is called when it ends in any other way than by `end`. */
@@ -90,7 +111,7 @@ export async function startBrowser(options: BrowserOptions, onGone: () => void):
   const args = browserArguments(options);
   const deadline = Date.now() + BUSY_MS;
   for (;;) {
-    const browser = await launch(options.program, args, onGone);
+    const browser = await launch(options, args, onGone);
     if (browser) return browser;
     if (Date.now() > deadline) throw new Error(`${options.program} ended before it could open a window.`);
     await sleep(200);
@@ -98,7 +119,11 @@ export async function startBrowser(options: BrowserOptions, onGone: () => void):
 }
 
 /** Null when the browser ended at once, as it does while another one still holds the profile. */
-async function launch(program: string, args: string[], onGone: () => void): Promise<Browser | null> {
+async function launch(
+  { program, profile }: BrowserOptions,
+  args: string[],
+  onGone: () => void,
+): Promise<Browser | null> {
   // In a process group of its own, else Ctrl+C in a terminal would end the browser before the application.
   const child = spawn(program, [...args, '--remote-debugging-pipe', '--no-startup-window'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -150,7 +175,8 @@ async function launch(program: string, args: string[], onGone: () => void): Prom
 
   return {
     pipe,
-    openWindow(url) {
+    async openWindow(url) {
+      if (await tellRunning(profile, [program, ...args, `--app=${url}`])) return;
       addresses.push(url);
       openNext();
     },
