@@ -150,6 +150,15 @@ test('terminals need a right in the room and on the machine, for as long as they
   await page.untilState('error');
   expect(page.seen.message).toContain('switched off');
   expect(page.seen.text).not.toContain('more');
+
+  // Nor does anybody only look on.
+  await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: true });
+  const looking = await openTerminal(editor, box.id, 't9');
+  await looking.untilState('open');
+  looking.type('while sleep 0.2; do echo tick; done\r');
+  await looking.untilSeen('\ntick');
+  await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: false });
+  await looking.untilState('error');
 });
 
 test('a page is told when the machine goes', async () => {

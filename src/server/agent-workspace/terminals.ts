@@ -16,6 +16,8 @@ const DAY = 24 * 60 * MINUTE;
 
 /** How many characters of output may wait for a slow connection. */
 const MOST_WAITING = 2_000_000;
+/** How long somebody may still look on who has lost the right to. */
+const RECHECK_MS = 1000;
 
 /** Pages name their terminals themselves. */
 const terminalId = z.string().regex(/^[\w-]{1,40}$/);
@@ -136,6 +138,7 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
 
   on('open', z.looseObject(terminalSize.shape), async (id, opening, which) => {
     leave(id);
+    let checkedAt = Date.now();
     const mine: Shown = {
       size: opening,
       waiting: 0,
@@ -143,6 +146,14 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
       viewer: {
         status: (state, message) => socket.emit(`${events}-status`, { ...which, state, ...(message && { message }) }),
         output(data) {
+          if (Date.now() - checkedAt > RECHECK_MS) {
+            checkedAt = Date.now();
+            try {
+              check(which);
+            } catch (error) {
+              return refuse(id, error);
+            }
+          }
           if (mine.waiting > MOST_WAITING) return;
           mine.waiting += data.length;
           socket.emit(`${events}-output`, { ...which, data });
