@@ -1,7 +1,9 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RunPromptPayload } from '../../common/worker';
 import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
 import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { gateBeat } from './family';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -71,6 +73,20 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   await vi.waitFor(() => expect(host.errors).toEqual(['Editor has decided that already.']));
   expect(host.messages.at(-1)?.approval).toMatchObject({ status: 'approved', decidedByName: 'Editor' });
   expect([host.approvals, member.approvals]).toEqual([[], []]);
+});
+
+test('the line of a call that waits is kept open', async () => {
+  gateBeat(server.shop).everyMs = 20;
+  const { gate } = await start();
+  const answer = await fetch(gate!.url, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${gate!.token}`, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ tool: 'Bash', input: { command: 'ls' } }),
+  });
+  const { id } = await pending();
+  await delay(60);
+  host.socket.emit('tool-approval-decision', id, true, null);
+  expect(await answer.text()).toMatch(/^ {2,}\{"allow":true\}$/);
 });
 
 test('a denied call says so to the agent, an allowed tool isn’t asked about again in this session', async () => {

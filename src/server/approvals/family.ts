@@ -1,7 +1,9 @@
+import { PassThrough, type Readable } from 'node:stream';
 import { z } from 'zod';
 import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
 import { asRecord } from '../../main/worker/events/json';
 import type { Family, Workshop } from '../core/app';
+import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
@@ -29,6 +31,25 @@ async function isRisky(shop: Workshop, run: RunRow, call: LocalCall): Promise<bo
   return isDangerous(call, branch);
 }
 
+/** How often a waiting call hears that it is still waited for. */
+export const gateBeat = perServer(() => ({ everyMs: 25_000 }));
+
+/** The answer for the tool. People take their time, and lines on which nothing moves are cut: white space keeps it. */
+function answerOnceDecided(shop: Workshop, decision: ReturnType<typeof askRoom>): Readable {
+  const answer = new PassThrough();
+  answer.write(' ');
+  const beat = setInterval(() => answer.write(' '), gateBeat(shop).everyMs);
+  void decision.then((outcome) => {
+    clearInterval(beat);
+    const reason =
+      outcome === 'denied'
+        ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
+        : 'Nobody decided about this in time.';
+    answer.end(JSON.stringify(outcome === 'approved' ? { allow: true } : { allow: false, reason }));
+  });
+  return answer;
+}
+
 export const approvals: Family = {
   name: 'approvals',
   migrations: approvalMigrations,
@@ -53,7 +74,7 @@ export const approvals: Family = {
           call.command || (isEditTool(tool) && diffFromToolArgs(tool, args)) || JSON.stringify(input ?? {}, null, 2);
         const left = new AbortController();
         reply.raw.once('close', () => left.abort());
-        const outcome = await askRoom(
+        const decision = askRoom(
           shop,
           run,
           {
@@ -63,14 +84,7 @@ export const approvals: Family = {
           },
           left.signal,
         );
-        if (outcome === 'approved') return { allow: true };
-        return {
-          allow: false,
-          reason:
-            outcome === 'denied'
-              ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
-              : 'Nobody decided about this in time.',
-        };
+        return reply.type('application/json').send(answerOnceDecided(shop, decision));
       },
     );
   },
