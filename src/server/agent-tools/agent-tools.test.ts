@@ -70,8 +70,9 @@ async function connect({ mcpServers }: RunPromptPayload, name: 'plove_room' | 'p
   await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never);
   return {
     tools: async () => (await client.listTools()).tools.map((tool) => tool.name),
-    async call(tool: string, args: object = {}) {
-      const answer = await client.callTool({ name: tool, arguments: args as Record<string, unknown> });
+    async call(tool: string, args: object = {}, timeout = 10_000) {
+      const call = { name: tool, arguments: args as Record<string, unknown> };
+      const answer = await client.callTool(call, undefined, { timeout });
       return (answer.content as { text: string }[])[0]!.text;
     },
   };
@@ -145,6 +146,10 @@ test('the workspace’s rule and the room’s approvals stand before every call'
   window.socket.emit('tool-approval-decision', window.approvals[0]!.id, false, null);
   expect(await held).toMatch(/denied/);
   expect(await hub.call('call_tool', { name: 'post__read_mail' })).toBe('["Hello"]');
-  expect(sent).toHaveLength(1);
+
+  // Nothing is done any more for a tool that has given the call up, and may try it again.
+  await expect(hub.call('call_tool', mail, 300)).rejects.toThrow('timed out');
+  await vi.waitFor(() => expect(window.messages.at(-1)?.approval?.status).toBe('expired'));
+  expect([window.approvals, sent.length]).toEqual([[], 1]);
   rule.mockRestore();
 });

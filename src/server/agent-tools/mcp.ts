@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { McpServerSpec } from '../../common/worker';
 import type { Workshop } from '../core/app';
 import { Failure, sentenceFor } from '../core/failure';
+import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
 import { passGate } from './gate';
 import { type AgentTool, agentTool, callerOf, hubProviders, hubToolsFor, roomTools, type ToolCaller } from './tools';
@@ -84,6 +85,9 @@ async function callTool(
   return held ? held.answer : tool.call(caller, input.data);
 }
 
+/** The calls that are under way. Agent tools that lose patience say so in a request of its own. */
+const underWay = perServer(() => new Map<string, AbortController>());
+
 /** Answers one request of an agent tool. Nothing is kept between two of them, so a restart goes unnoticed. */
 export async function serveTools(
   shop: Workshop,
@@ -92,25 +96,29 @@ export async function serveTools(
   request: FastifyRequest,
   reply: FastifyReply,
 ): Promise<void> {
-  const [{ Server }, { StreamableHTTPServerTransport }, { CallToolRequestSchema, ListToolsRequestSchema }] =
-    await Promise.all([
-      import('@modelcontextprotocol/sdk/server/index.js'),
-      import('@modelcontextprotocol/sdk/server/streamableHttp.js'),
-      import('@modelcontextprotocol/sdk/types.js'),
-    ]);
+  const [{ Server }, { StreamableHTTPServerTransport }, schemas] = await Promise.all([
+    import('@modelcontextprotocol/sdk/server/index.js'),
+    import('@modelcontextprotocol/sdk/server/streamableHttp.js'),
+    import('@modelcontextprotocol/sdk/types.js'),
+  ]);
   const caller = callerOf(run);
   const left = new AbortController();
   reply.raw.once('close', () => left.abort());
   const tools = name === 'plove_hub' ? hubTools(shop, caller, left.signal) : roomTools(shop);
 
   const server = new Server({ name, version: shop.config.version }, { capabilities: { tools: {} } });
-  server.setRequestHandler(ListToolsRequestSchema, () => ({
+  const keyOf = (requestId: unknown) => `${run.id}/${name}/${requestId}`;
+  server.setNotificationHandler(schemas.CancelledNotificationSchema, ({ params }) =>
+    underWay(shop).get(keyOf(params.requestId))?.abort(),
+  );
+  server.setRequestHandler(schemas.ListToolsRequestSchema, () => ({
     tools: tools.map((tool) => ({ name: tool.name, description: tool.description, inputSchema: jsonSchema(tool) })),
   }));
-  server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+  server.setRequestHandler(schemas.CallToolRequestSchema, async ({ params }, { requestId }) => {
     const text = (content: unknown) => [
       { type: 'text' as const, text: typeof content === 'string' ? content : JSON.stringify(content ?? 'Done') },
     ];
+    underWay(shop).set(keyOf(requestId), left);
     try {
       const tool = tools.find((each) => each.name === params.name);
       if (!tool) throw new Failure(404, `There is no tool “${params.name}”.`);
@@ -118,6 +126,8 @@ export async function serveTools(
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
       return { isError: true, content: text(sentenceFor(error)) };
+    } finally {
+      underWay(shop).delete(keyOf(requestId));
     }
   });
 
