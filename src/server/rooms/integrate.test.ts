@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { IntegrationJob } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
 import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { settleIntegrations } from './integrate';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from './test-room';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
@@ -65,6 +66,22 @@ async function addAgent(label: string): Promise<{ id: string; branch: string }> 
   const seat = { ...NEW_AGENT, label, machineId: machine.id, repoPath };
   return (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body;
 }
+/** Has the machine take its time with pushing. */
+function holdPushes() {
+  const answer = machine.socket.listeners('worker:finalize-git')[0]!;
+  const waiting: unknown[] = [];
+  machine.socket.off('worker:finalize-git').on('worker:finalize-git', (request) => waiting.push(request));
+  return {
+    get held() {
+      return waiting.length;
+    },
+    all() {
+      machine.socket.off('worker:finalize-git').on('worker:finalize-git', answer);
+      for (const request of waiting) answer(request);
+    },
+  };
+}
+
 const integrate = async ({ id }: { id: string }) =>
   (await owner.call('POST', `/rooms/${roomId}/agents/${id}/integrate`)).body;
 
@@ -106,6 +123,55 @@ test('the work of several comes together in one branch, one after the other', as
     integrationPrUrl: expect.stringContaining('/pull/'),
     integrationJob: { status: 'idle' },
   });
+});
+
+test('what people have the integrator do meanwhile doesn’t count as the merge', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const first = machine.nextPrompt();
+  const { integratorAgentId } = await integrate(one);
+  machine.say(await first, DONE);
+  await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
+
+  const talk = machine.nextPrompt();
+  window.socket.emit('plove-message', integratorAgentId, 'What did you decide?', null);
+  await talk;
+  const release = holdPushes();
+  const integrating = integrate(two);
+  await vi.waitFor(() => expect(release.held).toBe(1));
+  const before = pulls.length;
+  machine.say(await talk, DONE);
+  await vi.waitFor(() => expect(window.statuses[integratorAgentId]).toBe('idle'));
+  const merge = machine.nextPrompt();
+  release.all();
+  expect(await integrating).toMatchObject({ status: 'running' });
+  expect(pulls).toHaveLength(before);
+  machine.say(await merge, DONE);
+  await vi.waitFor(() => expect(pulls).toHaveLength(before + 1));
+});
+
+test('a restart of the server ends what was waiting, with a word', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const release = holdPushes();
+  const lost = integrate(one);
+  await vi.waitFor(() => expect(release.held).toBe(1));
+  expect(await integrate(two)).toMatchObject({ status: 'queued' });
+  // As if it had been killed: nothing ends in good order.
+  const { integration_job: job } = server.shop.db
+    .prepare('SELECT integration_job FROM rooms WHERE id = ?')
+    .get(roomId) as {
+    integration_job: string;
+  };
+  release.all();
+  await lost;
+  await owner.call('POST', `/rooms/${roomId}/stop`);
+  server.shop.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
+  settleIntegrations(server.shop);
+  const { room, messages } = (await owner.call('GET', `/rooms/${roomId}/export`)).body;
+  expect(room.integrationJob).toEqual({ status: 'idle', queue: [] });
+  expect(messages.slice(-2).map(({ content }: { content: string }) => content)).toEqual([
+    expect.stringMatching(/^The work of Bolt .* restarted/),
+    expect.stringMatching(/^The work of Sage .* restarted/),
+  ]);
 });
 
 test('an agent that can’t be merged says why, and nothing stays busy', async () => {

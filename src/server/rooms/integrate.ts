@@ -171,6 +171,7 @@ async function merge(shop: Workshop, person: Person, access: RoomAccess, source:
   requireFree(integrator);
   keepTogether(shop, () => {
     note(shop, integrator, `Bringing in the work of ${source.label} (\`${source.branch}\`).`);
+    keepJob(shop, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true });
     startAgent(shop, person, access, integrator, {
       prompt: `Merge the work of another agent into the branch ${integrator.branch}, on which you are.
 
@@ -225,7 +226,7 @@ async function createIntegrator(shop: Workshop, person: Person, room: RoomRow, s
 async function afterMerge(shop: Workshop, room: RoomRow, seat: SeatRow, { outcome }: RunEnd): Promise<void> {
   const job = jobOf(room);
   // People may also talk to it.
-  if (job.status !== 'running') return;
+  if (!job.isMerging) return;
   try {
     if (outcome !== 'done') return;
     await pushWork(shop, room, seat, `Merge the work of ${job.sourceLabel}`);
@@ -268,13 +269,21 @@ async function nextJob(shop: Workshop, roomId: string): Promise<void> {
   }
 }
 
-/** A job whose run nobody knows any more has ended with the server. */
+/** A job whose run nobody knows any more has ended with the server, and those that waited behind it. */
 export function settleIntegrations(shop: Workshop): void {
   const rooms = shop.db
-    .prepare<[], { id: string }>(
-      `SELECT id FROM rooms r WHERE json_extract(integration_job, '$.status') = 'running'
-         AND NOT EXISTS (SELECT 1 FROM runs WHERE agent_id = r.integration_agent_id AND ended_at IS NULL)`,
+    .prepare<[], RoomRow>(
+      `SELECT * FROM rooms r WHERE json_extract(integration_job, '$.status') = 'running'
+         AND (json_extract(integration_job, '$.isMerging') IS NULL
+           OR NOT EXISTS (SELECT 1 FROM runs WHERE agent_id = r.integration_agent_id AND ended_at IS NULL))`,
     )
     .all();
-  for (const { id } of rooms) keepJob(shop, id, IDLE);
+  for (const room of rooms) {
+    const { sourceAgentId, sourceLabel, queue } = jobOf(room);
+    for (const lost of [{ sourceAgentId: sourceAgentId!, sourceLabel }, ...queue]) {
+      const content = `The work of ${lost.sourceLabel} couldn’t be brought in: the server was restarted. Try it again.`;
+      note(shop, { room_id: room.id, id: lost.sourceAgentId }, content);
+    }
+    keepJob(shop, room.id, IDLE);
+  }
 }

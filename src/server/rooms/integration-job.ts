@@ -3,6 +3,8 @@ import type { IntegrationJob } from '../../common/rooms';
 /** The stored job: who asked for it, beside what people see. */
 export interface StoredJob extends IntegrationJob {
   personId?: string;
+  /** The integrator is at it; until then what it does is something else. */
+  isMerging?: true;
   queue: (IntegrationJob['queue'][number] & { personId: string })[];
 }
 
