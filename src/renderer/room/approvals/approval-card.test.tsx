@@ -54,6 +54,21 @@ test('each answer is told apart, and asked for only while the call waits', async
   expect(card.buttons()).toEqual(['View details']);
 });
 
+test('a press of a button that then goes leaves the focus in use', async () => {
+  const user = userEvent.setup();
+  const field = document.body.appendChild(document.createElement('input'));
+  const card = show();
+  field.focus();
+  await user.click(screen.getByRole('button', { name: 'Allow once' }));
+  expect(document.activeElement).toBe(field);
+  field.remove();
+
+  screen.getByRole('button', { name: 'Deny' }).focus();
+  await user.keyboard('{Enter}');
+  card.change({ status: 'denied' });
+  expect(document.activeElement).toBe(screen.getByRole('region', { name: 'Bash' }));
+});
+
 test.each<[string, Partial<ToolApprovalRequest>, string, string?]>([
   ['a command', {}, 'Allow Bash to run?', 'Command'],
   ['a file', { toolName: 'Write', detail: '', path: 'a.ts' }, 'The agent wants to use Write on a.ts.', 'Path'],

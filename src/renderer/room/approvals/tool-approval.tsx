@@ -70,38 +70,42 @@ export function ToolApproval({
 
   return (
     <section
+      tabIndex={-1}
       aria-labelledby={`${id}title`}
       aria-busy={status === 'approving' || status === 'running'}
       className={cn(
-        'flex flex-col rounded-lg border bg-surface px-3 transition-colors duration-(--time-turn)',
+        '@container flex flex-col rounded-lg border bg-surface px-3 transition-colors duration-(--time-turn)',
         isPending ? 'gap-2 border-warning-line py-3' : 'gap-0.5 border-line py-2',
         className,
       )}
     >
-      <div className="flex items-center gap-2.5">
-        <span
-          className={cn(
-            'flex size-7 shrink-0 items-center justify-center rounded-md',
-            isPending ? 'bg-warning-soft text-warning' : 'bg-control text-muted',
-            status === 'error' && 'text-danger',
-          )}
-        >
-          <StatusIcon status={status} />
-        </span>
-        <h3 id={`${id}title`} className="min-w-0 font-medium break-words text-ink">
-          {title}
-        </h3>
+      {/* In a narrow pane, whose head names the agent, only title and state stay, on two lines if they have to. */}
+      <div className="flex items-center gap-x-2.5 gap-y-1.5 @max-sm:flex-wrap">
+        <div className="flex min-w-0 items-center gap-2.5 @max-sm:grow">
+          <span
+            className={cn(
+              'flex size-7 shrink-0 items-center justify-center rounded-md',
+              isPending ? 'bg-warning-soft text-warning' : 'bg-control text-muted',
+              status === 'error' && 'text-danger',
+            )}
+          >
+            <StatusIcon status={status} />
+          </span>
+          <h3 id={`${id}title`} className="min-w-0 font-medium break-words text-ink">
+            {title}
+          </h3>
+        </div>
         {tool !== title && (
-          <code title={tool} className="min-w-0 shrink-2 truncate font-mono text-sm text-muted">
+          <code title={tool} className="min-w-0 shrink-9 truncate font-mono text-sm text-muted @max-sm:hidden">
             {tool}
           </code>
         )}
         {agent && (
-          <Chip className="min-w-0" title={agent}>
+          <Chip className="min-w-10 shrink-9 @max-sm:hidden" title={agent}>
             <span className="truncate">{agent}</span>
           </Chip>
         )}
-        <Badge className={cn('ml-auto', getStatusBadgeClass(status))}>{getStatusCopy(status)}</Badge>
+        <Badge className={cn('ml-auto @max-sm:ml-0', getStatusBadgeClass(status))}>{getStatusCopy(status)}</Badge>
       </div>
       <div>
         {/* Once decided, it takes as little of the conversation as it can. */}
@@ -131,8 +135,8 @@ export function ToolApproval({
           <AgentDisclosure id={`${id}details`} open={open}>
             <dl className="flex flex-col gap-2 pt-1">
               {parameters.map(({ id: key, label, value }) => (
-                <div key={key} className="flex gap-3 text-sm">
-                  <dt className="max-w-28 min-w-16 shrink-0 py-1.5 text-muted">{label}</dt>
+                <div key={key} className="flex gap-x-3 text-sm @max-sm:flex-col">
+                  <dt className="max-w-28 min-w-16 shrink-0 py-1.5 text-muted @max-sm:pb-0.5">{label}</dt>
                   <dd className="min-w-0 flex-1">{value}</dd>
                 </div>
               ))}
@@ -164,25 +168,35 @@ function Decisions({ ref, isPending, onApprove, onAlwaysAllow, onDeny }: Decisio
       )}
     >
       {onApprove && (
-        <Button size="sm" variant="primary" className="px-3" onClick={onApprove}>
+        <Decision variant="primary" onClick={onApprove}>
           Allow once
-        </Button>
+        </Decision>
       )}
       {onAlwaysAllow && (
-        <Button
-          size="sm"
-          className="px-3"
-          title="Remember this tool for the rest of this session"
-          onClick={onAlwaysAllow}
-        >
+        <Decision title="Remember this tool for the rest of this session" onClick={onAlwaysAllow}>
           Always allow this session
-        </Button>
+        </Decision>
       )}
       {onDeny && (
-        <Button size="sm" variant="ghost" className="px-3" onClick={onDeny}>
+        <Decision variant="ghost" onClick={onDeny}>
           Deny
-        </Button>
+        </Decision>
       )}
     </div>
   );
 }
+
+/** It goes once it is pressed. The mouse leaves the focus where the person writes; by key it stays with the card. */
+const Decision = ({ onClick, ...rest }: ComponentProps<typeof Button>) => (
+  <Button
+    size="sm"
+    className="px-3"
+    onMouseDown={(event) => event.preventDefault()}
+    onClick={(event) => {
+      const { currentTarget } = event;
+      if (currentTarget === document.activeElement) currentTarget.closest('section')?.focus({ preventScroll: true });
+      onClick?.(event);
+    }}
+    {...rest}
+  />
+);
