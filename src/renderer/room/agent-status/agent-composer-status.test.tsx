@@ -10,7 +10,10 @@ const git = vi.hoisted(() => ({
   createWorkspaceGitBranch: vi.fn(),
 }));
 vi.mock('../../api/agent-workspace', () => git);
+const room = vi.hoisted(() => ({ agents: [] as object[], pendingApprovals: [] as { agentId: string }[] }));
+vi.mock('../room-context', () => ({ useRoomValue: (select: (view: typeof room) => unknown) => select(room) }));
 
+const { Toasts } = await import('../../shell/kit/toast');
 const { AgentComposerStatus } = await import('./agent-composer-status');
 const { contextUsage } = await import('./context-usage');
 const { integrateButtonState } = await import('./integrate-button-state');
@@ -38,10 +41,12 @@ beforeEach(() => {
   git.fetchWorkspaceGit.mockReset().mockResolvedValue({ branch: 'main', branches: ['zeta', 'main', 'alpha'] });
   git.checkoutWorkspaceGit.mockReset();
   git.createWorkspaceGitBranch.mockReset();
+  Object.assign(room, { agents: [], pendingApprovals: [] });
 });
 afterEach(cleanup);
 
 test('the branch follows the folder, the record and what is switched elsewhere in the window', async () => {
+  room.agents = [agent({ id: 'other', repoPath: '/else' }), agent({ id: 'in-the-same-folder' })];
   git.fetchWorkspaceGit.mockResolvedValue({ branch: 'from-folder', branches: [] });
   const { rerender } = render(<AgentComposerStatus agent={agent()} />);
   expect(chip()?.textContent).toBe('main');
@@ -55,6 +60,8 @@ test('the branch follows the folder, the record and what is switched elsewhere i
   expect(chip()?.textContent).toBe('from-folder');
   act(() => publishWorkspaceGit('r', 'a', null));
   expect(chip()).toBeNull();
+  act(() => publishWorkspaceGit('r', 'in-the-same-folder', 'shared'));
+  expect(chip()?.textContent).toBe('shared');
 
   // The end of a run looks again; a switch meanwhile is newer than what that look finds.
   let answer = (_: object) => {};
@@ -101,6 +108,31 @@ test('branches are found, switched and made; a refusal leaves the menu open', as
   expect(chip()?.textContent).toBe('beta');
   expect(heard).toHaveBeenLastCalledWith({ roomId: 'r', agentId: 'a', branch: 'beta' });
   unsubscribe();
+});
+
+test('while the room is asked about a switch the menu is out of the way, and a failure is told all the same', async () => {
+  const user = userEvent.setup();
+  const page = () => (
+    <>
+      <AgentComposerStatus agent={agent()} />
+      <Toasts />
+    </>
+  );
+  const { rerender } = render(page());
+  await settle();
+  let refuse = (_: Error) => {};
+  git.checkoutWorkspaceGit.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)));
+  await user.click(chip()!);
+  await user.click(screen.getByRole('option', { name: 'alpha' }));
+  expect(screen.queryByRole('listbox')).not.toBeNull();
+
+  room.pendingApprovals = [{ agentId: 'a' }];
+  rerender(page());
+  expect(screen.queryByRole('listbox')).toBeNull();
+  refuse(new Error('Your changes would be lost.'));
+  await settle();
+  expect(screen.getByRole('status').textContent).toBe('Your changes would be lost.');
+  expect(chip()?.textContent).toBe('main');
 });
 
 const usage = (more: Partial<AgentUsage> = {}): AgentUsage => ({

@@ -3,9 +3,18 @@ import type { RoomAgent } from '../../../common/rooms';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { cn } from '../../shell/cn';
 import { useAnswersFor } from '../../shell/latest';
+import { useRoomValue } from '../room-context';
 import { ComposerBranchMenu } from './composer-branch-menu';
 import { ContextUsage, contextUsage } from './context-usage';
-import { subscribeWorkspaceGit } from './workspace-git';
+import { subscribeWorkspaceGit, type WorkspaceGitNews } from './workspace-git';
+
+/** Two agents in one folder are always on the same branch. */
+const sharesFolder = (agent: RoomAgent, other?: RoomAgent) =>
+  agent.runtime === 'local' &&
+  other?.runtime === 'local' &&
+  Boolean(agent.repoPath) &&
+  agent.repoPath === other.repoPath &&
+  agent.machineId === other.machineId;
 
 const hasLocalRepo = ({ runtime, repoPath, machineId }: RoomAgent) =>
   runtime === 'local' && Boolean(repoPath || machineId);
@@ -23,14 +32,18 @@ function useAgentBranch(agent: RoomAgent): [branch: string | null, setBranch: (b
     setShown({ recorded, branch });
   };
 
+  const agents = useRoomValue((room) => room.agents);
   const hear = useEffectEvent(setBranch);
-  useEffect(
-    () =>
-      subscribeWorkspaceGit((change) => {
-        if (change.agentId === id && change.roomId === roomId) hear(change.branch);
-      }),
-    [id, roomId],
-  );
+  const hearNews = useEffectEvent((change: WorkspaceGitNews) => {
+    const isMeant =
+      change.agentId === id ||
+      sharesFolder(
+        agent,
+        agents.find((other) => other.id === change.agentId),
+      );
+    if (isMeant && change.roomId === roomId) setBranch(change.branch);
+  });
+  useEffect(() => subscribeWorkspaceGit((change) => hearNews(change)), []);
 
   const isLocal = hasLocalRepo(agent);
   const answersFor = useAnswersFor(status);

@@ -1,18 +1,21 @@
 import { Check, ChevronDown, GitBranch, LoaderCircle, Plus, Search } from 'lucide-react';
-import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import { type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import {
   checkoutWorkspaceGit,
   createWorkspaceGitBranch,
   fetchWorkspaceGit,
   type WorkspaceGit,
 } from '../../api/agent-workspace';
+import { cn } from '../../shell/cn';
 import { moveFocus } from '../../shell/kit/arrow-keys';
 import { Button } from '../../shell/kit/button';
 import { Input } from '../../shell/kit/input';
 import { menuRowClass } from '../../shell/kit/menu-item';
 import { MenuSeparator } from '../../shell/kit/menu-separator';
 import { Popover } from '../../shell/kit/popover';
+import { showToast } from '../../shell/kit/toast';
 import { failureText, useAnswersFor } from '../../shell/latest';
+import { useRoomValue } from '../room-context';
 import { publishWorkspaceGit } from './workspace-git';
 
 interface Props {
@@ -31,6 +34,20 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
   const [branches, setBranches] = useState([branch]);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+
+  const isShown = useRef(false);
+  useLayoutEffect(() => {
+    isShown.current = open;
+    return () => {
+      isShown.current = false;
+    };
+  }, [open]);
+  // The room may have to allow the change first: then the menu gives way to that question.
+  const asked = useRoomValue((room) => room.pendingApprovals.filter((request) => request.agentId === agentId).length);
+  const giveWay = useEffectEvent(() => busy && setOpen(false));
+  useEffect(() => {
+    if (asked > 0) giveWay();
+  }, [asked]);
 
   const tell = (current: string) => {
     onBranch(current);
@@ -52,11 +69,14 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
       setBranches((known) => [...new Set([...known, current])].sort(byName));
       setOpen(false);
     } catch (failed) {
-      setError(failureText(failed, failure));
+      const sentence = failureText(failed, failure);
+      if (isShown.current) setError(sentence);
+      else showToast(sentence, 'danger');
     }
     setBusy(false);
   };
 
+  const Icon = busy ? LoaderCircle : GitBranch;
   return (
     <Popover
       open={open}
@@ -73,9 +93,9 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
           type="button"
           title="Switch branch"
           aria-haspopup="listbox"
-          className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
+          className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
         >
-          <GitBranch size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />
           <span className="min-w-0 truncate font-mono">{branch}</span>
           <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
         </button>
