@@ -20,7 +20,7 @@ import { publishArtifacts } from '../uploads/artifacts';
 import { refreshDiff } from './diffs';
 import { tellAgents } from './info';
 import { composePrompt } from './prompt';
-import { roomById } from './room';
+import { roomAccess, roomById } from './room';
 import { runKeys } from './run-keys';
 import { type SeatRow, seatOf } from './seat';
 
@@ -139,8 +139,10 @@ function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
         if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
       });
     }
-    if (outcome === 'aborted' || !run.person_id) return;
-    const room = roomById(db, roomId)!;
+    // Whoever started it may have been put out of the room since.
+    const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
+    if (outcome === 'aborted' || !run.person_id || !access) return;
+    const { room } = access;
     notify(shop, [run.person_id], {
       kind: outcome === 'done' ? 'run_finished' : 'run_failed',
       title: outcome === 'done' ? `${seat.label} is done` : `${seat.label} failed`,

@@ -177,6 +177,26 @@ test('control of an agent is asked for, granted and given up', async () => {
   );
 });
 
+test('who was put out hears nothing more of what their agent does', async () => {
+  const machine = await playAgents(owner, 'laptop');
+  const seat = { ...NEW_AGENT, machineId: machine.id };
+  const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
+  const [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  const finished = async () =>
+    (await editor.call('GET', '/notifications')).body.items.filter(
+      ({ kind }: { kind: string }) => kind === 'run_finished',
+    ).length;
+  for (const isThere of [true, false]) {
+    const prompt = machine.nextPrompt();
+    member.socket.emit('plove-message', agentId, 'Work', null);
+    const run = await prompt;
+    if (!isThere) await owner.call('POST', `/rooms/${roomId}/members/remove`, { userId: editor.id });
+    machine.say(run, { kind: 'done', result: 'Secret' });
+    await vi.waitFor(() => expect(host.statuses[agentId]).toBe('idle'));
+    expect(await finished()).toBe(1);
+  }
+});
+
 test('a review is asked of people, who look once', async () => {
   const [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
   host.socket.emit('flag-review', { note: 'Please look', targetUserIds: [editor.id] });
