@@ -1,18 +1,35 @@
 import type { RoomVisibility } from '../../common/rooms';
 import type { Person, Workshop } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
+import { runEngine } from '../runs/engine';
 import { keepTogether } from '../runs/keep';
-import { leaveRoster, putOut, tellPeople } from './people';
-import { requireRoomRole, roomById } from './room';
+import { putOut, tellPeople } from './people';
+import { requireRoomRole, roomAccess, roomById } from './room';
+
+/** Takes somebody out of a room, with the control that they had and the computers that they lent it. */
+function takeOut(shop: Workshop, roomId: string, personId: string, reason?: string): void {
+  const { db } = shop;
+  db.prepare('DELETE FROM room_members WHERE room_id = ? AND person_id = ?').run(roomId, personId);
+  db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
+  if (!roomAccess(db, { id: personId }, roomId)) {
+    // What runs there could go on reading the room for them.
+    const lent = db
+      .prepare<string[], { id: string }>(
+        `SELECT s.id FROM seats s JOIN machines m ON m.id = s.machine_id
+         WHERE s.room_id = ? AND m.person_id = ? AND m.org_id IS NULL AND m.hosted_agent IS NULL`,
+      )
+      .all(roomId, personId);
+    for (const { id } of lent) runEngine(shop).abort(roomId, id);
+  }
+  tellPeople(shop, roomId);
+  putOut(shop, roomId, personId, reason);
+}
 
 /** The person leaves by themselves, and may come back where the room is open to them. */
 export function leaveRoom(shop: Workshop, person: Person, roomId: string): void {
   const { role } = requireRoomRole(shop.db, person, roomId, 'read');
   if (role === 'owner') throw conflict('The host can’t leave the session. Stop or archive it instead.');
-  keepTogether(shop, () => {
-    leaveRoster(shop, roomId, person.id);
-    putOut(shop, roomId, person.id);
-  });
+  keepTogether(shop, () => takeOut(shop, roomId, person.id));
 }
 
 function requireOther({ db }: Workshop, person: Person, roomId: string, personId: string): void {
@@ -29,8 +46,7 @@ export function removeFromRoom(shop: Workshop, person: Person, roomId: string, p
     shop.db
       .prepare('INSERT OR REPLACE INTO room_removals (room_id, person_id, at) VALUES (?, ?, ?)')
       .run(roomId, personId, Date.now());
-    leaveRoster(shop, roomId, personId);
-    putOut(shop, roomId, personId, 'You were removed from the session');
+    takeOut(shop, roomId, personId, 'You were removed from the session');
   });
 }
 
@@ -66,10 +82,7 @@ export function setVisibility(shop: Workshop, person: Person, roomId: string, vi
         "SELECT person_id FROM room_members WHERE room_id = ? AND invited = 0 AND role <> 'owner'",
       )
       .all(roomId);
-    for (const { person_id } of uninvited) {
-      leaveRoster(shop, roomId, person_id);
-      putOut(shop, roomId, person_id, 'This session is private now');
-    }
+    for (const { person_id } of uninvited) takeOut(shop, roomId, person_id, 'This session is private now');
   });
 }
 
@@ -93,7 +106,6 @@ export function leaveWorkspaceRooms(shop: Workshop, orgId: string, personId: str
          ON CONFLICT DO UPDATE SET role = 'owner'`,
       ).run(id, heir.person_id, Date.now());
     }
-    leaveRoster(shop, id, personId);
-    putOut(shop, id, personId, 'You left the workspace');
+    takeOut(shop, id, personId, 'You left the workspace');
   }
 }

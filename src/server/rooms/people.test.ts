@@ -118,10 +118,19 @@ test('who leaves the workspace leaves its rooms; their own go to its owner', asy
   const old = await invite();
   await join(leaver, old);
   const window = await enter(leaver, own);
+  const computer = await playAgents(leaver, 'theirs');
+  const seat = { ...NEW_AGENT, machineId: computer.id };
+  const agentId = (await leaver.call('POST', `/rooms/${own}/agents`, seat)).body.id;
+  const prompt = computer.nextPrompt();
+  window.socket.emit('plove-message', agentId, 'Work', null);
+  const { url, headers } = (await prompt).mcpServers!.plove_room!;
   await owner.call('DELETE', `/orgs/${team}/members/${leaver.id}`);
   await kicked(window, 'You left the workspace');
   expect((await owner.call('GET', `/rooms/${own}`)).body).toMatchObject({ ownerId: owner.id, myRole: 'owner' });
   expect((await leaver.call('GET', `/rooms/${own}`)).status).toBe(404);
+  // Their computer goes with them, and nothing on it reads the room any more.
+  await vi.waitFor(() => expect(computer.aborts).toEqual([{ roomId: own, agentId }]));
+  expect((await fetch(url, { method: 'POST', headers })).status).toBe(401);
   // An invite to a room doesn't outlast the workspace either; a new one does.
   expect([await open(leaver), await join(leaver, old), await join(leaver, await invite())]).toEqual([404, 403, 200]);
 });

@@ -145,10 +145,3 @@ export function putOut(shop: Workshop, roomId: string, personId: string | null, 
     shop.io.in(channel).disconnectSockets(true);
   });
 }
-
-/** Takes somebody out of the roster, with the control that they had. */
-export function leaveRoster(shop: Workshop, roomId: string, personId: string): void {
-  shop.db.prepare('DELETE FROM room_members WHERE room_id = ? AND person_id = ?').run(roomId, personId);
-  shop.db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
-  tellPeople(shop, roomId);
-}
