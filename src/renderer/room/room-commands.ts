@@ -38,7 +38,6 @@ interface Surroundings {
 const SETTABLE = [
   'selectedAgentId',
   'chatFilterAgentId',
-  'viewMode',
   'visibleIds',
   'splitViewMenuOpen',
   'flagOpen',
@@ -168,6 +167,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
 
     /** Turns to an agent's chat. */
     openAgent,
+    setViewMode(viewMode: RoomChoices['viewMode']): void {
+      const { selectedAgentId, visibleIds } = getView();
+      // Whoever was looked at stays on view, also when their pane was closed before.
+      const isHidden = viewMode === 'split' && selectedAgentId !== null && !visibleIds.includes(selectedAgentId);
+      choose({ viewMode, ...(isHidden && { visibleIds: pinVisibleId(visibleIds, selectedAgentId) }) });
+    },
     openAddAgent: () => choose({ addingAgentOpen: true }),
     openAgentsNavigator: (agentsSection: RoomChoices['agentsSection'] = 'agents') =>
       choose({ agentsSection, agentsOpen: true }),

@@ -64,6 +64,10 @@ const useWhatTheTestReads = () =>
     'agentSendError',
     'viewMode',
     'selectedAgentId',
+    'visibleIds',
+    'openAgent',
+    'setViewMode',
+    'handleHideSplitAgent',
     'handleBroadcast',
     'handleAnswerQuestions',
     'handleIntegrateAgent',
@@ -149,6 +153,15 @@ test('who gets another role has its rights at once', async () => {
   api.fetchRoom.mockResolvedValueOnce({ ...info, myRole: 'viewer' });
   await tellRole('viewer');
   await waitFor(() => expect(room.roomInfo?.myRole).toBe('viewer'));
+});
+
+test('a closed pane comes back for whoever was turned to meanwhile', () => {
+  act(() => room.handleHideSplitAgent('b'));
+  expect(room.visibleIds).toEqual(['a', 'c']);
+  act(() => room.setViewMode('tabs'));
+  act(() => room.openAgent('b'));
+  act(() => room.setViewMode('split'));
+  expect(room).toMatchObject({ viewMode: 'split', visibleIds: ['a', 'c', 'b'] });
 });
 
 test('answers to an agent’s questions go out as one message', async () => {

@@ -1,5 +1,5 @@
 import { Crown, Maximize2, Minimize2, X } from 'lucide-react';
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import { cn } from '../../shell/cn';
 import { Badge } from '../../shell/kit/badge';
@@ -15,6 +15,7 @@ import { AgentComposer } from './agent-composer';
 import { AgentIntegration } from './agent-integration';
 import { AgentTranscript } from './agent-transcript';
 import { useHandoffDraft } from './use-handoff-draft';
+import { useReadyToWrite } from './use-ready-to-write';
 
 interface Props {
   agent: RoomAgent;
@@ -34,6 +35,9 @@ export function AgentPane({ agent, ...frame }: Props) {
   );
   const composer = useRef<PloveInputHandle>(null);
   useHandoffDraft(composer, agent.id);
+  // Later the person moves between the panes, and keeps the focus where they put it.
+  const [isTurnedTo] = useState(agent.id === selectedAgentId);
+  useReadyToWrite(composer, isTurnedTo ? agent.id : undefined);
   return (
     <section
       aria-label={agent.label}

@@ -18,6 +18,8 @@ export function AgentSplitGrid() {
   const { agents, visibleIds, handleHideSplitAgent } = useRoomContext('agents', 'visibleIds', 'handleHideSplitAgent');
   const error = useRoomValue(firstError);
   const [enlargedId, setEnlargedId] = useState<string | null>(null);
+  // A pane that comes back later stands among the others.
+  if (enlargedId && !visibleIds.includes(enlargedId)) setEnlargedId(null);
   const visible = visibleIds.flatMap((id) => agents.find((agent) => agent.id === id) ?? []);
   const enlarged = visible.filter(({ id }) => id === enlargedId);
   const shown = enlarged.length > 0 ? enlarged : visible;

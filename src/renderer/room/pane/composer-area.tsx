@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type ArdixContext, onArdixContext } from '../../chat/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix-context-card';
 import { cn } from '../../shell/cn';
@@ -14,6 +14,7 @@ import type { RoomView } from '../room-view';
 import { STARTER_PROMPTS } from '../starter-prompts';
 import { AgentComposer } from './agent-composer';
 import { useHandoffDraft } from './use-handoff-draft';
+import { useReadyToWrite } from './use-ready-to-write';
 
 const quoted = ({ snippet }: ArdixContext) => snippet.replace(/^/gm, '> ');
 
@@ -63,7 +64,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   return (
     <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
       {error && (
-        <p role="alert" className="text-sm wrap-anywhere text-danger-text">
+        <p role="alert" className="px-3 text-sm wrap-anywhere text-danger-text">
           {error}
         </p>
       )}
@@ -86,7 +87,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
           banner={
             isKnown &&
             !selectedAgent && (
-              <div className="flex items-center gap-2 pb-2 text-secondary">
+              <div className="flex items-center gap-2 px-1.5 pb-2 text-secondary">
                 No agents in this session yet.
                 {canManage && (
                   <Button size="sm" onClick={openAddAgent}>
@@ -109,12 +110,4 @@ export function ComposerArea({ tall }: { tall: boolean }) {
       )}
     </div>
   );
-}
-
-/** Whoever turns to an agent can write at once, unless they are busy in another field. */
-function useReadyToWrite(composer: RefObject<PloveInputHandle | null>, agentId: string | undefined): void {
-  useEffect(() => {
-    const field = document.activeElement?.closest('input, textarea, select, [contenteditable], [role=dialog]');
-    if (agentId && !field) composer.current?.focus();
-  }, [composer, agentId]);
 }
