@@ -1,6 +1,7 @@
 import { Check, Crown, LoaderCircle, MousePointer2, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { createPortal } from 'react-dom';
+import { cn } from '../../shell/cn';
 import { Button } from '../../shell/kit/button';
 import { useLayerHost } from '../../shell/layers';
 
@@ -17,6 +18,8 @@ interface Props {
   onReleaseDrive: () => void;
   onGrantDrive: () => void;
   onDismissRequest: () => void;
+  /** The composer stands further up than usual. */
+  hasBottomFree?: boolean;
 }
 
 /** Takes control of an agent and gives it back; tells of requests, one's own and those of others. */
@@ -29,7 +32,9 @@ export function DriverControls({
   onReleaseDrive,
   onGrantDrive,
   onDismissRequest,
+  hasBottomFree = false,
 }: Props) {
+  const place = hasBottomFree ? 'bottom-6' : 'bottom-40';
   return (
     <>
       {amDriver ? (
@@ -46,13 +51,13 @@ export function DriverControls({
         </Button>
       )}
       {pendingOutgoing && !amDriver && !pendingRequest && (
-        <Notice>
+        <Notice className={place}>
           <LoaderCircle size={16} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin text-warning" />
           Waiting for the host or current driver to grant control…
         </Notice>
       )}
       {pendingRequest && (amDriver || canGrant) && (
-        <Notice>
+        <Notice className={place}>
           <Crown size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-warning" />
           <span className="min-w-0 flex-1 wrap-anywhere">
             <strong className="font-semibold text-ink">{pendingRequest}</strong> wants control
@@ -78,12 +83,15 @@ const BySpace = ({ wide, narrow }: { wide: string; narrow: string }) => (
   </>
 );
 
-/** Floats above the composer, whatever the page shows there. */
-function Notice({ children }: { children: ReactNode }) {
+/** Floats over the end of the chat, never over the composer. */
+function Notice({ className, children }: { className: string; children: ReactNode }) {
   return createPortal(
     <div
       role="status"
-      className="fixed right-6 bottom-40 z-(--z-panel) flex max-w-100 animate-rise flex-wrap items-center gap-2.5 rounded-lg border border-line bg-raised px-3.5 py-2.5 text-secondary shadow-pop max-sm:inset-x-4 max-sm:max-w-none"
+      className={cn(
+        'fixed right-6 z-(--z-panel) flex max-w-100 animate-rise flex-wrap items-center gap-2.5 rounded-lg border border-line bg-raised px-3.5 py-2.5 text-secondary shadow-pop max-sm:inset-x-4 max-sm:max-w-none',
+        className,
+      )}
     >
       {children}
     </div>,

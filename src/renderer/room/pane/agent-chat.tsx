@@ -8,7 +8,7 @@ import { ChatSkeleton } from './chat-skeleton';
 import { ComposerArea } from './composer-area';
 
 /** What there is to read in the selected agent's chat: "unknown" until the room or its offline copy has told. */
-function contentOf({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
+export function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
   const id = selectedAgent?.id;
   const isOwn = ({ agentId }: { agentId?: string }) => !agentId || agentId === id;
   const hasMore = id ? room.hasMoreByAgent[id] : room.hasMoreHistory;
@@ -21,18 +21,19 @@ function contentOf({ selectedAgent, messages, isLive, ...room }: RoomView): 'unk
 /** The selected agent's chat. While there is nothing to read its composer, always the same one, stands in the middle. */
 export function AgentChat() {
   const { selectedAgent } = useRoomContext('selectedAgent');
-  const content = useRoomValue(contentOf);
+  const content = useRoomValue(chatContent);
   const isEmpty = content === 'empty';
   return (
     <div className={cn('relative flex min-h-0 flex-1 flex-col', isEmpty && 'overflow-y-auto')}>
-      {isEmpty && <Meadow className="[@media(max-height:719px)]:hidden" />}
+      {/* In a low window the poppies stand lower, so that they don't grow into the composer. */}
+      {isEmpty && <Meadow className="max-h-[calc(100vh-560px)] overflow-hidden [@media(max-height:719px)]:hidden" />}
       {content === 'messages' && <AgentTranscript agentId={selectedAgent?.id ?? null} />}
       {content === 'unknown' && <ChatSkeleton />}
-      {isEmpty && <div className="min-h-6 flex-2" />}
+      {/* A share of the page, not of what is left of it: the composer stays in place when something appears under it. */}
+      {isEmpty && <div className="min-h-6 shrink basis-[calc(40%-100px)]" />}
       <div className="relative">
         <ComposerArea tall={isEmpty} />
       </div>
-      {isEmpty && <div className="flex-3" />}
     </div>
   );
 }

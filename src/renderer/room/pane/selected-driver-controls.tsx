@@ -1,5 +1,6 @@
 import { DriverControls } from '../driver-controls/driver-controls';
-import { useRoomContext } from '../room-context';
+import { useRoomContext, useRoomValue } from '../room-context';
+import { chatContent } from './agent-chat';
 
 /** Control of the selected agent. */
 export function SelectedDriverControls() {
@@ -14,6 +15,7 @@ export function SelectedDriverControls() {
     'handleGrantDrive',
     'dismissDriveRequest',
   );
+  const isEmpty = useRoomValue((view) => !view.splitActive && chatContent(view) === 'empty');
   const agentId = room.selectedAgentId ?? undefined;
   /** A request without an agent is for the room as a whole. */
   const concerns = (request: { agentId?: string } | null) =>
@@ -28,6 +30,7 @@ export function SelectedDriverControls() {
       onReleaseDrive={() => room.releaseDrive(agentId)}
       onGrantDrive={room.handleGrantDrive}
       onDismissRequest={room.dismissDriveRequest}
+      hasBottomFree={isEmpty}
     />
   );
 }
