@@ -150,7 +150,10 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
           placeholder="Session name"
           className="h-9 text-base"
           value={name}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => {
+            setName(event.target.value);
+            setError('');
+          }}
           onKeyDown={submitByKey}
         />
         <p className="text-sm text-muted">

@@ -1,5 +1,5 @@
-import { Layers, Plus } from 'lucide-react';
-import { useEffect } from 'react';
+import { Layers, Plus, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
 import { fetchRooms } from '../../api/rooms';
 import { useSearchParams } from '../../api/tab-nav';
@@ -10,6 +10,7 @@ import { Badge } from '../../shell/kit/badge';
 import { Banner } from '../../shell/kit/banner';
 import { Button } from '../../shell/kit/button';
 import { EmptyState } from '../../shell/kit/empty-state';
+import { IconButton } from '../../shell/kit/icon-button';
 import { LoadError } from '../../shell/kit/load-error';
 import { PageHeader } from '../../shell/kit/page-header';
 import { Skeleton } from '../../shell/kit/skeleton';
@@ -36,7 +37,13 @@ export function SessionsDashboard() {
   const { scope, selectScope, activeOrg } = workspace;
   const rooms = useLatest(scope, (orgId) => fetchRooms({ orgId }), { every: POLL_MS });
   const composing = search.get('compose') === '1';
-  const notice = search.get('notice');
+  // Why a session was left. The address would tell it again after the next start.
+  const givenNotice = search.get('notice');
+  const [notice, setNotice] = useState(givenNotice);
+  if (givenNotice && givenNotice !== notice) setNotice(givenNotice);
+  useEffect(() => {
+    if (givenNotice) router.replace(dashboardHref(scope));
+  }, [givenNotice, scope, router]);
 
   const select = (next: string) => {
     selectScope(next);
@@ -70,9 +77,14 @@ export function SessionsDashboard() {
           description={activeOrg && !activeOrg.isPersonal ? activeOrg.name : 'Your own sessions'}
           actions={newSession}
         />
-        {/* Why a session was left. */}
         {notice && (
-          <Banner tone="info" className="mb-4">
+          <Banner
+            tone="info"
+            className="mb-4"
+            action={
+              <IconButton size="sm" icon={X} label="Dismiss notice" className="-my-1" onClick={() => setNotice(null)} />
+            }
+          >
             {notice}
           </Banner>
         )}
