@@ -77,20 +77,21 @@ test('who may connect, and as which machine', async () => {
   expect(await knock(credential)).toBe('in');
 
   await playMachine(owner, 'taken');
-  for (const [person, id] of [
-    [stranger, 'taken'],
-    [owner, machineId],
-  ] as const) {
+  async function pose(person: TestPerson, id: string) {
     const worker = await person.socket({}, '/worker');
     const [revoked, closed] = [nextEvent(worker, 'worker:revoked'), nextEvent(worker, 'disconnect')];
     worker.emit('worker:ready', workerReady(id));
     expect(await revoked).toEqual({ message: 'This computer is connected with another account.' });
     await closed;
   }
+  await pose(stranger, 'taken');
+  await pose(owner, machineId);
   expect(link.online('taken')).toBe(true);
 
   await owner.call('DELETE', `/machines/${machineId}`);
   expect(await knock(credential)).toMatch(/was removed.*setup token/);
+  // Agents that worked there don't go to whoever names it first.
+  await pose(stranger, machineId);
 });
 
 test('signing out ends the connection of the person’s computer', async () => {

@@ -137,6 +137,9 @@ export function machinesOf(shop: Workshop, person: { id: string }, orgId?: strin
     .map((row) => machineRecord(shop, person, row));
 }
 
+/** The ids that this server gives. Nobody's own computer may take one over after its machine is gone. */
+const GIVEN_ID = /^(mch|host)_/;
+
 /**
  * Keeps what a worker tells when it connects, signed in as a person or as a machine of its own. The id comes from the
  * worker, so it counts only for whom it belongs to. What people have set stays, and so do tools that the worker hasn't
@@ -151,7 +154,7 @@ export function keepMachine(
   const isTheirs =
     'machineId' in signedIn
       ? known?.id === signedIn.machineId
-      : !known || (known.person_id === signedIn.personId && !known.credential_hash);
+      : !GIVEN_ID.test(ready.workerId) && (!known || known.person_id === signedIn.personId);
   if (!isTheirs) throw forbidden('This computer is connected with another account.');
   const now = Date.now();
   db.prepare(
