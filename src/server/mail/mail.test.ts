@@ -115,6 +115,18 @@ test('a mailed invite works once, and each address is judged alone', async () =>
   expect([await orgNames(guest), await orgNames(friend)]).toEqual([['Personal', 'Team'], ['Personal']]);
 });
 
+test('nobody sends the world mail by inviting it', async () => {
+  const spammer = await server.person('Spammer');
+  const roomId = (await spammer.call('POST', '/rooms', { name: 'Buy now' })).body.id;
+  const send = async (round: number) => {
+    const emails = Array.from({ length: 50 }, (_, index) => `${round}-${index}@example.com`);
+    return (await spammer.call('POST', `/auth/${roomId}/invite/email`, { emails })).body.sent.length;
+  };
+  expect(await Promise.all([1, 2, 3, 4].map(send))).toEqual([50, 50, 50, 50]);
+  expect(await send(5)).toBe(0);
+  expect((await spammer.call('GET', `/auth/${roomId}/invites`)).body.invites).toHaveLength(200);
+});
+
 test('a forgotten password is replaced by mail, once, and old sign-ins end', async () => {
   const person = await server.person('Forgetful');
   expect((await post('/new-password', { email: 'nobody@example.com' })).status).toBe(200);

@@ -1,5 +1,6 @@
 import type { Transporter } from 'nodemailer';
 import type { InviteEmailResult } from '../../common/workspaces';
+import { createAttempts } from '../accounts/attempts';
 import { emailAddress } from '../accounts/people';
 import type { Workshop } from '../core/app';
 import { badInput, conflict } from '../core/failure';
@@ -22,12 +23,16 @@ export async function sendMail(shop: Workshop, to: string, mail: Mail): Promise<
   await (await transporter(shop)).sendMail({ to, ...mail });
 }
 
+/** Everybody with an account can invite whom they like: it must not pay to send the world mail this way. */
+const invited = perServer(() => createAttempts(200, 24 * 60 * 60_000));
+
 /**
  * Sends each address its own invite. Each is judged alone: `invite` makes the mail, or refuses with a sentence, and
  * `undo` takes back what it made when the mail can't be sent.
  */
 export async function mailInvites(
   shop: Workshop,
+  from: { id: string },
   emails: string[],
   invite: (email: string) => { mail: Mail; undo: () => void } | { refusal: string },
 ): Promise<InviteEmailResult> {
@@ -41,6 +46,10 @@ export async function mailInvites(
       if (!address.success) return result.failed.push({ email, error: 'That isn’t an e-mail address' });
       const made = invite(address.data);
       if ('refusal' in made) return result.failed.push({ email, error: made.refusal });
+      if (!invited(shop).take(from.id)) {
+        made.undo();
+        return result.failed.push({ email, error: 'You’ve invited many people today. Share a link instead' });
+      }
       try {
         await sendMail(shop, address.data, made.mail);
         result.sent.push(email);

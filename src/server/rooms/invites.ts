@@ -118,7 +118,7 @@ export function inviteByEmail(
 ): Promise<InviteEmailResult> {
   const { db } = shop;
   const { room } = requireRoomRole(db, person, roomId, 'manage');
-  return mailInvites(shop, emails, () => {
+  return mailInvites(shop, person, emails, () => {
     const { code } = createInvite(db, roomId, { role, maxUses: 1, expiresAt: Date.now() + MAILED_MS });
     return {
       undo: () => db.prepare('DELETE FROM room_invites WHERE code = ?').run(code),

@@ -38,7 +38,7 @@ export function inviteByEmail(
   const isMember = db.prepare<string[], unknown>(
     'SELECT 1 FROM members m JOIN people p ON p.id = m.person_id WHERE m.org_id = ? AND p.email = ?',
   );
-  return mailInvites(shop, emails, (email) => {
+  return mailInvites(shop, from, emails, (email) => {
     if (isMember.get(workspace.id, email)) return { refusal: 'Is a member already' };
     const { code } = createInvite(db, workspace.id, role, email);
     return {
