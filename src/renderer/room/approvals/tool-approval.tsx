@@ -96,12 +96,13 @@ export function ToolApproval({
           </h3>
         </div>
         {tool !== title && (
-          <code title={tool} className="min-w-0 shrink-9 truncate font-mono text-sm text-muted @max-sm:hidden">
+          <code title={tool} className="min-w-0 truncate font-mono text-sm text-muted @max-sm:hidden">
             {tool}
           </code>
         )}
         {agent && (
-          <Chip className="min-w-10 shrink-9 @max-sm:hidden" title={agent}>
+          // Takes what the title leaves.
+          <Chip className="max-w-max min-w-10 flex-1 @max-sm:hidden" title={agent}>
             <span className="truncate">{agent}</span>
           </Chip>
         )}
