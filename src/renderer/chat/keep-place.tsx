@@ -16,8 +16,8 @@ type Places = { row: Element; top: number }[];
  */
 export class KeepPlace extends Component<Props> {
   override getSnapshotBeforeUpdate(before: Props): Places | null {
-    const view = this.props.view.current?.getBoundingClientRect();
-    if (before.firstKey === this.props.firstKey || !view) return null;
+    if (before.firstKey === this.props.firstKey) return null;
+    const view = this.props.view.current!.getBoundingClientRect();
     const places: Places = [];
     for (const row of this.props.list.current?.children ?? []) {
       const { top, bottom } = row.getBoundingClientRect();

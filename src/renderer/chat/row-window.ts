@@ -137,8 +137,13 @@ export function useRowWindow(
       const { rows, fillsView } = undrawn(MARGIN);
       if (!rows[0] || rows[0].distance > MARGIN / 2) return;
       const keys = rows.map(({ key }) => key);
-      const end = performance.now() + BUDGET_MS;
-      while (keys.length > 0 && performance.now() < end) draw(keys.splice(0, DRAWN_AT_ONCE));
+      const start = performance.now();
+      let rounds = 0;
+      do {
+        draw(keys.splice(0, DRAWN_AT_ONCE));
+        rounds++;
+        // Another round would take as long as each of these.
+      } while (keys.length > 0 && (performance.now() - start) * (1 + 1 / rounds) < BUDGET_MS);
       if (fillsView) lookForAnchor(view.current);
       giveUpFarRows();
       if (keys.length > 0) drawSoon();

@@ -31,20 +31,19 @@ function useBlocks(content: string): MarkdownBlocks {
     (content) => splitBlocks(content),
   );
   const latest = useRef(content);
+  const drawn = useRef(content);
   const frame = useRef(0);
 
   useLayoutEffect(() => {
     latest.current = content;
-    if (frame.current) return;
     const draw = () => {
+      frame.current = 0;
+      if (latest.current === drawn.current) return;
+      drawn.current = latest.current;
       show(latest.current);
-      const drawn = latest.current;
-      frame.current = requestAnimationFrame(() => {
-        frame.current = 0;
-        if (latest.current !== drawn) draw();
-      });
+      frame.current = requestAnimationFrame(draw);
     };
-    draw();
+    if (!frame.current) draw();
   }, [content]);
   useLayoutEffect(() => () => cancelAnimationFrame(frame.current), []);
   return blocks;
