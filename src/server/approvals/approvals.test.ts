@@ -49,10 +49,15 @@ async function ask({ gate }: RunPromptPayload, tool: string, input: object, sign
   return { status: answer.status, ...((await answer.json()) as { allow?: boolean; reason?: string }) };
 }
 
-const pending = async (window = member) => {
-  await vi.waitFor(() => expect(window.approvals).toHaveLength(1));
-  return window.approvals[0]!;
-};
+const seen = new Set<string>();
+/** The next request that the room is shown; one that was decided may still stand there for a moment. */
+const pending = () =>
+  vi.waitFor(() => {
+    const request = member.approvals.find(({ id }) => !seen.has(id));
+    expect(request).toBeDefined();
+    seen.add(request!.id);
+    return request!;
+  });
 
 test('an edit waits until somebody decides; the first decision counts', async () => {
   const run = await start();

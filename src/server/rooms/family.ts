@@ -31,6 +31,7 @@ import { ackReview } from './reviews';
 import { drives, requireActive, requireRoomRole } from './room';
 import { roomMigrations } from './schema';
 import { type SeatRow, seatOf, seatsOf } from './seat';
+import { seatMachine } from './seat-machine';
 import { serveRoomSockets } from './socket';
 import { teamTools } from './tools';
 
@@ -173,6 +174,7 @@ export const rooms: Family = {
       '/rooms/:id/abort',
       { schema: { params: roomParams, body: z.object({ agentId }) } },
       ({ person, params, body }, reply) => {
+        requireRoomRole(db, person, params.id, 'read');
         const seats = body.agentId ? [seatOf(db, params.id, body.agentId)] : seatsOf(db, params.id);
         // Without a name all are meant that the person may direct.
         const own = body.agentId ? seats : seats.filter(({ id }) => mayDirect(person, params.id, id));
@@ -231,12 +233,12 @@ export const rooms: Family = {
     api.get<RoomRequest & { Querystring: { agentId?: string } }>(
       '/rooms/:id/models',
       async ({ person, params, query }) => {
-        requireRoomRole(db, person, params.id, 'read');
+        const { room } = requireRoomRole(db, person, params.id, 'read');
         const seat = query.agentId ? seatOf(db, params.id, query.agentId) : seatsOf(db, params.id).at(-1);
         if (!seat) return { models: [{ id: 'auto', displayName: 'Auto' }] };
         if (seat.runtime === 'cloud') return { models: await hostedModels(shop, seat.backend) };
-        if (!seat.machine_id) throw conflict('This agent’s machine was removed.');
-        return machineLink(shop).request(seat.machine_id, 'worker:list-models', { backend: seat.backend });
+        const machine = seatMachine(db, seat, room);
+        return machineLink(shop).request(machine.id, 'worker:list-models', { backend: seat.backend });
       },
     );
     api.patch(
