@@ -34,7 +34,8 @@ export function resumeRun(db: Database, row: RunRow): LiveRun {
       transcript.calls.set(call_id, {
         messageId: message.id,
         name: message.toolName ?? 'tool',
-        detail: message.content,
+        // The result of an ended one can be as long as a file, and nobody asks for it again.
+        detail: streaming === 1 ? message.content : '',
         isOpen: streaming === 1,
         hasAsked: false,
       });
