@@ -92,8 +92,7 @@ export function AddAgentForm({
   const { machines: allMachines, error: machinesError } = useMachines();
   const machines = machinesForWorkspace(allMachines ?? [], orgId);
   const machine = machines.find(({ id }) => id === form.machineId) ?? null;
-  const runnable = withRunnableBackend(form, machines);
-  if (runnable !== form) setForm(runnable);
+  if (withRunnableBackend(form, machines) !== form) setForm((form) => withRunnableBackend(form, machines));
 
   const repoChoices = useLatest(orgId ?? '', () => loadAgentRepoChoices({ orgId }));
   const authStatus = useLatest(orgId ?? '', () => fetchAuthStatus({ orgId }));
@@ -115,9 +114,12 @@ export function AddAgentForm({
   const scopeWarning = useScopeWarning(roomId, isLocal ? form.scopePath : '');
 
   const set = (fields: Partial<AgentForm>) => setForm((form) => ({ ...form, ...fields }));
-  /** A choice that changes what the form asks for; an earlier refusal says nothing about that. */
-  const turnTo = (next: AgentForm) => {
-    setForm(next);
+  /**
+   * A choice that changes what the form asks for; an earlier refusal says nothing about that. It changes the form as it
+   * is by then: the machine may have been chosen since the last drawing.
+   */
+  const turnTo = (change: (form: AgentForm) => AgentForm) => {
+    setForm(change);
     setRefusal(null);
   };
 
@@ -174,7 +176,7 @@ export function AddAgentForm({
               autoFocus
               placeholder="e.g. backend"
               value={form.label}
-              onChange={(event) => setForm(withName(form, event.target.value))}
+              onChange={({ target }) => setForm((form) => withName(form, target.value))}
               className={fieldClass}
             />
           </span>
@@ -186,8 +188,8 @@ export function AddAgentForm({
           <Select
             {...control}
             value={backend}
-            onChange={(event) =>
-              turnTo({ ...withBackend(form, event.target.value as AgentBackendKind), backendTouched: true })
+            onChange={({ target }) =>
+              turnTo((form) => ({ ...withBackend(form, target.value as AgentBackendKind), backendTouched: true }))
             }
             className={fieldClass}
           >
@@ -206,7 +208,7 @@ export function AddAgentForm({
           className="self-start"
           options={RUNTIMES}
           value={runtime}
-          onChange={(runtime) => turnTo(withRuntime(form, runtime))}
+          onChange={(runtime) => turnTo((form) => withRuntime(form, runtime))}
         />
       </FormGroup>
 
@@ -230,7 +232,7 @@ export function AddAgentForm({
           className="self-start"
           options={workspacesOffered(form).map((value) => ({ value, label: WORKSPACES[value] }))}
           value={workspace}
-          onChange={(workspace) => turnTo(withWorkspace(form, workspace))}
+          onChange={(workspace) => turnTo((form) => withWorkspace(form, workspace))}
         />
         {workspace === 'github' && (
           <GithubRepoList
@@ -239,7 +241,7 @@ export function AddAgentForm({
             github={repoChoices.data?.github ?? null}
             orgId={orgId}
             selectedUrl={form.repoUrl}
-            onSelect={(choice) => setForm(withRepo(form, choice))}
+            onSelect={(choice) => setForm((form) => withRepo(form, choice))}
             startingRef={form.startingRef}
             onStartingRef={(startingRef) => set({ startingRef })}
           />

@@ -66,7 +66,7 @@ export function MachinePicker({ machines, error, backend, value, onChange, orgId
   });
   const usableIds = usable.join(' ');
   // biome-ignore lint/correctness/useExhaustiveDependencies: another choice is only due when what can be chosen changes
-  useEffect(choose, [usableIds, preferred]);
+  useEffect(choose, [usableIds, preferred, value]);
 
   if (!machines) {
     return (
