@@ -120,6 +120,8 @@ export interface MachineStats {
 export interface ActiveRun {
   roomId: string;
   agentId: string;
+  /** As the run request named it. */
+  runId?: string;
 }
 
 export interface WorkerReadyPayload {

@@ -316,7 +316,7 @@ export function createRuns(options: {
       for (const run of [...activeRuns.values()]) abortRun(run);
     },
 
-    list: (): ActiveRun[] => [...activeRuns.values()].map(({ roomId, agentId }) => ({ roomId, agentId })),
+    list: (): ActiveRun[] => [...activeRuns.values()].map(({ roomId, agentId, runId }) => ({ roomId, agentId, runId })),
 
     get limit() {
       return limit;

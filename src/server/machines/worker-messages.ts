@@ -127,7 +127,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     stats: stats.optional(),
     maxConcurrent: count,
     protocol: z.number(),
-    activeRuns: z.array(record<ActiveRun>({ roomId: text, agentId: text })),
+    activeRuns: z.array(record<ActiveRun>({ roomId: text, agentId: text, runId: text.optional() })),
     activeRoomId: text.nullable(),
     busy: flag,
   }),

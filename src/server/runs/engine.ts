@@ -56,7 +56,7 @@ function createEngine(shop: Workshop) {
   };
 
   /** The run that a worker speaks of, if it is still going there. */
-  function runOf(machineId: string, { roomId, agentId, runId }: ActiveRun & { runId?: string }): LiveRun | undefined {
+  function runOf(machineId: string, { roomId, agentId, runId }: ActiveRun): LiveRun | undefined {
     const run = findLive(roomId, agentId);
     return run?.row.machine_id === machineId && (!runId || runId === run.row.id) ? run : undefined;
   }
