@@ -1,5 +1,5 @@
+import { isAppPath } from '../common/app-path';
 import type { DesktopShell, MessageHandlers, RequestHandlers } from '../platform/shell';
-import { isAppPath } from './app-path';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
 import type { Hub } from './hub';

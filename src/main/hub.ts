@@ -1,7 +1,7 @@
 import type { Socket } from 'socket.io-client';
+import { isAppPath } from '../common/app-path';
 import type { AuthState, DesktopSettings, HubConnectionState, SessionSummary } from '../common/desktop';
 import type { DesktopShell, ShellWindow } from '../platform/shell';
-import { isAppPath } from './app-path';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
 import { serverRequest } from './server-request';

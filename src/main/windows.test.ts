@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { isAppPath } from './app-path';
+import { isAppPath } from '../common/app-path';
 import { FakeShell } from './fake-shell.test-kit';
 import { userFiles } from './user-files';
 import { createWindows, deepLinkFrom, savedBounds } from './windows';

@@ -1,9 +1,11 @@
 import { useSyncExternalStore } from 'react';
 import { io, type Socket } from 'socket.io-client';
+import { isAppPath } from '../../common/app-path';
 import type { UserNotification } from '../../common/workspaces';
 import { platformConfig } from '../api/platform';
 import { apiJson } from '../api/request';
 import { waitForAuthToken } from '../api/token';
+import { failureText } from './latest';
 
 export interface NotificationsState {
   /** Newest first. */
@@ -15,6 +17,7 @@ const EMPTY: NotificationsState = { items: [], unread: 0 };
 const MOST_ITEMS = 50;
 
 let state = EMPTY;
+let error = '';
 const listeners = new Set<() => void>();
 
 let socket: Socket | null = null;
@@ -24,8 +27,9 @@ let asked = 0;
 /** Rises with each live notice. */
 let heard = 0;
 
-function change(next: NotificationsState): void {
+function change(next: NotificationsState, failure = error): void {
   state = next;
+  error = failure;
   for (const listener of listeners) listener();
 }
 
@@ -37,11 +41,16 @@ function subscribe(listener: () => void): () => void {
 /** The signed-in person's inbox, one for the window. */
 export const useNotifications = (): NotificationsState => useSyncExternalStore(subscribe, () => state);
 
+/** The sentence of the last load when it failed, else "". */
+export const useNotificationsError = (): string => useSyncExternalStore(subscribe, () => error);
+
 /** A finished run is told by the system alone; the inbox keeps everything else. */
 export const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
 
+/** The page that a notice is about. An address that leads out of the application counts as none. */
 export function notificationHref({ href, roomId }: Pick<UserNotification, 'href' | 'roomId'>): string | undefined {
-  return href || (roomId ? `/room/${encodeURIComponent(roomId)}` : undefined);
+  if (isAppPath(href)) return href;
+  return roomId ? `/room/${encodeURIComponent(roomId)}` : undefined;
 }
 
 function receive(notice: UserNotification): void {
@@ -54,18 +63,24 @@ function receive(notice: UserNotification): void {
 async function load(ask: () => Promise<NotificationsState>): Promise<void> {
   const turn = ++asked;
   const before = heard;
-  const { items, unread } = await ask();
-  if (turn !== asked) return;
-  // A notice that came meanwhile may be missing in this answer.
-  if (before !== heard) await refreshNotifications();
-  else change({ items, unread });
+  try {
+    const { items, unread } = await ask();
+    if (turn !== asked) return;
+    // A notice that came meanwhile may be missing in this answer.
+    if (before !== heard) await refreshNotifications();
+    else change({ items, unread }, '');
+  } catch (failure) {
+    if (turn === asked) throw failure;
+  }
 }
 
-/** Loads the inbox; when that fails it stays as it was. */
+/** Loads the inbox; when that fails it stays as it was and `useNotificationsError` says why. */
 export async function refreshNotifications(): Promise<void> {
   try {
     await load(() => apiJson('/notifications', { fallback: 'Failed to load notifications' }));
-  } catch {}
+  } catch (failure) {
+    change(state, failureText(failure));
+  }
 }
 
 /** Marks these notices read, or all of them: here at once, then on the server. */
@@ -120,6 +135,6 @@ export function startNotifications(): () => void {
     socket?.disconnect();
     socket = null;
     asked += 1;
-    change(EMPTY);
+    change(EMPTY, '');
   };
 }
