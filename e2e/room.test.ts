@@ -66,7 +66,11 @@ it('takes a new person from their first session to two agents side by side, and 
 
   // Every command and edit waits for the person, who sees what it would do.
   await write(page, page.locator('main'), 'Write a greeting file');
+  // Who has gone elsewhere meanwhile is told, and led back.
+  await page.getByRole('button', { name: 'Notifications' }).click();
+  await page.getByRole('link', { name: 'Bolt asks to use Bash' }).click();
   await page.getByText('Allow Bash to run?').waitFor();
+  await page.getByRole('button', { name: 'Notifications', exact: true }).waitFor();
   await page.getByRole('button', { name: 'Allow once' }).click();
   await page.getByText('Allow Write to run?').waitFor();
   await page.getByText('hello world').waitFor();

@@ -1,9 +1,10 @@
 import type { LucideIcon } from 'lucide-react';
 import { cn } from '../cn';
+import { Count } from './count';
 
 interface Props<V extends string> {
   value: V;
-  options: readonly { value: V; label: string; icon?: LucideIcon }[];
+  options: readonly { value: V; label: string; icon?: LucideIcon; count?: number }[];
   onChange: (value: V) => void;
   disabled?: boolean;
   /** The accessible name of the group. */
@@ -19,7 +20,7 @@ export function Segmented<V extends string>({ value, options, onChange, disabled
       disabled={disabled}
       className={cn('inline-flex shrink-0 rounded-md border border-line bg-surface p-px', className)}
     >
-      {options.map(({ value: option, label: name, icon: Icon }) => (
+      {options.map(({ value: option, label: name, icon: Icon, count = 0 }) => (
         <button
           key={option}
           type="button"
@@ -32,6 +33,7 @@ export function Segmented<V extends string>({ value, options, onChange, disabled
         >
           {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden />}
           {name}
+          <Count value={count} />
         </button>
       ))}
     </fieldset>

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { notificationPreview } from './notification-preview';
+
+test.each([
+  ['', ''],
+  ['```ts\nconst a = 1;\n```\n| a | b |\n|---|---|\n---', ''],
+  [
+    '## Done\r\n\r\n> 1. [x] Search **forgives** typos\n- [ ] __Twelve__ ~~new~~ tests',
+    'Done Search forgives typos Twelve new tests',
+  ],
+  [
+    'See [the notes](https://example.com/a_b) and [![chart](a.png)](b) in `some_file_name.ts`',
+    'See the notes and chart in some_file_name.ts',
+  ],
+  ['*All* of it (*really*), but 2 * 3 * 4 and *.ts stay', 'All of it (really), but 2 * 3 * 4 and *.ts stay'],
+  ['<b>Bold</b> words, **half a mark', 'Bold words, half a mark'],
+  ['Results: | file | lines | and more', 'Results:'],
+  ['Either a | b', 'Either a | b'],
+])('%j reads %j', (markdown, preview) => expect(notificationPreview(markdown)).toBe(preview));
+
+test('a long text is cut, never inside a character', () => {
+  expect(notificationPreview('a'.repeat(200))).toHaveLength(200);
+  expect(notificationPreview(`${'a'.repeat(198)} ${'b'.repeat(9)}`)).toBe(`${'a'.repeat(198)}…`);
+  expect(notificationPreview('abc🙂def', 5)).toBe('abc…');
+});

@@ -1,0 +1,33 @@
+/** What a Markdown text says, as plain words on one line. */
+export function notificationPreview(markdown: string, max = 200): string {
+  const text = markdown
+    .replace(/```[\s\S]*?```/g, ' ')
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter((line) => line && !line.startsWith('|') && !/^[-*_]{3,}$/.test(line))
+    .map((line) =>
+      line
+        .replace(/^#{1,6}\s+/, '')
+        .replace(/^> ?/, '')
+        .replace(/^(?:[-*+]|\d+[.)])\s+/, '')
+        .replace(/^\[[ x]\]\s+/i, ''),
+    )
+    .join(' ')
+    // An image first: it may stand inside a link.
+    .replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, '$1')
+    .replace(/<[^>]*>/g, '')
+    .replace(/(\*\*|__)(.+?)\1/g, '$2')
+    .replace(/(?<=^|[\s(])\*([^\s*](?:[^*]*[^\s*])?)\*(?=[\s).,:;!?]|$)/g, '$1')
+    .replace(/~~(.+?)~~/g, '$1')
+    .replace(/`([^`]+)`/g, '$1')
+    .replace(/\*\*|`/g, '')
+    // The rest of a table that began inside a line.
+    .replace(/(?:^|\s)\|.*\|.*$/s, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  if (text.length <= max) return text;
+  // Not half of a character that takes two places.
+  const start = text.slice(0, max - 1).replace(/[\ud800-\udbff]$/, '');
+  return `${start.trimEnd()}…`;
+}

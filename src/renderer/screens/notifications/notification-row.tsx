@@ -1,0 +1,100 @@
+import {
+  Bell,
+  ChevronRight,
+  CircleCheck,
+  CircleX,
+  type LucideIcon,
+  MessageSquareText,
+  ShieldAlert,
+  Zap,
+} from 'lucide-react';
+import type { UserNotification } from '../../../common/workspaces';
+import { cn } from '../../shell/cn';
+import { timeAgo } from '../../shell/kit/time-ago';
+import { markNotificationsRead, notificationHref } from '../../shell/notifications';
+import { Link } from '../../shell/router';
+import { notificationPreview } from './notification-preview';
+
+const NEUTRAL = 'border border-line bg-surface text-secondary';
+const ACCENT = 'bg-accent-soft text-accent-text';
+
+const NOTIFICATION_KIND: Record<string, { icon: LucideIcon; tone: string }> = {
+  run_finished: { icon: CircleCheck, tone: 'bg-success-soft text-success-text' },
+  run_failed: { icon: CircleX, tone: 'bg-danger-soft text-danger-text' },
+  approval: { icon: ShieldAlert, tone: 'bg-warning-soft text-warning-text' },
+  review: { icon: MessageSquareText, tone: ACCENT },
+  automation_created: { icon: Zap, tone: ACCENT },
+  automation_finished: { icon: CircleCheck, tone: NEUTRAL },
+  event: { icon: Bell, tone: ACCENT },
+};
+const OTHER_KIND = { icon: Bell, tone: NEUTRAL };
+
+const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+/** One notice: a click marks it read and opens what it is about. */
+export function NotificationRow({ notice }: { notice: UserNotification }) {
+  const { id, kind, title, body, roomName, readAt, createdAt } = notice;
+  const href = notificationHref(notice);
+  const unread = !readAt;
+  const context = roomName && !title.startsWith(roomName) ? roomName : '';
+  const preview = notificationPreview(body);
+  const { icon: Icon, tone } = NOTIFICATION_KIND[kind] ?? OTHER_KIND;
+
+  const read = () => {
+    if (unread) void markNotificationsRead([id]);
+  };
+  const look = cn(
+    'group relative flex w-full gap-3 px-4 py-3 text-left -outline-offset-2 transition-colors duration-(--time-hover)',
+    context || preview ? 'items-start' : 'items-center',
+    unread ? 'bg-accent-soft/50 hover:bg-accent-soft' : 'hover:bg-control/50',
+  );
+  const content = (
+    <>
+      {unread && <span aria-hidden className="absolute inset-y-0 left-0 w-0.5 bg-accent" />}
+      <span className={cn('flex size-8 shrink-0 items-center justify-center rounded-full', tone)}>
+        <Icon size={16} strokeWidth={1.75} aria-hidden />
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className={cn('block truncate font-medium', unread ? 'text-ink' : 'text-secondary')}>{title}</span>
+        {context && <span className="block truncate text-sm text-secondary">{context}</span>}
+        {preview && <span className="line-clamp-2 text-sm break-words text-muted">{preview}</span>}
+      </span>
+      <time
+        dateTime={new Date(createdAt).toISOString()}
+        title={fullTime.format(createdAt)}
+        className="shrink-0 text-xs leading-5 text-faint tabular-nums"
+      >
+        {timeAgo(createdAt)}
+      </time>
+      <span className="relative flex size-5 shrink-0 items-center justify-center">
+        {unread && (
+          <span
+            role="img"
+            aria-label="Unread"
+            className={cn('size-2 rounded-full bg-accent', href && 'group-hover:opacity-0')}
+          />
+        )}
+        {href && (
+          <ChevronRight
+            size={14}
+            strokeWidth={1.75}
+            aria-hidden
+            className="absolute text-muted opacity-0 transition-opacity duration-(--time-hover) group-hover:opacity-100"
+          />
+        )}
+      </span>
+    </>
+  );
+  if (!href) {
+    return (
+      <button type="button" className={look} onClick={read}>
+        {content}
+      </button>
+    );
+  }
+  return (
+    <Link href={href} className={look} onClick={read} onAuxClick={(event) => event.button === 1 && read()}>
+      {content}
+    </Link>
+  );
+}

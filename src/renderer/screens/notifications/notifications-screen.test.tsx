@@ -1,0 +1,45 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { installDesktop } from '../../desktop.test-kit';
+
+installDesktop();
+const inbox = vi.hoisted(() => ({ answer: async (_method?: string): Promise<unknown> => null }));
+vi.mock('../../api/request', async (original) => ({
+  ...(await original<object>()),
+  apiJson: (path: string, { method }: { method?: string } = {}) =>
+    path.startsWith('/notifications') ? inbox.answer(method) : Promise.resolve({ orgs: [] }),
+}));
+
+const { TabNavContext } = await import('../../api/tab-nav');
+const { NotificationsScreen } = await import('./notifications-screen');
+
+afterEach(cleanup);
+
+test('a failed load is told and not taken for an empty inbox; the last notice that is read leaves the unread ones', async () => {
+  inbox.answer = async () => Promise.reject(new Error('The inbox is closed.'));
+  const navigate = vi.fn();
+  render(
+    <TabNavContext value={{ tabId: 'tab', search: '', navigate } as never}>
+      <NotificationsScreen />
+    </TabNavContext>,
+  );
+  expect((await screen.findByRole('alert')).textContent).toContain('The inbox is closed.');
+  expect(screen.queryByText('No notifications')).toBeNull();
+  expect(screen.queryByText(/caught up/)).toBeNull();
+
+  const notice = { id: 'a', kind: 'unheard of', title: 'Hello', body: '', roomName: '', createdAt: Date.now() };
+  inbox.answer = async (method) => {
+    const isRead = method === 'POST';
+    return { items: [{ ...notice, readAt: isRead ? 1 : null }], unread: isRead ? 0 : 1 };
+  };
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  await screen.findByText('Hello');
+  expect(screen.queryByRole('alert')).toBeNull();
+  fireEvent.click(screen.getByRole('button', { name: /^Unread/ }));
+  fireEvent.click(screen.getByText('Hello'));
+  await screen.findByText('All read');
+  expect(navigate).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole('button', { name: 'All' }));
+  await screen.findByText('Hello');
+});
