@@ -22,6 +22,7 @@ export interface DesktopApp {
   /** Ends the app as a person would (the server goes on) and starts it again. */
   restart(): Promise<void>;
   restartServer(): Promise<void>;
+  stopServer(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -151,6 +152,7 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
       await stopHost();
       await startHost();
     },
+    stopServer: () => end(server),
     async restartServer() {
       await end(server);
       await startServer();

@@ -4,7 +4,7 @@
  */
 import type { ChatMessage } from './chat';
 import type { HostMenuAction } from './host-menu';
-import type { RoomAgent, RoomInfo } from './rooms';
+import type { RoomAgent, RoomInfo, RoomListItem } from './rooms';
 import type { ActiveRun, AgentToolInfo } from './worker';
 
 /** The tab set of a window, as it is kept over a restart. */
@@ -134,10 +134,10 @@ export interface HostRequests {
   'shell:open-external': (url: string) => void;
   'window:open': (path?: string) => void;
   'window:fullscreen': () => boolean;
-  'offline:list-rooms': (scopeKey: string) => RoomInfo[];
+  'offline:list-rooms': (scopeKey: string) => (RoomInfo | RoomListItem)[];
   'offline:get-room': (roomId: string) => RoomInfo | null;
   'offline:get-chat': (roomId: string, before?: { ts: number; id: string }) => OfflineChat | null;
-  'offline:save-rooms': (rooms: RoomInfo[], replaceScopeKey?: string) => boolean;
+  'offline:save-rooms': (rooms: (RoomInfo | RoomListItem)[], replaceScopeKey?: string) => boolean;
   'offline:touch-room': (roomId: string) => boolean;
   'offline:upsert-messages': (roomId: string, messages: ChatMessage[], patch?: OfflineUpsertPatch) => boolean;
   'offline:commit-transcript': (roomId: string, messages: ChatMessage[], opts: TranscriptCommitOptions) => boolean;
@@ -232,7 +232,7 @@ export interface PloveDesktop {
     listRooms(scopeKey: string): Answer<'offline:list-rooms'>;
     getRoom(roomId: string): Answer<'offline:get-room'>;
     getChat(roomId: string, before?: { ts: number; id: string }): Answer<'offline:get-chat'>;
-    saveRooms(rooms: RoomInfo[], replaceScopeKey?: string): Answer<'offline:save-rooms'>;
+    saveRooms(rooms: (RoomInfo | RoomListItem)[], replaceScopeKey?: string): Answer<'offline:save-rooms'>;
     touchRoom(roomId: string): Answer<'offline:touch-room'>;
     upsertMessages(
       roomId: string,

@@ -22,6 +22,8 @@ installDesktop({
 });
 window.matchMedia = () => ({ matches: false, addEventListener() {}, removeEventListener() {} }) as never;
 vi.stubGlobal('fetch', async () => new Response('{}', { status: 503 }));
+vi.stubGlobal('requestIdleCallback', () => 0);
+vi.stubGlobal('cancelIdleCallback', () => {});
 
 // The frame's own parts are tested beside their files.
 vi.mock('./sidebar', () => ({ Sidebar: () => null }));

@@ -8,6 +8,7 @@ import { useAuth } from './auth';
 import { CommandPalette } from './command-palette';
 import { dynamic } from './dynamic';
 import { FindBar } from './find-bar';
+import { loadRoomScreen } from './routes';
 import { scopeHandlerFor } from './scope-handlers';
 import { type ShellActions, ShellActionsContext } from './shell-actions';
 import { ShortcutsDialog } from './shortcuts-dialog';
@@ -126,6 +127,10 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
     }
   });
 
+  useEffect(() => {
+    const idle = requestIdleCallback(() => void loadRoomScreen().catch(() => {}), { timeout: 5000 });
+    return () => cancelIdleCallback(idle);
+  }, []);
   useEffect(() => desktop.onNavigate((href) => actions.openPage(href)), [actions]);
   useEffect(() => void desktop.setTheme(resolvedTheme === 'dark'), [resolvedTheme]);
   useEffect(() => {

@@ -33,6 +33,9 @@ export type Route =
   | (RouteLook & { component: ComponentType; redirect?: undefined })
   | (RouteLook & { redirect: string; component?: undefined });
 
+/** The screen that people come for; the window loads it ahead once it has nothing else to do. */
+export const loadRoomScreen = () => import('../screens/room/room-page');
+
 /** What each path shows. The first row that fits wins, so "new" stands before ":id". */
 export const ROUTES: readonly Route[] = [
   {
@@ -59,7 +62,7 @@ export const ROUTES: readonly Route[] = [
     pattern: '/room/:id',
     label: 'Session',
     icon: MessagesSquare,
-    component: screen(async () => (await import('../screens/room/room-page')).RoomPage),
+    component: screen(async () => (await loadRoomScreen()).RoomPage),
   },
   {
     pattern: '/issues',

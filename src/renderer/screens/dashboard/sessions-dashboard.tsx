@@ -1,7 +1,5 @@
 import { Layers, Plus, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { RoomListItem } from '../../../common/rooms';
-import { fetchRooms } from '../../api/rooms';
 import { useSearchParams } from '../../api/tab-nav';
 import type { WorkspaceScope } from '../../api/workspace-scope';
 import { CreateTeamCard } from '../../shell/create-team-card';
@@ -15,12 +13,10 @@ import { LoadError } from '../../shell/kit/load-error';
 import { PageHeader } from '../../shell/kit/page-header';
 import { Skeleton } from '../../shell/kit/skeleton';
 import { timeAgo } from '../../shell/kit/time-ago';
-import { useLatest } from '../../shell/latest';
 import { Link, useRouter } from '../../shell/router';
 import { useWorkspaceScope } from '../../shell/use-workspace-scope';
 import { SessionComposeModal } from './session-compose-modal';
-
-const POLL_MS = 5000;
+import { type ListedSession, useSessionList } from './use-session-list';
 
 function dashboardHref(scope: WorkspaceScope, compose = false): string {
   const query = new URLSearchParams();
@@ -35,7 +31,7 @@ export function SessionsDashboard() {
   const router = useRouter();
   const workspace = useWorkspaceScope(search.get('org') ?? undefined);
   const { scope, selectScope, activeOrg } = workspace;
-  const rooms = useLatest(scope, (orgId) => fetchRooms({ orgId }), { every: POLL_MS });
+  const rooms = useSessionList(scope);
   const composing = search.get('compose') === '1';
   // Why a session was left. The address would tell it again after the next start.
   const givenNotice = search.get('notice');
@@ -88,7 +84,11 @@ export function SessionsDashboard() {
             {notice}
           </Banner>
         )}
-        {rooms.error && <LoadError message={rooms.error} onRetry={rooms.reload} />}
+        {rooms.error && (
+          <div className="mb-4">
+            <LoadError message={rooms.error} onRetry={rooms.reload} />
+          </div>
+        )}
         {rooms.loading && <Skeleton className="h-42 rounded-lg" />}
         {rooms.data && active.length === 0 && (
           <EmptyState icon={Layers} title="No sessions yet. Start one and add your first agent." action={newSession} />
@@ -122,8 +122,9 @@ export function SessionsDashboard() {
   );
 }
 
-function SessionRow({ room }: { room: RoomListItem }) {
-  const seats = room.seats.map((seat) => seat.agentLabel).join(', ');
+function SessionRow({ room }: { room: ListedSession }) {
+  const { seats, pendingApprovals, workingAgents } = { seats: null, pendingApprovals: 0, workingAgents: 0, ...room };
+  const agents = seats && (seats.map((seat) => seat.agentLabel).join(', ') || 'No agents yet');
   return (
     <li className="[contain-intrinsic-size:auto_56px] [content-visibility:auto]">
       <Link
@@ -132,10 +133,10 @@ function SessionRow({ room }: { room: RoomListItem }) {
       >
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium text-ink">{room.name}</span>
-          <span className="block truncate text-sm text-muted">{seats || 'No agents yet'}</span>
+          {agents && <span className="block truncate text-sm text-muted">{agents}</span>}
         </span>
-        {room.pendingApprovals > 0 && <Badge tone="warning">Needs approval</Badge>}
-        {room.workingAgents > 0 && <Badge tone="success">{room.workingAgents} working</Badge>}
+        {pendingApprovals > 0 && <Badge tone="warning">Needs approval</Badge>}
+        {workingAgents > 0 && <Badge tone="success">{workingAgents} working</Badge>}
         <span className="w-16 shrink-0 text-right text-xs text-faint tabular-nums">{timeAgo(room.createdAt)}</span>
       </Link>
     </li>

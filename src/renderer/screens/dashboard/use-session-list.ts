@@ -1,0 +1,40 @@
+import { useEffect, useRef } from 'react';
+import type { RoomInfo, RoomListItem } from '../../../common/rooms';
+import { platformConfig } from '../../api/platform';
+import { fetchRooms } from '../../api/rooms';
+import type { WorkspaceScope } from '../../api/workspace-scope';
+import { type Latest, useLatest } from '../../shell/latest';
+
+const POLL_MS = 5000;
+
+/** A session as it was last heard of: a room that was only opened is kept without its seats. */
+export type ListedSession = RoomListItem | RoomInfo;
+
+const { offline } = platformConfig;
+
+/** The workspace's sessions: at once what this computer remembers of them, then what the server says. */
+export function useSessionList(scope: WorkspaceScope): Latest<ListedSession[]> {
+  const written = useRef('');
+  const sessions = useLatest<ListedSession[]>(
+    scope,
+    async (scope) => {
+      const rooms = await fetchRooms({ orgId: scope });
+      const text = scope + JSON.stringify(rooms);
+      if (text !== written.current) {
+        written.current = text;
+        offline.saveRooms(rooms, scope).catch(() => {});
+      }
+      return rooms;
+    },
+    { every: POLL_MS },
+  );
+
+  const { update } = sessions;
+  useEffect(() => {
+    offline.listRooms(scope).then(
+      (remembered) => update((rooms) => rooms ?? (remembered.length > 0 ? remembered : null)),
+      () => {},
+    );
+  }, [scope, update]);
+  return sessions;
+}
