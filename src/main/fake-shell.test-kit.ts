@@ -119,6 +119,7 @@ export class FakeShell implements DesktopShell {
     const window = new FakeWindow(String(this.opened.length + 1), options, this);
     this.opened.push(window);
     window.focus();
+    queueMicrotask(() => void window.emit('loaded'));
     return window;
   };
   windows = () => this.opened.filter((window) => !window.destroyed);

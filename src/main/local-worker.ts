@@ -58,7 +58,8 @@ export function createLocalWorker(options: {
     const mine = epoch;
     setStatus({ state: 'connecting', activeRuns: [] });
     try {
-      const [{ createWorker }] = await Promise.all([import('./worker/worker'), toolsFound]);
+      await toolsFound;
+      const { createWorker } = await import('./worker/worker');
       if (mine !== epoch) return;
       worker = createWorker({
         serverUrl,

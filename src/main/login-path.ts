@@ -27,7 +27,7 @@ async function shellEntries(): Promise<string[]> {
 
 /**
  * Gives this process the search path of the person's login shell and the usual folders of agent tools: an application
- * started from a desktop has neither. It runs beside the start, since only the agents' tools need the path.
+ * started from a desktop has neither. Only the agents' tools need the path, so the start doesn't wait for it.
  */
 export async function loadLoginShellPath(): Promise<void> {
   if (process.platform === 'win32') return;

@@ -38,7 +38,7 @@ export function start(options: {
   const offline = offlineCache(database);
   const signIn = createSignIn({ config, auth, shell, wipeOfflineUser: offline.wipeOfflineUser });
   const windows = createWindows({ config, files, shell, onClosed: (window) => hub.setActivePath(window, null) });
-  const toolsFound = loadLoginShellPath();
+  const toolsFound = windows.firstPage.then(loadLoginShellPath);
   const localWorker = createLocalWorker({ serverUrl, auth, settings, shell, broadcast, toolsFound });
   const hub = createHub({ serverUrl, auth, settings, shell, broadcast, openPage: windows.openPage });
   const resources = join(config.appFolder, 'resources');
@@ -86,7 +86,6 @@ export function start(options: {
     }
   }
 
-  shell.registerScheme().catch((error: Error) => console.warn(error.message));
   shell.on('open-url', openLink);
   shell.on('second-instance', (args) => openLink(deepLinkFrom(args)));
   shell.on('window-all-closed', async () => {
@@ -103,10 +102,14 @@ export function start(options: {
   localWorker.syncLocalWorker();
   windows.createAppWindow({ primary: true });
   for (const initialTabs of windows.takeSavedWindows()) windows.createAppWindow({ primary: false, initialTabs });
-  hub.startNotificationHub();
-  tray.watchTrayInputs();
-  tray.applyBackgroundSettings();
-  updates.initAutoUpdates();
+  void windows.firstPage.then(() => {
+    if (quitting) return;
+    hub.startNotificationHub();
+    tray.watchTrayInputs();
+    tray.applyBackgroundSettings();
+    updates.initAutoUpdates();
+    shell.registerScheme().catch((error: Error) => console.warn(error.message));
+  });
   const link = deepLinkFrom(argv);
   if (link) void signIn.handleAuthDeepLink(link);
   shell.on('activate', () => {

@@ -74,6 +74,10 @@ export function createWindows(options: {
 }) {
   const { config, files, shell, onClosed } = options;
   const tabsByWindow = new Map<string, PersistedTabs>();
+  let pageIsThere = () => {};
+  const firstPage = new Promise<void>((resolve) => {
+    pageIsThere = resolve;
+  });
   let primary: ShellWindow | null = null;
   let quitting = false;
   /** The look of the page that last reported one: the best guess for the next window. */
@@ -141,6 +145,7 @@ export function createWindows(options: {
       if (!window.destroyed) window.push('window:fullscreen', on);
     });
     window.on('loaded', () => {
+      pageIsThere();
       if (!window.destroyed) window.push('window:fullscreen', window.fullscreen);
     });
     return window;
@@ -152,6 +157,8 @@ export function createWindows(options: {
   }
 
   return {
+    /** Done once a window shows its page. What holds the host up can wait for it, since the page comes from there. */
+    firstPage,
     createAppWindow,
     getPrimaryWindow,
 
