@@ -139,7 +139,10 @@ export function createWindows(options: {
       if (wanted.initialTabs) tabsByWindow.set(window.id, wanted.initialTabs);
       trackSecondaryWindow(window);
     }
-    window.on('closed', () => onClosed(window));
+    window.on('closed', () => {
+      pageIsThere();
+      onClosed(window);
+    });
     window.on('focus', () => window.push('window:focus', undefined));
     window.on('fullscreen', (on) => {
       if (!window.destroyed) window.push('window:fullscreen', on);
@@ -157,7 +160,7 @@ export function createWindows(options: {
   }
 
   return {
-    /** Done once a window shows its page. What holds the host up can wait for it, since the page comes from there. */
+    /** Done once a window shows its page, or closed before it could. What holds the host up can wait for it, since the page comes from there. */
     firstPage,
     createAppWindow,
     getPrimaryWindow,
