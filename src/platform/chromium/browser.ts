@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { readlinkSync } from 'node:fs';
 import { connect } from 'node:net';
-import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { openPipe, type Pipe } from './pipe';
+import { prepareProfile } from './profile';
 
 /** How long the browser may take to end by itself. */
 const END_MS = 4000;
@@ -60,17 +60,6 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
   ];
 }
 
-/** A profile stays locked when its browser was killed, and for good once the computer has got another name. */
-function clearForeignLock(profile: string): void {
-  const lock = join(profile, 'SingletonLock');
-  try {
-    if (readlinkSync(lock).startsWith(`${hostname()}-`)) return;
-    rmSync(lock);
-  } catch {
-    // There is none.
-  }
-}
-
 /** Kills a program with all that it started, also when it has ended itself already. */
 function killTree(child: ChildProcess): void {
   if (child.pid === undefined) return;
@@ -106,8 +95,7 @@ const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Starts the browser without a window. `onGone` is called when it ends in any other way than by `end`. */
 export async function startBrowser(options: BrowserOptions, onGone: () => void): Promise<Browser> {
-  mkdirSync(options.profile, { recursive: true });
-  clearForeignLock(options.profile);
+  prepareProfile(options.profile);
   const args = browserArguments(options);
   const deadline = Date.now() + BUSY_MS;
   for (;;) {
