@@ -38,7 +38,11 @@ export function createSettings(files: UserFiles) {
 
   function updateSettings(patch: unknown): DesktopSettings {
     cache = patched(getSettings(), patch);
-    files.writeJson(FILE, cache);
+    try {
+      files.writeJson(FILE, cache);
+    } catch (cause) {
+      throw new Error('The settings could not be saved on this computer.', { cause });
+    }
     return cache;
   }
 

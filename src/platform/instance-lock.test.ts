@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -92,4 +92,13 @@ test('a folder with a long name is locked as well', async () => {
   expect(await lockInstance(deep, ['--again'], () => {})).toBeNull();
   expect(handed).toEqual([['--again']]);
   lock?.release();
+});
+
+test('the folder is closed to other people, and one that can not be used is named', async () => {
+  const own = join(folder, 'own');
+  const lock = await lockInstance(own, [], () => {});
+  expect(statSync(own).mode & 0o077).toBe(0);
+  lock!.release();
+  writeFileSync(join(folder, 'file'), '');
+  await expect(lockInstance(join(folder, 'file', 'x'), [], () => {})).rejects.toThrow('where it may not write');
 });

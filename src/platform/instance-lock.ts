@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { chmodSync, lstatSync, mkdirSync, rmSync } from 'node:fs';
+import { accessSync, chmodSync, constants, lstatSync, mkdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -102,7 +102,13 @@ export async function lockInstance(
   argv: string[],
   onHandover: (argv: string[]) => void,
 ): Promise<InstanceLock | null> {
-  mkdirSync(folder, { recursive: true });
+  try {
+    // Beside the sign-in it will hold what was said in private rooms.
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.W_OK);
+  } catch {
+    throw new Error(`Nuvra keeps its files in ${folder}, where it may not write.`);
+  }
   const address = socketAddress(folder);
   const deadline = Date.now() + WAIT_MS;
   for (;;) {
