@@ -44,6 +44,16 @@ export function restrainBrowser(isDev: boolean, leave: (url: string) => void): v
       leave(url);
     });
   }
+  // What is dropped beside every place for it would open in a window of the browser's own.
+  for (const type of ['dragover', 'drop'] as const) {
+    window.addEventListener(type, (event) => {
+      const { target, dataTransfer } = event;
+      const isText = !dataTransfer?.types.includes('Files') && isEditable(target as Element);
+      if (event.defaultPrevented || isText) return;
+      event.preventDefault();
+      if (dataTransfer) dataTransfer.dropEffect = 'none';
+    });
+  }
   const holdBrowserKey = (event: KeyboardEvent) => {
     if (!event.defaultPrevented && isBrowserKey(event, isDev)) event.preventDefault();
   };
