@@ -44,6 +44,9 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     // The first would hold pages up with a permission question when the workspace server is on this computer; the
     // second tries every http link as https before, so that it would leave the application twice.
     '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate',
+    // What browsers fetch for themselves (lists, models, experiments) is of no use here and fills the profile.
+    '--disable-background-networking',
+    '--disable-component-update',
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
