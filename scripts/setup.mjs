@@ -14,6 +14,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { homedir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -59,17 +60,18 @@ export async function ensurePackages() {
   writeFileSync(stamp, wanted);
 }
 
+// The same in the same order as in src/platform/chromium/find-browser.ts: a profile belongs to one browser.
 const BROWSERS = {
   linux: [
+    'google-chrome-stable',
+    'google-chrome',
     'chromium',
     'chromium-browser',
-    'google-chrome',
-    'google-chrome-stable',
-    'microsoft-edge',
     'microsoft-edge-stable',
+    'microsoft-edge',
   ],
-  darwin: ['Google Chrome', 'Chromium', 'Microsoft Edge'].map(
-    (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+  darwin: ['Google Chrome', 'Chromium', 'Microsoft Edge'].flatMap((name) =>
+    ['/Applications', join(homedir(), 'Applications')].map((dir) => `${dir}/${name}.app/Contents/MacOS/${name}`),
   ),
   win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) =>
     [
