@@ -111,7 +111,13 @@ test('the summaries follow the rooms of every workspace, and the badge the appro
   await vi.waitFor(() => expect(shell.badge).toBe(6));
   expect(hub.getSessionSummaries()).toEqual([summary('b', 0, 1), summary('a', 0, 2), summary('c', 0, 3)]);
 
+  // The tray shows what it is told of.
+  let told = -1;
+  hub.onHubChange(() => {
+    told = hub.getSessionSummaries().length;
+  });
   signIn(null);
+  expect(told).toBe(0);
   expect([hub.getSessionSummaries(), shell.badge, hub.getConnectionState()]).toEqual([[], 0, 'online']);
   expect(page.pushed('sessions:summary').at(-1)).toEqual([]);
 });

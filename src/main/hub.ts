@@ -100,6 +100,7 @@ export function createHub(options: {
     sessions = next;
     shell.setBadge(pendingApprovalCount());
     broadcast('sessions:summary', next);
+    announce();
   }
 
   async function api(signedIn: AuthState, path: string): Promise<unknown> {
@@ -144,7 +145,6 @@ export function createHub(options: {
       newestRefresh = refresh;
       sessionsByOrg = new Map(lists);
       setSessions([...new Map(lists.flatMap(([, list]) => list.map((session) => [session.id, session]))).values()]);
-      announce();
     } catch (error) {
       if (mine === epoch) console.error('[hub] session refresh failed:', (error as Error).message);
     }
