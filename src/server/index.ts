@@ -15,6 +15,9 @@ function explain(error: unknown): string {
 // One broken message must not put out everyone else. What counts is in the database.
 process.on('uncaughtException', (error) => console.error('[server]', error));
 
+// Started by the app's launcher, it goes when that is gone.
+const hasLauncher = process.connected;
+
 try {
   const server = await startServer(configFromEnv(), families, ({ db }, token) => personByToken(db, token));
   console.log(`Nuvra server listening on ${server.url}`);
@@ -27,8 +30,8 @@ try {
     await server.close();
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop);
-  // Started by the app's launcher, it goes when that is gone.
   process.on('disconnect', stop);
+  if (hasLauncher && !process.connected) await stop();
 } catch (error) {
   // Whoever starts the server wants its address, not this very process.
   if (error instanceof AlreadyRunning) console.log(`Nuvra server listening on ${error.url}`);

@@ -48,7 +48,7 @@ export const read = (folder: string, path: string) => readFileSync(join(folder, 
 export function commitFiles(folder: string, message: string, files: Record<string, string | Buffer>): void {
   writeFiles(folder, files);
   runGit(folder, 'add', '-A');
-  runGit(folder, 'commit', '-q', '-m', message);
+  runGit(folder, '-c', 'user.name=Owner', '-c', 'user.email=owner@example.com', 'commit', '-q', '-m', message);
 }
 
 /** A repository with one commit. */
