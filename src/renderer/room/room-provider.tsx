@@ -72,7 +72,7 @@ function Upkeep({ store }: { store: RoomStore }) {
   );
   useSettingsPushes(store);
   useRecordAfterReconnecting(store);
-  useRecordOfNewRole(store);
+  useRecordInStep(store);
   useLinkedPing();
   return agents
     .filter(({ id }) => (splitActive ? visibleIds.includes(id) : id === selectedAgentId))
@@ -118,16 +118,22 @@ function useRecordAfterReconnecting(store: RoomStore): void {
   }, [connected, roomId, store]);
 }
 
-/** A new role changes what the person may do here, but only the list of members tells of it. */
-function useRecordOfNewRole(store: RoomStore): void {
+/**
+ * The record also says what the person may do here, by their role, and where the agent added last works, which the next
+ * one is offered. Only the lists of members and agents tell of a change.
+ */
+function useRecordInStep(store: RoomStore): void {
   const { roomId } = useRoomContext('roomId');
-  const role = useRoomValue(({ liveMembers, userId }) => liveMembers.find((member) => member.userId === userId)?.role);
-  const former = useRef(role);
+  const basis = useRoomValue(({ liveMembers, userId, agents }) => {
+    const role = liveMembers.find((member) => member.userId === userId)?.role;
+    return role && `${role} ${agents.at(-1)?.id}`;
+  });
+  const former = useRef(basis);
   useEffect(() => {
-    if (!role || role === former.current) return;
+    if (!basis || basis === former.current) return;
     if (former.current) fetchRoom(roomId).then(store.setRoomInfo, () => {});
-    former.current = role;
-  }, [role, roomId, store]);
+    former.current = basis;
+  }, [basis, roomId, store]);
 }
 
 interface AgentModelsProps {
