@@ -19,5 +19,5 @@ export default defineConfig({
       output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name]-[hash].js' },
     },
   },
-  ssr: { noExternal: true, external: ['better-sqlite3', '@lydell/node-pty', '@parcel/watcher'] },
+  ssr: { noExternal: true, external: ['better-sqlite3', '@lydell/node-pty'] },
 });

@@ -162,15 +162,3 @@ export interface RoomClientEvents {
   'machine-terminal-resize': (size: { machineId: string; terminalId: string; cols: number; rows: number }) => void;
   'machine-terminal-close': (terminal: { machineId: string; terminalId: string }) => void;
 }
-
-/** Notices of a person and of a workspace, on sockets of their own. */
-export interface NoticeServerEvents {
-  'user-notification': (notice: import('./workspaces').UserNotification) => void;
-  error: (failure: { message: string }) => void;
-  'memory-updated': () => void;
-  'memory-proposal': () => void;
-  'memory-epoch-bumped': () => void;
-  'integration-status': () => void;
-  'lease-requested': () => void;
-  'lease-updated': () => void;
-}
