@@ -14,8 +14,8 @@ interface Props {
 }
 
 const LINE_HEIGHT = 20;
-/** The numbers and signs before a line, and some space after it. */
-const GUTTER = 15;
+/** The number and the sign before a line, and some space after it. */
+const GUTTER = 10;
 /** What isn't drawn as a line. */
 const HEADERS = /^(?:diff --git |index |(?:---|\+\+\+) [ab]?\/).*$/gm;
 

@@ -37,7 +37,7 @@ const text = (html: string) => html.replace(/<[^>]*>/g, '');
 test('the lines of a patch keep their numbers and signs, and their text is never markup', () => {
   const lines = renderDiff(PATCH, 'line-by-line', false);
   expect(lines.map(text)).toEqual([
-    '@@ -1,3 +1,3 @@ &lt;b&gt;',
+    '&lt;b&gt;',
     '/* open',
     expect.stringContaining('&lt;i&gt;old&lt;/i&gt;'),
     expect.stringContaining('&lt;i&gt;new&lt;/i&gt;'),
@@ -46,11 +46,11 @@ test('the lines of a patch keep their numbers and signs, and their text is never
   ]);
   const numbers = lines.slice(1).map((line) => [...line.matchAll(/data-n="(.*?)"/g)].map(([, n]) => n));
   expect(numbers).toEqual([
-    ['1', '1', ''],
-    ['2', '', '−'],
-    ['', '2', '+'],
-    ['', '3', '+'],
-    ['3', '4', ''],
+    ['1', ''],
+    ['2', '−'],
+    ['2', '+'],
+    ['3', '+'],
+    ['4', ''],
   ]);
   expect(lines[2]).toMatch(/<mark>old<\/mark>/);
   expect(lines[3]).toMatch(/<mark>new<\/mark>/);
@@ -64,7 +64,11 @@ test('side by side, a changed line stands beside what became of it', () => {
 });
 
 test.each([
-  ['bare hunks, as some tools send them', '@@ -1 +1 @@\n-a\n+b\n', ['@@ -1 +1 @@', 'a', 'b']],
+  [
+    'bare hunks, as some tools send them',
+    '@@ -1 +1 @@\n-a\n+b\n@@ -9 +9 @@\n-c\n@@ -20 +19 @@ f()\n+d\n',
+    ['a', 'b', '⋯', 'c', 'f()', 'd'],
+  ],
   ['a picture', 'diff --git a/a.png b/a.png\nindex 1..2\nBinary files a/a.png and b/a.png differ\n', ['Binary file']],
   [
     'a renamed file',

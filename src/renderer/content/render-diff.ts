@@ -7,15 +7,10 @@ import { highlightText } from './highlight-text';
 
 export type DiffFormat = 'line-by-line' | 'side-by-side';
 
-interface Side {
-  kind: 'del' | 'add' | '';
-  html: string;
-  old?: number;
-  new?: number;
-}
-
 /** Two lines of which more than this part differs are two lines, not one that changed. */
 const MOST_CHANGED = 0.6;
+/** Nobody reads longer lines word by word, and comparing them takes seconds. */
+const maxLineLengthHighlight = 1000;
 
 const textOf = (line: DiffLine) => line.content.slice(1);
 
@@ -69,7 +64,7 @@ function markChanges(removed: DiffLine[], added: DiffLine[], html: Map<DiffLine,
   for (const [i, before] of removed.entries()) {
     const after = added[i];
     if (!after) return;
-    const { oldLine, newLine } = diffHighlight(before.content, after.content, false);
+    const { oldLine, newLine } = diffHighlight(before.content, after.content, false, { maxLineLengthHighlight });
     const changes = [
       { line: before, ranges: rangesOf(oldLine.content, 'del') },
       { line: after, ranges: rangesOf(newLine.content, 'ins') },
@@ -98,35 +93,37 @@ function runsOf(lines: DiffLine[]): { removed: DiffLine[]; added: DiffLine[]; ke
   return runs;
 }
 
-const number = (value: number | undefined) => `<i data-n="${value ?? ''}"></i>`;
-const SIGNS = { del: '−', add: '+', '': '' };
+const LOOKS = { delete: ['del', '−'], insert: ['add', '+'], context: ['', ''] } as const;
 
-function cell({ kind, html, ...numbers }: Side, shown: (number | undefined)[] = [numbers.old, numbers.new]): string {
-  return `<div class="diff-line ${kind}">${shown.map(number).join('')}<b data-n="${SIGNS[kind]}"></b><span>${html}</span></div>`;
-}
+/** What stands after the place of a hunk: the function that its lines are in. */
+const scopeOf = (header: string) => header.replace(/^@@[^@]*@@+ ?/, '');
 
-/** The lines of a hunk, each as HTML. */
-function hunk({ header, lines }: DiffBlock, language: string, format: DiffFormat): string[] {
+/** The lines of a hunk, each as HTML. What is left out between two hunks shows as a gap. */
+function hunk({ header, lines }: DiffBlock, isFirst: boolean, language: string, format: DiffFormat): string[] {
   const html = new Map([...colour(lines, 'insert', language), ...colour(lines, 'delete', language)]);
-  const side = (line: DiffLine): Side => ({
-    kind: line.type === 'delete' ? 'del' : line.type === 'insert' ? 'add' : '',
-    html: html.get(line)! + (line.noNewline ? `<em>${escapeHtml(line.noNewline)}</em>` : ''),
-    old: line.oldNumber,
-    new: line.newNumber,
-  });
+  const cell = (line: DiffLine | undefined, number: number | undefined) => {
+    if (!line) return '<div></div>';
+    const [kind, sign] = LOOKS[line.type];
+    const ending = line.noNewline ? `<em>${escapeHtml(line.noNewline)}</em>` : '';
+    return `<div class="diff-line ${kind}"><i data-n="${number}"></i><b data-n="${sign}"></b><span>${html.get(line)}${ending}</span></div>`;
+  };
   const rows = runsOf(lines).flatMap(({ removed, added, kept }) => {
     markChanges(removed, added, html);
-    if (format === 'line-by-line')
-      return [...removed, ...added, ...(kept ? [kept] : [])].map((line) => cell(side(line)));
+    if (format === 'line-by-line') {
+      return [...removed, ...added, ...(kept ? [kept] : [])].map((line) =>
+        cell(line, line.newNumber ?? line.oldNumber),
+      );
+    }
     const before = kept ? [kept] : removed;
     const after = kept ? [kept] : added;
     return Array.from({ length: Math.max(before.length, after.length) }, (_, i) => {
-      const left = before[i] && side(before[i]);
-      const right = after[i] && side(after[i]);
-      return `<div class="diff-pair">${left ? cell(left, [left.old]) : '<div></div>'}${right ? cell(right, [right.new]) : '<div></div>'}</div>`;
+      const left = cell(before[i], before[i]?.oldNumber);
+      const right = cell(after[i], after[i]?.newNumber);
+      return `<div class="diff-pair">${left}${right}</div>`;
     });
   });
-  return [`<div class="diff-hunk">${escapeHtml(header)}</div>`, ...rows];
+  const scope = scopeOf(header);
+  return scope || !isFirst ? [`<div class="diff-hunk">${escapeHtml(scope || '⋯')}</div>`, ...rows] : rows;
 }
 
 const nameOf = ({ oldName, newName, isRename }: DiffFile) =>
@@ -139,7 +136,7 @@ export function renderDiff(patch: string, format: DiffFormat, withNames: boolean
   return files.flatMap((file) => {
     const named = withNames || files.length > 1;
     const language = highlightLanguageFor(file.newName === '/dev/null' ? file.oldName : file.newName);
-    const hunks = file.blocks.flatMap((block) => hunk(block, language, format));
+    const hunks = file.blocks.flatMap((block, i) => hunk(block, i === 0, language, format));
     return [
       ...(named ? [`<div class="diff-file">${escapeHtml(nameOf(file))}</div>`] : []),
       ...(hunks.length > 0 ? hunks : ['<div class="diff-hunk">File without changes</div>']),
