@@ -1,48 +1,70 @@
-type Answer = { id: number; answer: unknown } | { id: number; error: string };
+type Answer = { answer: unknown } | { error: string };
+
+interface Asked<Question, Reply> {
+  question: Question;
+  resolve: (reply: Reply) => void;
+  reject: (error: Error) => void;
+}
 
 /**
- * Heavy work beside the page: a worker that starts with the first question and stays for the next ones. Its script
- * answers through `answerQuestions`.
+ * Heavy work beside the page: a worker that starts with the first question, answers one after the other and stays for
+ * the next ones. Its script answers through `answerQuestions`. Some texts are written to keep a parser busy for hours:
+ * what isn't answered within `longestMs` fails.
  */
-export function workerQuestions<Question, Reply>(start: () => Worker): (question: Question) => Promise<Reply> {
-  const waiting = new Map<number, { resolve: (answer: Reply) => void; reject: (error: Error) => void }>();
+export function workerQuestions<Question, Reply>(
+  start: () => Worker,
+  longestMs: number,
+): (question: Question) => Promise<Reply> {
+  /** The first one is being answered. */
+  const waiting: Asked<Question, Reply>[] = [];
   let worker: Worker | undefined;
-  let asked = 0;
+  let timer: ReturnType<typeof setTimeout>;
 
+  const askNext = () => {
+    const [next] = waiting;
+    if (!next) return;
+    try {
+      worker ??= open();
+      worker.postMessage(next.question);
+      timer = setTimeout(giveUp, longestMs);
+    } catch {
+      giveUp();
+    }
+  };
+  const tell = (answer: Answer) => {
+    clearTimeout(timer);
+    const asked = waiting.shift();
+    if ('error' in answer) asked?.reject(new Error(answer.error));
+    else asked?.resolve(answer.answer as Reply);
+    askNext();
+  };
+  /** It takes too long, ran out of memory, or didn't start: the next question starts another worker. */
+  const giveUp = () => {
+    worker?.terminate();
+    worker = undefined;
+    tell({ error: 'This file could not be read' });
+  };
   const open = () => {
     const opened = start();
-    opened.onmessage = ({ data }: MessageEvent<Answer>) => {
-      const asker = waiting.get(data.id);
-      waiting.delete(data.id);
-      if ('error' in data) asker?.reject(new Error(data.error));
-      else asker?.resolve(data.answer as Reply);
-    };
-    // Its script didn't load, or it ran out of memory: the next question starts another one.
-    opened.onerror = () => {
-      opened.terminate();
-      worker = undefined;
-      for (const { reject } of waiting.values()) reject(new Error('This file could not be read'));
-      waiting.clear();
-    };
+    opened.onmessage = ({ data }: MessageEvent<Answer>) => tell(data);
+    opened.onerror = giveUp;
     return opened;
   };
 
   return (question) =>
     new Promise((resolve, reject) => {
-      worker ??= open();
-      const id = ++asked;
-      waiting.set(id, { resolve, reject });
-      worker.postMessage({ id, question });
+      waiting.push({ question, resolve, reject });
+      if (waiting.length === 1) askNext();
     });
 }
 
 /** The other side, inside the worker. */
 export function answerQuestions<Question>(answer: (question: Question) => unknown): void {
-  self.onmessage = async ({ data: { id, question } }: MessageEvent<{ id: number; question: Question }>) => {
+  self.onmessage = ({ data }: MessageEvent<Question>) => {
     try {
-      self.postMessage({ id, answer: await answer(question) });
+      self.postMessage({ answer: answer(data) });
     } catch (error) {
-      self.postMessage({ id, error: error instanceof Error ? error.message : '' });
+      self.postMessage({ error: error instanceof Error ? error.message : '' });
     }
   };
 }

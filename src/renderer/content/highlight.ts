@@ -7,6 +7,7 @@ const MAX_HIGHLIGHT_CHARS = 300_000;
 /** Colours code and draws diffs beside the page. The answers are HTML, in pieces of whole lines. */
 export const askCodeWorker = workerQuestions<CodeQuestion, string[]>(
   () => new Worker(new URL('./code.worker.ts', import.meta.url), { type: 'module' }),
+  5000,
 );
 
 export async function highlightPieces(text: string, language?: string): Promise<string[] | null> {

@@ -7,6 +7,7 @@ import { useOfBlob } from './use-of-blob';
 
 const askWorkbookWorker = workerQuestions<ArrayBuffer, Sheet[]>(
   () => new Worker(new URL('./workbook.worker.ts', import.meta.url), { type: 'module' }),
+  30_000,
 );
 const readSheets = async (blob: Blob) => askWorkbookWorker(await blob.arrayBuffer());
 
