@@ -1,6 +1,7 @@
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { safeUrl } from '../content/link-targets';
+import { isTangled } from '../content/tangled-markdown';
 
 const COMPONENTS: Components = {
   // A plain link would lead the whole window away.
@@ -24,6 +25,7 @@ export function CompactMarkdown({ content }: { content: unknown }) {
   if (/^(\{[\s\S]*\}|\[[\s\S]*\])$/.test(text)) {
     return <pre className="overflow-x-auto font-mono text-sm">{text}</pre>;
   }
+  if (isTangled(text)) return <p className="text-sm break-words whitespace-pre-wrap">{text}</p>;
   return (
     <div className="text-sm break-words [&_li]:ml-4 [&_ol]:list-decimal [&_pre]:overflow-x-auto [&_ul]:list-disc">
       <ReactMarkdown remarkPlugins={[remarkGfm]} components={COMPONENTS} urlTransform={safeUrl}>

@@ -7,8 +7,8 @@ import type { TranscriptRow } from './transcript-rows';
 /** Markdown without its marks, near enough to what is drawn for words to be found. */
 const plainText = (markdown: string) =>
   markdown
-    .replace(/!?\[([^\]\n]*)\]\([^)\n]*\)/g, '$1')
-    .replace(/^\s*(?:```.*|#{1,6} |> ?|[-*+] )/gm, '')
+    .replace(/!?\[([^[\]\n]*)\]\([^()\n]*\)/g, '$1')
+    .replace(/^[ \t]*(?:```.*|#{1,6} |> ?|[-*+] )/gm, '')
     .replace(/\*\*|`/g, '');
 
 const messageText = perMessage(({ role, content }) => (role === 'user' ? content : plainText(content)));

@@ -2,12 +2,6 @@ import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { cn } from '../shell/cn';
 
-const oneParagraph = (text: string) =>
-  text
-    .replace(/\s*\n\s*/g, ' ')
-    .replace(/[ \t]{2,}/g, ' ')
-    .trim();
-
 /** What the model thought, behind a toggle that opens by itself while it thinks. */
 export function ThinkingBlock({ text, streaming = false }: { text: string; streaming?: boolean }) {
   const [open, setOpen] = useState(streaming);
@@ -17,7 +11,7 @@ export function ThinkingBlock({ text, streaming = false }: { text: string; strea
     if (streaming) setOpen(true);
   }
 
-  const thought = oneParagraph(text);
+  const thought = text.replace(/\s+/g, ' ').trim();
   if (!thought) return null;
   return (
     <div>

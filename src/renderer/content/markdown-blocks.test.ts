@@ -28,9 +28,11 @@ test.each([
   expect(blocksOf(text)).toEqual(blocks);
 });
 
-test('a list that never ends is cut between its items, but not one that counts on its place for its numbers', () => {
+test('what never ends is cut between its lines, but no table, and no list that counts on its place for its numbers', () => {
   expect(blocksOf('- an item of the list\n'.repeat(600)).length).toBeGreaterThan(2);
   expect(blocksOf('1. an item of the list\n'.repeat(600))).toHaveLength(1);
+  expect(blocksOf('a line of some output\n'.repeat(600)).length).toBeGreaterThan(2);
+  expect(blocksOf(`| a |\n| - |\n${'| a row of a table |\n'.repeat(600)}`)).toHaveLength(1);
 });
 
 test('a text that grows by single characters is cut as if it had come at once', () => {

@@ -18,8 +18,11 @@ export interface MarkdownBlocks {
 const GROUP_SIZE = 16;
 
 const FENCE = /(`{3,})([^`\n]*)$|(~{3,})(.*)$/my;
-/** A longer list is cut between its items, unless they are all numbered 1 and count on the list to number them. */
-const LONG_LIST = 4000;
+/**
+ * A longer text is cut between its lines, and a longer list between its items, unless they are all numbered 1 and count
+ * on the list to number them. Tables stay whole.
+ */
+const LONG_TEXT = 4000;
 const NEXT_ITEM = /^(?:[-+*]|(?!1[.)])\d{1,9}[.)])\s/;
 const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
 const NESTED_FENCE = /^(?:[ \t]|(?:[-+*]|\d{1,9}[.)])[ \t])+(`{3,}(?!.*`)|~{3,})/;
@@ -73,7 +76,8 @@ function textEnd(content: string, start: number): number {
     }
     FENCE.lastIndex = 0;
     if (FENCE.test(line) || (blank && !indented && !(list && LIST_ITEM.test(line)))) return at;
-    if (list && at - start > LONG_LIST && NEXT_ITEM.test(line)) return at;
+    const cuts = list ? NEXT_ITEM.test(line) : !indented && !/[|<>]/.test(line);
+    if (cuts && at - start > LONG_TEXT) return at;
     list ||= LIST_ITEM.test(line);
     fence = NESTED_FENCE.exec(line)?.[1];
     blank = false;

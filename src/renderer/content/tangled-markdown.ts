@@ -1,25 +1,38 @@
-const NESTED = /^[ \t]*(?:>[ \t]*|(?:[-+*]|\d{1,9}[.)])[ \t]+){30}|^[ \t]{100,}(?:[-+*]|\d{1,9}[.)])[ \t]/m;
-const MARK = /\*+|_+|~+|[[\]]/g;
+const NESTED =
+  /^[ \t]*(?:>[ \t]*|(?:[-+*]|\d{1,9}[.)]|\[\^[^\]\n]+\]:)[ \t]+){30}|^[ \t]{100,}(?:[-+*]|\d{1,9}[.)])[ \t]/m;
+/** What may begin or end something other than plain words. */
+const MARK =
+  /[*~`]+|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])|[[\]<\\&]|www\.|^[ \t]*(?:[-+=>]+|\d{1,9}[.)])|(?<=[-+>.)][ \t])[-+>]/gmu;
+const CROWD = 1000;
+const MOST_MARKS = 5000;
+
+const PAIRED = /\*+|_+|~+|[[\]]/g;
 const MOST_OPEN = 100;
-const MOST_ENTITIES = 2000;
+const SPACE = /\s/;
+const WORD = /[\p{L}\p{N}]/u;
 
 /** Whether so many emphases or brackets stand open at once. */
 function staysOpen(text: string): boolean {
   const open: Record<string, number> = {};
-  for (const { 0: mark, index } of text.matchAll(MARK)) {
+  for (const { 0: mark, index } of text.matchAll(PAIRED)) {
     const kind = mark === ']' ? '[' : mark[0]!;
-    const opens = mark === '[' || (mark !== ']' && /\S/.test(text[index + mark.length] ?? ''));
-    const closes = mark === ']' || (mark !== '[' && /\S/.test(text[index - 1] ?? ''));
+    const before = text[index - 1] ?? ' ';
+    const after = text[index + mark.length] ?? ' ';
+    const opens = kind === '[' ? mark === '[' : !SPACE.test(after) && (WORD.test(after) || !WORD.test(before));
+    const closes = kind === '[' ? mark === ']' : !SPACE.test(before) && (WORD.test(before) || !WORD.test(after));
     if (opens !== closes) open[kind] = Math.max(0, (open[kind] ?? 0) + (opens ? 1 : -1));
     if (open[kind]! > MOST_OPEN) return true;
   }
   return false;
 }
 
-/**
- * Text that would keep the parser busy for minutes: its time grows with the square of the marks that stay open, and
- * doubles with each level of nesting. Nobody writes so, except to freeze the windows of those who read it.
- */
-export function isTangled(source: string): boolean {
-  return NESTED.test(source) || staysOpen(source) || source.split('&').length > MOST_ENTITIES;
+function isCrowded(text: string): boolean {
+  const marks = text.length > CROWD ? (text.match(MARK)?.length ?? 0) : 0;
+  return marks > MOST_MARKS || (marks > CROWD && marks > text.length / 4);
 }
+
+/**
+ * Text that would keep the parser busy for minutes, or be too deep for it: its time grows with the square of the marks,
+ * and doubles with each level of nesting. Nobody writes so, except to freeze the windows of those who read it.
+ */
+export const isTangled = (source: string): boolean => NESTED.test(source) || staysOpen(source) || isCrowded(source);
