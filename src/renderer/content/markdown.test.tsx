@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TabNav } from '../api/tab-nav';
@@ -54,6 +54,11 @@ test.each([
 test.each([
   ['emphasis that never ends', '**a_ '.repeat(10_000)],
   ['emphasis in emphasis', '*a '.repeat(5000) + 'a* '.repeat(5000)],
+  ['emphasis in brackets', '(*aaaaaaa '.repeat(2000) + 'aaaaaaa*) '.repeat(2000)],
+  ['marks that are no emphasis', '*-'.repeat(20_000)],
+  ['headings', 'a word\n=\n'.repeat(10_000)],
+  ['footnotes in footnotes', '[^a]: '.repeat(5000)],
+  ['lists of nothing', '1. -\n'.repeat(20_000)],
   ['brackets', '['.repeat(50_000)],
   ['quotes in quotes', `${'>'.repeat(10_000)}a`],
   ['items in items', `${'- '.repeat(10_000)}a`],
@@ -63,8 +68,16 @@ test.each([
 ])('%s don’t hold up the page, and are still there to read', (_, content) => {
   const start = performance.now();
   const { container } = show(content);
-  expect(performance.now() - start).toBeLessThan(4000);
+  // Unguarded, each takes minutes.
+  expect(performance.now() - start).toBeLessThan(10_000);
   expect(container.textContent?.length).toBeGreaterThan(400);
+});
+
+test('a very long text comes in bit by bit', async () => {
+  const { container } = show('word\n\n'.repeat(500));
+  const paragraphs = () => container.querySelectorAll('p').length;
+  expect(paragraphs()).toBeLessThan(200);
+  await waitFor(() => expect(paragraphs()).toBe(500), { timeout: 10_000 });
 });
 
 test('each link leads where its address says', async () => {

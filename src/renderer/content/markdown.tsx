@@ -1,4 +1,14 @@
-import { createContext, memo, useContext, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
+import {
+  createContext,
+  memo,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
 import ReactMarkdown from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { cn } from '../shell/cn';
@@ -49,6 +59,20 @@ function useBlocks(content: string): MarkdownBlocks {
   return blocks;
 }
 
+/** So many groups are drawn at once: more than most texts have. */
+const FIRST_GROUPS = 8;
+
+/** How many groups may be drawn: those of a very long text come one with each frame, so that it never holds up the page. */
+function useShownGroups(total: number): number {
+  const [shown, setShown] = useState(total > FIRST_GROUPS ? FIRST_GROUPS : Number.POSITIVE_INFINITY);
+  useEffect(() => {
+    if (shown === Number.POSITIVE_INFINITY) return;
+    const frame = requestAnimationFrame(() => setShown(shown < total ? shown + 1 : Number.POSITIVE_INFINITY));
+    return () => cancelAnimationFrame(frame);
+  }, [shown, total]);
+  return shown;
+}
+
 const PLUGINS = [remarkGfm, mediaPlugin];
 const DefinitionsContext = createContext(new Map<string, string>());
 
@@ -82,6 +106,7 @@ const BlockGroup = memo(function BlockGroup({ blocks }: { blocks: Block[] }) {
 /** Text that people and agents write, as GitHub Flavored Markdown; HTML in it is shown as text. */
 export function Markdown({ content, pendingArtifacts = false, className = 'text-base', renderMention }: MarkdownProps) {
   const { groups, definitions } = useBlocks(content);
+  const shown = useShownGroups(groups.length);
   const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);
   const [upload, setUpload] = useState<UploadToOpen | null>(null);
   const settings = useMemo(
@@ -93,7 +118,7 @@ export function Markdown({ content, pendingArtifacts = false, className = 'text-
     <MarkdownSettingsContext value={settings}>
       <DefinitionsContext value={byLabel}>
         <div className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
-          {groups.map(({ start, blocks }) => (
+          {groups.slice(0, shown).map(({ start, blocks }) => (
             <BlockGroup key={start} blocks={blocks} />
           ))}
         </div>
