@@ -89,6 +89,16 @@ test('a slow drawing never takes the place of a later one; the theme draws anew'
   expect(view.container.querySelector('svg')).toBeTruthy();
 });
 
+test('a huge diagram is drawn when somebody asks for it', async () => {
+  const { container } = render(diagram(`graph LR\n${'A-->B\n'.repeat(300)}`));
+  await wait(1000);
+  expect(container.querySelector('pre')?.textContent).toContain('A-->B');
+  expect(drawing.parse).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByText('View diagram'));
+  await wait(0);
+  expect(container.querySelector('svg')).toBeTruthy();
+});
+
 test('what is too short to be a diagram yet', () => {
   expect(['pie\n"a"', 'graph LR', 'graph LR\n\n', 'graph LR\nA'].map(looksIncomplete)).toEqual([
     true,

@@ -14,6 +14,9 @@ export const isMermaidDiagramSource = (text: string): boolean => MERMAID_START.t
 export const looksIncomplete = (source: string): boolean =>
   source.trim().length < 8 || source.split('\n').filter((line) => line.trim()).length < 2;
 
+/** Drawing one of these holds up the window for seconds: that waits until somebody asks for it. */
+const isLarge = (source: string): boolean => source.length > 10_000 || source.split(/[\n;]/).length > 200;
+
 type Mermaid = typeof import('mermaid').default;
 
 let renderer: Promise<Mermaid> | undefined;
@@ -43,11 +46,23 @@ const LIGHT = {
   tertiaryColor: '#fafafa',
 };
 
+/** What a diagram's own text can't change. The first six are so by default. */
+const SECURE = [
+  'secure',
+  'securityLevel',
+  'startOnLoad',
+  'maxTextSize',
+  'suppressErrorRendering',
+  'maxEdges',
+  'themeCSS',
+];
+
 /** The drawing goes into the page as markup: the strict level escapes its labels and binds no scripts. */
 export const mermaidConfig = (theme: ResolvedTheme): Parameters<Mermaid['initialize']>[0] => ({
   startOnLoad: false,
   suppressErrorRendering: true,
   securityLevel: 'strict',
+  secure: SECURE,
   fontFamily: 'ui-sans-serif, system-ui, sans-serif',
   theme: theme === 'dark' ? 'dark' : 'neutral',
   themeVariables: theme === 'dark' ? DARK : LIGHT,
@@ -80,7 +95,8 @@ export function MermaidDiagram({ source }: { source: string }) {
   const { resolvedTheme } = useTheme();
   const instance = useId().replaceAll(':', '');
   const settled = useSettled(source);
-  const [showSource, setShowSource] = useState(false);
+  const [choice, setChoice] = useState<'source' | 'drawing'>();
+  const showSource = choice ? choice === 'source' : isLarge(settled);
   const [drawn, setDrawn] = useState<{ svg: string; failed: boolean }>({ svg: '', failed: false });
 
   useEffect(() => {
@@ -111,7 +127,7 @@ export function MermaidDiagram({ source }: { source: string }) {
       <div className="mb-1 flex justify-end">
         <button
           type="button"
-          onClick={() => setShowSource((shown) => !shown)}
+          onClick={() => setChoice(showSource ? 'drawing' : 'source')}
           className="rounded-sm px-1.5 py-0.5 text-xs text-muted transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
         >
           {showSource ? 'View diagram' : 'View source'}
@@ -121,7 +137,7 @@ export function MermaidDiagram({ source }: { source: string }) {
         <TrustedHtml
           html={drawn.svg}
           onClick={followLink}
-          className="overflow-x-auto rounded-md border border-line bg-surface p-3 [&>svg]:mx-auto [&>svg]:max-w-full"
+          className="overflow-x-auto rounded-md border border-line bg-surface p-3 contain-paint [&>svg]:mx-auto [&>svg]:max-w-full"
         />
       ) : (
         <>
