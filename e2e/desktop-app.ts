@@ -68,7 +68,8 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   options.prepareUserData?.((name) => join(home, 'app', name));
 
   const env = {
-    ...process.env,
+    // The settings of git lie in the home folder too.
+    ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
     HOME: home,
     SHELL: '/bin/sh',
     XDG_CONFIG_HOME: join(home, '.config'),
