@@ -19,6 +19,7 @@ import { ResponseAvatar } from './response-avatar';
 import { formatTime, SLACK_INDENT, SlackRow } from './slack-row';
 import { type StreamContent, useStreamContent } from './stream-store';
 import { ThinkingBlock } from './thinking-block';
+import { isArdixAnswer } from './timeline';
 
 export interface SenderAvatar {
   name: string;
@@ -58,7 +59,6 @@ interface Props extends MessagePlace {
   hideThinking?: boolean;
 }
 
-const ARDIX_NAMES = new Set(['Ardix', 'Vorn', 'Nuvra']);
 const FILES_ONLY = '(attached files)';
 
 /** One message. It alone follows the live text of its message, so a new piece of text redraws nothing else. */
@@ -67,7 +67,7 @@ export const MessageBubble = memo(function MessageBubble(props: Props) {
   const live = useStreamContent(message.id, message.content, message.status, message.thinking);
   if (message.role === 'user') return <PersonMessage {...props} content={live.content} />;
   if (message.role === 'system' && !embedded) {
-    if (ARDIX_NAMES.has(message.senderName ?? '')) {
+    if (isArdixAnswer(message)) {
       return <NuvraReply message={message} content={live.content} orgId={props.orgId} roomId={props.roomId} />;
     }
     return (

@@ -42,6 +42,12 @@ export interface TurnItem {
 
 export type ChatItem = TurnChunk | TurnItem;
 
+const ARDIX_NAMES = new Set(['Ardix', 'Vorn', 'Nuvra']);
+
+/** Any other message of the system is a note. */
+export const isArdixAnswer = ({ role, senderName }: ChatMessage): boolean =>
+  role === 'system' && ARDIX_NAMES.has(senderName ?? '');
+
 const isBlank = (text?: string) => !text?.trim();
 
 export const itemKey = (item: ChatItem): string => ('key' in item ? item.key : item.message.id);

@@ -28,6 +28,11 @@ test.each<[string, ChatMessage[], boolean[]]>([
   ],
   ['another agent', [message('tool', 0), message('tool', 1), message('assistant', 2, { agentId: 'b' })], [true, true]],
   ['an agent after Ardix', [message('system', 0, { senderName: 'Ardix' }), message('assistant', 1)], [true, true]],
+  [
+    'an agent after a note to a person',
+    [message('user', 0), message('system', 1), message('assistant', 2), message('system', 3), message('tool', 4)],
+    [true, true, true, false, false],
+  ],
 ])('who speaks is told once: %s', (_what, messages, avatars) => {
   const rows = transcriptRows(coalesceTurns(groupMessages(messages)), new Map());
   expect(rows.map(({ showAvatar }) => showAvatar)).toEqual(avatars);

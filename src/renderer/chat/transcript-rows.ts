@@ -4,6 +4,7 @@ import type { MemoryReceipt } from '../../common/memory';
 import { GROUP_WINDOW_MS } from './slack-row';
 import {
   type ChatItem,
+  isArdixAnswer,
   itemAgentId,
   itemKey,
   sameChatItem,
@@ -28,17 +29,22 @@ const senderOf = ({ senderUserId, senderName }: ChatMessage) => senderUserId || 
 const personMessage = (item?: ChatItem) =>
   item?.type === 'message' && item.message.role === 'user' ? item.message : undefined;
 
-const isArdixAnswer = (item: ChatItem) =>
-  item.type === 'message' && item.message.role === 'system' && Boolean(item.message.senderName);
+/** Whether a person's message has to say who speaks. */
+function startsAnew(message: ChatMessage, before?: ChatMessage): boolean {
+  if (!before || senderOf(message) !== senderOf(before)) return true;
+  return message.ts - before.ts >= GROUP_WINDOW_MS;
+}
 
-/** Whether a row has to say who speaks. */
-function showsAvatar(item: ChatItem, before?: ChatItem): boolean {
-  if (!before) return true;
-  const person = personMessage(item);
-  const personBefore = personMessage(before);
-  if (!person) return Boolean(personBefore) || isArdixAnswer(before) || itemAgentId(item) !== itemAgentId(before);
-  if (!personBefore || senderOf(person) !== senderOf(personBefore)) return true;
-  return person.ts - personBefore.ts >= GROUP_WINDOW_MS;
+const isNote = (item: ChatItem) =>
+  item.type === 'message' && item.message.role === 'system' && !isArdixAnswer(item.message);
+
+/** Whether an agent's work has to say whose it is. A note that came in between has no speaker. */
+function isFirstOfAgent(items: ChatItem[], index: number): boolean {
+  let at = index - 1;
+  while (at >= 0 && isNote(items[at]!)) at--;
+  const before = items[at];
+  if (!before || (before.type === 'message' && before.message.role !== 'assistant')) return true;
+  return itemAgentId(before) !== itemAgentId(items[index]!);
 }
 
 /** A request for approval interrupts a turn, whose last reply is still to come. */
@@ -49,7 +55,8 @@ export function transcriptRows(items: ChatItem[], receipts: Map<string, MemoryRe
   return items.flatMap((item, index): TranscriptRow[] => {
     const key = itemKey(item);
     const agentId = itemAgentId(item);
-    const showAvatar = showsAvatar(item, items[index - 1]);
+    const person = personMessage(item);
+    const showAvatar = person ? startsAnew(person, personMessage(items[index - 1])) : isFirstOfAgent(items, index);
     const receipt = receipts.get(key);
     if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt }];
     const facts = turnFacts(item.items);
