@@ -157,7 +157,8 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
         </Button>
         <IconButton icon={X} label="Close preview" tooltip="" onClick={dismiss} />
       </header>
-      <div ref={body} tabIndex={-1} className="relative min-h-0 flex-1 bg-page outline-none">
+      {/* The steps to other files have their own margins. */}
+      <div ref={body} tabIndex={-1} className={cn('relative min-h-0 flex-1 bg-page outline-none', several && 'px-12')}>
         {loading && (
           <div className="absolute inset-0 flex items-center justify-center">
             <LoaderCircle size={20} strokeWidth={1.75} aria-label="Loading" className="animate-spin text-muted" />
@@ -185,8 +186,8 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
         )}
         {several && (
           <>
-            <Step icon={ChevronLeft} label="Previous file" className="left-3" onClick={() => go(-1)} />
-            <Step icon={ChevronRight} label="Next file" className="right-3" onClick={() => go(1)} />
+            <Step icon={ChevronLeft} label="Previous file" className="left-2" onClick={() => go(-1)} />
+            <Step icon={ChevronRight} label="Next file" className="right-2" onClick={() => go(1)} />
           </>
         )}
       </div>
