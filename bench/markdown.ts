@@ -80,9 +80,10 @@ export async function run() {
     const short = await wordCost(page, reply(5000));
     const long = await wordCost(page, reply(100_000));
     const { longest, perFrame } = await write(page);
+    await page.evaluate(`window.code = ${JSON.stringify(CODE.repeat(300_000 / CODE.length))}`);
     const colouring = await longestTask(
       page,
-      `window.content.showFile('long.ts', ${JSON.stringify(CODE.repeat(300_000 / CODE.length))});
+      `window.content.showFile('long.ts', window.code);
       while (!document.querySelector('.hljs-keyword')) await new Promise((done) => setTimeout(done, 20));
       await new Promise((done) => setTimeout(done, 500));`,
     );
