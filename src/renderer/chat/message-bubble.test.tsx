@@ -3,11 +3,14 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../common/chat';
+import type { TabNav } from '../api/tab-nav';
 import { installDesktop } from '../desktop.test-kit';
 
 installDesktop();
 const { MessageBubble } = await import('./message-bubble');
+const { rowText } = await import('./row-text');
 const { applyChatDelta } = await import('./stream-store');
+const { TabNavContext } = await import('../api/tab-nav');
 const { setTokenGetter } = await import('../api/token');
 setTokenGetter(async () => 'token');
 
@@ -54,6 +57,25 @@ test.each<[string, Partial<ChatMessage>, string[], string[]]>([
   while (nodes.nextNode()) texts.push(nodes.currentNode.nodeValue!.trim());
   expect(texts).toEqual(expect.arrayContaining(shown));
   for (const text of hidden) expect(texts).not.toContain(text);
+});
+
+test('the sources of an answer open the web and the pages of the app, and nothing else', () => {
+  const hrefs = ['https://a.example', '/issues/1', 'javascript:alert(1)', '//a.example', 'data:text/html,x', ''];
+  const sources = hrefs.map((href, n) => ({ n, kind: 'constructor', title: `source ${n}`, href }));
+  const answer = message({ role: 'system', senderName: 'Ardix', content: 'See [1].', space: { sources } });
+  render(<MessageBubble message={answer} />, {
+    wrapper: ({ children }) => <TabNavContext value={{ pathname: '/room/r' } as TabNav}>{children}</TabNavContext>,
+  });
+  expect(screen.getAllByRole('link').map((link) => link.getAttribute('href'))).toEqual(hrefs.slice(0, 2));
+  expect(screen.getAllByText(/source/)).toHaveLength(hrefs.length);
+});
+
+test('endless blanks in a thought and in a text far from view hold up nothing', () => {
+  const blanks = `${' '.repeat(100_000)}x${'\n'.repeat(100_000)}`;
+  const start = performance.now();
+  render(<MessageBubble message={message({ thinking: blanks })} />);
+  rowText({ type: 'message', message: message({ content: blanks }) });
+  expect(performance.now() - start).toBeLessThan(3000);
 });
 
 test('thinking that stands with the tool calls shows no second time, whatever streamed before', () => {

@@ -8,7 +8,9 @@ import {
   Plug,
   User,
 } from 'lucide-react';
+import { isAppPath } from '../../common/app-path';
 import type { SourceRef } from '../../common/chat';
+import { isExternalHref } from '../api/tab-nav';
 import { cn } from '../shell/cn';
 import { Link } from '../shell/router';
 
@@ -60,7 +62,8 @@ export function SourceChip({ source, dimmed = false }: { source: AskSource; dimm
     </>
   );
   const title = `${label} · ${source.subtitle}`;
-  if (!source.href) {
+  const { href } = source;
+  if (!href || !(isExternalHref(href) || isAppPath(href))) {
     return (
       <span title={title} className={look}>
         {content}
@@ -69,7 +72,7 @@ export function SourceChip({ source, dimmed = false }: { source: AskSource; dimm
   }
   return (
     <Link
-      href={source.href}
+      href={href}
       title={title}
       rel="noreferrer"
       className={cn(look, !dimmed && 'transition-colors duration-(--time-hover) hover:bg-control hover:text-ink')}

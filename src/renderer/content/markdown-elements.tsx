@@ -1,6 +1,7 @@
 import { Square, SquareCheck } from 'lucide-react';
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react';
 import type { Components } from 'react-markdown';
+import { isAppPath } from '../../common/app-path';
 import { desktop } from '../api/platform';
 import { isExternalHref, splitHref, TabNavContext } from '../api/tab-nav';
 import { cn } from '../shell/cn';
@@ -73,7 +74,7 @@ function MarkdownLink({ href = '', children }: { href?: string; children?: React
       </a>
     );
   }
-  if (inTab && /^\/(?!\/)/.test(href) && matchRoute(splitHref(href).pathname).route !== NOT_FOUND) {
+  if (inTab && isAppPath(href) && matchRoute(splitHref(href).pathname).route !== NOT_FOUND) {
     return (
       <Link href={href} target="_blank" className={LINK}>
         {children}

@@ -26,7 +26,11 @@ function staysOpen(text: string): boolean {
   return false;
 }
 
+/** What is still longer after cutting is a table of thousands of rows, or a single line. */
+const LONGEST = 50_000;
+
 function isCrowded(text: string): boolean {
+  if (text.length > LONGEST) return true;
   const marks = text.length > CROWD ? (text.match(MARK)?.length ?? 0) : 0;
   return marks > MOST_MARKS || (marks > CROWD && marks > text.length / 4);
 }
