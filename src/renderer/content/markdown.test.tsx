@@ -74,10 +74,10 @@ test.each([
 });
 
 test('a very long text comes in bit by bit', async () => {
-  const { container } = show('word\n\n'.repeat(500));
+  const { container } = show('word\n\n'.repeat(1000));
   const paragraphs = () => container.querySelectorAll('p').length;
-  expect(paragraphs()).toBeLessThan(200);
-  await waitFor(() => expect(paragraphs()).toBe(500), { timeout: 10_000 });
+  expect(paragraphs()).toBeLessThan(500);
+  await waitFor(() => expect(paragraphs()).toBe(1000), { timeout: 10_000 });
 });
 
 test('each link leads where its address says', async () => {

@@ -59,8 +59,8 @@ function useBlocks(content: string): MarkdownBlocks {
   return blocks;
 }
 
-/** So many groups are drawn at once: more than most texts have. */
-const FIRST_GROUPS = 8;
+/** So many groups are drawn at once, more than any reply has that people read. */
+const FIRST_GROUPS = 24;
 
 /** How many groups may be drawn: those of a very long text come one with each frame, so that it never holds up the page. */
 function useShownGroups(total: number): number {
