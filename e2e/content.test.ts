@@ -4,7 +4,7 @@ import { type BuiltPage, buildPage } from '../test/built-page';
 
 let built: BuiltPage;
 let page: Page;
-/** Whatever a script of the text did, or tried to. */
+/** Whatever a text did to the window, or asked of others. */
 const heard: string[] = [];
 
 beforeAll(async () => {
@@ -14,6 +14,7 @@ beforeAll(async () => {
     heard.push(dialog.message());
     await dialog.dismiss();
   });
+  page.on('request', (request) => /^https?:\/\/(?!page\.localhost)/.test(request.url()) && heard.push(request.url()));
   page.on('popup', (popup) => heard.push(popup.url()));
   page.on('framenavigated', (frame) => frame === page.mainFrame() && heard.push(frame.url()));
 });
@@ -40,6 +41,10 @@ test.each([
   [
     'a diagram that changes its own rules',
     diagram('%%{init: {"securityLevel": "loose"}}%%', 'graph LR', 'A["<img src=x onerror=alert(1)>"] --> B'),
+  ],
+  [
+    'a diagram with a style sheet',
+    diagram('%%{init: {"themeCSS": "* { background: url(https://a.example/b.png) }"}}%%', 'graph LR', 'A --> B'),
   ],
 ])('%s in a text: no script runs, and the window stays where it is', async (_, text) => {
   await showText('');
