@@ -44,7 +44,12 @@ test.each([
   ],
   [
     'a diagram with a style sheet',
-    diagram('%%{init: {"themeCSS": "* { background: url(https://a.example/b.png) }"}}%%', 'graph LR', 'A --> B'),
+    diagram(
+      '%%{init: {"themeCSS": "* { background: url(https://a.example/b.png) }"}}%%',
+      '%%{init: {"fontFamily": "x; background: url(https://a.example/c.png)"}}%%',
+      'graph LR',
+      'A --> B',
+    ),
   ],
 ])('%s in a text: no script runs, and the window stays where it is', async (_, text) => {
   await showText('');

@@ -46,15 +46,10 @@ const LIGHT = {
   tertiaryColor: '#fafafa',
 };
 
-/** What a diagram's own text can't change. The first six are so by default. */
+/** What a diagram's own text can't change: by default the first line, and what would get into its style sheet unread. */
 const SECURE = [
-  'secure',
-  'securityLevel',
-  'startOnLoad',
-  'maxTextSize',
-  'suppressErrorRendering',
-  'maxEdges',
-  'themeCSS',
+  ...['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'suppressErrorRendering', 'maxEdges'],
+  ...['themeCSS', 'themeVariables', 'fontFamily', 'altFontFamily'],
 ];
 
 /** The drawing goes into the page as markup: the strict level escapes its labels and binds no scripts. */
