@@ -14,7 +14,7 @@ beforeAll(async () => {
     heard.push(dialog.message());
     await dialog.dismiss();
   });
-  page.on('request', (request) => /^https?:\/\/(?!page\.localhost)/.test(request.url()) && heard.push(request.url()));
+  page.on('request', (request) => /^https?:\/\/(?!nuvra\.localhost)/.test(request.url()) && heard.push(request.url()));
   page.on('popup', (popup) => heard.push(popup.url()));
   page.on('framenavigated', (frame) => frame === page.mainFrame() && heard.push(frame.url()));
 });

@@ -2,41 +2,50 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import tailwindcss from '@tailwindcss/vite';
-import react from '@vitejs/plugin-react';
 import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { servePages } from '../src/platform/chromium/page-server';
+import app from '../vite.config';
 
 const root = resolve(import.meta.dirname, '..');
 
+/** Nobody answers there. */
+const NO_SERVER = 'http://127.0.0.1:9';
+
 /** Stands in for the host, which answers nothing. */
-const BRIDGE = `if (window === top) {
+const bridge = (serverUrl: string) => `if (window === top) {
   const silent = (known) => new Proxy(known, {
     get: (_, name) => name in known ? known[name] : String(name).startsWith('on') ? () => () => {} : async () => null,
   });
   const group = silent({});
   window.ploveDesktop = silent({
     platform: 'linux',
-    launch: { serverUrl: 'http://127.0.0.1:9', webUrl: 'http://127.0.0.1:9', version: '0' },
+    launch: { serverUrl: '${serverUrl}', webUrl: '${serverUrl}', version: '0' },
     auth: group, settings: group, find: group, updates: group, offline: group, worker: group,
   });
 }`;
 
 export interface BuiltPage {
-  /** The page in a new window. */
-  open(options?: BrowserContextOptions): Promise<Page>;
+  /** The page in a new window; it finds `start` on its window object. */
+  open(options?: BrowserContextOptions & { start?: object }): Promise<Page>;
   close(): Promise<void>;
 }
 
-export async function buildPage(folder: string): Promise<BuiltPage> {
+interface Options {
+  /** The workspace server that the page talks to, once the page is built. */
+  server?: Promise<{ url: string }>;
+  /** More arguments for the browser. */
+  args?: string[];
+}
+
+export async function buildPage(folder: string, { server, args = [] }: Options = {}): Promise<BuiltPage> {
   const pages = mkdtempSync(join(tmpdir(), 'nuvra-page-'));
   await build({
     configFile: false,
     logLevel: 'warn',
     root: join(root, folder),
     publicDir: join(root, 'src/renderer/public'),
-    plugins: [react(), tailwindcss()],
+    plugins: app.plugins,
     build: {
       outDir: pages,
       emptyOutDir: true,
@@ -45,22 +54,24 @@ export async function buildPage(folder: string): Promise<BuiltPage> {
       chunkSizeWarningLimit: 2000,
     },
   });
-  const host = 'page.localhost';
-  const server = await servePages({ pages, host, serverOrigin: 'http://127.0.0.1:9' });
+  const serverUrl = server ? (await server).url : NO_SERVER;
+  // A server answers pages of this name only.
+  const host = 'nuvra.localhost';
+  const files = await servePages({ pages, host, serverOrigin: serverUrl });
   const browser = await chromium.launch({
     executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium',
-    args: ['--no-sandbox', `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${server.port}`],
+    args: ['--no-sandbox', `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${files.port}`, ...args],
   });
   return {
-    async open(options) {
+    async open({ start, ...options } = {}) {
       const page = await browser.newPage({ viewport: { width: 900, height: 700 }, ...options });
-      await page.addInitScript(BRIDGE);
+      await page.addInitScript(`${bridge(serverUrl)}\nwindow.start = ${JSON.stringify(start)};`);
       await page.goto(`http://${host}/`);
       return page;
     },
     async close() {
       await browser.close();
-      server.close();
+      files.close();
       rmSync(pages, { recursive: true, force: true });
     },
   };

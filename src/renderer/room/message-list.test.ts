@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { ChatMessage } from '../../common/chat';
 import {
   mergeServerWindow,
+  messagesOf,
   placeMessage,
   replaceMessages,
   replaceWithCompleteHistory,
@@ -66,4 +67,10 @@ test('the server’s records take the place of ours as they are', () => {
   const next = replaceMessages([at('a', 1), at('b', 2, { thinking: 'hm' })], [at('b', 2), at('0', 2), at('c', 3)]);
   expect(ids(next)).toBe('a b 0 c');
   expect(next[1]).not.toHaveProperty('thinking');
+});
+
+test('what no row could be drawn from is left out of a list from outside', () => {
+  const whole = { id: 'a', roomId: 'r', ts: 1, role: 'user', content: '' };
+  expect(messagesOf([whole, null, 'text', { ...whole, ts: 'now' }, { ...whole, content: null }, {}])).toEqual([whole]);
+  expect(messagesOf(null)).toEqual([]);
 });

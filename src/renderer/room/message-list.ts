@@ -4,6 +4,15 @@
  */
 import { type ChatMessage, mergeChatMessage } from '../../common/chat';
 
+/** The records of a list from outside that can be put in order and drawn. */
+export function messagesOf(list: unknown): ChatMessage[] {
+  if (!Array.isArray(list)) return [];
+  return list.filter(
+    (message: Partial<ChatMessage> | null) =>
+      typeof message?.id === 'string' && Number.isFinite(message.ts) && typeof message.content === 'string',
+  );
+}
+
 /** A place in the transcript. */
 export type Place = Pick<ChatMessage, 'ts' | 'id'>;
 

@@ -9,6 +9,7 @@ import { parseAgentStatus } from './agent-status';
 import {
   compareMessages,
   mergeServerWindow,
+  messagesOf,
   oldestOf,
   type Place,
   placeMessage,
@@ -164,7 +165,7 @@ export function createTranscript(
   const handlers = {
     'room-snapshot'(snapshot) {
       if (!snapshot) return;
-      const messages = listOf(snapshot.messages);
+      const messages = messagesOf(snapshot.messages);
       const agents = listOf(snapshot.agents);
       const hasMoreHistory = Boolean(snapshot.hasMoreHistory);
       const hasMoreByAgent = snapshot.hasMoreByAgent ?? {};
@@ -187,7 +188,7 @@ export function createTranscript(
     },
 
     'chat-history'(list) {
-      const messages = listOf(list);
+      const messages = messagesOf(list);
       if (messages.length === 0 && isCurrent) return;
       isCurrent = true;
       settle(messages);
@@ -197,7 +198,7 @@ export function createTranscript(
 
     'chat-history-page'({ messages, agentId, hasMore }) {
       const chat = agentId ?? WHOLE_ROOM;
-      const page = listOf(messages);
+      const page = messagesOf(messages);
       const oldest = oldestOf(page);
       const before = reachedIn(chat);
       const wasAsked = asked === chat;
@@ -221,6 +222,8 @@ export function createTranscript(
     },
 
     'chat-message'(message) {
+      // A message that is held may get a few fields alone.
+      if (messagesOf([{ ...find(message?.id), ...message }]).length === 0) return;
       const messages = placeMessage(getState().messages, message);
       settle([messages.findLast(({ id }) => id === message.id)!]);
       commit(messages);
@@ -245,7 +248,7 @@ export function createTranscript(
     },
 
     'chat-resync'(answer) {
-      const records = listOf(answer?.messages);
+      const records = messagesOf(answer?.messages);
       if (records.length === 0) return;
       for (const { id, content, status = 'done', thinking } of records) {
         if (peekStreamContent(id)) stream(id, content, status, false, thinking);
