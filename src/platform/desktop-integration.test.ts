@@ -76,3 +76,11 @@ test.each([
   vi.stubEnv('NUVRA_OPEN_COMMAND', opener());
   await expect(openExternal('https://example.com')).rejects.toThrow('The system found no program');
 });
+
+test('without a program for the web the browser that is at hand opens it, but no mail', async () => {
+  const browser = program('browser');
+  vi.stubEnv('NUVRA_OPEN_COMMAND', program('open-it', 3).path);
+  await openExternal('https://example.com', [browser.path, '--no-first-run']);
+  await expect(openExternal('mailto:owner@example.com', [browser.path])).rejects.toThrow('found no program');
+  expect(browser.calls()).toEqual(['--no-first-run https://example.com/']);
+});

@@ -15,14 +15,11 @@ function openCommand(env: NodeJS.ProcessEnv): [string, ...string[]] {
   return ['xdg-open'];
 }
 
-/** Opens a web or mail address with the program that the person uses for it. Fails with a sentence. */
-export function openExternal(url: string): Promise<void> {
-  if (!isExternalUrl(url) || !URL.canParse(url))
-    return Promise.reject(new Error('Only web and mail addresses open outside.'));
-  const [program, ...args] = openCommand(process.env);
+/** Starts a program that opens something, and waits until it has found what it needs. */
+function startOpener(program: string, args: string[]): Promise<void> {
   const sentence = 'The system found no program that opens this address.';
   return new Promise((done, fail) => {
-    const child = spawn(program, [...args, new URL(url).href], { stdio: 'ignore', detached: true });
+    const child = spawn(program, args, { stdio: 'ignore', detached: true });
     child.unref();
     const timer = setTimeout(done, STARTED_MS);
     child.once('error', () => {
@@ -35,4 +32,20 @@ export function openExternal(url: string): Promise<void> {
       else fail(new Error(sentence));
     });
   });
+}
+
+/**
+ * Opens a web or mail address with the program that the person uses for it. Where the system knows none for the web, the
+ * command line of `browser` takes over. Fails with a sentence.
+ */
+export async function openExternal(url: string, browser?: readonly [string, ...string[]]): Promise<void> {
+  if (!isExternalUrl(url) || !URL.canParse(url)) throw new Error('Only web and mail addresses open outside.');
+  const { href } = new URL(url);
+  const [program, ...args] = openCommand(process.env);
+  try {
+    await startOpener(program, [...args, href]);
+  } catch (error) {
+    if (!browser || href.startsWith('mailto:')) throw error;
+    await startOpener(browser[0], [...browser.slice(1), href]);
+  }
 }

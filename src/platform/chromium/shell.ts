@@ -57,10 +57,14 @@ export function createShell(options: ShellOptions): DesktopShell {
   let displays: Rect[] = [ANYWHERE];
   let ending: Promise<void> | null = null;
 
+  /** The browser that draws our windows can stand in as the person's own, where the system has none set. */
+  const openOutside = (url: string) =>
+    openExternal(url, [findBrowser(), '--no-first-run', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]);
+
   /** Links and scripts of a page that lead out of the application: to the person's own programs, or nowhere. */
   function leave(url: string): void {
     if (!isExternalUrl(url) || isSameOrigin(url, PAGE_ORIGIN)) return;
-    openExternal(url).catch((error) => console.error('[shell]', sentenceOf(error)));
+    openOutside(url).catch((error) => console.error('[shell]', sentenceOf(error)));
   }
 
   async function answerRequest(from: ChromiumWindow, id: number, channel: string, args: unknown[]): Promise<void> {
@@ -248,7 +252,7 @@ export function createShell(options: ShellOptions): DesktopShell {
     windows: () => [...windows.values()],
     focusedWindow: () => [...windows.values()].find((window) => window.focused) ?? null,
     workAreas: () => displays,
-    openExternal,
+    openExternal: openOutside,
     showMessage: dialogs.showMessage,
     pickFolder: dialogs.pickFolder,
     setTray,
