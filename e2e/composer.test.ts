@@ -13,7 +13,7 @@ const MENTIONS = [
   { id: 'ardix', label: 'Ardix', kind: 'nuvra' },
   { id: 'a1', label: 'Sage', kind: 'agent' },
   { id: 'a2', label: 'Scout', kind: 'agent' },
-  { id: 'p1', label: 'Sam Reviewer', kind: 'person' },
+  { id: 'p1', label: 'Second Reviewer', kind: 'person' },
 ];
 
 let page: Page;
@@ -58,7 +58,7 @@ describe('in an agent’s chat', () => {
     await type('Ask  about it');
     await press(...Array(9).fill('ArrowLeft'));
     await type('@s');
-    expect(await page.getByRole('option').allTextContents()).toEqual(['Sage', 'Scout', 'Sam Reviewer']);
+    expect(await page.getByRole('option').allTextContents()).toEqual(['Sage', 'Scout', 'Second Reviewer']);
     await press('ArrowUp', 'ArrowUp', 'Tab');
     expect(await box.inputValue()).toBe('Ask @Scout  about it');
     await press('Control+z');

@@ -83,13 +83,13 @@ test('a very long text comes in bit by bit', async () => {
 test('each link leads where its address says', async () => {
   const { container } = show(
     `[page](https://a.example/docs/x) [mail](mailto:owner@example.com) [doc](/docs/d%201) [own](http://127.0.0.1:4774/docs/d2?x=1)
-     [issue](/issues/7) [file](/home/me/a.ts) [near](docs/setup.md) [bob](mention:user:u%3A1) [**bold**](mention:agent:a:1) [odd](mention:team:x)`,
+     [issue](/issues/7) [file](/home/me/a.ts) [near](docs/setup.md) [owner](mention:user:u%3A1) [**bold**](mention:agent:a:1) [odd](mention:team:x)`,
     { renderMention: ({ kind, id, label }: Record<string, string>) => <i>{`${kind}/${id}/${label}`}</i> },
   );
   const links = [...container.querySelectorAll('a')].map((link) => link.textContent);
   expect(links).toEqual(['page', 'mail', 'issue']);
   expect([...container.querySelectorAll('i')].map((mention) => mention.textContent)).toEqual([
-    'user/u:1/bob',
+    'user/u:1/owner',
     'agent/a:1/a:1',
   ]);
   for (const name of ['page', 'mail', 'doc', 'own', 'issue']) fireEvent.click(screen.getByText(name));

@@ -45,15 +45,15 @@ test('the menu opens for an at sign that begins a word', () => {
 test('the menu offers Ardix, agents and people, those that begin with the query first', () => {
   const option = (kind: MentionOption['kind'], label: string) => ({ id: label, label, kind });
   const options = [
-    option('person', 'Sam Stone'),
-    option('agent', 'Ross'),
+    option('person', 'Second Owner'),
+    option('agent', 'Moss'),
     option('agent', 'Sage'),
     option('nuvra', 'Ardix'),
   ];
   const labels = (query: string) => offeredMentions(options, query).map(({ label }) => label);
-  expect(labels('')).toEqual(['Ardix', 'Ross', 'Sage', 'Sam Stone']);
-  expect(labels('S')).toEqual(['Sage', 'Ross', 'Sam Stone']);
-  expect(labels('sam s')).toEqual(['Sam Stone']);
+  expect(labels('')).toEqual(['Ardix', 'Moss', 'Sage', 'Second Owner']);
+  expect(labels('S')).toEqual(['Sage', 'Moss', 'Second Owner']);
+  expect(labels('second o')).toEqual(['Second Owner']);
   const many = Array.from({ length: 20 }, (_, index) => option('agent', `Agent ${index}`));
   expect(offeredMentions([...many, ...options], '')).toHaveLength(12);
 });
