@@ -105,10 +105,10 @@ test('a long paste arrives whole', async () => {
   const page = await openTerminal(owner, laptop.id, 't2');
   await page.untilState('open');
   const line = `${'ü'.repeat(99)}\r`;
-  page.type(`stty -echo; wc -m\r`);
+  page.type(`stty -echo; wc -c\r`);
   page.type(line.repeat(1000));
   page.type('\x04');
-  await page.untilSeen('100000');
+  await page.untilSeen(String(Buffer.byteLength(line) * 1000));
 });
 
 test('a page on a slow line sees the end of a flood, not all of it', async () => {
