@@ -1,7 +1,6 @@
 import { isAppPath } from '../common/app-path';
 import type { DesktopShell, MessageHandlers, RequestHandlers } from '../platform/shell';
 import type { Auth } from './auth';
-import type { Broadcast } from './broadcast';
 import type { Hub } from './hub';
 import type { LocalWorker } from './local-worker';
 import type { SelectMenu } from './menu';
@@ -9,7 +8,6 @@ import type { OfflineCache } from './offline/cache';
 import { offlineHandlers } from './offline/handlers';
 import type { Settings } from './settings';
 import type { SignIn } from './sign-in';
-import type { Tray } from './tray';
 import type { Updates } from './updates';
 import type { Windows } from './windows';
 
@@ -17,14 +15,12 @@ const OUTSIDE_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 
 export interface Services {
   shell: DesktopShell;
-  broadcast: Broadcast;
   settings: Settings;
   auth: Auth;
   signIn: SignIn;
   windows: Windows;
   localWorker: LocalWorker;
   hub: Hub;
-  tray: Tray;
   updates: Updates;
   offline: OfflineCache;
   selectMenu: SelectMenu;
@@ -32,7 +28,7 @@ export interface Services {
 
 /** Answers everything that pages ask of the host. */
 export function registerIpc(services: Services): void {
-  const { shell, broadcast, settings, auth, signIn, windows, localWorker, hub, tray, updates } = services;
+  const { shell, settings, auth, signIn, windows, localWorker, hub, updates } = services;
 
   const requests: RequestHandlers = {
     ...offlineHandlers(services.offline, auth),
@@ -48,13 +44,7 @@ export function registerIpc(services: Services): void {
     },
     'auth:sign-in': signIn.beginSignIn,
     'auth:sign-out': signIn.signOut,
-    'settings:update': (_, patch) => {
-      const changed = settings.updateSettings(patch);
-      localWorker.syncLocalWorker();
-      tray.applyBackgroundSettings();
-      broadcast('settings:changed', changed);
-      return changed;
-    },
+    'settings:update': (_, patch) => settings.updateSettings(patch),
     'worker:status': localWorker.getWorkerStatus,
     'worker:logs': localWorker.getWorkerLogs,
     'worker:tools': localWorker.checkAgentTools,

@@ -12,7 +12,7 @@ const DEFAULTS: DesktopSettings = {
   runInBackground: true,
 };
 
-export const BOOLEAN_KEYS = Object.keys(DEFAULTS) as (keyof DesktopSettings)[];
+const BOOLEAN_KEYS = Object.keys(DEFAULTS) as (keyof DesktopSettings)[];
 
 /** The given settings with those values of the patch that are one of the six and a boolean. */
 function patched(settings: DesktopSettings, patch: unknown): DesktopSettings {
@@ -29,6 +29,7 @@ export type Settings = ReturnType<typeof createSettings>;
 
 /** This computer's settings, read from their file once and written whole at each change. */
 export function createSettings(files: UserFiles) {
+  const listeners = new Set<(settings: DesktopSettings) => void>();
   let cache: DesktopSettings | null = null;
 
   function getSettings(): DesktopSettings {
@@ -43,8 +44,14 @@ export function createSettings(files: UserFiles) {
     } catch (cause) {
       throw new Error('The settings could not be saved on this computer.', { cause });
     }
+    for (const listener of listeners) listener(cache);
     return cache;
   }
 
-  return { getSettings, updateSettings };
+  function onSettingsChange(listener: (settings: DesktopSettings) => void): () => void {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  }
+
+  return { getSettings, updateSettings, onSettingsChange };
 }

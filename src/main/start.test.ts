@@ -136,6 +136,22 @@ test('requests of pages are read with care', async () => {
   await quit(shell);
 });
 
+test('pausing the local agents in the tray reaches the worker, every window and the menu itself', async () => {
+  write('auth.json', { ...OWNER, serverUrl: SERVER });
+  const shell = await startApp();
+  const page = shell.opened[0]!;
+  const workerState = async () => (await shell.ask(page, 'worker:status')).state;
+  await vi.waitFor(() => expect(shell.trayItem('Pause')).toBeDefined());
+  expect(await workerState()).not.toBe('off');
+  shell.trayItem('Pause')?.onSelect?.();
+  expect(await workerState()).toBe('off');
+  expect(page.pushed('settings:changed')).toMatchObject([{ localAgentsEnabled: false }]);
+  shell.trayItem('Resume')?.onSelect?.();
+  expect(await workerState()).not.toBe('off');
+  expect(shell.trayItem('Pause')).toBeDefined();
+  await quit(shell);
+});
+
 test('the entries of the user menu are carried out once each', async () => {
   const shell = await startApp();
   const page = shell.opened[0]!;

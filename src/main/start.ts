@@ -42,7 +42,7 @@ export function start(options: {
   const localWorker = createLocalWorker({ serverUrl, auth, settings, shell, broadcast, toolsFound });
   const hub = createHub({ serverUrl, auth, settings, shell, broadcast, openPage: windows.openPage });
   const resources = join(config.appFolder, 'resources');
-  const tray = createTray({ resources, shell, auth, settings, localWorker, hub, windows, broadcast });
+  const tray = createTray({ resources, shell, auth, settings, localWorker, hub, windows });
   const updates = createUpdates({ config, shell, broadcast, facility: updateFacility });
   const selectMenu = hostMenu({ shell, windows, checkForUpdates: updates.checkForUpdatesInteractive });
 
@@ -93,9 +93,11 @@ export function start(options: {
   });
   shell.on('before-quit', stop);
 
-  registerIpc({
-    ...{ shell, broadcast, settings, auth, signIn, windows },
-    ...{ localWorker, hub, tray, updates, offline, selectMenu },
+  registerIpc({ shell, settings, auth, signIn, windows, localWorker, hub, updates, offline, selectMenu });
+  settings.onSettingsChange((changed) => {
+    localWorker.syncLocalWorker();
+    tray.applyBackgroundSettings();
+    broadcast('settings:changed', changed);
   });
   auth.restoreAuth();
   auth.onAuthChange(localWorker.syncLocalWorker);

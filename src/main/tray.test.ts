@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { DesktopSettings, SessionSummary, WorkerStatus } from '../common/desktop';
 import type { Auth } from './auth';
-import { broadcastTo } from './broadcast';
 import { FakeShell } from './fake-shell.test-kit';
 import type { Hub } from './hub';
 import type { LocalWorker } from './local-worker';
@@ -14,7 +13,7 @@ function setUp(given: { signedIn?: boolean; sessions?: SessionSummary[]; worker?
   const { signedIn = true, sessions = [], worker = { state: 'connected', activeRuns: [] } } = given;
   const shell = new FakeShell();
   let settings = { localAgentsEnabled: true, runInBackground: true, openAtLogin: true } as DesktopSettings;
-  const localWorker = { getWorkerStatus: () => worker, syncLocalWorker: vi.fn(), onWorkerStatus: vi.fn() };
+  const localWorker = { getWorkerStatus: () => worker, onWorkerStatus: vi.fn() };
   const hub = {
     getSessionSummaries: () => sessions,
     pendingApprovalCount: () => sessions.reduce((sum, session) => sum + session.pendingApprovals, 0),
@@ -33,11 +32,10 @@ function setUp(given: { signedIn?: boolean; sessions?: SessionSummary[]; worker?
     localWorker: localWorker as unknown as LocalWorker,
     hub: hub as unknown as Hub,
     windows: { openPage: (href) => opened.push(href), focusPrimary: () => opened.push('front') },
-    broadcast: broadcastTo(shell),
   });
   tray.applyBackgroundSettings();
   const labels = () => shell.tray?.menu.map((item) => (item.separator ? '—' : item.label));
-  return { shell, tray, localWorker, hub, updateSettings, opened, labels };
+  return { shell, tray, hub, updateSettings, opened, labels };
 }
 
 const session = (id: string, workingAgents: number, pendingApprovals = 0) => ({
@@ -75,16 +73,6 @@ test('the menu offers what fits the sign-in and the rooms', () => {
   expect(shell.loginItem).toBe(true);
   for (const label of ['Open', 'New', 'Room both', 'Preferences']) shell.trayItem(label)?.onSelect?.();
   expect(opened).toEqual(['front', '/dashboard?compose=1', '/room/both', '/preferences']);
-});
-
-test('pausing the local agents reaches the worker, every window and the menu itself', () => {
-  const { shell, localWorker } = setUp();
-  const page = shell.openWindow({ bounds: { width: 1, height: 1 } } as never);
-  shell.trayItem('Pause')?.onSelect?.();
-  expect(localWorker.syncLocalWorker).toHaveBeenCalledOnce();
-  expect(page.pushed('settings:changed')).toMatchObject([{ localAgentsEnabled: false }]);
-  shell.trayItem('Resume')?.onSelect?.();
-  expect(shell.trayItem('Pause')).toBeDefined();
 });
 
 test('the icon exists exactly while the application may run without a window', async () => {

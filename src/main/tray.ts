@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import type { WorkerStatus } from '../common/desktop';
 import type { DesktopShell, MenuItem } from '../platform/shell';
 import type { Auth } from './auth';
-import type { Broadcast } from './broadcast';
 import type { Hub } from './hub';
 import type { LocalWorker } from './local-worker';
 import type { Settings } from './settings';
@@ -33,9 +32,8 @@ export function createTray(options: {
   localWorker: LocalWorker;
   hub: Hub;
   windows: Pick<Windows, 'openPage' | 'focusPrimary'>;
-  broadcast: Broadcast;
 }) {
-  const { resources, shell, auth, settings, localWorker, hub, windows, broadcast } = options;
+  const { resources, shell, auth, settings, localWorker, hub, windows } = options;
   const icon = join(resources, process.platform === 'darwin' ? 'trayTemplate.png' : 'tray-win.png');
   /** Whether the system took the icon that was last handed to it. */
   let shown = Promise.resolve(false);
@@ -65,12 +63,7 @@ export function createTray(options: {
       SEPARATOR,
       {
         label: localAgentsEnabled ? 'Pause Local Agents' : 'Resume Local Agents',
-        onSelect: () => {
-          const changed = settings.updateSettings({ localAgentsEnabled: !localAgentsEnabled });
-          localWorker.syncLocalWorker();
-          refreshTray();
-          broadcast('settings:changed', changed);
-        },
+        onSelect: () => settings.updateSettings({ localAgentsEnabled: !localAgentsEnabled }),
       },
       { label: 'Preferences…', onSelect: () => windows.openPage('/preferences') },
     ];
