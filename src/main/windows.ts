@@ -1,3 +1,4 @@
+import { isAppPath } from '../common/app-path';
 import type { LaunchConfig, PersistedTabs } from '../common/desktop';
 import type { DesktopShell, Rect, ShellWindow, WindowOptions } from '../platform/shell';
 import { APP_NAME, type HostConfig, URL_SCHEME } from './host-config';
@@ -38,7 +39,7 @@ function restorableTabs(saved: unknown): PersistedTabs[] {
   if (!Array.isArray(saved)) return [];
   return saved.flatMap((entry: Partial<PersistedTabs> | null) => {
     const hrefs = entry?.hrefs;
-    if (!Array.isArray(hrefs) || !hrefs.every((href) => typeof href === 'string' && href.startsWith('/'))) return [];
+    if (!Array.isArray(hrefs) || !hrefs.every(isAppPath)) return [];
     const { activeIndex, pinned } = entry as Partial<PersistedTabs>;
     return {
       hrefs,
