@@ -18,13 +18,12 @@ function findServer(): Promise<Addresses> {
 
 async function run(): Promise<void> {
   const config = readHostConfig(process.env, resolve(dirname(entry), '../..'), entry);
-  const { appFolder, userData, relaunch, version, updateUrl } = config;
+  const { appFolder, userData, relaunch, updateUrl } = config;
   const server = findServer();
   const shell = createShell({
     name: APP_NAME,
     appId: APP_ID,
     scheme: URL_SCHEME,
-    version,
     userData,
     pages: join(appFolder, 'dist/pages'),
     bridge: join(appFolder, 'dist/bridge/bridge.js'),

@@ -113,7 +113,6 @@ export interface ShellOptions {
   appId: string;
   /** The scheme of links that open the application. */
   scheme: string;
-  version: string;
   /** The per-user folder of the application's files. */
   userData: string;
   /** The folder of the built page files. */

@@ -55,7 +55,6 @@ export async function setUpShell(serverOrigin = 'http://127.0.0.1:9'): Promise<B
       name: 'Nuvra',
       appId: 'app.nuvra.desktop',
       scheme: 'nuvra',
-      version: '1.0.0',
       userData: join(folder, 'user'),
       pages,
       bridge: join(folder, 'bridge/bridge.js'),
