@@ -29,3 +29,25 @@ test('two places share one load, and a failed one is asked for again', async () 
   expect(loader).toHaveBeenCalledTimes(2);
   vi.restoreAllMocks();
 });
+
+test('a screen that could not be loaded is asked for again, and once loaded it is there at once', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const load = vi
+    .fn<() => Promise<() => string>>()
+    .mockRejectedValueOnce(new Error('Failed to fetch the page'))
+    .mockResolvedValue(() => 'The room');
+  const Room = dynamic(load);
+  const tab = (
+    <TabErrorBoundary>
+      <Room />
+    </TabErrorBoundary>
+  );
+  await act(async () => void render(tab));
+  expect(screen.getByRole('alert').textContent).toContain('Failed to fetch the page');
+  await act(async () => void fireEvent.click(screen.getByText('Try again')));
+  expect(screen.getByText('The room')).toBeTruthy();
+  render(tab);
+  expect(screen.getAllByText('The room')).toHaveLength(2);
+  expect(load).toHaveBeenCalledTimes(2);
+  vi.restoreAllMocks();
+});

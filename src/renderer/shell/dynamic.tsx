@@ -10,7 +10,8 @@ interface Options {
 
 /**
  * A heavy component whose module is loaded when it is first shown, once for all places that show it. A failed load is
- * thrown to the nearest error boundary; drawn afresh, the component asks again.
+ * thrown to the nearest error boundary; drawn afresh, the component asks again. Not `React.lazy`: that holds a component
+ * back for 300 ms once its loading view was shown, and never asks again for a module that failed.
  */
 export function dynamic<P extends object>(
   loader: () => Promise<Loaded<P>>,

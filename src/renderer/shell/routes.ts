@@ -21,7 +21,7 @@ import {
   Zap,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
-import { screen } from './screen';
+import { dynamic } from './dynamic';
 
 interface RouteLook {
   /** Segments between "/"; one that starts with ":" is captured under the name that follows. */
@@ -42,13 +42,13 @@ export const ROUTES: readonly Route[] = [
     pattern: '/dashboard',
     label: 'Teams',
     icon: Layers,
-    component: screen(async () => (await import('../screens/dashboard/sessions-dashboard')).SessionsDashboard),
+    component: dynamic(async () => (await import('../screens/dashboard/sessions-dashboard')).SessionsDashboard),
   },
   {
     pattern: '/create',
     label: 'New session',
     icon: Layers,
-    component: screen(
+    component: dynamic(
       async () => (await import('../screens/dashboard/create-session-redirect-page')).CreateSessionRedirectPage,
     ),
   },
@@ -56,61 +56,61 @@ export const ROUTES: readonly Route[] = [
     pattern: '/room/:id/agents/new',
     label: 'Add agent',
     icon: MessagesSquare,
-    component: screen(async () => (await import('../screens/room/add-agent-screen')).AddAgentScreen),
+    component: dynamic(async () => (await import('../screens/room/add-agent-screen')).AddAgentScreen),
   },
   {
     pattern: '/room/:id',
     label: 'Session',
     icon: MessagesSquare,
-    component: screen(async () => (await loadRoomScreen()).RoomPage),
+    component: dynamic(async () => (await loadRoomScreen()).RoomPage),
   },
   {
     pattern: '/issues',
     label: 'Issues',
     icon: CircleDot,
-    component: screen(async () => (await import('../screens/issues/issues-page')).IssuesPage),
+    component: dynamic(async () => (await import('../screens/issues/issues-page')).IssuesPage),
   },
   {
     pattern: '/issues/new',
     label: 'New issue',
     icon: CircleDot,
-    component: screen(async () => (await import('../screens/issues/new-issue-redirect-page')).NewIssueRedirectPage),
+    component: dynamic(async () => (await import('../screens/issues/new-issue-redirect-page')).NewIssueRedirectPage),
   },
   {
     pattern: '/issues/:id/pr',
     label: 'Pull request',
     icon: GitPullRequest,
-    component: screen(async () => (await import('../screens/issues/issue-pr-screen')).IssuePrScreen),
+    component: dynamic(async () => (await import('../screens/issues/issue-pr-screen')).IssuePrScreen),
   },
   {
     pattern: '/issues/:id',
     label: 'Issue',
     icon: CircleDot,
-    component: screen(async () => (await import('../screens/issues/issue-detail-page')).IssueDetailPage),
+    component: dynamic(async () => (await import('../screens/issues/issue-detail-page')).IssueDetailPage),
   },
   {
     pattern: '/swarms',
     label: 'Swarms',
     icon: Network,
-    component: screen(async () => (await import('../screens/swarms/swarms-page')).SwarmsPage),
+    component: dynamic(async () => (await import('../screens/swarms/swarms-page')).SwarmsPage),
   },
   {
     pattern: '/swarms/:id',
     label: 'Swarm',
     icon: Network,
-    component: screen(async () => (await import('../screens/swarms/swarm-detail-page')).SwarmDetailPage),
+    component: dynamic(async () => (await import('../screens/swarms/swarm-detail-page')).SwarmDetailPage),
   },
   {
     pattern: '/automations',
     label: 'Automations',
     icon: Zap,
-    component: screen(async () => (await import('../screens/automations/automations-screen')).AutomationsScreen),
+    component: dynamic(async () => (await import('../screens/automations/automations-screen')).AutomationsScreen),
   },
   {
     pattern: '/automations/new',
     label: 'New automation',
     icon: Zap,
-    component: screen(
+    component: dynamic(
       async () => (await import('../screens/automations/automation-create-screen')).AutomationCreateScreen,
     ),
   },
@@ -118,7 +118,7 @@ export const ROUTES: readonly Route[] = [
     pattern: '/automations/:id',
     label: 'Automation',
     icon: Zap,
-    component: screen(
+    component: dynamic(
       async () => (await import('../screens/automations/automation-detail-screen')).AutomationDetailScreen,
     ),
   },
@@ -126,74 +126,74 @@ export const ROUTES: readonly Route[] = [
     pattern: '/pulse',
     label: 'Pulse',
     icon: Activity,
-    component: screen(async () => (await import('../screens/pulse/pulse-page')).PulsePage),
+    component: dynamic(async () => (await import('../screens/pulse/pulse-page')).PulsePage),
   },
   {
     pattern: '/wall',
     label: 'Wall',
     icon: LayoutGrid,
-    component: screen(async () => (await import('../screens/wall/board-page')).BoardPage),
+    component: dynamic(async () => (await import('../screens/wall/board-page')).BoardPage),
   },
   { pattern: '/board', redirect: '/wall', label: 'Wall', icon: LayoutGrid },
   {
     pattern: '/ask',
     label: 'Ardix',
     icon: MessagesSquare,
-    component: screen(async () => (await import('../screens/ask/ask-nuvra-screen')).AskNuvraScreen),
+    component: dynamic(async () => (await import('../screens/ask/ask-nuvra-screen')).AskNuvraScreen),
   },
   {
     pattern: '/knowledge',
     label: 'Knowledge',
     icon: Brain,
-    component: screen(async () => (await import('../screens/knowledge/knowledge-screen')).KnowledgeScreen),
+    component: dynamic(async () => (await import('../screens/knowledge/knowledge-screen')).KnowledgeScreen),
   },
   {
     pattern: '/skills',
     label: 'Skills',
     icon: BookOpen,
-    component: screen(async () => (await import('../screens/skills/skills-screen')).SkillsScreen),
+    component: dynamic(async () => (await import('../screens/skills/skills-screen')).SkillsScreen),
   },
   {
     pattern: '/skills/new',
     label: 'New skill',
     icon: BookOpen,
-    component: screen(async () => (await import('../screens/skills/skill-create-screen')).SkillCreateScreen),
+    component: dynamic(async () => (await import('../screens/skills/skill-create-screen')).SkillCreateScreen),
   },
   {
     pattern: '/skills/:id',
     label: 'Skill',
     icon: BookOpen,
-    component: screen(async () => (await import('../screens/skills/skill-detail-screen')).SkillDetailScreen),
+    component: dynamic(async () => (await import('../screens/skills/skill-detail-screen')).SkillDetailScreen),
   },
   {
     pattern: '/artifacts/new',
     label: 'New doc',
     icon: FileText,
-    component: screen(async () => (await import('../screens/artifacts/doc-create-screen')).DocCreateScreen),
+    component: dynamic(async () => (await import('../screens/artifacts/doc-create-screen')).DocCreateScreen),
   },
   {
     pattern: '/artifacts',
     label: 'Artifacts',
     icon: FolderOpen,
-    component: screen(async () => (await import('../screens/artifacts/artifacts-screen')).ArtifactsScreen),
+    component: dynamic(async () => (await import('../screens/artifacts/artifacts-screen')).ArtifactsScreen),
   },
   {
     pattern: '/integrations',
     label: 'Integrations',
     icon: Plug,
-    component: screen(async () => (await import('../screens/integrations/integrations-screen')).IntegrationsScreen),
+    component: dynamic(async () => (await import('../screens/integrations/integrations-screen')).IntegrationsScreen),
   },
   {
     pattern: '/settings',
     label: 'Settings',
     icon: Settings,
-    component: screen(async () => (await import('../screens/settings/settings-page')).SettingsPage),
+    component: dynamic(async () => (await import('../screens/settings/settings-page')).SettingsPage),
   },
   {
     pattern: '/org/:id/settings',
     label: 'Settings',
     icon: Settings,
-    component: screen(
+    component: dynamic(
       async () => (await import('../screens/settings/org-settings-redirect-page')).OrgSettingsRedirectPage,
     ),
   },
@@ -201,44 +201,44 @@ export const ROUTES: readonly Route[] = [
     pattern: '/invite/:code',
     label: 'Invite',
     icon: MessagesSquare,
-    component: screen(async () => (await import('../screens/invites/invite-page')).InvitePage),
+    component: dynamic(async () => (await import('../screens/invites/invite-page')).InvitePage),
   },
   {
     pattern: '/org-invite/:code',
     label: 'Team invite',
     icon: User,
-    component: screen(async () => (await import('../screens/invites/org-invite-page')).OrgInvitePage),
+    component: dynamic(async () => (await import('../screens/invites/org-invite-page')).OrgInvitePage),
   },
   {
     pattern: '/machines',
     label: 'Machines',
     icon: Monitor,
-    component: screen(async () => (await import('../screens/machines/machines-screen')).MachinesScreen),
+    component: dynamic(async () => (await import('../screens/machines/machines-screen')).MachinesScreen),
   },
   { pattern: '/local-agents', redirect: '/machines', label: 'Machines', icon: Monitor },
   {
     pattern: '/notifications',
     label: 'Notifications',
     icon: Bell,
-    component: screen(async () => (await import('../screens/notifications/notifications-screen')).NotificationsScreen),
+    component: dynamic(async () => (await import('../screens/notifications/notifications-screen')).NotificationsScreen),
   },
   {
     pattern: '/docs/:id',
     label: 'Doc',
     icon: FileText,
-    component: screen(async () => (await import('../screens/artifacts/doc-screen')).DocScreen),
+    component: dynamic(async () => (await import('../screens/artifacts/doc-screen')).DocScreen),
   },
   {
     pattern: '/profile',
     label: 'Profile',
     icon: User,
-    component: screen(async () => (await import('../screens/profile/profile-screen')).ProfileScreen),
+    component: dynamic(async () => (await import('../screens/profile/profile-screen')).ProfileScreen),
   },
   {
     pattern: '/preferences',
     label: 'Preferences',
     icon: SlidersHorizontal,
-    component: screen(async () => (await import('../screens/preferences/preferences-screen')).PreferencesScreen),
+    component: dynamic(async () => (await import('../screens/preferences/preferences-screen')).PreferencesScreen),
   },
   { pattern: '/cli-pair', redirect: '/machines', label: 'Machines', icon: Monitor },
   { pattern: '/', redirect: '/dashboard', label: 'Teams', icon: Layers },
@@ -252,7 +252,7 @@ export const NOT_FOUND: Route = {
   pattern: '*',
   label: 'Not found',
   icon: FileQuestionMark,
-  component: screen(async () => (await import('../screens/not-found/not-found-screen')).NotFoundScreen),
+  component: dynamic(async () => (await import('../screens/not-found/not-found-screen')).NotFoundScreen),
 };
 
 const segments = (path: string) => path.split('/').filter(Boolean);
