@@ -5,6 +5,7 @@ import type { UserNotification } from '../../common/workspaces';
 import { platformConfig } from '../api/platform';
 import { apiJson } from '../api/request';
 import { waitForAuthToken } from '../api/token';
+import { showToast } from './kit/toast';
 import { failureText } from './latest';
 
 export interface NotificationsState {
@@ -57,7 +58,9 @@ function receive(notice: UserNotification): void {
   if (!isInboxNotification(notice.kind)) return;
   heard += 1;
   const others = state.items.filter(({ id }) => id !== notice.id);
-  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, MOST_ITEMS), unread: state.unread + 1 });
+  // A longer list that the server gave keeps its length.
+  const most = Math.max(MOST_ITEMS, state.items.length);
+  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, most), unread: state.unread + 1 });
 }
 
 async function load(ask: () => Promise<NotificationsState>): Promise<void> {
@@ -99,7 +102,8 @@ export async function markNotificationsRead(ids?: string[]): Promise<void> {
         fallback: 'Failed to update notifications',
       }),
     );
-  } catch {
+  } catch (failure) {
+    showToast(failureText(failure), 'danger');
     await refreshNotifications();
   }
 }
