@@ -1,6 +1,7 @@
 import { Button } from './kit/button';
 import { Dialog } from './kit/dialog';
 import { Input } from './kit/input';
+import type { WorkspaceScopeValue } from './use-workspace-scope';
 
 interface Props {
   name: string;
@@ -48,5 +49,20 @@ export function CreateTeamCard({ name, onNameChange, onCreate, onCancel, busy, e
         </p>
       )}
     </Dialog>
+  );
+}
+
+/** The card of a workspace screen, there while the person makes a team. */
+export function NewTeamCard({ workspace }: { workspace: WorkspaceScopeValue }) {
+  if (!workspace.creatingOrg) return null;
+  return (
+    <CreateTeamCard
+      name={workspace.newOrgName}
+      onNameChange={workspace.setNewOrgName}
+      onCreate={() => void workspace.handleCreateOrg()}
+      onCancel={() => workspace.setCreatingOrg(false)}
+      busy={workspace.busyOrg}
+      error={workspace.orgError}
+    />
   );
 }

@@ -1,10 +1,8 @@
 import { ChevronRight, Lock, Users } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
-import type { Org } from '../../../common/workspaces';
-import { fetchOrgs } from '../../api/orgs';
 import { createRoom } from '../../api/rooms';
-import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
+import type { WorkspaceScope } from '../../api/workspace-scope';
 import { Banner } from '../../shell/kit/banner';
 import { Button } from '../../shell/kit/button';
 import { Dialog } from '../../shell/kit/dialog';
@@ -13,7 +11,9 @@ import { Label } from '../../shell/kit/label';
 import { type RadioCard, RadioCards } from '../../shell/kit/radio-cards';
 import { Select } from '../../shell/kit/select';
 import { failureText } from '../../shell/latest';
+import { useOrgsError } from '../../shell/orgs-store';
 import { useRouter } from '../../shell/router';
+import { useWorkspaceScope } from '../../shell/use-workspace-scope';
 import { workspaceCode } from '../../shell/workspace-labels';
 
 const CONTROL_MODES: { value: ControlMode; label: string }[] = [
@@ -43,51 +43,37 @@ const VISIBILITIES: RadioCard<RoomVisibility>[] = [
 interface Props {
   /** The workspace that the dashboard shows; nothing for the personal one. */
   startingWorkspace?: WorkspaceScope;
-  /** Its name until the workspaces are loaded. */
-  workspaceName: string;
   onClose: () => void;
 }
 
 /** Asks for the name and settings of a new session, makes it and goes on to its first agent. */
-export function SessionComposeModal({ startingWorkspace, workspaceName, onClose }: Props) {
+export function SessionComposeModal({ startingWorkspace, onClose }: Props) {
   const router = useRouter();
   const [name, setName] = useState('');
-  const [workspace, setWorkspace] = useState<WorkspaceScope>(startingWorkspace ?? 'personal');
+  const { scope: workspace, selectScope, activeOrg, teamOrgs, reloadOrgs } = useWorkspaceScope(startingWorkspace);
+  const orgsError = useOrgsError();
   const [visibility, setVisibility] = useState<RoomVisibility>('team');
   const [controlMode, setControlMode] = useState<ControlMode>('open');
   const [approvalMode, setApprovalMode] = useState<ApprovalMode>('dangerous');
-  const [orgs, setOrgs] = useState<Org[]>([]);
   const [error, setError] = useState('');
   const [creating, setCreating] = useState(false);
   /** Two quick presses come before the button is drawn disabled. */
   const underWay = useRef(false);
 
   useEffect(() => {
-    let open = true;
-    const select = (scope: WorkspaceScope) => {
-      setWorkspace(scope);
-      writeSelectedWorkspace(scope);
-    };
-    const start = startingWorkspace && startingWorkspace !== 'personal' ? startingWorkspace : readSelectedWorkspace();
-    select(start);
-    fetchOrgs().then(
-      (list) => {
-        if (!open) return;
-        setOrgs(list);
-        // The person may have chosen another one meanwhile.
-        const chosen = readSelectedWorkspace();
-        if (chosen !== 'personal' && !list.some((org) => org.id === chosen)) select('personal');
-      },
-      () => {},
-    );
-    return () => {
-      open = false;
-    };
-  }, [startingWorkspace]);
+    if (startingWorkspace) selectScope(startingWorkspace);
+    // The list of the window tells its failure itself.
+    reloadOrgs().catch(() => {});
+  }, [startingWorkspace, selectScope, reloadOrgs]);
 
-  const shownName =
-    workspace === 'personal' ? 'Personal' : (orgs.find((org) => org.id === workspace)?.name ?? workspaceName);
-  const code = workspaceCode(shownName || 'Workspace');
+  const shownName = workspace === 'personal' ? 'Personal' : (activeOrg?.name ?? 'Workspace');
+  const workspaces = [
+    { value: 'personal', label: 'Personal' },
+    ...teamOrgs.map(({ id, name }) => ({ value: id, label: name })),
+  ];
+  // Until the list is here the choice still shows where the session will be made.
+  if (!workspaces.some(({ value }) => value === workspace)) workspaces.push({ value: workspace, label: shownName });
+  const code = workspaceCode(shownName);
 
   const create = async () => {
     if (underWay.current) return;
@@ -163,16 +149,13 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
         <Choice
           label="Workspace"
           value={workspace}
-          options={[
-            { value: 'personal', label: 'Personal' },
-            ...orgs.map(({ id, name }) => ({ value: id, label: name })),
-          ]}
+          options={workspaces}
           onChange={(scope) => {
-            setWorkspace(scope);
-            writeSelectedWorkspace(scope);
+            selectScope(scope);
             setError('');
           }}
         />
+        {orgsError && teamOrgs.length === 0 && <p className="text-sm text-danger-text">{orgsError}</p>}
         {workspace !== 'personal' && (
           <div className="flex flex-col gap-1.5">
             <Label>Who can see it</Label>

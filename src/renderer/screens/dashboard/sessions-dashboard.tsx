@@ -2,7 +2,7 @@ import { Layers, Plus, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useSearchParams } from '../../api/tab-nav';
 import type { WorkspaceScope } from '../../api/workspace-scope';
-import { CreateTeamCard } from '../../shell/create-team-card';
+import { NewTeamCard } from '../../shell/create-team-card';
 import { DashboardShell } from '../../shell/dashboard-shell';
 import { Badge } from '../../shell/kit/badge';
 import { Banner } from '../../shell/kit/banner';
@@ -104,20 +104,10 @@ export function SessionsDashboard() {
       {composing && (
         <SessionComposeModal
           startingWorkspace={scope === 'personal' ? undefined : scope}
-          workspaceName={activeOrg?.name ?? 'Personal'}
           onClose={() => router.replace(dashboardHref(scope))}
         />
       )}
-      {workspace.creatingOrg && (
-        <CreateTeamCard
-          name={workspace.newOrgName}
-          onNameChange={workspace.setNewOrgName}
-          onCreate={() => void workspace.handleCreateOrg()}
-          onCancel={() => setCreatingOrg(false)}
-          busy={workspace.busyOrg}
-          error={workspace.orgError}
-        />
-      )}
+      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

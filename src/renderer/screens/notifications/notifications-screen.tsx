@@ -2,7 +2,7 @@ import { Bell, CheckCheck } from 'lucide-react';
 import { useDeferredValue, useEffect, useState } from 'react';
 import type { UserNotification } from '../../../common/workspaces';
 import { useSearchParams } from '../../api/tab-nav';
-import { CreateTeamCard } from '../../shell/create-team-card';
+import { NewTeamCard } from '../../shell/create-team-card';
 import { DashboardShell } from '../../shell/dashboard-shell';
 import { Button } from '../../shell/kit/button';
 import { EmptyState } from '../../shell/kit/empty-state';
@@ -55,16 +55,7 @@ export function NotificationsScreen() {
       createHref={workspace.sessionCreateHref}
     >
       <Inbox />
-      {workspace.creatingOrg && (
-        <CreateTeamCard
-          name={workspace.newOrgName}
-          onNameChange={workspace.setNewOrgName}
-          onCreate={() => void workspace.handleCreateOrg()}
-          onCancel={() => setCreatingOrg(false)}
-          busy={workspace.busyOrg}
-          error={workspace.orgError}
-        />
-      )}
+      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }
