@@ -52,11 +52,13 @@ ${passwordField}
     return person ? sendProfile(reply, person) : reply;
   });
 
-  site.post('/profile/confirm-email', (request, reply) => {
+  site.post('/profile/confirm-email', async (request, reply) => {
     const person = personOrSignIn(shop, request, reply);
     if (!person) return reply;
     if (!mayTry(shop, request, person.email)) return sendProfile(reply, person, { failure: TOO_MANY });
-    confirmationMail(shop, person);
+    if (!(await confirmationMail(shop, person))) {
+      return sendProfile(reply, person, { failure: 'The mail couldn’t be sent. Try again later.' });
+    }
     return sendProfile(reply, person, { notice: 'We’ve sent you a link. Open it in this browser.' });
   });
 

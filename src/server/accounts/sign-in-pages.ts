@@ -172,7 +172,8 @@ export function registerSignInPages(site: App, shop: Workshop): void {
     if (!attempts(shop).address.take(request.ip)) return refuse(TOO_MANY, 429);
     const person = createPerson(db, { ...form.data, password: await hashPassword(form.data.password) });
     if (!person) return refuse('That e-mail address has an account already. Sign in instead.');
-    confirmationMail(shop, person);
+    // The way into the app doesn't wait for the mail; the account page sends another.
+    void confirmationMail(shop, person);
     startBrowserSession(shop, reply, person.id);
     return arrive(shop, reply, person, nextOf(next));
   });

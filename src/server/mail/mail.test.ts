@@ -138,3 +138,12 @@ test('a forgotten password is replaced by mail, once, and old sign-ins end', asy
   expect((await person.call('GET', '/auth/me')).status).toBe(401);
   expect((await post('/sign-in', { email: person.email, password: 'battery staple' })).status).toBe(303);
 });
+
+test('whoever asks for a confirmation hears when the mail can’t be sent', async () => {
+  const person = await server.person('Gone Address');
+  const cookie = cookieOf(await post('/sign-in', { email: person.email, password: PASSWORD }));
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const answer = await post('/profile/confirm-email', {}, cookie);
+  expect(answer.status).toBe(400);
+  expect(await answer.text()).toContain('The mail couldn’t be sent.');
+});
