@@ -198,7 +198,10 @@ export function createSkill(db: Database, person: Person, workspace: Workspace, 
   return addSkill(db, { id: newId('skill_'), orgId: workspace.id, ownerId: person.id }, input);
 }
 
-/** Changed files make a new revision; agents go on with the one that they are pinned to. */
+/**
+ * Changed files make a new revision; agents go on with the one that they are pinned to. Saved as it was, a skill keeps
+ * its date: those that come with the server are saved at each start.
+ */
 export function saveSkill(db: Database, { id, revision }: SkillRow, input: SkillInput): SkillRow {
   const files = JSON.stringify(input.files);
   const isChanged = files !== JSON.stringify(filesOf(db, id, revision));
@@ -206,18 +209,20 @@ export function saveSkill(db: Database, { id, revision }: SkillRow, input: Skill
   db.transaction(() => {
     if (isChanged) keepFiles(db, id, next, files);
     db.prepare(
-      `UPDATE skills SET name = ?, description = ?, visibility = ?, category_id = ?, tags = ?, revision = ?, updated_at = ?
-       WHERE id = ?`,
-    ).run(
-      input.name,
-      input.description,
-      input.visibility,
-      input.categoryId ?? null,
-      JSON.stringify(input.tags),
-      next,
-      Date.now(),
+      `UPDATE skills SET name = @name, description = @description, visibility = @visibility, category_id = @category,
+         tags = @tags, revision = @next, updated_at = @now
+       WHERE id = @id AND (name, description, visibility, category_id, tags, revision)
+         IS NOT (@name, @description, @visibility, @category, @tags, @next)`,
+    ).run({
       id,
-    );
+      name: input.name,
+      description: input.description,
+      visibility: input.visibility,
+      category: input.categoryId ?? null,
+      tags: JSON.stringify(input.tags),
+      next,
+      now: Date.now(),
+    });
     dropOldRevisions(db, id);
   })();
   return skillById(db, id)!;

@@ -110,6 +110,8 @@ test('the skills of the server survive a restart with the agents that use them',
   await owner.call('POST', path, { skillId: builtIn[0].id });
   await server.restart();
   expect(attached((await owner.call('GET', path)).body.skills)).toEqual([[builtIn[0].name, 1, 1]]);
+  // A start isn't a change of theirs.
+  expect((await owner.call('GET', `/skills/${builtIn[0].id}`)).body.skill.updatedAt).toBe(builtIn[0].updatedAt);
 });
 
 /** Calls the tool as the run's own agent would. */
