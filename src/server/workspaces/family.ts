@@ -20,6 +20,7 @@ import {
   roleIn,
   workspaceOf,
   workspacesOf,
+  workspaceToJoin,
 } from './workspace-of';
 
 const workspaceName = nameText
@@ -62,24 +63,8 @@ export const workspaces: Family = {
       org(person, createTeam(db, person.id, body.name)),
     );
 
-    // The caller isn't a member yet: "member" is what they would become.
     api.get('/orgs/joinable', ({ person }) => ({
-      orgs: joinableOrgs(db, person.id).map((id) => {
-        const found = db
-          .prepare<[string], { name: string; picture_id: string | null; allowed_domains: string; members: number }>(
-            'SELECT *, (SELECT count(*) FROM members WHERE org_id = id) AS members FROM orgs WHERE id = ?',
-          )
-          .get(id)!;
-        return orgRecord(shop, {
-          id,
-          name: found.name,
-          isPersonal: false,
-          pictureId: found.picture_id,
-          allowedDomains: JSON.parse(found.allowed_domains),
-          role: 'member',
-          memberCount: found.members,
-        });
-      }),
+      orgs: joinableOrgs(db, person.id).map((id) => orgRecord(shop, workspaceToJoin(db, id))),
     }));
 
     api.post<{ Params: { code: string } }>('/orgs/invites/:code/join', ({ person, params }) =>

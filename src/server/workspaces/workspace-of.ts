@@ -25,7 +25,8 @@ interface WorkspaceRow {
   member_count: number;
 }
 
-const SELECT = `SELECT o.*, m.role, (SELECT count(*) FROM members c WHERE c.org_id = o.id) AS member_count
+const MEMBER_COUNT = '(SELECT count(*) FROM members c WHERE c.org_id = o.id) AS member_count';
+const SELECT = `SELECT o.*, m.role, ${MEMBER_COUNT}
   FROM members m JOIN orgs o ON o.id = m.org_id WHERE m.person_id = ?`;
 
 const fromRow = (row: WorkspaceRow): Workspace => ({
@@ -50,6 +51,14 @@ export function workspaceOf(db: Database, person: { id: string }, orgId: string 
   if (!row) throw forbidden('You’re not a member of that workspace.');
   return fromRow(row);
 }
+
+/** An existing workspace as somebody would have it who joins. */
+export const workspaceToJoin = (db: Database, orgId: string): Workspace =>
+  fromRow(
+    db
+      .prepare<[string], WorkspaceRow>(`SELECT o.*, 'member' AS role, ${MEMBER_COUNT} FROM orgs o WHERE o.id = ?`)
+      .get(orgId)!,
+  );
 
 /** Every workspace of the person, the personal one first. */
 export const workspacesOf = (db: Database, person: { id: string }): Workspace[] =>
