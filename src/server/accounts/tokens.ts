@@ -14,7 +14,9 @@ export function issueToken(db: Database, personId: string): string {
   return token;
 }
 
-export function personByToken(db: Database, token: string): Person | null {
+/** Whose token this is, whatever a client sent as one. */
+export function personByToken(db: Database, token: unknown): Person | null {
+  if (typeof token !== 'string') return null;
   const row = db
     .prepare<[string], Person>(
       'SELECT p.id, p.email, p.name, t.id AS tokenId FROM tokens t JOIN people p ON p.id = t.person_id WHERE t.hash = ?',

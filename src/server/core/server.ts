@@ -22,7 +22,8 @@ export interface RunningServer {
   close(): Promise<void>;
 }
 
-type Authenticate = (shop: Workshop, token: string) => Person | null;
+/** Whom a token lets in; it is whatever the client sent. */
+type Authenticate = (shop: Workshop, token: unknown) => Person | null;
 
 /** The page origin of the app; its own windows get these headers from the host, ordinary browsers from here. */
 const CORS = {
@@ -76,11 +77,9 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
     onClose: (stop) => void stops.unshift(stop),
   };
 
-  const personOf = (token: unknown) => (typeof token === 'string' && token ? authenticate(shop, token) : null);
-
   io.use((socket, next) =>
     orHangUp(socket, () => {
-      const person = personOf(socket.handshake.auth.token);
+      const person = authenticate(shop, socket.handshake.auth.token);
       if (!person) return next(new Error('Sign in again.'));
       socket.data.person = person;
       next();
@@ -114,7 +113,7 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
       });
       api.addHook('onRequest', async (request) => {
         if (request.routeOptions.config.open) return;
-        const person = personOf(request.headers.authorization?.match(/^Bearer (.+)$/i)?.[1]);
+        const person = authenticate(shop, request.headers.authorization?.match(/^Bearer (.+)$/i)?.[1]);
         if (!person) throw new Failure(401, 'Sign in again.');
         request.person = person;
       });

@@ -22,8 +22,7 @@ export const dictation: Family = {
     const namespace: Namespace<DictationClientEvents, DictationServerEvents> = shop.io.of('/dictation');
     namespace.use((socket, next) =>
       orHangUp(socket, () => {
-        const { token } = socket.handshake.auth;
-        const person = typeof token === 'string' && token ? personByToken(shop.db, token) : null;
+        const person = personByToken(shop.db, socket.handshake.auth.token);
         if (!person) return next(new Error('Sign in again.'));
         socket.join([`person:${person.id}`, `token:${person.tokenId}`]);
         next();
