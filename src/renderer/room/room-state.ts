@@ -142,6 +142,12 @@ export function drivingOf({
   return { drivingAgentIds, amDriver: drivingAgentIds.length > 0 || Boolean(me?.isDriver) };
 }
 
+/** Whether the window's person controls that agent. In a room of one agent whoever drives, drives it. */
+export const drivesAgent = (
+  { drivingAgentIds, agents, amDriver }: Driving & Pick<RoomSocketState, 'agents'>,
+  agentId: string | null | undefined,
+): boolean => drivingAgentIds.some((id) => id === agentId) || (agents.length <= 1 && amDriver);
+
 type Change = Partial<RoomSocketState>;
 type Reducers = {
   [Event in keyof RoomServerEvents]?: (

@@ -16,7 +16,7 @@ import { type AgentRunStatus, resolveAgentRunStatus } from './agent-status';
 import { seedModels } from './model-lists';
 import { computeRoomAttention, type RoomAttention } from './room-attention';
 import { canPloveWithRole, canRequestDrive, ploveDeniedReason } from './room-roles';
-import type { RoomSocketState } from './room-state';
+import { drivesAgent, type RoomSocketState } from './room-state';
 import { syncVisibleIds } from './split-panes';
 import { readBroadcastEnabled, readRoomViewPrefs } from './view-prefs';
 
@@ -212,7 +212,7 @@ export function viewOf(
   former?: RoomView,
 ): RoomView {
   const { roomInfo, userId } = frame;
-  const { agents, statusByAgent, drivingAgentIds, openPings } = live;
+  const { agents, statusByAgent, openPings } = live;
   const rights = rightsIn(roomInfo, userId);
 
   const selectedAgentId = selectedIn(agents, choices.selectedAgentId, former?.selectedAgentId);
@@ -220,8 +220,7 @@ export function viewOf(
   const selectedBackend = selectedAgent?.backend ?? 'cursor';
   const seed = seedModels(selectedBackend);
   const ownDefault = selectedBackend === 'cursor' ? null : seed[0]?.id;
-  const amDrivingSelected =
-    (selectedAgentId !== null && drivingAgentIds.includes(selectedAgentId)) || (agents.length <= 1 && live.amDriver);
+  const amDrivingSelected = drivesAgent(live, selectedAgentId);
   const standing = { role: rights.myRole, controlMode: rights.controlMode, isDrivingAgent: amDrivingSelected };
 
   const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);

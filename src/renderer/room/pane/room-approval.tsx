@@ -2,6 +2,7 @@ import type { ToolApprovalRequest } from '../../../common/chat';
 import { mayInRoom } from '../../../common/room-rights';
 import { ApprovalCard } from '../approvals/approval-card';
 import { useRoomContext, useRoomValue } from '../room-context';
+import { drivesAgent } from '../room-state';
 
 /** A request as it stands now, and whether this person may decide about it. */
 export function RoomApproval({ request: recorded }: { request: ToolApprovalRequest }) {
@@ -11,12 +12,12 @@ export function RoomApproval({ request: recorded }: { request: ToolApprovalReque
   const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
   const agentName = useRoomValue(({ agents }) => agents.find((agent) => agent.id === agentId)?.label);
   const deciding = useRoomValue(({ decidingApprovalId }) => decidingApprovalId === id);
-  const canDecide = useRoomValue(({ myRole, controlMode, agents, amDriver, drivingAgentIds }) =>
+  const canDecide = useRoomValue((view) =>
     mayInRoom('decide', {
-      role: myRole,
+      role: view.myRole,
       canManage: false,
-      controlMode,
-      drivesAgent: drivingAgentIds.includes(agentId) || (agents.length <= 1 && amDriver),
+      controlMode: view.controlMode,
+      drivesAgent: drivesAgent(view, agentId),
     }),
   );
   return (

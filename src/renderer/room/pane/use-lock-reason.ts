@@ -1,13 +1,14 @@
 import { useRoomValue } from '../room-context';
 import { ploveDeniedReason } from '../room-roles';
+import { drivesAgent } from '../room-state';
 
-/** Why the person can't message that agent; null when they can. In a room of one agent whoever drives, drives it. */
+/** Why the person can't message that agent; null when they can. */
 export function useLockReason(agentId: string | undefined): string | null {
-  return useRoomValue(({ myRole, controlMode, agents, amDriver, drivingAgentIds }) =>
+  return useRoomValue((view) =>
     ploveDeniedReason({
-      role: myRole,
-      controlMode,
-      isDrivingAgent: (agentId !== undefined && drivingAgentIds.includes(agentId)) || (agents.length <= 1 && amDriver),
+      role: view.myRole,
+      controlMode: view.controlMode,
+      isDrivingAgent: drivesAgent(view, agentId),
     }),
   );
 }
