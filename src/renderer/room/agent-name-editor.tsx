@@ -1,5 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../shell/cn';
+import { showToast } from '../shell/kit/toast';
+import { failureText } from '../shell/latest';
 import { useLayer } from '../shell/layers';
 import { AGENT_LABEL_MAX, normalizeAgentLabel } from './side-panel/agent-label';
 
@@ -49,8 +51,8 @@ function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'>
     const next = normalizeAgentLabel(text);
     if (next && next !== label) {
       setIsSaving(true);
-      // Without the new name the old one stands again.
-      await onRename(next).catch(() => {});
+      // The field goes and the old name stands again, so the reason can't be told here.
+      await onRename(next).catch((error) => showToast(failureText(error), 'danger'));
     }
     onEnd();
   };

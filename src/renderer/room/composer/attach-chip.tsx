@@ -1,5 +1,7 @@
 import { LoaderCircle, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
+import { showToast } from '../../shell/kit/toast';
+import { failureText } from '../../shell/latest';
 
 interface Props {
   icon: ReactNode;
@@ -9,12 +11,22 @@ interface Props {
   tooltip: string;
   removeLabel: string;
   removeTitle: string;
-  isRemoving: boolean;
-  onRemove: () => void;
+  /** Rejects when it has to stay. */
+  onRemove: () => Promise<void>;
 }
 
 /** Something that belongs to the agent or the room, above the text of the composer. */
-export function AttachChip({ icon, name, caption, tooltip, removeLabel, removeTitle, isRemoving, onRemove }: Props) {
+export function AttachChip({ icon, name, caption, tooltip, removeLabel, removeTitle, onRemove }: Props) {
+  const [isRemoving, setRemoving] = useState(false);
+  const remove = async () => {
+    setRemoving(true);
+    try {
+      await onRemove();
+    } catch (error) {
+      showToast(failureText(error), 'danger');
+    }
+    setRemoving(false);
+  };
   return (
     <div
       title={tooltip}
@@ -32,7 +44,7 @@ export function AttachChip({ icon, name, caption, tooltip, removeLabel, removeTi
         aria-label={removeLabel}
         title={removeTitle}
         disabled={isRemoving}
-        onClick={onRemove}
+        onClick={remove}
         className="absolute -top-1.5 -right-1.5 flex size-5 items-center justify-center rounded-full border border-line bg-raised text-muted shadow-raised transition-colors duration-(--time-hover) before:absolute before:-inset-1 hover:text-ink disabled:pointer-events-none"
       >
         {isRemoving ? (

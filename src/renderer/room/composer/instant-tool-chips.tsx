@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { RoomInstantState } from '../../../common/hosted-apps';
 import { setRoomInstant } from '../../api/integrations';
 import { ProviderLogo } from '../../api/provider-logo';
@@ -14,18 +13,11 @@ interface Props {
 
 /** The hosted apps that are on in the room. */
 export function InstantToolChips({ orgId, roomId, state }: Props) {
-  const [busy, setBusy] = useState<string | null>(null);
   const toolkits = state.data?.toolkits ?? [];
   const lookOf = useAppLooks(orgId, toolkits);
   const turnOff = async (toolkit: string) => {
-    setBusy(toolkit);
-    try {
-      const next = await setRoomInstant(orgId, roomId, toolkit, false);
-      state.update(() => next);
-    } catch {
-      // The chip stays, which says enough.
-    }
-    setBusy(null);
+    const next = await setRoomInstant(orgId, roomId, toolkit, false);
+    state.update(() => next);
   };
   return toolkits.map((toolkit) => {
     const { name, logoUrl } = lookOf(toolkit);
@@ -38,7 +30,6 @@ export function InstantToolChips({ orgId, roomId, state }: Props) {
         tooltip={`${name} hosted actions are on for this team`}
         removeLabel={`Turn off ${name}`}
         removeTitle="Turn off"
-        isRemoving={busy === toolkit}
         onRemove={() => turnOff(toolkit)}
       />
     );

@@ -1,5 +1,4 @@
 import { BookOpen } from 'lucide-react';
-import { useState } from 'react';
 import type { AttachedSkill } from '../../../common/skills';
 import { visibilityLabel } from '../../api/skill-badges';
 import { detachSkillFromAgent } from '../../api/skills';
@@ -13,16 +12,9 @@ interface Props extends SkillOwner {
 
 /** The skills that the agent has attached. */
 export function SkillChips({ roomId, agentId, orgId, attached }: Props) {
-  const [busy, setBusy] = useState<string | null>(null);
   const detach = async (skillId: string) => {
-    setBusy(skillId);
-    try {
-      const next = await detachSkillFromAgent({ roomId, agentId, skillId, org: orgId });
-      attached.update(() => next);
-    } catch {
-      // The chip stays, which says enough.
-    }
-    setBusy(null);
+    const next = await detachSkillFromAgent({ roomId, agentId, skillId, org: orgId });
+    attached.update(() => next);
   };
   return (attached.data ?? []).map(({ skill, pinnedRevision, latestRevision }) => {
     const hasUpdate = latestRevision > pinnedRevision;
@@ -40,7 +32,6 @@ export function SkillChips({ roomId, agentId, orgId, attached }: Props) {
         }
         removeLabel={`Detach ${skill.name}`}
         removeTitle="Detach skill"
-        isRemoving={busy === skill.id}
         onRemove={() => detach(skill.id)}
       />
     );
