@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { cn } from '../../shell/cn';
+import { Label } from '../../shell/kit/label';
 
 export interface Suggestion {
   id: string;
@@ -34,9 +35,7 @@ export function Suggestions({ id, label, rows, active, onPick }: Props) {
     >
       {rows.map(({ id: key, group, content }, index) => (
         <div key={key} role="presentation">
-          {group && group !== rows[index - 1]?.group && (
-            <p className="px-2 pt-2 pb-1 text-2xs font-medium tracking-[0.06em] text-muted uppercase">{group}</p>
-          )}
+          {group && group !== rows[index - 1]?.group && <Label className="px-2 pt-2 pb-1">{group}</Label>}
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: the text box above all hears the keys */}
           <div
             id={`${id}-${index}`}

@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { Fragment, type ReactNode, useId, useRef } from 'react';
 import { cn } from '../../shell/cn';
+import { Label } from '../../shell/kit/label';
 import { menuRowClass } from '../../shell/kit/menu-item';
 import { PromptMenu } from './prompt-menu';
 
@@ -54,9 +55,7 @@ export function ModelPicker({ models, value, onChange, disabled, lockReason, ope
         {models.map((model, index) => (
           <Fragment key={model.value}>
             {model.group && model.group !== models[index - 1]?.group && (
-              <p className="px-2 pt-2 pb-1 text-2xs font-medium tracking-[0.06em] text-muted uppercase">
-                {model.group}
-              </p>
+              <Label className="px-2 pt-2 pb-1">{model.group}</Label>
             )}
             <button
               type="button"
