@@ -137,7 +137,10 @@ export function AddAgentForm({
     setRefusal(null);
     setBusy(true);
     try {
-      const outcome = await submitAgent(form, { roomId, orgId, machines, keys }, () => isOpen.current);
+      // In the cloud, a status that couldn't be loaded would read as if nothing were set up.
+      const status = authStatus.data ?? (isLocal ? null : await fetchAuthStatus({ orgId }));
+      const place = { roomId, orgId, machines, keys: keyStatus(status) };
+      const outcome = await submitAgent(form, place, () => isOpen.current);
       if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
       else if (outcome) onCreated(outcome.agentId);
     } catch (error) {
@@ -238,6 +241,7 @@ export function AddAgentForm({
           <GithubRepoList
             repos={repoChoices.data?.repos ?? []}
             loading={repoChoices.loading}
+            error={repoChoices.data?.error ?? ''}
             github={repoChoices.data?.github ?? null}
             orgId={orgId}
             selectedUrl={form.repoUrl}

@@ -2,8 +2,13 @@
 import { expect, it, vi } from 'vitest';
 import { crumbs } from './folder-crumbs';
 
-vi.mock('../../api/github', () => ({}));
-const { filterAgentRepos, mergeAgentRepos } = await import('./repo-choices');
+const github = vi.hoisted(() => ({
+  fetchWorkspaceGithub: vi.fn(),
+  fetchWorkspaceGithubRepos: vi.fn(),
+  fetchRepositories: vi.fn(),
+}));
+vi.mock('../../api/github', () => github);
+const { filterAgentRepos, loadAgentRepoChoices, mergeAgentRepos } = await import('./repo-choices');
 
 const repo = (name: string) => `https://github.com/${name}`;
 
@@ -36,6 +41,18 @@ it('offers each repository once, with what GitHub says of it', () => {
   ]);
   expect(filterAgentRepos(repos, ' ZETA ').map(({ fullName }) => fullName)).toEqual(['acme/zeta']);
   expect(filterAgentRepos(repos, '  ')).toHaveLength(4);
+});
+
+it('says why the repositories of a connected GitHub are missing', async () => {
+  github.fetchWorkspaceGithubRepos.mockRejectedValue(new Error('GitHub is down.'));
+  github.fetchRepositories.mockResolvedValue([{ url: repo('acme/zeta') }]);
+  github.fetchWorkspaceGithub.mockResolvedValue({ connected: true });
+  const choices = await loadAgentRepoChoices({});
+  expect(choices.error).toBe('GitHub is down.');
+  expect(choices.repos).toHaveLength(1);
+
+  github.fetchWorkspaceGithub.mockResolvedValue({ connected: false });
+  expect((await loadAgentRepoChoices({})).error).toBe('');
 });
 
 it.each([

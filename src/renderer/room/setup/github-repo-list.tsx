@@ -15,6 +15,8 @@ import { settingsHref } from './settings-href';
 interface Props {
   repos: readonly RepoChoice[];
   loading: boolean;
+  /** Why some may be missing. */
+  error: string;
   /** Null when it isn't known. */
   github: WorkspaceGithubStatus | null;
   orgId?: string;
@@ -41,6 +43,7 @@ function pastedRepo(search: string, repos: readonly RepoChoice[], startingRef: s
 export function GithubRepoList({
   repos,
   loading,
+  error,
   github,
   orgId,
   selectedUrl,
@@ -75,6 +78,7 @@ export function GithubRepoList({
         >
           <RepoSearch
             repos={repos}
+            error={error}
             github={github}
             selectedUrl={selectedUrl}
             startingRef={startingRef}
@@ -114,11 +118,12 @@ export function GithubRepoList({
 
 function RepoSearch({
   repos,
+  error,
   github,
   selectedUrl,
   startingRef,
   onSelect,
-}: Pick<Props, 'repos' | 'github' | 'selectedUrl' | 'startingRef' | 'onSelect'>) {
+}: Pick<Props, 'repos' | 'error' | 'github' | 'selectedUrl' | 'startingRef' | 'onSelect'>) {
   const listId = useId();
   const [search, setSearch] = useState('');
   const pasted = pastedRepo(search, repos, startingRef);
@@ -173,43 +178,45 @@ function RepoSearch({
           return (
             <RepoRow
               id={optionId(index)}
+              repo={repo}
               selected={repo.url === selectedUrl}
               current={index === cursor}
-              title={repo.fullName}
-              hint={repo === pasted ? 'Pasted URL' : undefined}
-              privateRepo={repo.private === true}
-              sources={repo.sources}
+              isPasted={repo === pasted}
               onClick={() => onSelect(repo)}
             />
           );
         }}
       </LongList>
-      {found.length === 0 && (
-        <p className="px-3 pb-3 text-ui text-muted">
-          {search.trim()
-            ? 'No repositories match that search.'
-            : github && !github.connected
-              ? 'Connect GitHub to list repos.'
-              : 'No repositories found.'}
+      {error ? (
+        <p role="alert" className="px-3 pb-3 text-ui text-danger-text">
+          {error}
         </p>
+      ) : (
+        found.length === 0 && (
+          <p className="px-3 pb-3 text-ui text-muted">
+            {search.trim()
+              ? 'No repositories match that search.'
+              : github && !github.connected
+                ? 'Connect GitHub to list repos.'
+                : 'No repositories found.'}
+          </p>
+        )
       )}
     </>
   );
 }
 
 interface RowProps {
-  id?: string;
+  id: string;
+  repo: RepoChoice;
   selected: boolean;
   /** The arrow keys stand on it. */
-  current?: boolean;
-  title: string;
-  hint?: string;
-  privateRepo?: boolean;
-  sources?: readonly RepoChoice['sources'][number][];
+  current: boolean;
+  isPasted: boolean;
   onClick: () => void;
 }
 
-function RepoRow({ id, selected, current, title, hint, privateRepo, sources, onClick }: RowProps) {
+function RepoRow({ id, repo, selected, current, isPasted, onClick }: RowProps) {
   return (
     <button
       type="button"
@@ -224,10 +231,10 @@ function RepoRow({ id, selected, current, title, hint, privateRepo, sources, onC
         selected && 'bg-accent-soft text-accent-text hover:bg-accent-soft hover:text-accent-text',
       )}
     >
-      <span className="min-w-0 flex-1 truncate font-mono text-sm">{title}</span>
-      {hint && <span className="shrink-0 text-xs text-faint">{hint}</span>}
-      {privateRepo && <Lock size={12} strokeWidth={1.75} role="img" aria-label="Private" className="shrink-0" />}
-      {sources?.includes('cursor') && <Badge>Cursor</Badge>}
+      <span className="min-w-0 flex-1 truncate font-mono text-sm">{repo.fullName}</span>
+      {isPasted && <span className="shrink-0 text-xs text-faint">Pasted URL</span>}
+      {repo.private && <Lock size={12} strokeWidth={1.75} role="img" aria-label="Private" className="shrink-0" />}
+      {repo.sources.includes('cursor') && <Badge>Cursor</Badge>}
     </button>
   );
 }

@@ -7,6 +7,7 @@ import {
   type GithubRepository,
   type WorkspaceGithubStatus,
 } from '../../api/github';
+import { failureText } from '../../shell/latest';
 
 export interface RepoChoice {
   url: string;
@@ -22,6 +23,8 @@ export interface RepoChoices {
   /** The workspace's GitHub connection; null when it couldn't be asked for. */
   github: WorkspaceGithubStatus | null;
   repos: RepoChoice[];
+  /** Why those of GitHub are missing, unless it just isn't connected. */
+  error: string;
 }
 
 const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
@@ -62,13 +65,21 @@ export function filterAgentRepos(repos: readonly RepoChoice[], query: string): r
   return repos.filter(({ fullName, url }) => fullName.toLowerCase().includes(text) || url.toLowerCase().includes(text));
 }
 
-/** Asks all places at once. One that fails only has nothing to add. */
+/** Asks all places at once. One that fails has nothing to add. */
 export async function loadAgentRepoChoices({ orgId }: { orgId?: string }): Promise<RepoChoices> {
   const workspace = { orgId: orgId || undefined };
+  let error = '';
   const [github, githubRepos, cursorRepos] = await Promise.all([
     fetchWorkspaceGithub(workspace).catch(() => null),
-    fetchWorkspaceGithubRepos(workspace).catch(() => []),
+    fetchWorkspaceGithubRepos(workspace).catch((failure) => {
+      error = failureText(failure);
+      return [];
+    }),
     fetchRepositories({ authMode: 'server', ...workspace }).catch(() => []),
   ]);
-  return { github, repos: mergeAgentRepos({ github: githubRepos, cursor: cursorRepos }) };
+  return {
+    github,
+    repos: mergeAgentRepos({ github: githubRepos, cursor: cursorRepos }),
+    error: github?.connected === false ? '' : error,
+  };
 }
