@@ -21,8 +21,6 @@ export function workerLine({ state, activeRuns }: WorkerStatus): string {
   return 'Local agents reconnecting…';
 }
 
-export type Tray = ReturnType<typeof createTray>;
-
 /** The tray icon and the login item: the application's face while no window is open. */
 export function createTray(options: {
   resources: string;

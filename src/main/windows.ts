@@ -12,7 +12,7 @@ const MIN_SIZE = { width: 860, height: 560 };
 /** How far a window may reach over the left or top edge of a display and still count as visible there. */
 const EDGE = 50;
 
-export const THEME_COLORS = { light: '#f3f3f4', dark: '#111111' };
+const THEME_COLORS = { light: '#f3f3f4', dark: '#111111' };
 
 interface SavedBounds {
   bounds: WindowOptions['bounds'];

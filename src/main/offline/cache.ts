@@ -24,7 +24,7 @@ interface MessageRow {
   json: string;
 }
 
-export function roomIdOk(id: unknown): id is string {
+function roomIdOk(id: unknown): id is string {
   return typeof id === 'string' && id.length >= 1 && id.length <= 128 && !id.includes('\0');
 }
 

@@ -1,7 +1,7 @@
 import { type ChatMessage, mergeChatMessage } from '../../common/chat';
 import type { Connection } from './database';
 
-export const MAX_MESSAGES = 4000;
+const MAX_MESSAGES = 4000;
 const MAX_MESSAGE_JSON = 1_500_000;
 const MAX_GIVEN = 5000;
 const TRUNCATED = '\n… [truncated in the offline copy]';

@@ -32,7 +32,7 @@ const TYPES: Record<string, string> = {
 const HASHED = /[/\\]assets[/\\].+-[\w-]{8,}\.\w+$/;
 
 /** What a page may load and from where: scripts come from the application alone. */
-export function contentPolicy(serverOrigin: string): string {
+function contentPolicy(serverOrigin: string): string {
   const server = `${serverOrigin} ${serverOrigin.replace(/^http/, 'ws')}`;
   const local = ['localhost', '127.0.0.1'].map((host) => `http://${host}:* ws://${host}:*`).join(' ');
   return [
@@ -49,7 +49,7 @@ export function contentPolicy(serverOrigin: string): string {
 }
 
 /** The file that answers an address: one inside the folder whose name has an extension, else the index page. */
-export function pageFile(folder: string, path: string): string {
+function pageFile(folder: string, path: string): string {
   const target = normalize(join(folder, path));
   const inside = target === folder || target.startsWith(folder + sep);
   return inside && /\.[a-z0-9]+$/i.test(target) ? target : join(folder, 'index.html');
