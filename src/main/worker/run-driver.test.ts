@@ -67,7 +67,7 @@ describe('the end of a run', () => {
   it('a tool that is not there, or no folder to run in', async () => {
     process.env.PATH = '/usr/bin:/bin';
     writeFileSync(join(home.path, '.profile'), '');
-    expect(await start().outcome).toMatch(/claude.*not found/);
+    expect(await start().outcome).toMatch(/^claude CLI not found/);
     expect(await start({ repoPath: join(folder, 'gone') }).outcome).toBe('Repository folder not found');
   });
 

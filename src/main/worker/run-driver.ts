@@ -136,6 +136,11 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   return { backend, args, mount, env: { ...env, ...backendEnv, ...mount?.env } };
 }
 
+/** Whether a login shell says that it has no such program; a tool that misses another one says so in its own words. */
+function isUnknownCommand(command: string, words: string): boolean {
+  return new RegExp(`\\b${command}: (command )?not found|command not found: ${command}\\b`).test(words);
+}
+
 /** Reads a tool's output to its end. */
 function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: AgentEvent) => void): Promise<void> {
   const context: StreamParseContext = {
@@ -174,6 +179,7 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
     timer.unref();
     child.stdout?.on('data', () => timer.refresh());
 
+    const missing = `${backend.command} CLI not found — install it and ensure it is on PATH`;
     const fail = (message: string) => {
       if (!context.gotTerminalEvent.value) pass([{ kind: 'error', message }]);
       reject(new Error(message));
@@ -182,8 +188,7 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
     child.once('error', (error: NodeJS.ErrnoException) => {
       startFailed = true;
       clearInterval(timer);
-      const isMissing = error.code === 'ENOENT';
-      fail(isMissing ? `${backend.command} CLI not found — install it and ensure it is on PATH` : error.message);
+      fail(error.code === 'ENOENT' ? missing : error.message);
     });
     whenEnded(child, (code) => {
       clearInterval(timer);
@@ -192,7 +197,8 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
       releaseHeldEnd();
       const hasEnded = context.gotTerminalEvent.value;
       if (code !== 0 && !(heldEndReleased && hasEnded)) {
-        fail(context.stderr.trim() || `Agent exited with code ${code ?? 'unknown'}`);
+        const words = context.stderr.trim() || `Agent exited with code ${code ?? 'unknown'}`;
+        fail(code === 127 && isUnknownCommand(backend.command, words) ? missing : words);
         return;
       }
       const result = context.assistantBuf.value;
