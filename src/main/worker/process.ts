@@ -245,5 +245,5 @@ export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.Process
   }
   // Under CI Claude Code insists on a key in the environment and ignores the person's own sign-in.
   if (!env.ANTHROPIC_API_KEY?.trim()) delete env.CI;
-  return { ...env, ...storedGithubCredentialEnv() };
+  return { ...env, ...storedGithubCredentialEnv(env) };
 }

@@ -40,6 +40,15 @@ describe('the stored token', () => {
   });
 });
 
+it("leaves the environment's own settings for git in place", async () => {
+  await rememberGithubToken('token');
+  const own = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'user.name', GIT_CONFIG_VALUE_0: 'Own Name' };
+  const env = { ...process.env, ...own, ...storedGithubCredentialEnv(own) };
+  const setting = (name: string) => execFileSync('git', ['config', name], { env, encoding: 'utf8' }).trim();
+  expect(setting('user.name')).toBe('Own Name');
+  expect(setting('credential.https://github.com.helper')).toContain(gitCredentialsPath());
+});
+
 describe('withGithubToken', () => {
   it("gives one command a token in place of the person's own sign-in, and leaves nothing behind", async () => {
     writeFiles(home.path, { 'own sign-in': 'https://me:own@github.com\n' });

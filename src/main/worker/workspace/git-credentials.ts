@@ -14,16 +14,18 @@ export function credentialHelper(path: string): string {
 
 /**
  * Lets git sign in to GitHub with the stored token, and never ask a person. The helper is bound to GitHub: git offers
- * every password that worked to all helpers for keeping, and those of other hosts have no business in our file.
+ * every password that worked to all helpers for keeping, and those of other hosts have no business in our file. The
+ * settings for git that the environment holds already stay.
  */
-export function storedGithubCredentialEnv(): Record<string, string> {
+export function storedGithubCredentialEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   const path = gitCredentialsPath();
   if (!existsSync(path)) return { GIT_TERMINAL_PROMPT: '0' };
+  const settings = Number(env.GIT_CONFIG_COUNT) || 0;
   return {
     GIT_TERMINAL_PROMPT: '0',
-    GIT_CONFIG_COUNT: '1',
-    GIT_CONFIG_KEY_0: 'credential.https://github.com.helper',
-    GIT_CONFIG_VALUE_0: credentialHelper(path),
+    GIT_CONFIG_COUNT: String(settings + 1),
+    [`GIT_CONFIG_KEY_${settings}`]: 'credential.https://github.com.helper',
+    [`GIT_CONFIG_VALUE_${settings}`]: credentialHelper(path),
   };
 }
 
