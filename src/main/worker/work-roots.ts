@@ -118,9 +118,9 @@ export class WorkRoots {
     if (!(await stat(folder)).isDirectory()) throw new Error('Not a folder');
     const names = (await readdir(folder, { withFileTypes: true }))
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-      .slice(0, MAX_ENTRIES)
       .map((entry) => entry.name)
-      .sort((a, b) => a.localeCompare(b));
+      .sort((a, b) => a.localeCompare(b))
+      .slice(0, MAX_ENTRIES);
     const above = dirname(folder);
     const atTop = tops.includes(folder) || above === folder || !this.isAllowed(above);
     return {
