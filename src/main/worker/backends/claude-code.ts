@@ -4,16 +4,7 @@ import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
 import { claudeToolIntegration } from '../events/integrations';
-import {
-  asCount,
-  asRecord,
-  asText,
-  compactJson,
-  firstFilledText,
-  firstText,
-  isObject,
-  type JsonRecord,
-} from '../events/json';
+import { asCount, asRecord, asText, compactJson, firstText, isObject, type JsonRecord, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { extractThinkingText } from '../events/thinking';
 import { isTodoTool, todoDetail } from '../events/todos';
@@ -256,7 +247,7 @@ export class ClaudeCodeBackend implements AgentBackend {
     const known = this.pendingTools.get(callId);
     const args = hasKeys(given) ? given : known?.args;
     const name = known?.name || givenName;
-    const path = toolPathFromArgs(given) ?? known?.path;
+    const path = toolPath(given) ?? known?.path;
     this.pendingTools.set(callId, { name, path, args });
     if (known && (hasKeys(known.args) || !hasKeys(given))) return [];
     const extras = toolExtras(name, args);
@@ -349,10 +340,6 @@ function extractText(message: unknown): string {
   if (typeof content === 'string') return content;
   if (!Array.isArray(content)) return '';
   return content.map((part) => (part?.type === 'text' && typeof part.text === 'string' ? part.text : '')).join('');
-}
-
-function toolPathFromArgs(args: JsonRecord | undefined): string | undefined {
-  return args && firstFilledText(args, ['file_path', 'filePath', 'path', 'target_file', 'targetFile']);
 }
 
 /** What a call carries beside its texts. */

@@ -2,16 +2,7 @@ import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { codexToolIntegration } from '../events/integrations';
-import {
-  asCount,
-  asRecord,
-  asText,
-  compactJson,
-  firstFilledText,
-  isBlank,
-  isObject,
-  type JsonRecord,
-} from '../events/json';
+import { asCount, asRecord, asText, compactJson, isBlank, isObject, type JsonRecord, toolPath } from '../events/json';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
@@ -173,7 +164,7 @@ function withPath(item: JsonRecord): { path?: string } {
 }
 
 function firstPath(item: JsonRecord): string | undefined {
-  const named = firstFilledText(item, ['path', 'file_path', 'filePath', 'target_file']);
+  const named = toolPath(item);
   if (named || !Array.isArray(item.changes)) return named;
   const change = item.changes.find((entry) => isObject(entry) && Object.hasOwn(entry, 'path'));
   return asText(change?.path).trim() || undefined;

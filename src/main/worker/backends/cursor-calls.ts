@@ -8,6 +8,7 @@ import {
   firstPresent,
   isObject,
   type JsonRecord,
+  toolPath,
 } from '../events/json';
 import { isTodoTool, todoDetail } from '../events/todos';
 import { SHORT_DETAIL_LIMIT, structuredToolDetail } from '../events/tool-details';
@@ -23,7 +24,6 @@ const BOOKKEEPING_KEYS = new Set([
   'parent_tool_call_id',
 ]);
 const ARGS_KEYS = ['args', 'input', 'parameters'];
-const PATH_KEYS = ['path', 'filePath', 'file_path', 'target_file', 'targetFile'];
 
 interface ToolCallInfo {
   name: string;
@@ -89,10 +89,6 @@ function tellingDetail(name: string, args: JsonRecord): string | undefined {
   const todos = todosFromToolArgs(args);
   if (todos.length > 0 || isTodoTool(name)) return todoDetail(todos);
   return structuredToolDetail(name, args) || firstFilledText(args, ['description'])?.slice(0, SHORT_DETAIL_LIMIT);
-}
-
-export function toolPath(args: unknown): string | undefined {
-  return isObject(args) ? firstFilledText(args, PATH_KEYS) : undefined;
 }
 
 export function displayToolName(name: string, todos: TodoItem[]): string {

@@ -3,14 +3,14 @@ import type { AgentEvent, McpToolRef } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, diffFromToolEvent, diffFromToolResult, isEditTool } from '../events/edit-diffs';
 import { cursorToolIntegration } from '../events/integrations';
-import { asRecord, asText, firstPresent, firstText, isObject, type JsonRecord } from '../events/json';
+import { asRecord, asText, firstPresent, firstText, isObject, type JsonRecord, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { appendAssistantText, mergeAssistantText } from '../events/reply';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { isTodoTool } from '../events/todos';
 import { formatToolResultDetail, toolResultError, unwrapToolResultPayload } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
-import { displayToolName, toolDetail, toolInfo, toolPath } from './cursor-calls';
+import { displayToolName, toolDetail, toolInfo } from './cursor-calls';
 
 /** Keeps nothing between lines, so that all runs share one: what a run has said so far is in its context. */
 const cursorAgentBackend: AgentBackend = {

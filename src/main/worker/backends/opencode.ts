@@ -2,7 +2,7 @@ import { todosFromToolArgs } from '../../../common/todos';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { opencodeToolIntegration } from '../events/integrations';
-import { asCount, asRecord, asText, compactJson, firstFilledText, isBlank, type JsonRecord } from '../events/json';
+import { asCount, asRecord, asText, compactJson, isBlank, type JsonRecord, toolPath } from '../events/json';
 import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
@@ -225,7 +225,7 @@ export class OpencodeBackend implements AgentBackend {
     const state = asRecord(part.state) ?? {};
     const args = asRecord(state.input);
     const name = opencodeToolName(rawName);
-    const path = args && firstFilledText(args, ['filePath', 'file_path', 'path', 'targetFile', 'target_file']);
+    const path = toolPath(args);
     const todos = todosFromToolArgs(args);
     const integration = opencodeToolIntegration(rawName, args);
     const call = {

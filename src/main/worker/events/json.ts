@@ -64,6 +64,13 @@ export function firstText(record: JsonRecord, keys: readonly string[]): string |
   return undefined;
 }
 
+const PATH_KEYS = ['path', 'filePath', 'file_path', 'target_file', 'targetFile'];
+
+/** The file or folder that a call or its result names. */
+export function toolPath(source: unknown): string | undefined {
+  return isObject(source) ? firstFilledText(source, PATH_KEYS) : undefined;
+}
+
 /** A count as the tools report it: a number, or a text that reads as one; anything else and less than 0 counts 0. */
 export function asCount(value: unknown): number {
   const count = typeof value === 'string' ? Number(value) : value;

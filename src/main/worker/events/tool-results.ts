@@ -1,6 +1,15 @@
 import { todosFromToolArgs } from '../../../common/todos';
 import { formatToolTranscript, truncateDetail } from '../../../common/tool-detail';
-import { asRecord, compactJson, firstFilledText, firstText, isBlank, isObject, type JsonRecord } from './json';
+import {
+  asRecord,
+  compactJson,
+  firstFilledText,
+  firstText,
+  isBlank,
+  isObject,
+  type JsonRecord,
+  toolPath,
+} from './json';
 import { isTodoTool, todoDetail } from './todos';
 import { errorText } from './unknown-text';
 
@@ -26,8 +35,7 @@ export function toolResultError(result: unknown): string | undefined {
 }
 
 export function pathFromToolResult(result: unknown): string | undefined {
-  const payload = unwrapToolResultPayload(result);
-  return payload && firstFilledText(payload, ['path', 'filePath', 'file_path', 'target_file']);
+  return toolPath(unwrapToolResultPayload(result));
 }
 
 /** The text of a finished call's card, from whichever shape its tool reports. */
