@@ -52,8 +52,22 @@ describe('what a call says at its end', () => {
     ],
     [
       'a to-do list',
-      item('updated', 'todo_list', { items: [{ text: 'a', status: 'later' }] }),
-      { name: 'todo', detail: '1 todos', todos: [{ id: 'todo-0', content: 'a', status: 'pending' }] },
+      item('updated', 'todo_list', {
+        items: [
+          { text: 'a', completed: true },
+          { text: 'b', completed: false },
+          { text: 'c', status: 'later' },
+        ],
+      }),
+      {
+        name: 'todo',
+        detail: '3 todos',
+        todos: [
+          { id: 'todo-0', content: 'a', status: 'completed' },
+          { id: 'todo-1', content: 'b', status: 'pending' },
+          { id: 'todo-2', content: 'c', status: 'pending' },
+        ],
+      },
     ],
   ])('%s', (_, line, done) => {
     expect(read(line)).toMatchObject([{ kind: 'tool_done', callId: '1', ...done }]);

@@ -174,7 +174,8 @@ function todoItems(items: unknown): TodoItem[] {
   if (!Array.isArray(items)) return [];
   return items.flatMap((entry: unknown, index) => {
     if (!isObject(entry)) return [];
-    const { status } = entry;
+    // Codex itself only tells what is completed.
+    const status = entry.completed === true ? 'completed' : entry.status;
     const isKnown = status === 'completed' || status === 'in_progress' || status === 'cancelled';
     const content = asText(entry.text ?? entry.content);
     return [{ id: asText(entry.id) || `todo-${index}`, content, status: isKnown ? status : 'pending' }];
