@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { DiffViewer } from './diff-viewer';
+import { PatchView } from './patch-view';
 import { changedLines, pathMatches, splitPatch } from './split-patch';
 
 afterEach(cleanup);
@@ -75,4 +76,21 @@ test('a file is opened and closed by its row', async () => {
   const patch = await screen.findByText(/\+new/);
   fireEvent.click(row);
   expect(patch.closest('[hidden]')).toBeTruthy();
+});
+
+test('a patch that can’t be drawn is never hidden behind the one before it', async () => {
+  class DrawsOnlyTheFirst {
+    onmessage = (_: { data: unknown }) => {};
+    postMessage({ patch }: { patch: string }) {
+      const data = patch.includes('first') ? { answer: ['<p>The first, drawn</p>'] } : { error: 'Too much' };
+      queueMicrotask(() => this.onmessage({ data }));
+    }
+  }
+  vi.stubGlobal('Worker', DrawsOnlyTheFirst);
+  const view = render(<PatchView patch={patchOf('first.md')} />);
+  await screen.findByText('The first, drawn');
+  view.rerender(<PatchView patch={patchOf('second.md')} />);
+  expect(await screen.findByText(/\+\+\+ b\/second\.md/)).toBeTruthy();
+  expect(screen.queryByText('The first, drawn')).toBe(null);
+  vi.unstubAllGlobals();
 });

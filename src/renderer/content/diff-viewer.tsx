@@ -76,7 +76,7 @@ interface Props {
   hideHeader?: boolean;
   /** Whose changes count; without it everybody's do. */
   agentId?: string | null;
-  /** Shows only this file, and always open to see. */
+  /** Shows only this file, without the row that opens it: goes with `defaultExpanded`. */
   filterPath?: string | null;
   defaultExpanded?: boolean;
   outputFormat?: DiffFormat;

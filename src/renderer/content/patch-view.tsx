@@ -21,23 +21,21 @@ const HEADERS = /^(?:diff --git |index |(?:---|\+\+\+) [ab]?\/).*$/gm;
 
 /** The lines of a patch, in colour; it is as wide as its longest line. What was drawn stays until the next is ready. */
 export function PatchView({ patch, format = 'line-by-line', withNames = false }: Props) {
-  const [html, setHtml] = useState<string[]>();
-  const [failed, setFailed] = useState(false);
+  /** Null when the patch can't be drawn, and stands as it is. */
+  const [html, setHtml] = useState<string[] | null>();
   useEffect(() => {
     let overtaken = false;
     const drawing = patch.trim() ? askCodeWorker({ kind: 'diff', patch, format, withNames }) : Promise.resolve([]);
-    drawing.then(
-      (html) => overtaken || setHtml(html),
-      () => overtaken || setFailed(true),
-    );
+    const show = (html: string[] | null) => overtaken || setHtml(html);
+    drawing.then(show, () => show(null));
     return () => {
       overtaken = true;
     };
   }, [patch, format, withNames]);
-  const shown = useGradually(html);
+  const shown = useGradually(html ?? undefined);
   const columns = useMemo(() => columnsOf(patch.replace(HEADERS, '')) + GUTTER, [patch]);
 
-  if (!html && failed) return <pre className="diff px-3 py-1.5">{patch}</pre>;
+  if (html === null) return <pre className="diff px-3 py-1.5">{patch}</pre>;
   const whole = html !== undefined && shown >= html.length;
   return (
     <div
