@@ -3,7 +3,6 @@ import { useId, useState } from 'react';
 import type { MemoryReceipt } from '../../common/memory';
 import { cn } from '../shell/cn';
 import { Link } from '../shell/router';
-import { chipButtonClass } from './chip-button';
 
 /** Which memories of the team an agent was given before it wrote a reply. Stands in a row that wraps. */
 export function MemoryUsedChip({ receipt, orgId }: { receipt: MemoryReceipt; orgId?: string | null }) {
@@ -18,7 +17,7 @@ export function MemoryUsedChip({ receipt, orgId }: { receipt: MemoryReceipt; org
         aria-expanded={open}
         aria-controls={open ? listId : undefined}
         onClick={() => setOpen(!open)}
-        className={chipButtonClass}
+        className="inline-flex h-6 items-center gap-1.5 rounded-md border border-line bg-surface px-2 text-xs whitespace-nowrap text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
       >
         <Brain size={14} strokeWidth={1.75} aria-hidden />
         Used {titles.length} {titles.length === 1 ? 'memory' : 'memories'}

@@ -1,5 +1,6 @@
 /** What a tool call's message tells of it: the kind of work, the file, a title and the size of its change. */
 import type { ChatMessage } from '../../common/chat';
+import { lastSegment } from '../content/highlight-language';
 
 export type ToolCategory = 'todo' | 'edit' | 'search' | 'read' | 'terminal' | 'other';
 
@@ -42,8 +43,6 @@ export function resolveToolPath({ diffPatch = '', content }: ToolCall): string |
   if (!detail || /[\r\n]/.test(detail)) return undefined;
   return /[/\\]|\.[\w-]+$/.test(detail) ? detail : undefined;
 }
-
-const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) || path;
 
 export function toolFileLabel(call: ToolCall): string {
   const path = resolveToolPath(call);

@@ -31,7 +31,7 @@ const BY_EXTENSION = new Map(
   }).flatMap(([language, extensions]) => extensions.split(' ').map((extension) => [extension, language] as const)),
 );
 
-const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) || path;
+export const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) || path;
 
 export const artifactBasename = (path: string): string => lastSegment(path).toLowerCase();
 
