@@ -72,7 +72,8 @@ export function insertMessages(db: Connection, userId: string, roomId: string, m
     if (held === json) continue;
     const heldMessage = parseJson<ChatMessage | null>(held, null);
     const merged = heldMessage ? packMessage(mergeChatMessage(heldMessage, message))?.json : json;
-    if (merged === undefined) continue;
+    // The same message may come with its fields in another order, or without some that are held.
+    if (merged === undefined || merged === held) continue;
     write.run(userId, roomId, message.id, message.ts, merged);
     written += 1;
   }
