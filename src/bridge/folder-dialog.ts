@@ -73,6 +73,7 @@ export function pickFolder(ask: AskFolders, dialog: FolderDialog, start: FolderV
         if (shown !== before) return;
         show(view, before.parent === view.path ? before.path.split(/[\\/]/).pop() : undefined);
       } catch (reason) {
+        if (shown !== before) return;
         error.textContent = reason instanceof Error ? reason.message : String(reason);
         error.hidden = false;
       }
