@@ -161,7 +161,10 @@ export function createWindows(options: {
   }
 
   return {
-    /** Done once a window shows its page, or closed before it could. What holds the host up can wait for it, since the page comes from there. */
+    /**
+     * Done once a window shows its page, or closed before it could. What holds the host up can wait for it, since the
+     * page comes from there.
+     */
     firstPage,
     createAppWindow,
     getPrimaryWindow,
