@@ -8,24 +8,16 @@ import {
   useMemo,
   useRef,
   useState,
-  useSyncExternalStore,
 } from 'react';
 import type { AuthState, AuthUser } from '../../common/desktop';
 import { desktop, platformConfig } from '../api/platform';
 import { setTokenGetter } from '../api/token';
 import { clearRoomSnapshots } from './room-snapshots';
+import { createStore, useStore } from './store';
 
 // Heard from the first moment on, since the host may sign in or out between its start data and the first drawing.
-let pushed: AuthState | null | undefined;
-const listeners = new Set<() => void>();
-desktop.auth.onChange((auth) => {
-  pushed = auth;
-  for (const changed of listeners) changed();
-});
-function subscribeAuth(changed: () => void): () => void {
-  listeners.add(changed);
-  return () => listeners.delete(changed);
-}
+const pushed = createStore<AuthState | null | undefined>(undefined);
+desktop.auth.onChange(pushed.set);
 
 /** Name and picture as the server knows them. */
 export interface UserProfile {
@@ -75,7 +67,7 @@ const AuthContext = createContext<AuthValue>({
 export const useAuth = (): AuthValue => useContext(AuthContext);
 
 export function AuthProvider({ initial, children }: { initial: AuthState | null; children: ReactNode }) {
-  const auth = useSyncExternalStore(subscribeAuth, () => (pushed === undefined ? initial : pushed));
+  const auth = useStore(pushed, (auth) => (auth === undefined ? initial : auth));
   const token = auth?.token ?? null;
 
   // While drawing, so that nothing of the next person is drawn from the rooms of the one before.

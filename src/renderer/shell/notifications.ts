@@ -1,4 +1,3 @@
-import { useSyncExternalStore } from 'react';
 import { io, type Socket } from 'socket.io-client';
 import { isAppPath } from '../../common/app-path';
 import type { UserNotification } from '../../common/workspaces';
@@ -7,6 +6,7 @@ import { apiJson } from '../api/request';
 import { waitForAuthToken } from '../api/token';
 import { showToast } from './kit/toast';
 import { failureText } from './latest';
+import { createStore, useStore } from './store';
 
 export interface NotificationsState {
   /** Newest first. */
@@ -17,9 +17,7 @@ export interface NotificationsState {
 const EMPTY: NotificationsState = { items: [], unread: 0 };
 const MOST_ITEMS = 50;
 
-let state = EMPTY;
-let error = '';
-const listeners = new Set<() => void>();
+const store = createStore({ inbox: EMPTY, error: '' });
 
 let socket: Socket | null = null;
 let starts = 0;
@@ -28,22 +26,13 @@ let asked = 0;
 /** Rises with each live notice. */
 let heard = 0;
 
-function change(next: NotificationsState, failure = error): void {
-  state = next;
-  error = failure;
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+const change = (inbox: NotificationsState, error = store.get().error): void => store.set({ inbox, error });
 
 /** The signed-in person's inbox, one for the window. */
-export const useNotifications = (): NotificationsState => useSyncExternalStore(subscribe, () => state);
+export const useNotifications = (): NotificationsState => useStore(store, ({ inbox }) => inbox);
 
 /** The sentence of the last load when it failed, else "". */
-export const useNotificationsError = (): string => useSyncExternalStore(subscribe, () => error);
+export const useNotificationsError = (): string => useStore(store, ({ error }) => error);
 
 /** A finished run is told by the system alone; the inbox keeps everything else. */
 export const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
@@ -57,10 +46,11 @@ export function notificationHref({ href, roomId }: Pick<UserNotification, 'href'
 function receive(notice: UserNotification): void {
   if (!isInboxNotification(notice.kind)) return;
   heard += 1;
-  const others = state.items.filter(({ id }) => id !== notice.id);
+  const { items, unread } = store.get().inbox;
+  const others = items.filter(({ id }) => id !== notice.id);
   // A longer list that the server gave keeps its length.
-  const most = Math.max(MOST_ITEMS, state.items.length);
-  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, most), unread: state.unread + 1 });
+  const most = Math.max(MOST_ITEMS, items.length);
+  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, most), unread: unread + 1 });
 }
 
 async function load(ask: () => Promise<NotificationsState>): Promise<void> {
@@ -82,17 +72,18 @@ export async function refreshNotifications(): Promise<void> {
   try {
     await load(() => apiJson('/notifications', { fallback: 'Failed to load notifications' }));
   } catch (failure) {
-    change(state, failureText(failure));
+    change(store.get().inbox, failureText(failure));
   }
 }
 
 /** Marks these notices read, or all of them: here at once, then on the server. */
 export async function markNotificationsRead(ids?: string[]): Promise<void> {
   const now = Date.now();
-  const marked = state.items.filter(({ id, readAt }) => readAt === null && (!ids || ids.includes(id)));
+  const { items, unread } = store.get().inbox;
+  const marked = items.filter(({ id, readAt }) => readAt === null && (!ids || ids.includes(id)));
   change({
-    items: state.items.map((item) => (marked.includes(item) ? { ...item, readAt: now } : item)),
-    unread: ids ? Math.max(0, state.unread - marked.length) : 0,
+    items: items.map((item) => (marked.includes(item) ? { ...item, readAt: now } : item)),
+    unread: ids ? Math.max(0, unread - marked.length) : 0,
   });
   try {
     await load(() =>

@@ -1,37 +1,26 @@
-import { useSyncExternalStore } from 'react';
 import type { Org } from '../../common/workspaces';
 import { fetchOrgs } from '../api/orgs';
 import { ORGS_CHANGE_EVENT, type WorkspaceScope } from '../api/workspace-scope';
 import { failureText } from './latest';
+import { createStore, useStore } from './store';
 
-let orgs: Org[] = [];
-let error = '';
+const store = createStore({ orgs: [] as Org[], error: '' });
 /** The load whose answer counts. */
 let running: Promise<Org[]> | null = null;
-const listeners = new Set<() => void>();
 
-function change(next: Org[], failure = ''): void {
-  orgs = next;
-  error = failure;
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+const change = (orgs: Org[], error = ''): void => store.set({ orgs, error });
 
 /** The workspaces of the signed-in person, one list for the whole window: the last good one, empty until it came. */
-export const useOrgs = (): Org[] => useSyncExternalStore(subscribe, () => orgs);
+export const useOrgs = (): Org[] => useStore(store, ({ orgs }) => orgs);
 
 /** The sentence of the last load when it failed, else "". */
-export const useOrgsError = (): string => useSyncExternalStore(subscribe, () => error);
+export const useOrgsError = (): string => useStore(store, ({ error }) => error);
 
 /** Changes the list by hand, after an action. */
 export function setOrgs(next: Org[] | ((orgs: Org[]) => Org[])): void {
   // A load that began earlier doesn't know of this change.
   running = null;
-  change(typeof next === 'function' ? next(orgs) : next);
+  change(typeof next === 'function' ? next(store.get().orgs) : next);
 }
 
 function load(): Promise<Org[]> {
@@ -42,7 +31,7 @@ function load(): Promise<Org[]> {
         return answer;
       },
       (failure) => {
-        if (running === own) change(orgs, failureText(failure));
+        if (running === own) change(store.get().orgs, failureText(failure));
         throw failure;
       },
     )

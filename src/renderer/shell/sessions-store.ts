@@ -1,7 +1,7 @@
-import { useSyncExternalStore } from 'react';
 import type { RoomListItem } from '../../common/rooms';
 import { fetchRooms } from '../api/rooms';
 import { createLoadFor, failureText } from './latest';
+import { createStore, useStore } from './store';
 
 export interface SessionsState {
   /** Whose sessions these are; null until one was asked for. */
@@ -12,37 +12,27 @@ export interface SessionsState {
   error: string;
 }
 
-let state: SessionsState = { orgId: null, rooms: [], error: '' };
-const listeners = new Set<() => void>();
-const loadFor = createLoadFor((orgId) => orgId === state.orgId);
-
-function change(next: SessionsState): void {
-  state = next;
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+const NONE: SessionsState = { orgId: null, rooms: [], error: '' };
+const sessions = createStore(NONE);
+const loadFor = createLoadFor((orgId) => orgId === sessions.get().orgId);
 
 /** The sessions of the selected workspace, one list for the window. */
-export const useSessions = (): SessionsState => useSyncExternalStore(subscribe, () => state);
+export const useSessions = (): SessionsState => useStore(sessions, (all) => all);
 
 /** Loads a workspace's sessions. Those of the former one are gone at once, a failure keeps the list that there is. */
 export async function refreshSessions(orgId: string): Promise<void> {
-  if (state.orgId !== orgId) change({ orgId, rooms: [], error: '' });
+  if (sessions.get().orgId !== orgId) sessions.set({ ...NONE, orgId });
   try {
     await loadFor(
       orgId,
       () => fetchRooms({ orgId }),
-      (rooms) => change({ orgId, rooms, error: '' }),
+      (rooms) => sessions.set({ orgId, rooms, error: '' }),
     );
   } catch (error) {
-    change({ ...state, error: failureText(error) });
+    sessions.set({ ...sessions.get(), error: failureText(error) });
     throw error;
   }
 }
 
 /** With another person the list starts over. */
-export const clearSessions = (): void => change({ orgId: null, rooms: [], error: '' });
+export const clearSessions = (): void => sessions.set(NONE);

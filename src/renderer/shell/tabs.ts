@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { PersistedTabs } from '../../common/desktop';
+import { createStore } from './store';
 
 export const HOME_HREF = '/dashboard';
 const STORAGE_KEY = 'plove.desktop.tabs';
@@ -184,21 +185,8 @@ export interface TabsStore {
 }
 
 function createTabsStore(options: TabsOptions): TabsStore {
-  let state = initialState(options);
-  const listeners = new Set<() => void>();
-  return {
-    current: () => state,
-    dispatch: (action) => {
-      const next = tabsReducer(state, action);
-      if (next === state) return;
-      state = next;
-      for (const changed of listeners) changed();
-    },
-    subscribe: (changed) => {
-      listeners.add(changed);
-      return () => listeners.delete(changed);
-    },
-  };
+  const { get, set, subscribe } = createStore(initialState(options));
+  return { current: get, dispatch: (action) => set(tabsReducer(get(), action)), subscribe };
 }
 
 /** The window's tabs. Each set that has a tab is kept: in page storage by the primary window, else by `onPersist`. */

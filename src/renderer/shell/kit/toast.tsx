@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck, Info, X } from 'lucide-react';
-import { useSyncExternalStore } from 'react';
 import { cn } from '../cn';
+import { createStore, useStore } from '../store';
 
 const TONES = {
   info: { icon: Info, look: 'text-accent' },
@@ -17,32 +17,21 @@ interface Toast {
 const SHOWN_MS = 5000;
 const MOST = 3;
 
-let toasts: readonly Toast[] = [];
+const toasts = createStore<readonly Toast[]>([]);
 let lastId = 0;
-const listeners = new Set<() => void>();
 
-function change(next: readonly Toast[]): void {
-  toasts = next;
-  for (const listener of listeners) listener();
-}
-
-const drop = (id: number) => change(toasts.filter((toast) => toast.id !== id));
+const drop = (id: number) => toasts.set(toasts.get().filter((toast) => toast.id !== id));
 
 /** Says in passing that something happened. What a person has to act on belongs beside the thing itself. */
 export function showToast(text: string, tone: Toast['tone'] = 'info'): void {
   const id = ++lastId;
-  change([...toasts, { id, tone, text }].slice(-MOST));
+  toasts.set([...toasts.get(), { id, tone, text }].slice(-MOST));
   setTimeout(() => drop(id), SHOWN_MS);
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
 }
 
 /** The window's toasts, drawn once by its frame. */
 export function Toasts() {
-  const shown = useSyncExternalStore(subscribe, () => toasts);
+  const shown = useStore(toasts, (all) => all);
   return (
     <div
       role="status"

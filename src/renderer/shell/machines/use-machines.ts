@@ -1,9 +1,10 @@
-import { useCallback, useMemo, useSyncExternalStore } from 'react';
+import { useMemo } from 'react';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
 import { fetchMachines } from '../../api/machines';
 import { useAuth } from '../auth';
 import { createLoadFor, failureText } from '../latest';
 import { usePoll } from '../on-view';
+import { createStore, type Store, useStore } from '../store';
 import { machinesForWorkspace } from './machine-choice';
 
 /**
@@ -18,31 +19,20 @@ interface MachineList {
 }
 
 interface Scope {
-  list: MachineList;
+  list: Store<MachineList>;
   askedAt: number;
   loadFor: ReturnType<typeof createLoadFor>;
 }
 
 const scopes = new Map<string, Scope>();
-const listeners = new Set<() => void>();
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
 
 function scopeOf(key: string): Scope {
   let scope = scopes.get(key);
   if (!scope) {
-    scope = { list: { machines: null, error: '' }, askedAt: 0, loadFor: createLoadFor() };
+    scope = { list: createStore<MachineList>({ machines: null, error: '' }), askedAt: 0, loadFor: createLoadFor() };
     scopes.set(key, scope);
   }
   return scope;
-}
-
-function change(scope: Scope, list: MachineList): void {
-  scope.list = list;
-  for (const listener of listeners) listener();
 }
 
 async function refresh(key: string, orgId: string | undefined, every: number): Promise<void> {
@@ -54,10 +44,10 @@ async function refresh(key: string, orgId: string | undefined, every: number): P
     await scope.loadFor(
       key,
       () => fetchMachines(orgId),
-      (machines) => change(scope, { machines, error: '' }),
+      (machines) => scope.list.set({ machines, error: '' }),
     );
   } catch (error) {
-    change(scope, { ...scope.list, error: failureText(error, 'Failed to load machines') });
+    scope.list.set({ ...scope.list.get(), error: failureText(error, 'Failed to load machines') });
   }
 }
 
@@ -65,10 +55,7 @@ function useMachineList(orgId: string | undefined, every: number): MachineList {
   // Nobody sees the machines of who was signed in before.
   const key = `${useAuth().user?.id ?? ''} ${orgId ?? ''}`;
   usePoll(() => refresh(key, orgId, every), every, key);
-  return useSyncExternalStore(
-    subscribe,
-    useCallback(() => scopeOf(key).list, [key]),
-  );
+  return useStore(scopeOf(key).list, (list) => list);
 }
 
 /**
