@@ -123,6 +123,19 @@ test('whatever leads out of the application goes to the system and leaves the pa
   expect(shell.windows()).toHaveLength(1);
 });
 
+test('a link that no program opens says so', async () => {
+  const opener = process.env.NUVRA_OPEN_COMMAND;
+  process.env.NUVRA_OPEN_COMMAND = join(bench.folder, 'missing');
+  try {
+    await page.evaluate("window.open('mailto:owner@example.com')");
+    await page.locator('nuvra-dialog').waitFor({ state: 'attached' });
+    await page.keyboard.press('Enter');
+    await page.locator('nuvra-dialog').waitFor({ state: 'detached' });
+  } finally {
+    process.env.NUVRA_OPEN_COMMAND = opener;
+  }
+});
+
 test('find in page follows the text as people see it', async () => {
   const [window] = shell.windows();
   await page.evaluate(`document.querySelector('main').innerHTML = \`

@@ -58,13 +58,16 @@ export function createShell(options: ShellOptions): DesktopShell {
   let ending: Promise<void> | null = null;
 
   /** The browser that draws our windows can stand in as the person's own, where the system has none set. */
-  const openOutside = (url: string) =>
+  const openOutside = async (url: string) =>
     openExternal(url, [findBrowser(), '--no-first-run', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]);
 
   /** Links and scripts of a page that lead out of the application: to the person's own programs, or nowhere. */
   function leave(url: string): void {
     if (!isExternalUrl(url) || isSameOrigin(url, PAGE_ORIGIN)) return;
-    openOutside(url).catch((error) => console.error('[shell]', sentenceOf(error)));
+    // The address goes with the sentence, so that the person can still take it elsewhere.
+    openOutside(url).catch((error) =>
+      dialogs.showMessage({ kind: 'warning', message: sentenceOf(error), detail: url, buttons: ['OK'] }),
+    );
   }
 
   async function answerRequest(from: ChromiumWindow, id: number, channel: string, args: unknown[]): Promise<void> {
