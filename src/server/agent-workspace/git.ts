@@ -4,7 +4,7 @@ import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
 import { followBranch } from '../rooms/follow-branch';
 import { tellAgents } from '../rooms/info';
-import { seatOf } from '../rooms/seat';
+import { baseOf, seatOf } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { githubTokenOn } from './github-token-on';
 import { pullRequestsOf } from './pull-requests';
@@ -15,8 +15,6 @@ export interface AgentGit extends WorkspaceGitSnapshot {
   prUrl?: string;
 }
 
-/** Where the work goes in a room without an integration branch. */
-const DEFAULT_BASE = 'main';
 /** The worker cuts a commit here without saying so. */
 const MAX_DIFF = 400_000;
 const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
@@ -46,9 +44,10 @@ export async function openPullRequest(
   text: { title: string; body: string },
 ): Promise<void> {
   const { room, seat } = folder;
-  const base = room.integration_branch ?? DEFAULT_BASE;
-  const github = pullRequestsOf(shop, room.org_id, seat.repo_url ?? (await readOrigin(shop, folder)));
+  const base = room.integration_branch ?? baseOf(seat);
+  // First of all, since a machine that is away says so here.
   const { branch: head } = await readGit(shop, folder);
+  const github = pullRequestsOf(shop, room.org_id, seat.repo_url ?? (await readOrigin(shop, folder)));
   if (!head) throw conflict('Checkout a branch before opening a pull request');
   if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
   await actOnGit(shop, folder, { action: 'push' });

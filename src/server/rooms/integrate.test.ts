@@ -149,6 +149,23 @@ test('what people have the integrator do meanwhile doesn’t count as the merge'
   await vi.waitFor(() => expect(pulls).toHaveLength(before + 1));
 });
 
+test('a new integrator takes the place of one that somebody stopped', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const first = machine.nextPrompt();
+  const before = await integrate(one);
+  await first;
+  await owner.call('POST', `/rooms/${roomId}/agents/${before.integratorAgentId}/stop`);
+  await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
+
+  const merge = machine.nextPrompt();
+  const after = await integrate(two);
+  expect(after).toMatchObject({ status: 'running' });
+  expect(after.integratorAgentId).not.toBe(before.integratorAgentId);
+  expect(await merge).toMatchObject({ agentId: after.integratorAgentId });
+  machine.say(await merge, DONE);
+  await vi.waitFor(() => expect(pulls).toMatchObject([{ head: after.integrationBranch, base: 'develop' }]));
+});
+
 test('a restart of the server ends what was waiting, with a word', async () => {
   const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
   const release = holdPushes();

@@ -16,7 +16,7 @@ import { cloudMeta, tellAgents } from './info';
 import { type StoredJob, shownJob } from './integration-job';
 import { requireFree, startAgent } from './messaging';
 import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById } from './room';
-import { type SeatRow, seatOf, seatsOf } from './seat';
+import { baseOf, type SeatRow, seatOf, seatsOf } from './seat';
 import { seatMachine } from './seat-machine';
 
 /** What a page is told about bringing an agent's work together with the others'. */
@@ -44,8 +44,6 @@ function keepJob(shop: Workshop, roomId: string, job: StoredJob): void {
     job: shownJob(text),
   });
 }
-
-const baseOf = (seat: SeatRow) => seat.starting_ref || 'main';
 
 /** Commits and pushes what the agent has done. Answers whether there was anything new. */
 async function pushWork(shop: Workshop, room: RoomRow, seat: SeatRow, message: string): Promise<boolean> {
@@ -155,14 +153,13 @@ function shownState({ db }: Workshop, roomId: string): Omit<Integration, 'status
   };
 }
 
-/** Has the integrator take an agent's branch in; the room's first one gets a checkout on the same machine. */
+/** Has the integrator take an agent's branch in; a new one gets a checkout on the same machine. */
 async function merge(shop: Workshop, person: Person, access: RoomAccess, source: SeatRow): Promise<void> {
   const { db } = shop;
   const { room } = access;
   await pushWork(shop, room, source, `Work of ${source.label}`);
-  const known = room.integration_agent_id
-    ? seatsOf(db, room.id).find(({ id }) => id === room.integration_agent_id)
-    : undefined;
+  // One that somebody stopped never works again, so another takes its place.
+  const known = seatsOf(db, room.id).find(({ id, status }) => id === room.integration_agent_id && status !== 'stopped');
   const integrator = known ?? (await createIntegrator(shop, person, room, source));
   if (integrator.repo_url !== source.repo_url) {
     throw conflict(`${source.label} works on another repository than the session’s integration branch.`);
@@ -211,11 +208,9 @@ async function createIntegrator(shop: Workshop, person: Person, room: RoomRow, s
        SELECT @id, room_id, 'Integrator', 'integrator', backend, runtime, auth_mode, model_id, @machineId, @path,
          repo_url, starting_ref, @branch, @person, @now FROM seats WHERE id = @source`,
     ).run({ ...place, id, person: person.id, now: Date.now(), source: source.id });
-    db.prepare('UPDATE rooms SET integration_agent_id = ?, integration_branch = ? WHERE id = ?').run(
-      id,
-      place.branch,
-      room.id,
-    );
+    db.prepare(
+      'UPDATE rooms SET integration_agent_id = ?, integration_branch = ?, integration_pr_url = NULL WHERE id = ?',
+    ).run(id, place.branch, room.id);
     // The page turns to the new agent as soon as it has the answer.
     tellAgents(shop, room.id);
   });
