@@ -9,7 +9,16 @@ import { machineById, runBooks } from '../machines/machine';
 import { ifLost, keepTogether, onceKept } from './keep';
 import { type LiveRun, resumeRun } from './live-run';
 import { addMessage, changeMessage, keepMessage, newMessageId, roomChannel, tellRoom } from './messages';
-import { liveRunOf, type NewRun, type RunEnd, type RunOrigin, type RunOriginName, type RunRow, runById } from './run';
+import {
+  latestRunOf,
+  liveRunOf,
+  type NewRun,
+  type RunEnd,
+  type RunOrigin,
+  type RunOriginName,
+  type RunRow,
+  runById,
+} from './run';
 import { closeAll, type MessageChange, transcribe } from './transcribe';
 
 /** How long things may take before a run counts as lost. */
@@ -265,7 +274,7 @@ function createEngine(shop: Workshop) {
   });
 
   link.events.on('file-diff', (machineId, { roomId, agentId, runId, callId, patch }, stored) => {
-    const row = runId ? runById(db, runId) : latestRun(roomId, agentId);
+    const row = runId ? runById(db, runId) : latestRunOf(db, roomId, agentId);
     if (row?.machine_id !== machineId || row.room_id !== roomId || row.agent_id !== agentId) return stored();
     const call = db
       .prepare<string[], { id: string; patch: string | null }>(
@@ -290,17 +299,11 @@ function createEngine(shop: Workshop) {
     for (const active of activeRuns) {
       if (runOf(machineId, active)) continue;
       // One that told its end may still be sending its last diffs; any other was given up here.
-      if (latestRun(active.roomId, active.agentId)?.state !== 'done') link.send(machineId, 'worker:abort', active);
+      if (latestRunOf(db, active.roomId, active.agentId)?.state !== 'done')
+        link.send(machineId, 'worker:abort', active);
     }
   });
   link.events.on('gone', (machineId) => void awaySince.set(machineId, Date.now()));
-
-  const latestRun = (roomId: string, agentId: string) =>
-    db
-      .prepare<string[], RunRow>(
-        'SELECT * FROM runs WHERE room_id = ? AND agent_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1',
-      )
-      .get(roomId, agentId);
 
   /** Sends a run that its machine was never told of, and ends one that its machine has lost. */
   function lookAfter(run: LiveRun): void {
@@ -373,9 +376,9 @@ function createEngine(shop: Workshop) {
       const running = runBooks(shop).reduce((sum, book) => sum + book.countOn(machine.id), 0);
       if (running >= machine.max_concurrent) {
         throw conflict(
-          running === 1
+          machine.max_concurrent === 1
             ? `${name} runs one agent at a time, and one is working there.`
-            : `${name} runs at most ${running} agents at once. Wait until one of them is done.`,
+            : `${name} runs at most ${machine.max_concurrent} agents at once. Wait until one of them is done.`,
         );
       }
     },
