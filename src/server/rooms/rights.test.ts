@@ -62,6 +62,10 @@ async function tried(window: TestWindow, event: string, ...args: unknown[]): Pro
   const effect = () =>
     window.heard.slice(before).some(([name]) => !['error', 'presence', 'members-updated'].includes(name as string));
   await vi.waitFor(() => expect(window.errors.length > 0 || effect()).toBe(true));
+  // What was heard may have been about something else. A refusal comes before the answer to a later question.
+  const page = new Promise((heard) => window.socket.once('chat-history-page', heard));
+  window.socket.emit('load-chat-history', { beforeTs: 0 });
+  await page;
   return window.errors.length === 0;
 }
 
