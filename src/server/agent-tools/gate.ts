@@ -1,4 +1,4 @@
-import { askRoom, isAllowedForSession } from '../approvals/approvals';
+import { askRoom, isAllowedForSession, whyHeld } from '../approvals/approvals';
 import type { Workshop } from '../core/app';
 import { roomById } from '../rooms/room';
 import { holdAsDraft } from './drafts';
@@ -42,11 +42,5 @@ export async function passGate(
   if (!caller.run || room?.approval_mode !== 'all' || isAllowedForSession(shop.db, room.id, name)) return null;
   const call = { toolName: name, detail: JSON.stringify(input, null, 2), path: '' };
   const outcome = await askRoom(shop, caller.run, call, signal);
-  if (outcome === 'approved') return null;
-  return {
-    answer:
-      outcome === 'denied'
-        ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
-        : 'Nobody decided about this in time, so it wasn’t done.',
-  };
+  return outcome === 'approved' ? null : { answer: whyHeld(outcome) };
 }

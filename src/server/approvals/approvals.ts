@@ -5,9 +5,9 @@ import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
-import { notify } from '../notices/notify';
 import { membersOfRoom } from '../rooms/people';
 import { requireRoomRole, roomById } from '../rooms/room';
+import { notifyFrom } from '../rooms/room-notice';
 import { seatOf } from '../rooms/seat';
 import { keepTogether, onceKept } from '../runs/keep';
 import { addMessage, changeMessage, roomChannel, tellRoom } from '../runs/messages';
@@ -27,6 +27,12 @@ interface ApprovalRow {
 }
 
 type Outcome = Exclude<ToolApprovalRequest['status'], 'pending'>;
+
+/** Why a call wasn't carried out, in words for the agent. */
+export const whyHeld = (outcome: Exclude<Outcome, 'approved'>) =>
+  outcome === 'denied'
+    ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
+    : 'Nobody decided about this in time, so it wasn’t done.';
 
 /** The calls that wait in this process for an answer. */
 const waiting = perServer(() => new Map<string, (outcome: Outcome) => void>());
@@ -121,18 +127,11 @@ function tellDeciders(shop: Workshop, asker: Asker, call: { toolName: string; de
       drivesAgent: drivingAgentIds?.includes(asker.agent_id) ?? false,
     }),
   );
-  notify(
+  notifyFrom(
     shop,
+    room,
     deciders.map(({ userId }) => userId),
-    {
-      kind: 'approval',
-      title: `${name} asks to use ${call.toolName}`,
-      body: (call.path || call.detail).replace(/\s+/g, ' ').slice(0, 200),
-      roomName: room.name,
-      roomId: room.id,
-      href: `/room/${room.id}`,
-      orgId: room.org_id,
-    },
+    { kind: 'approval', title: `${name} asks to use ${call.toolName}`, body: call.path || call.detail },
   );
 }
 

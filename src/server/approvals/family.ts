@@ -8,7 +8,7 @@ import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
 import { callingRun, forRunsOnly } from '../runs/token';
-import { askRoom, expireApprovals, isAllowedForSession } from './approvals';
+import { askRoom, expireApprovals, isAllowedForSession, whyHeld } from './approvals';
 import { isDangerous, type LocalCall, readCall } from './danger';
 import { approvalMigrations } from './schema';
 import { noteQuestion } from './unasked';
@@ -41,11 +41,7 @@ function answerOnceDecided(shop: Workshop, decision: ReturnType<typeof askRoom>)
   const beat = setInterval(() => answer.write(' '), gateBeat(shop).everyMs);
   void decision.then((outcome) => {
     clearInterval(beat);
-    const reason =
-      outcome === 'denied'
-        ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
-        : 'Nobody decided about this in time.';
-    answer.end(JSON.stringify(outcome === 'approved' ? { allow: true } : { allow: false, reason }));
+    answer.end(JSON.stringify(outcome === 'approved' ? { allow: true } : { allow: false, reason: whyHeld(outcome) }));
   });
   return answer;
 }

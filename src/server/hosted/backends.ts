@@ -5,15 +5,16 @@ import { listModels } from '../../main/worker/workspace/models';
 import type { Workshop } from '../core/app';
 import { perServer } from '../core/per-server';
 import { signInModes } from '../keys/sign-in-modes';
+import { BACKEND_NAMES } from '../rooms/commands';
 import { keysOf } from '../rooms/run-keys';
 import type { Workspace } from '../workspaces/workspace-of';
-import { hostsAgents } from './hosted';
+import { HOSTS_NONE, hostsAgents } from './hosted';
 
-export const BACKENDS: { backend: AgentBackendKind; tool: AgentToolId; label: string }[] = [
-  { backend: 'cursor', tool: 'cursor', label: 'Cursor' },
-  { backend: 'claude-code', tool: 'claude', label: 'Claude Code' },
-  { backend: 'codex', tool: 'codex', label: 'Codex' },
-  { backend: 'opencode', tool: 'opencode', label: 'OpenCode' },
+const BACKENDS: { backend: AgentBackendKind; tool: AgentToolId }[] = [
+  { backend: 'cursor', tool: 'cursor' },
+  { backend: 'claude-code', tool: 'claude' },
+  { backend: 'codex', tool: 'codex' },
+  { backend: 'opencode', tool: 'opencode' },
 ];
 
 const AUTO: ModelOption = { id: 'auto', displayName: 'Auto' };
@@ -64,14 +65,15 @@ export async function agentBackends(
   const tools = hostsAgents(shop) ? await installed(shop).tools() : [];
   const modes = signInModes(shop.db, person.id);
   return Promise.all(
-    BACKENDS.map(async ({ backend, tool, label }) => {
+    BACKENDS.map(async ({ backend, tool }) => {
+      const label = BACKEND_NAMES[backend];
       const isInstalled = tools.some(({ id, installed }) => id === tool && installed);
       const hasKey = keysOf(shop, backend, person.id, workspace.id).some(({ key }) => key);
       const signsIn =
         (backend === 'claude-code' && modes.userClaudeAuthMode === 'subscription') ||
         (backend === 'codex' && modes.userCodexAuthMode === 'subscription');
       const reason = !hostsAgents(shop)
-        ? 'This server doesn’t run agents itself. Start it with NUVRA_HOST_AGENTS=1 to allow that, or use a machine.'
+        ? HOSTS_NONE
         : !isInstalled
           ? `${label} isn’t installed on the workspace’s server.`
           : backend === 'claude-code' && refusesRoot()

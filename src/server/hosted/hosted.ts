@@ -26,11 +26,11 @@ export function hostsAgents({ config }: Workshop): boolean {
   return config.hostAgents || [config.host, ...addresses].every(isLoopback);
 }
 
+export const HOSTS_NONE =
+  'This server doesn’t run agents itself. Start it with NUVRA_HOST_AGENTS=1 to allow that, or use a machine.';
+
 export function requireHosting(shop: Workshop): void {
-  if (hostsAgents(shop)) return;
-  throw conflict(
-    'This server doesn’t run agents itself. Start it with NUVRA_HOST_AGENTS=1 to allow that, or use a machine.',
-  );
+  if (!hostsAgents(shop)) throw conflict(HOSTS_NONE);
 }
 
 /** An agent of ours, as far as running it goes. */

@@ -1,8 +1,9 @@
+import { posixShellQuote } from '../../main/worker/process';
 import type { Workshop } from '../core/app';
 import { conflict } from '../core/failure';
 
 /** A value as one word of a shell's command line. */
-const quote = (value: string) => (/^[\w@%+=:,./-]+$/.test(value) ? value : `'${value.replaceAll("'", `'\\''`)}'`);
+const quote = (value: string) => (/^[\w@%+=:,./-]+$/.test(value) ? value : posixShellQuote(value));
 
 /** The command lines that set a machine up, by the ways that the app offers. */
 export function setupCommands(shop: Workshop, token: string) {

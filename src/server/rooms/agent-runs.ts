@@ -10,17 +10,17 @@ import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { wakeHosted } from '../hosted/hosted';
 import { recordUsage } from '../keys/usage';
-import { notify } from '../notices/notify';
 import { runOrigins } from '../runs/engine';
 import { onceKept } from '../runs/keep';
 import { addMessage, changeMessage, type MessageRow, roomChannel, tellRoom } from '../runs/messages';
-import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
+import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
 import { issueRunToken } from '../runs/token';
 import { publishArtifacts } from '../uploads/artifacts';
 import { refreshDiff } from './diffs';
 import { tellAgents } from './info';
 import { composePrompt } from './prompt';
 import { roomAccess, roomById } from './room';
+import { notifyFrom } from './room-notice';
 import { runKeys } from './run-keys';
 import { type SeatRow, seatOf } from './seat';
 
@@ -40,12 +40,7 @@ export function setStatus(shop: Workshop, roomId: string, agentId: string, statu
 export function statusDetail(shop: Workshop, { id, room_id, status }: SeatRow): string | null {
   if (status === 'running') return activities(shop).get(id) ?? null;
   if (status !== 'error') return null;
-  const last = shop.db
-    .prepare<string[], Pick<RunRow, 'error'>>(
-      'SELECT error FROM runs WHERE room_id = ? AND agent_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1',
-    )
-    .get(room_id, id);
-  return last?.error ?? null;
+  return latestRunOf(shop.db, room_id, id)?.error ?? null;
 }
 
 /** The runs of the agents in rooms. */
@@ -142,20 +137,13 @@ function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
     // Whoever started it may have been put out of the room since.
     const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
     if (outcome === 'aborted' || !run.person_id || !access) return;
-    const { room } = access;
-    notify(shop, [run.person_id], {
+    notifyFrom(shop, access.room, [run.person_id], {
       kind: outcome === 'done' ? 'run_finished' : 'run_failed',
       title: outcome === 'done' ? `${seat.label} is done` : `${seat.label} failed`,
-      body: oneLine(error ?? reply?.content ?? result ?? ''),
-      roomName: room.name,
-      roomId,
-      href: `/room/${roomId}`,
-      orgId: room.org_id,
+      body: error ?? reply?.content ?? result ?? '',
     });
   });
 }
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, 200);
 
 function lastReply({ db }: Workshop, runId: string): ChatMessage | null {
   const rows = db

@@ -1,7 +1,6 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import type { RoomClientEvents, RoomServerEvents } from '../../common/room-events';
-import type { RoomRole } from '../../common/rooms';
 import type { Person, Workshop } from '../core/app';
 import { badInput, Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -11,8 +10,6 @@ export interface RoomConnection {
   socket: Socket<RoomClientEvents, RoomServerEvents>;
   person: Person;
   roomId: string;
-  /** What the person is in the room at this moment; null once they are out. */
-  role(): RoomRole | null;
 }
 
 type Connect = (connection: RoomConnection) => void;

@@ -41,7 +41,6 @@ function endRequest(shop: Workshop, request: OpenRequest, event: 'drive-granted'
   for (const personId of new Set(heard)) tellRoom(shop, personInRoom(request.roomId, personId)).emit(event);
 }
 
-/** Requests that somebody else's control has answered, or that nobody can grant any more. */
 const requestsOf = (shop: Workshop, roomId: string, personId: string) =>
   [...openRequests(shop)].filter((request) => request.roomId === roomId && request.personId === personId);
 

@@ -111,7 +111,6 @@ export const rooms: Family = {
           ...body,
           id,
           org: workspace.id,
-          orgId: null,
           person: person.id,
           visibility: workspace.isPersonal ? 'private' : (body.visibility ?? 'team'),
           now: Date.now(),

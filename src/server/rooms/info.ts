@@ -16,7 +16,7 @@ import { roomChannel, tellRoom } from '../runs/messages';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { shownJob } from './integration-job';
 import { peopleOnline } from './people';
-import type { RoomAccess, RoomRow } from './room';
+import { type RoomAccess, type RoomRow, roomById } from './room';
 import { agentRecord, type SeatRow, seatsOf } from './seat';
 
 /** In an archived room nobody works any more, whatever the seats say. */
@@ -30,7 +30,7 @@ export function agentsOf({ db }: Workshop, room: Pick<RoomRow, 'id' | 'status'>)
 /** Shows the room its agents as they are now. */
 export function tellAgents(shop: Workshop, roomId: string): void {
   onceKept(shop, () => {
-    const room = shop.db.prepare<[string], RoomRow>('SELECT * FROM rooms WHERE id = ?').get(roomId);
+    const room = roomById(shop.db, roomId);
     if (room) tellRoom(shop, roomChannel(roomId)).emit('agents', agentsOf(shop, room));
   });
 }

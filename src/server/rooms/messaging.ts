@@ -5,7 +5,6 @@ import type { RunMode } from '../../common/worker';
 import type { Person, Workshop } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { notify } from '../notices/notify';
 import { runEngine } from '../runs/engine';
 import { keepTogether } from '../runs/keep';
 import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
@@ -16,6 +15,7 @@ import { tellAgents } from './info';
 import { membersOfRoom } from './people';
 import { DOC_MIME, type RoomRunDetails } from './prompt';
 import { type RoomAccess, requireActive, requireRoomRole } from './room';
+import { notifyFrom } from './room-notice';
 import { type SeatRow, seatFolder, seatOf, seatsOf } from './seat';
 import { seatMachine } from './seat-machine';
 
@@ -81,18 +81,11 @@ function tellMentioned(shop: Workshop, person: Person, { room }: RoomAccess, mes
   const mentioned = new Set(message.space?.mentionUserIds);
   if (mentioned.size === 0) return;
   const people = membersOfRoom(shop, room.id).filter(({ userId }) => mentioned.has(userId) && userId !== person.id);
-  notify(
+  notifyFrom(
     shop,
+    room,
     people.map(({ userId }) => userId),
-    {
-      kind: 'event',
-      title: `${person.name} mentioned you`,
-      body: message.content.replace(/\s+/g, ' ').slice(0, 200),
-      roomName: room.name,
-      roomId: room.id,
-      href: `/room/${room.id}`,
-      orgId: room.org_id,
-    },
+    { kind: 'event', title: `${person.name} mentioned you`, body: message.content },
   );
 }
 

@@ -3,11 +3,11 @@ import type { Person, Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
-import { notify } from '../notices/notify';
 import { keepTogether, onceKept } from '../runs/keep';
 import { roomChannel, tellRoom } from '../runs/messages';
 import { membersOfRoom } from './people';
 import { requireActive, requireRoomRole } from './room';
+import { notifyFrom } from './room-notice';
 
 interface PingRow {
   id: string;
@@ -80,14 +80,11 @@ export function flagReview(
     onceKept(shop, () => {
       tellRoom(shop, roomChannel(roomId)).emit('review-flagged', pingRecord(row));
       const asked = (targets.length > 0 ? targets : members).filter((id) => id !== person.id);
-      notify(shop, asked, {
+      notifyFrom(shop, access.room, asked, {
         kind: 'review',
         title: `${person.name} asks for a review`,
         body: note,
-        roomName: access.room.name,
-        roomId,
         href: `/room/${roomId}?ping=${row.id}`,
-        orgId: access.room.org_id,
       });
     });
   });

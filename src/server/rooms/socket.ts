@@ -25,12 +25,7 @@ const idOrNone = z.string().max(200).nullable();
 /** Lets people into rooms: connecting is joining. */
 export function serveRoomSockets(shop: Workshop): void {
   shop.onRootSocket('roomId', (socket, person, roomId) => {
-    const connection: RoomConnection = {
-      socket: socket as unknown as RoomConnection['socket'],
-      person,
-      roomId,
-      role: () => roomAccess(shop.db, person, roomId)?.role ?? null,
-    };
+    const connection: RoomConnection = { socket: socket as unknown as RoomConnection['socket'], person, roomId };
     // What the page sent while it was offline comes right behind this event.
     for (const connect of roomSocketHandlers(shop)) connect(connection);
     welcome(shop, connection, person, socket);

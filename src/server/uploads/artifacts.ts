@@ -22,7 +22,7 @@ export interface ArtifactRow {
   hash: string;
 }
 
-const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+export const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 export const artifactsOf = (db: Database, agentId: string) =>
   db.prepare<[string], ArtifactRow>('SELECT * FROM artifacts WHERE agent_id = ? ORDER BY path').all(agentId);

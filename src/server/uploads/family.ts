@@ -4,7 +4,7 @@ import { notFound } from '../core/failure';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { onceKept } from '../runs/keep';
-import { artifactAt, artifactsOf } from './artifacts';
+import { artifactAt, artifactsOf, nameOf } from './artifacts';
 import { readStoredFile, removeRoomFiles, sendFile } from './file-store';
 import { uploadMigrations } from './schema';
 import { keepUpload, uploadIn } from './uploads';
@@ -45,7 +45,7 @@ export const uploads: Family = {
       return {
         artifacts: artifactsOf(db, seatOf(db, params.id, params.agentId).id).map(({ path, size }) => ({
           path,
-          name: path.slice(path.lastIndexOf('/') + 1),
+          name: nameOf(path),
           sizeBytes: size,
         })),
       };
@@ -58,15 +58,17 @@ export const uploads: Family = {
         if (!artifact) throw notFound('The agent hasn’t published a file of that name.');
         // The same address gives the file's next state.
         reply.header('Cache-Control', 'private, no-cache');
-        const name = artifact.path.slice(artifact.path.lastIndexOf('/') + 1);
-        return sendFile(reply, { name, mime: artifact.mime }, await readStoredFile(shop, params.id, artifact.file_id));
+        const about = { name: nameOf(artifact.path), mime: artifact.mime };
+        return sendFile(reply, about, await readStoredFile(shop, params.id, artifact.file_id));
       },
     );
 
     events.on('workspace-ending', (orgId) => {
       const rooms = db.prepare<[string], { id: string }>('SELECT id FROM rooms WHERE org_id = ?').all(orgId);
       onceKept(shop, () => {
-        for (const { id } of rooms) void removeRoomFiles(shop, id);
+        for (const { id } of rooms) {
+          removeRoomFiles(shop, id).catch((error) => console.error('[server] files', error));
+        }
       });
     });
   },
