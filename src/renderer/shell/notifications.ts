@@ -80,10 +80,10 @@ export async function refreshNotifications(): Promise<void> {
 export async function markNotificationsRead(ids?: string[]): Promise<void> {
   const now = Date.now();
   const { items, unread } = store.get().inbox;
-  const marked = items.filter(({ id, readAt }) => readAt === null && (!ids || ids.includes(id)));
+  const isMarked = ({ id, readAt }: UserNotification) => readAt === null && (!ids || ids.includes(id));
   change({
-    items: items.map((item) => (marked.includes(item) ? { ...item, readAt: now } : item)),
-    unread: ids ? Math.max(0, unread - marked.length) : 0,
+    items: items.map((item) => (isMarked(item) ? { ...item, readAt: now } : item)),
+    unread: ids ? Math.max(0, unread - items.filter(isMarked).length) : 0,
   });
   try {
     await load(() =>
