@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { WorkerStatus } from '../../common/desktop';
-import { isPersonalWorkspace } from '../../common/workspaces';
 import { desktop } from '../api/platform';
 import { splitHref } from '../api/tab-nav';
 import { readSelectedWorkspace } from '../api/workspace-scope';
 import { useAuth } from './auth';
 import { CommandPalette } from './command-palette';
+import { composeHref } from './compose-href';
 import { dynamic } from './dynamic';
 import { FindBar } from './find-bar';
 import { loadRoomScreen } from './routes';
@@ -37,10 +37,7 @@ const openWindow = (href?: string) => void desktop.openWindow(href);
 
 /** The link of the active tab's screen, if it has one, else the composer of the selected workspace. */
 function newSessionHref(tabId: string): string {
-  const own = scopeHandlerFor(tabId)?.createHref;
-  if (own) return own;
-  const scope = readSelectedWorkspace();
-  return isPersonalWorkspace(scope) ? '/dashboard?compose=1' : `/dashboard?compose=1&org=${encodeURIComponent(scope)}`;
+  return scopeHandlerFor(tabId)?.createHref || composeHref(readSelectedWorkspace());
 }
 
 /** The frame of a signed-in window: the sidebar, and the page with one view for each tab. */

@@ -2,6 +2,7 @@ import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, use
 import type { Org } from '../../common/workspaces';
 import { createOrg } from '../api/orgs';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
+import { composeHref } from './compose-href';
 import { failureText } from './latest';
 import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
 import { scopeOf } from './scope-of';
@@ -110,6 +111,6 @@ export function useWorkspaceScope(initial?: string): WorkspaceScopeValue {
     personalOrg,
     teamOrgs: orgs.filter((org) => !org.isPersonal),
     activeOrg: personal ? personalOrg : (orgs.find((org) => org.id === scope) ?? null),
-    sessionCreateHref: `/dashboard?compose=1${orgId ? `&org=${encodeURIComponent(orgId)}` : ''}`,
+    sessionCreateHref: composeHref(orgId),
   };
 }

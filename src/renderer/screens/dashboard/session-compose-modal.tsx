@@ -41,8 +41,8 @@ const VISIBILITIES: RadioCard<RoomVisibility>[] = [
 ];
 
 interface Props {
-  /** The workspace that the dashboard shows; nothing for the personal one. */
-  startingWorkspace?: WorkspaceScope;
+  /** The workspace that the dashboard shows. */
+  startingWorkspace: WorkspaceScope;
   onClose: () => void;
 }
 
@@ -61,7 +61,7 @@ export function SessionComposeModal({ startingWorkspace, onClose }: Props) {
   const underWay = useRef(false);
 
   useEffect(() => {
-    if (startingWorkspace) selectScope(startingWorkspace);
+    selectScope(startingWorkspace);
     // The list of the window tells its failure itself.
     reloadOrgs().catch(() => {});
   }, [startingWorkspace, selectScope, reloadOrgs]);

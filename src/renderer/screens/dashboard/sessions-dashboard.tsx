@@ -1,7 +1,9 @@
 import { Layers, Plus, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { query } from '../../api/request';
 import { useSearchParams } from '../../api/tab-nav';
 import type { WorkspaceScope } from '../../api/workspace-scope';
+import { composeHref } from '../../shell/compose-href';
 import { NewTeamCard } from '../../shell/create-team-card';
 import { DashboardShell } from '../../shell/dashboard-shell';
 import { Badge } from '../../shell/kit/badge';
@@ -18,12 +20,8 @@ import { useWorkspaceScope } from '../../shell/use-workspace-scope';
 import { SessionComposeModal } from './session-compose-modal';
 import { type ListedSession, useSessionList } from './use-session-list';
 
-function dashboardHref(scope: WorkspaceScope, compose = false): string {
-  const query = new URLSearchParams();
-  if (compose) query.set('compose', '1');
-  if (scope !== 'personal') query.set('org', scope);
-  return query.size > 0 ? `/dashboard?${query}` : '/dashboard';
-}
+const dashboardHref = (scope: WorkspaceScope): string =>
+  `/dashboard${query({ org: scope === 'personal' ? null : scope })}`;
 
 /** The workspace's sessions, and the way to a new one. */
 export function SessionsDashboard() {
@@ -57,16 +55,12 @@ export function SessionsDashboard() {
 
   const active = (rooms.data ?? []).filter((room) => room.status !== 'archived');
   const newSession = (
-    <Button variant="primary" icon={Plus} onClick={() => router.push(dashboardHref(scope, true))}>
+    <Button variant="primary" icon={Plus} onClick={() => router.push(composeHref(scope))}>
       New session
     </Button>
   );
   return (
-    <DashboardShell
-      onSelectScope={select}
-      onNewTeam={() => setCreatingOrg(true)}
-      createHref={dashboardHref(scope, true)}
-    >
+    <DashboardShell onSelectScope={select} onNewTeam={() => setCreatingOrg(true)} createHref={composeHref(scope)}>
       <div className="mx-auto max-w-[1040px] px-5 pt-8 pb-8 @3xl:px-8">
         <PageHeader
           title="Teams"
@@ -102,10 +96,7 @@ export function SessionsDashboard() {
         )}
       </div>
       {composing && (
-        <SessionComposeModal
-          startingWorkspace={scope === 'personal' ? undefined : scope}
-          onClose={() => router.replace(dashboardHref(scope))}
-        />
+        <SessionComposeModal startingWorkspace={scope} onClose={() => router.replace(dashboardHref(scope))} />
       )}
       <NewTeamCard workspace={workspace} />
     </DashboardShell>
