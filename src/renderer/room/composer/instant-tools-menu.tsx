@@ -34,6 +34,8 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
   const [prices, setPrices] = useState<Record<string, Prices>>({});
   const [openApp, setOpenApp] = useState<string | null>(null);
   const answerFor = useAnswersFor(`${orgId}/${roomId}`);
+  const { reload } = state;
+  useEffect(() => void reload(), [reload]);
 
   useEffect(() => {
     const timer = setTimeout(() => setAsked(search.trim()), SEARCH_MS);
@@ -41,7 +43,7 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
   }, [search]);
   const apps = useLatest(`${orgId} ${asked}`, async () => {
     setFailure('');
-    const [found] = await Promise.all([searchInstantApps(orgId, asked), state.reload()]);
+    const found = await searchInstantApps(orgId, asked);
     rememberApps(found);
     return found;
   });
@@ -71,7 +73,7 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
     setBusy(null);
   };
 
-  const isSearching = apps.loading || search.trim() !== asked;
+  const isSearching = apps.loading || state.loading || search.trim() !== asked;
   const isAllowed = state.data?.enabled ?? true;
   return (
     <ComposerPanel
