@@ -19,6 +19,7 @@ import { messagesFrom, type Outgoing, type Written } from './handoff';
 import type { LiveRoom } from './live-room';
 import { canPloveWithRole } from './room-roles';
 import type { RoomSocket } from './room-socket';
+import { drivesAgent } from './room-state';
 import type { RoomStore } from './room-store';
 import type { RoomChoices } from './room-view';
 import { closeVisibleId, pinVisibleId } from './split-panes';
@@ -187,9 +188,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
 
     /** Sends to every agent on view that the person may message. */
     handleBroadcast(text: string): void {
-      const { visibleIds, myRole, controlMode, drivingAgentIds } = getView();
+      const view = getView();
+      const { visibleIds, myRole, controlMode } = view;
       for (const agentId of visibleIds) {
-        const isDrivingAgent = drivingAgentIds.includes(agentId);
+        const isDrivingAgent = drivesAgent(view, agentId);
         if (canPloveWithRole({ role: myRole, controlMode, isDrivingAgent })) room.actions.sendPlove(text, agentId);
       }
     },
