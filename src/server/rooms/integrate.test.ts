@@ -166,6 +166,19 @@ test('a new integrator takes the place of one that somebody stopped', async () =
   await vi.waitFor(() => expect(pulls).toMatchObject([{ head: after.integrationBranch, base: 'develop' }]));
 });
 
+test('nothing is merged in a session that was stopped meanwhile', async () => {
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const release = holdPushes();
+  const integrating = integrate(one);
+  await vi.waitFor(() => expect(release.held).toBe(1));
+  await owner.call('POST', `/rooms/${roomId}/stop`);
+  const before = machine.prompts.length;
+  release.all();
+  expect((await integrating).error).toMatch(/^This session was stopped/);
+  expect(machine.prompts).toHaveLength(before);
+  expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toEqual({ status: 'idle', queue: [] });
+});
+
 test('a restart of the server ends what was waiting, with a word', async () => {
   const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
   const release = holdPushes();

@@ -166,6 +166,8 @@ async function merge(shop: Workshop, person: Person, access: RoomAccess, source:
   }
   runEngine(shop).requireMachine(integrator.machine_id);
   requireFree(integrator);
+  // The machines may have taken their time.
+  requireActive(requireRoomRole(db, person, room.id, 'manage'));
   keepTogether(shop, () => {
     note(shop, integrator, `Bringing in the work of ${source.label} (\`${source.branch}\`).`);
     keepJob(shop, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true });
