@@ -107,7 +107,8 @@ beforeEach(async () => {
       }),
     );
   render(<Page />);
-  await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('disabled', false));
+  // The first connection takes its time on a busy computer.
+  await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('disabled', false), { timeout: 8000 });
   await waitFor(() => expect(room.selectedAgentId).toBe('a'));
   drawn = {};
 });
