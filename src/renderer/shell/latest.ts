@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { cleanIpcError } from './clean-ipc-error';
 import { usePoll } from './on-view';
 
 /** What a person reads of a failure. */
 export function failureText(error: unknown, fallback = 'Something went wrong'): string {
   // The browser's own words for a request that got no answer.
   if (error instanceof TypeError && error.message === 'Failed to fetch') return 'The server can’t be reached.';
-  return (error instanceof Error && error.message) || fallback;
+  return (error instanceof Error && cleanIpcError(error)) || fallback;
 }
 
 /**
