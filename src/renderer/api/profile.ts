@@ -1,6 +1,4 @@
-import { API_BASE } from './platform';
-import { apiJson, readErrorBody } from './request';
-import { authHeaders } from './token';
+import { type ApiRequest, apiFetch, apiJson, readErrorBody } from './request';
 
 export interface VoiceApprovalSettings {
   phoneE164: string;
@@ -9,16 +7,16 @@ export interface VoiceApprovalSettings {
 }
 
 /** An accepted change may answer nothing at all: the callers load the profile again anyway. */
-async function profileRequest(path: string, method: string, body?: object): Promise<object> {
-  const answer = await fetch(`${API_BASE}/auth/profile${path}`, {
-    method,
-    headers: { 'Content-Type': 'application/json', ...(await authHeaders()) },
-    body: body && JSON.stringify(body),
-  });
-  const record = await readErrorBody(answer);
-  if (!answer.ok) throw new Error(record.error || "Couldn't update your profile");
-  return record;
-}
+const profileRequest = async (path: string, method: ApiRequest['method'], body?: object): Promise<object> =>
+  readErrorBody(
+    await apiFetch(`/auth/profile${path}`, {
+      method,
+      body,
+      json: true,
+      failure: 'quiet',
+      fallback: "Couldn't update your profile",
+    }),
+  );
 
 export const updateProfileName = (name: string) => profileRequest('', 'PATCH', { name });
 export const uploadProfilePhoto = (dataUrl: string) => profileRequest('/avatar', 'PUT', { dataUrl });
