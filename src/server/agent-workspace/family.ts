@@ -1,5 +1,5 @@
-import type { FastifyReply } from 'fastify';
 import { z } from 'zod';
+import { untilClosed } from '../approvals/approvals';
 import type { Family } from '../core/app';
 import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
@@ -27,13 +27,6 @@ const prepareRequest = z.object({
   startingRef: z.string().default(''),
   orgId: z.string().nullish(),
 });
-
-/** Ends with the request, also when the page goes away before it has its answer. */
-function untilClosed({ raw }: FastifyReply): AbortSignal {
-  const closed = new AbortController();
-  raw.once('close', () => closed.abort());
-  return closed.signal;
-}
 
 /** What people see and do in the folders where agents work: files, git, terminals, and folders for new agents. */
 export const agentWorkspace: Family = {

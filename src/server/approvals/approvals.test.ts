@@ -153,6 +153,23 @@ test('a request ends with its run, with the tool that asked, and with the server
   ]);
 });
 
+test('nobody is asked about a call whose tool gave up while it was looked at', async () => {
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'dangerous' });
+  const run = await start();
+  const [answer] = machine.socket.listeners('worker:workspace-git');
+  machine.socket.off('worker:workspace-git');
+  const looked = new Promise((asked) => machine.socket.once('worker:workspace-git', asked));
+  const left = new AbortController();
+  ask(run, 'Bash', { command: 'git push' }, left.signal).catch(() => {});
+  const question = await looked;
+  left.abort();
+  await delay(50);
+  git.branch = 'main';
+  answer!(question);
+  ask(run, 'Bash', { command: 'rm a' }).catch(() => {});
+  await vi.waitFor(() => expect(member.approvals.map(({ detail }) => detail)).toEqual(['rm a']));
+});
+
 test('a tool that acts without asking is pointed out, once', async () => {
   const run = await start();
   const act = (callId: string, name: string) =>

@@ -1,3 +1,4 @@
+import type { FastifyReply } from 'fastify';
 import type { ToolApprovalRequest } from '../../common/chat';
 import { mayInRoom } from '../../common/room-rights';
 import type { Workshop } from '../core/app';
@@ -67,6 +68,13 @@ export interface Asker extends Pick<RunRow, 'room_id' | 'agent_id'> {
   personName?: string;
 }
 
+/** Ends with the request, also when whoever sent it goes away before there is an answer. */
+export function untilClosed({ raw }: FastifyReply): AbortSignal {
+  const closed = new AbortController();
+  raw.once('close', () => closed.abort());
+  return closed.signal;
+}
+
 /** Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. */
 export function askRoom(
   shop: Workshop,
@@ -75,8 +83,8 @@ export function askRoom(
   signal: AbortSignal,
 ): Promise<Outcome> {
   const { db } = shop;
-  // The run may have ended while its call was looked at.
-  if (asker.id && runById(db, asker.id)?.ended_at !== null) return Promise.resolve('expired');
+  // The run may have ended while its call was looked at, or its tool have given up.
+  if (signal.aborted || (asker.id && runById(db, asker.id)?.ended_at !== null)) return Promise.resolve('expired');
   const id = newId('apr_');
   keepTogether(shop, () => {
     const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending' };
@@ -112,7 +120,6 @@ export function askRoom(
   return new Promise((decide) => {
     waiting(shop).set(id, decide);
     signal.addEventListener('abort', () => settle(shop, id, 'expired'), { once: true });
-    if (signal.aborted) settle(shop, id, 'expired');
   });
 }
 

@@ -8,7 +8,7 @@ import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
 import { callingRun, forRunsOnly } from '../runs/token';
-import { askRoom, expireApprovals, isAllowedForSession, whyHeld } from './approvals';
+import { askRoom, expireApprovals, isAllowedForSession, untilClosed, whyHeld } from './approvals';
 import { isDangerous, type LocalCall, readCall } from './danger';
 import { approvalMigrations } from './schema';
 import { noteQuestion } from './unasked';
@@ -58,6 +58,7 @@ export const approvals: Family = {
       GATE_PATH,
       { ...forRunsOnly(db), schema: { body: z.object({ tool: z.string().max(200), input: z.unknown() }) } },
       async (request, reply) => {
+        const left = untilClosed(reply);
         const run = callingRun(db, request);
         const { tool, input } = request.body;
         noteQuestion(shop, run.id);
@@ -65,11 +66,11 @@ export const approvals: Family = {
         if (!room || room.approval_mode === 'off' || isAllowedForSession(db, room.id, tool)) return { allow: true };
         const call = readCall(input);
         if (room.approval_mode === 'dangerous' && !(await isRisky(shop, run, call))) return { allow: true };
+        // Its tool has given up meanwhile, and nobody needs to decide.
+        if (left.aborted) return { allow: false };
         const args = asRecord(input);
         const shown =
           call.command || (isEditTool(tool) && diffFromToolArgs(tool, args)) || JSON.stringify(input ?? {}, null, 2);
-        const left = new AbortController();
-        reply.raw.once('close', () => left.abort());
         const decision = askRoom(
           shop,
           run,
@@ -78,7 +79,7 @@ export const approvals: Family = {
             detail: shown.length > MOST_SHOWN ? `${shown.slice(0, MOST_SHOWN)}\n…` : shown,
             path: call.paths.join(', '),
           },
-          left.signal,
+          left,
         );
         return reply.type('application/json').send(answerOnceDecided(shop, decision));
       },
