@@ -1,5 +1,4 @@
 import type { IntegrationJob } from '../../common/rooms';
-import { personById } from '../accounts/people';
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
 import { pullRequestsOf } from '../agent-workspace/pull-requests';
@@ -15,6 +14,7 @@ import type { RunEnd } from '../runs/run';
 import { cloudMeta, tellAgents } from './info';
 import { type StoredJob, shownJob } from './integration-job';
 import { requireFree, startAgent } from './messaging';
+import { personBehind } from './person-behind';
 import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById } from './room';
 import { baseOf, type SeatRow, seatOf, seatsOf } from './seat';
 import { seatMachine } from './seat-machine';
@@ -246,14 +246,12 @@ async function nextJob(shop: Workshop, roomId: string): Promise<void> {
   if (!next) return keepJob(shop, roomId, IDLE);
   keepJob(shop, roomId, { ...next, status: 'running', queue });
   try {
-    const person = personById(db, next.personId);
-    if (!person) throw conflict('Whoever asked for it has no account any more.');
-    const behind: Person = { id: person.id, name: person.name, email: person.email, tokenId: '' };
-    const access = requireRoomRole(db, behind, roomId, 'manage');
+    const person = personBehind(db, next.personId);
+    const access = requireRoomRole(db, person, roomId, 'manage');
     requireActive(access);
     const seat = seatOf(db, roomId, next.sourceAgentId);
     requireFree(seat);
-    await merge(shop, behind, access, seat);
+    await merge(shop, person, access, seat);
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] integration', error);
     const reason = error instanceof Failure ? error.message : 'Try it again.';

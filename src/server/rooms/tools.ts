@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import type { ChatMessage } from '../../common/chat';
-import { personById } from '../accounts/people';
 import { type AgentTool, agentTool, type ToolCaller } from '../agent-tools/tools';
 import type { Workshop } from '../core/app';
 import { conflict, notFound } from '../core/failure';
 import { messagesBefore } from '../runs/messages';
 import { messageAgent } from './messaging';
+import { personBehind } from './person-behind';
 import { type SeatRow, seatsOf } from './seat';
 
 const MOST_READ = 40_000;
@@ -58,11 +58,9 @@ export function teamTools(shop: Workshop): AgentTool[] {
       effect: 'change',
       async call(caller, { agent, message }) {
         const seat = teammate(caller, agent);
-        const person = personById(db, caller.personId);
-        if (!person) throw conflict('Whoever gave you this work has no account any more.');
-        // It counts as the person's own message, with the rights that they have.
-        const behind = { id: person.id, name: person.name, email: person.email, tokenId: '' };
-        await messageAgent(shop, behind, caller.roomId, seat.id, message, { attachmentIds: [], docIds: [] });
+        // It counts as the person's own message.
+        const person = personBehind(db, caller.personId);
+        await messageAgent(shop, person, caller.roomId, seat.id, message, { attachmentIds: [], docIds: [] });
         return `${seat.label} has begun.`;
       },
     }),
