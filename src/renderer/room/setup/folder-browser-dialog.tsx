@@ -9,6 +9,7 @@ import { Button } from '../../shell/kit/button';
 import { Dialog } from '../../shell/kit/dialog';
 import { IconButton } from '../../shell/kit/icon-button';
 import { LongList } from '../../shell/kit/long-list';
+import { menuRowClass } from '../../shell/kit/menu-item';
 import { createLoadFor, failureText } from '../../shell/latest';
 import { MachineAvatar } from '../../shell/machines/machine-avatar';
 import { machineStatus } from '../../shell/machines/machine-ui';
@@ -23,8 +24,6 @@ interface Props {
 }
 
 const crumbClass = 'h-7 max-w-45 truncate rounded-sm px-1.5 text-sm hover:bg-control hover:text-ink';
-const rowClass =
-  'flex h-8 w-full min-w-0 items-center gap-2 rounded-sm px-2 text-left text-ui text-secondary hover:bg-control hover:text-ink';
 
 /** Chooses a folder of a machine from afar. */
 export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: Props) {
@@ -147,7 +146,7 @@ function Folders({
       {(index) => {
         if (index < up) {
           return (
-            <button type="button" aria-label="Parent folder" onClick={() => onOpen(parent!)} className={rowClass}>
+            <button type="button" aria-label="Parent folder" onClick={() => onOpen(parent!)} className={menuRowClass}>
               <CornerLeftUp size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
               ..
             </button>
@@ -158,7 +157,7 @@ function Folders({
         const Icon = entry.isGitRepo ? FolderGit2 : Folder;
         return (
           <div className="group/folder relative">
-            <button type="button" onClick={() => onOpen(entry.path)} className={rowClass}>
+            <button type="button" onClick={() => onOpen(entry.path)} className={menuRowClass}>
               <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
               <span className="truncate">{entry.name}</span>
               {entry.isGitRepo && <Badge>git</Badge>}

@@ -6,6 +6,7 @@ import { cn } from '../../shell/cn';
 import { Badge } from '../../shell/kit/badge';
 import { Input, inputClass } from '../../shell/kit/input';
 import { LongList } from '../../shell/kit/long-list';
+import { menuRowClass } from '../../shell/kit/menu-item';
 import { Popover } from '../../shell/kit/popover';
 import { Link } from '../../shell/router';
 import { fieldClass } from './form-look';
@@ -226,7 +227,7 @@ function RepoRow({ id, repo, selected, current, isPasted, onClick }: RowProps) {
       aria-selected={selected}
       onClick={onClick}
       className={cn(
-        'flex h-8 w-full items-center gap-2 rounded-sm px-2 text-left text-secondary hover:bg-control hover:text-ink',
+        menuRowClass,
         current && 'bg-control text-ink',
         selected && 'bg-accent-soft text-accent-text hover:bg-accent-soft hover:text-accent-text',
       )}
