@@ -1,8 +1,10 @@
 import { ChevronRight, Lock, Users } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
+import type { Org } from '../../../common/workspaces';
+import { fetchOrgs } from '../../api/orgs';
 import { createRoom } from '../../api/rooms';
-import type { WorkspaceScope } from '../../api/workspace-scope';
+import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
 import { Banner } from '../../shell/kit/banner';
 import { Button } from '../../shell/kit/button';
 import { Dialog } from '../../shell/kit/dialog';
@@ -11,9 +13,7 @@ import { Label } from '../../shell/kit/label';
 import { type RadioCard, RadioCards } from '../../shell/kit/radio-cards';
 import { Select } from '../../shell/kit/select';
 import { failureText } from '../../shell/latest';
-import { useOrgsError } from '../../shell/orgs-store';
 import { useRouter } from '../../shell/router';
-import { useWorkspaceScope } from '../../shell/use-workspace-scope';
 import { workspaceCode } from '../../shell/workspace-labels';
 
 const CONTROL_MODES: { value: ControlMode; label: string }[] = [
@@ -41,39 +41,59 @@ const VISIBILITIES: RadioCard<RoomVisibility>[] = [
 ];
 
 interface Props {
-  /** The workspace that the dashboard shows. */
-  startingWorkspace: WorkspaceScope;
+  /** The workspace that the dashboard shows; nothing for the personal one. */
+  startingWorkspace?: WorkspaceScope;
+  /** Its name until the workspaces are loaded. */
+  workspaceName: string;
   onClose: () => void;
 }
 
 /** Asks for the name and settings of a new session, makes it and goes on to its first agent. */
-export function SessionComposeModal({ startingWorkspace, onClose }: Props) {
+export function SessionComposeModal({ startingWorkspace, workspaceName, onClose }: Props) {
   const router = useRouter();
   const [name, setName] = useState('');
-  const { scope: workspace, selectScope, activeOrg, teamOrgs, reloadOrgs } = useWorkspaceScope(startingWorkspace);
-  const orgsError = useOrgsError();
+  const [workspace, setWorkspace] = useState<WorkspaceScope>(startingWorkspace ?? 'personal');
   const [visibility, setVisibility] = useState<RoomVisibility>('team');
   const [controlMode, setControlMode] = useState<ControlMode>('open');
   const [approvalMode, setApprovalMode] = useState<ApprovalMode>('dangerous');
+  const [orgs, setOrgs] = useState<Org[]>([]);
   const [error, setError] = useState('');
   const [creating, setCreating] = useState(false);
   /** Two quick presses come before the button is drawn disabled. */
   const underWay = useRef(false);
 
   useEffect(() => {
-    selectScope(startingWorkspace);
-    // The list of the window tells its failure itself.
-    reloadOrgs().catch(() => {});
-  }, [startingWorkspace, selectScope, reloadOrgs]);
+    let open = true;
+    const select = (scope: WorkspaceScope) => {
+      setWorkspace(scope);
+      writeSelectedWorkspace(scope);
+    };
+    const start = startingWorkspace && startingWorkspace !== 'personal' ? startingWorkspace : readSelectedWorkspace();
+    select(start);
+    fetchOrgs().then(
+      (list) => {
+        if (!open) return;
+        setOrgs(list);
+        // The person may have chosen another one meanwhile.
+        const chosen = readSelectedWorkspace();
+        if (chosen !== 'personal' && !list.some((org) => org.id === chosen)) select('personal');
+      },
+      () => {},
+    );
+    return () => {
+      open = false;
+    };
+  }, [startingWorkspace]);
 
-  const shownName = workspace === 'personal' ? 'Personal' : (activeOrg?.name ?? 'Workspace');
+  const shownName =
+    workspace === 'personal' ? 'Personal' : (orgs.find((org) => org.id === workspace)?.name ?? workspaceName);
+  const code = workspaceCode(shownName || 'Workspace');
   const workspaces = [
     { value: 'personal', label: 'Personal' },
-    ...teamOrgs.map(({ id, name }) => ({ value: id, label: name })),
+    ...orgs.map(({ id, name }) => ({ value: id, label: name })),
   ];
-  // Until the list is here the choice still shows where the session will be made.
+  // Without the list the choice still shows where the session will be made.
   if (!workspaces.some(({ value }) => value === workspace)) workspaces.push({ value: workspace, label: shownName });
-  const code = workspaceCode(shownName);
 
   const create = async () => {
     if (underWay.current) return;
@@ -151,11 +171,11 @@ export function SessionComposeModal({ startingWorkspace, onClose }: Props) {
           value={workspace}
           options={workspaces}
           onChange={(scope) => {
-            selectScope(scope);
+            setWorkspace(scope);
+            writeSelectedWorkspace(scope);
             setError('');
           }}
         />
-        {orgsError && teamOrgs.length === 0 && <p className="text-sm text-danger-text">{orgsError}</p>}
         {workspace !== 'personal' && (
           <div className="flex flex-col gap-1.5">
             <Label>Who can see it</Label>

@@ -96,7 +96,11 @@ export function SessionsDashboard() {
         )}
       </div>
       {composing && (
-        <SessionComposeModal startingWorkspace={scope} onClose={() => router.replace(dashboardHref(scope))} />
+        <SessionComposeModal
+          startingWorkspace={scope === 'personal' ? undefined : scope}
+          workspaceName={activeOrg?.name ?? (scope === 'personal' ? 'Personal' : 'Workspace')}
+          onClose={() => router.replace(dashboardHref(scope))}
+        />
       )}
       <NewTeamCard workspace={workspace} />
     </DashboardShell>
