@@ -4,7 +4,6 @@ import type { UserNotification } from '../../common/workspaces';
 import { platformConfig } from '../api/platform';
 import { apiJson } from '../api/request';
 import { waitForAuthToken } from '../api/token';
-import { showToast } from './kit/toast';
 import { failureText } from './latest';
 import { createStore, useStore } from './store';
 
@@ -48,9 +47,7 @@ function receive(notice: UserNotification): void {
   heard += 1;
   const { items, unread } = store.get().inbox;
   const others = items.filter(({ id }) => id !== notice.id);
-  // A longer list that the server gave keeps its length.
-  const most = Math.max(MOST_ITEMS, items.length);
-  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, most), unread: unread + 1 });
+  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, MOST_ITEMS), unread: unread + 1 });
 }
 
 async function load(ask: () => Promise<NotificationsState>): Promise<void> {
@@ -93,8 +90,7 @@ export async function markNotificationsRead(ids?: string[]): Promise<void> {
         fallback: 'Failed to update notifications',
       }),
     );
-  } catch (failure) {
-    showToast(failureText(failure), 'danger');
+  } catch {
     await refreshNotifications();
   }
 }
