@@ -54,7 +54,8 @@ export function GithubRepoList({
 }: Props) {
   const [open, setOpen] = useState(false);
   const selected = repos.find(({ url }) => url === selectedUrl)?.fullName ?? githubRepoFullName(selectedUrl);
-  const login = github?.connected && github.login;
+  // Nobody is asked to connect what may be connected already.
+  const isUnconnected = github?.connected === false;
   return (
     <div className="flex flex-col gap-1.5">
       <div className="flex flex-wrap gap-2">
@@ -106,11 +107,12 @@ export function GithubRepoList({
         </span>
       </div>
       <p className="text-sm text-muted">
-        {login
-          ? `Repos for @${login}${repos.some((repo) => repo.private) ? ', including private' : ''}. `
-          : 'Connect GitHub to pick private repos. '}
+        {isUnconnected && 'Connect GitHub to pick private repos. '}
+        {github?.connected &&
+          github.login &&
+          `Repos for @${github.login}${repos.some((repo) => repo.private) ? ', including private' : ''}. `}
         <Link href={settingsHref('github', orgId)} className="text-accent-text hover:underline">
-          {github?.connected ? 'Manage GitHub' : 'Connect GitHub'}
+          {isUnconnected ? 'Connect GitHub' : 'Manage GitHub'}
         </Link>
       </p>
     </div>
@@ -197,7 +199,7 @@ function RepoSearch({
           <p className="px-3 pb-3 text-ui text-muted">
             {search.trim()
               ? 'No repositories match that search.'
-              : github && !github.connected
+              : github?.connected === false
                 ? 'Connect GitHub to list repos.'
                 : 'No repositories found.'}
           </p>
