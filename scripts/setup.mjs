@@ -45,8 +45,8 @@ export function run(command, args, { show = false, env } = {}) {
   });
 }
 
-const [major] = process.versions.node.split('.').map(Number);
-if (major < 20) stop(`Nuvra needs Node.js 20 or newer; this is ${process.version}.`);
+const [major, minor] = process.versions.node.split('.').map(Number);
+if (major < 20 || (major === 20 && minor < 19)) stop(`Nuvra needs Node.js 20.19 or newer; this is ${process.version}.`);
 
 export async function ensurePackages() {
   const wanted = createHash('sha256')

@@ -104,7 +104,7 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
   const newTeam = () => {
     const handler = scopeHandlerFor(activeTabId);
     if (handler) handler.onNewTeam();
-    else openPage('/settings', { mode: 'current' });
+    else openPage('/dashboard?newTeam=1', { mode: 'current' });
   };
 
   const toggle = `${collapsed ? 'Expand' : 'Collapse'} sidebar`;
