@@ -73,7 +73,7 @@ const task = (name: string, longest: number) => ({
 });
 
 export async function run() {
-  const built = await buildPage('src/renderer/content/test-page');
+  const built = await buildPage('test/pages/content');
   try {
     const page = await built.open();
     await wordCost(page, reply(5000));

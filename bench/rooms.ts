@@ -4,11 +4,11 @@ import type { Socket } from 'socket.io-client';
 import { createServer } from 'vite';
 import type { ChatMessage } from '../src/common/chat';
 import type { RunPromptPayload } from '../src/common/worker';
-import type * as TestMachines from '../src/server/machines/test-machine';
-import type * as Keeping from '../src/server/runs/keep';
+import type * as TestMachines from '../src/server/testing/machine';
+import type * as Keeping from '../src/server/core/transaction';
 import type * as Messages from '../src/server/runs/messages';
-import type * as TestServers from '../src/server/test-server';
-import type { TestPerson, TestServer } from '../src/server/test-server';
+import type * as TestServers from '../src/server/testing/server';
+import type { TestPerson, TestServer } from '../src/server/testing/server';
 
 const LISTENERS = 50;
 const DELTAS = 100;

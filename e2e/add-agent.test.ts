@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { makeRemote, makeRepo, read, runGit, writeFiles } from '../src/main/worker/workspace/git-fixture';
+import { makeRemote, makeRepo, read, runGit, writeFiles } from '../src/main/worker/testing/git-fixture';
 import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 
 let app: DesktopApp;

@@ -8,7 +8,7 @@ let page: Page;
 const heard: string[] = [];
 
 beforeAll(async () => {
-  built = await buildPage('src/renderer/content/test-page');
+  built = await buildPage('test/pages/content');
   page = await built.open();
   page.on('dialog', async (dialog) => {
     heard.push(dialog.message());

@@ -2,11 +2,11 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentBackendKind } from '../src/common/worker';
-import { makeRemote, makeRepo } from '../src/main/worker/workspace/git-fixture';
+import { makeRemote, makeRepo } from '../src/main/worker/testing/git-fixture';
 import { hostedHome } from '../src/server/hosted/hosted';
-import { startTestMachine, type TestMachine } from '../src/server/machines/test-machine';
-import { enter, type TestWindow } from '../src/server/rooms/test-room';
-import { startTestServer, type TestPerson, type TestServer } from '../src/server/test-server';
+import { startTestMachine, type TestMachine } from '../src/server/testing/machine';
+import { enter, type TestWindow } from '../src/server/testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
 import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { makeRepo } from '../src/main/worker/workspace/git-fixture';
+import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
 import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 

@@ -1,7 +1,7 @@
 /** A composer alone in a real browser, before a real server with a room and an agent. */
 import type { BrowserContextOptions, Page } from 'playwright-core';
-import { NEW_AGENT, playAgents } from '../src/server/rooms/test-room';
-import { startTestServer, type TestPerson, type TestServer } from '../src/server/test-server';
+import { NEW_AGENT, playAgents } from '../src/server/testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
 import { buildPage } from './built-page';
 
 export interface ComposerPages {
@@ -17,7 +17,7 @@ export interface ComposerPages {
 
 export async function startComposerPages(): Promise<ComposerPages> {
   const starting = startTestServer();
-  const building = buildPage('src/renderer/room/composer/test-page', {
+  const building = buildPage('test/pages/composer', {
     server: starting,
     args: [
       '--disable-features=LocalNetworkAccessChecks',

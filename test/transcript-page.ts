@@ -7,7 +7,7 @@ import { getBackend } from '../src/main/worker/backends';
 import { type RecordedRun, recordedLines, replay } from '../src/main/worker/fixtures/replay';
 import { type Transcript, transcribe } from '../src/server/runs/transcribe';
 
-export const TRANSCRIPT_PAGE = 'src/renderer/chat/test-page';
+export const TRANSCRIPT_PAGE = 'test/pages/transcript';
 
 /** Changes what the transcript of a page is given, and has it drawn. */
 export const show = (page: Page, change: object) => page.evaluate(`window.transcript.show(${JSON.stringify(change)})`);

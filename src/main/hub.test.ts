@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState, DesktopSettings } from '../common/desktop';
 import type { Auth } from './auth';
 import { broadcastTo } from './broadcast';
-import { FakeShell } from './fake-shell.test-kit';
+import { FakeShell } from './testing/fake-shell';
 import { createHub } from './hub';
 import type { Settings } from './settings';
 

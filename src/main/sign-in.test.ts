@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState } from '../common/desktop';
 import { createAuth } from './auth';
 import { broadcastTo } from './broadcast';
-import { FakeShell } from './fake-shell.test-kit';
+import { FakeShell } from './testing/fake-shell';
 import { createSignIn } from './sign-in';
 import { userFiles } from './user-files';
 

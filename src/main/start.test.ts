@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../common/chat';
-import { FakeShell } from './fake-shell.test-kit';
+import { FakeShell } from './testing/fake-shell';
 import type { HostConfig } from './host-config';
 import { start } from './start';
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { DesktopSettings, SessionSummary, WorkerStatus } from '../common/desktop';
 import type { Auth } from './auth';
-import { FakeShell } from './fake-shell.test-kit';
+import { FakeShell } from './testing/fake-shell';
 import type { Hub } from './hub';
 import type { LocalWorker } from './local-worker';
 import type { Settings } from './settings';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { broadcastTo } from './broadcast';
-import { FakeShell } from './fake-shell.test-kit';
+import { FakeShell } from './testing/fake-shell';
 import { createUpdates, isNewer } from './updates';
 
 let shell: FakeShell;

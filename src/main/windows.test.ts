@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { isAppPath } from '../common/app-path';
-import { FakeShell } from './fake-shell.test-kit';
+import { FakeShell } from './testing/fake-shell';
 import { userFiles } from './user-files';
 import { createWindows, deepLinkFrom, savedBounds } from './windows';
 

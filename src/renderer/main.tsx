@@ -3,7 +3,7 @@ import './styles.css';
 import { createRoot } from 'react-dom/client';
 import { IS_MAC } from './api/platform';
 import { Bootstrap } from './shell/bootstrap';
-import { applyStoredTheme } from './shell/theme';
+import { applyStoredTheme } from './state/theme';
 
 applyStoredTheme();
 // Windows and Linux look alike.

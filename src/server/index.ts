@@ -2,7 +2,7 @@ import { personByToken } from './accounts/tokens';
 import { configFromEnv } from './core/config';
 import { AlreadyRunning } from './core/data-folder';
 import { startServer } from './core/server';
-import { families } from './families';
+import { families } from './features';
 
 /** What whoever started the server can do about it. */
 function explain(error: unknown): string {

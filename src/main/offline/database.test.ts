@@ -19,7 +19,7 @@ const BUILT = join(ROOT, `node_modules/.cache/nuvra-writer-${process.pid}`);
 async function buildWriter(): Promise<void> {
   await build({
     ...{ root: ROOT, configFile: false, logLevel: 'error' },
-    build: { ssr: 'src/main/offline/writer.test-kit.ts', outDir: BUILT, target: 'node20' },
+    build: { ssr: 'src/main/testing/offline-writer.ts', outDir: BUILT, target: 'node20' },
     ssr: { external: ['better-sqlite3'] },
   });
 }
@@ -48,7 +48,7 @@ const movedAside = () => readdirSync(folder).filter((name) => name.includes('.br
 
 /** Starts a writer, kills it in the middle of its work and answers the last batch that it knew to be stored. */
 async function writeUntilKilled(file: string, first: number): Promise<number> {
-  const writer = spawn(process.execPath, [join(BUILT, 'writer.test-kit.js'), file, String(first)], {
+  const writer = spawn(process.execPath, [join(BUILT, 'offline-writer.js'), file, String(first)], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const stopAfter = first + 1 + Math.floor(Math.random() * 40);

@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_p
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import spawn from 'cross-spawn';
-import { storedGithubCredentialEnv } from './workspace/git-credentials';
+import { storedGithubCredentialEnv } from './git-credentials';
 
 const WINDOWS = process.platform === 'win32';
 

@@ -15,7 +15,7 @@ import { listWorkspaceDir, readWorkspaceFile } from './workspace/files';
 import { maskCredentials } from './workspace/git';
 import { runWorkspaceGitAction } from './workspace/git-actions';
 import { getWorkspaceGit } from './workspace/git-snapshot';
-import { listModels } from './workspace/models';
+import { listModels } from './models/models';
 import { finalizeGit, prepareRepo } from './workspace/repos';
 import { searchWorkspaceFiles } from './workspace/search';
 

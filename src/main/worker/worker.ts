@@ -21,7 +21,7 @@ import { createRequests } from './requests';
 import { createRuns } from './runs';
 import { keepUpdated } from './self-update';
 import { WorkRoots } from './work-roots';
-import { MachineTerminalManager } from './workspace/terminals';
+import { MachineTerminalManager } from './terminals/terminals';
 
 const REPORT_EVERY_MS = 60_000;
 const RECONNECT_MIN_MS = 2000;

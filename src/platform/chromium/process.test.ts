@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type Bench, setUpShell, windowAt } from './shell.test-kit';
+import { type Bench, setUpShell, windowAt } from '../testing/shell';
 
 let bench: Bench;
 const children: ChildProcess[] = [];

@@ -7,7 +7,7 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DesktopShell, MessageHandlers, RequestHandlers } from '../shell';
 import { createShell } from './shell';
-import { type Bench, lookInside, setUpShell, windowAt } from './shell.test-kit';
+import { type Bench, lookInside, setUpShell, windowAt } from '../testing/shell';
 
 const SLOW = 60_000;
 

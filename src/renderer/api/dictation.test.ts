@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
-import { installDesktop } from '../desktop.test-kit';
+import { installDesktop } from '../testing/desktop';
 
 installDesktop();
 const {

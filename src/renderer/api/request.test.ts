@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { installDesktop } from '../desktop.test-kit';
+import { installDesktop } from '../testing/desktop';
 
 installDesktop();
 const { apiJson, PLAN_LIMIT_EVENT } = await import('./request');

@@ -1,9 +1,9 @@
 import type { DesktopBootstrap } from '../../common/desktop';
-import { PlanLimitToast } from '../api/plan-limit-toast';
-import { AuthProvider } from './auth';
+import { PlanLimitToast } from './plan-limit-toast';
+import { AuthProvider } from '../state/auth';
 import { Gate } from './gate';
-import { Toasts } from './kit/toast';
-import { ThemeProvider } from './theme';
+import { Toasts } from '../kit/toast';
+import { ThemeProvider } from '../state/theme';
 
 export function App({ boot }: { boot: DesktopBootstrap }) {
   return (

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { installDesktop } from '../desktop.test-kit';
+import { installDesktop } from '../testing/desktop';
 
 const calls: { answer: () => Promise<void>; fail: (error: Error) => Promise<void> }[] = [];
 installDesktop({

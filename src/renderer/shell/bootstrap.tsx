@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react';
 import type { DesktopBootstrap } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { App } from './app';
-import { Button } from './kit/button';
-import { failureText } from './latest';
-import { NuvraLoading } from './nuvra-loading';
+import { Button } from '../kit/button';
+import { failureText } from '../lib/resource';
+import { NuvraLoading } from '../kit/brand/nuvra-loading';
 
 /**
  * Asks the host for the page's start data. The first screen is drawn, and loads, under the opening picture; it takes no

@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState } from '../../common/desktop';
-import { installDesktop } from '../desktop.test-kit';
+import { installDesktop } from '../testing/desktop';
 
 const pushes: Record<string, (payload: never) => void> = {};
 const hear = (name: string) => (callback: (payload: never) => void) => {
@@ -26,9 +26,9 @@ vi.stubGlobal('requestIdleCallback', () => 0);
 vi.stubGlobal('cancelIdleCallback', () => {});
 
 // The frame's own parts are tested beside their files.
-vi.mock('./sidebar', () => ({ Sidebar: () => null }));
-vi.mock('../room/offline-library-sync', () => ({ OfflineLibrarySync: () => null }));
-vi.mock('./command-palette', () => ({ CommandPalette: ({ open }: { open: boolean }) => open && <p>Go to…</p> }));
+vi.mock('./sidebar/sidebar', () => ({ Sidebar: () => null }));
+vi.mock('../api/offline-library-sync', () => ({ OfflineLibrarySync: () => null }));
+vi.mock('./palette/command-palette', () => ({ CommandPalette: ({ open }: { open: boolean }) => open && <p>Go to…</p> }));
 vi.mock('./routes', async (original) => {
   const routes = await original<typeof import('./routes')>();
   const { useTabNav } = await import('../api/tab-nav');
@@ -49,9 +49,9 @@ vi.mock('./routes', async (original) => {
 });
 const started: string[] = [];
 
-const { AuthProvider } = await import('./auth');
+const { AuthProvider } = await import('../state/auth');
 const { DesktopShell } = await import('./desktop-shell');
-const { ThemeProvider } = await import('./theme');
+const { ThemeProvider } = await import('../state/theme');
 
 const owner: AuthState = { token: 'a', user: { id: 'u1', email: 'owner@example.com', name: 'Owner' } };
 const member: AuthState = { token: 'b', user: { id: 'u2', email: 'member@example.com', name: 'Member' } };

@@ -3,27 +3,27 @@ import type { WorkerStatus } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { splitHref } from '../api/tab-nav';
 import { readSelectedWorkspace } from '../api/workspace-scope';
-import { useAuth } from './auth';
-import { CommandPalette } from './command-palette';
-import { composeHref } from './compose-href';
-import { dynamic } from './dynamic';
+import { useAuth } from '../state/auth';
+import { CommandPalette } from './palette/command-palette';
+import { composeHref } from '../navigation/compose-href';
+import { dynamic } from '../kit/dynamic';
 import { FindBar } from './find-bar';
 import { loadRoomScreen } from './routes';
-import { scopeHandlerFor } from './scope-handlers';
-import { type ShellActions, ShellActionsContext } from './shell-actions';
-import { ShortcutsDialog } from './shortcuts-dialog';
-import { Sidebar } from './sidebar';
-import { readSidebar, SIDEBAR_KEY } from './sidebar-state';
-import { ActiveTabProvider, TabView } from './tab-views';
-import { activeTab, HOME_HREF, tabHref, useTabs } from './tabs';
-import { useTheme } from './theme';
-import { useShortcuts } from './use-shortcuts';
-import { useWorkerStatus } from './worker-status';
+import { scopeHandlerFor } from '../state/scope-handlers';
+import { type ShellActions, ShellActionsContext } from '../navigation/shell-actions';
+import { ShortcutsDialog } from './shortcuts/shortcuts-dialog';
+import { Sidebar } from './sidebar/sidebar';
+import { readSidebar, SIDEBAR_KEY } from './sidebar/sidebar-state';
+import { ActiveTabProvider, TabView } from './tabs/tab-views';
+import { activeTab, HOME_HREF, tabHref, useTabs } from './tabs/tabs';
+import { useTheme } from '../state/theme';
+import { useShortcuts } from './shortcuts/use-shortcuts';
+import { useWorkerStatus } from '../state/worker-status';
 
 /** Copies rooms for times without the server. Nobody waits for it, and a window can do without. */
 const OfflineLibrarySync = dynamic(
   () =>
-    import('../room/offline-library-sync').then(
+    import('../api/offline-library-sync').then(
       (module) => module.OfflineLibrarySync,
       () => () => null,
     ),

@@ -3,8 +3,8 @@ import { FocusScope } from 'radix-ui/internal';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { FindResult } from '../../common/desktop';
 import { desktop } from '../api/platform';
-import { IconButton } from './kit/icon-button';
-import { useLayer } from './layers';
+import { IconButton } from '../kit/icon-button';
+import { useLayer } from '../lib/layers';
 
 type FindOptions = Parameters<typeof desktop.find.start>[1];
 

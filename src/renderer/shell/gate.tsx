@@ -1,5 +1,5 @@
 import type { DesktopBootstrap } from '../../common/desktop';
-import { useAuth } from './auth';
+import { useAuth } from '../state/auth';
 import { DesktopShell } from './desktop-shell';
 import { SignInScreen } from './sign-in-screen';
 

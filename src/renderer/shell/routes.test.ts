@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { installDesktop } from '../desktop.test-kit';
+import { installDesktop } from '../testing/desktop';
 
 installDesktop();
 const { matchRoute, NOT_FOUND, ROUTES } = await import('./routes');

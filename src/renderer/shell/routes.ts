@@ -21,7 +21,7 @@ import {
   Zap,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
-import { dynamic } from './dynamic';
+import { dynamic } from '../kit/dynamic';
 
 interface RouteLook {
   /** Segments between "/"; one that starts with ":" is captured under the name that follows. */
@@ -126,26 +126,26 @@ export const ROUTES: readonly Route[] = [
     pattern: '/pulse',
     label: 'Pulse',
     icon: Activity,
-    component: dynamic(async () => (await import('../screens/pulse/pulse-page')).PulsePage),
+    component: dynamic(async () => (await import('../screens/dashboard/pulse-page')).PulsePage),
   },
   {
     pattern: '/wall',
     label: 'Wall',
     icon: LayoutGrid,
-    component: dynamic(async () => (await import('../screens/wall/board-page')).BoardPage),
+    component: dynamic(async () => (await import('../screens/dashboard/board-page')).BoardPage),
   },
   { pattern: '/board', redirect: '/wall', label: 'Wall', icon: LayoutGrid },
   {
     pattern: '/ask',
     label: 'Ardix',
     icon: MessagesSquare,
-    component: dynamic(async () => (await import('../screens/ask/ask-nuvra-screen')).AskNuvraScreen),
+    component: dynamic(async () => (await import('../screens/memory/ask-nuvra-screen')).AskNuvraScreen),
   },
   {
     pattern: '/knowledge',
     label: 'Knowledge',
     icon: Brain,
-    component: dynamic(async () => (await import('../screens/knowledge/knowledge-screen')).KnowledgeScreen),
+    component: dynamic(async () => (await import('../screens/memory/knowledge-screen')).KnowledgeScreen),
   },
   {
     pattern: '/skills',
@@ -201,13 +201,13 @@ export const ROUTES: readonly Route[] = [
     pattern: '/invite/:code',
     label: 'Invite',
     icon: MessagesSquare,
-    component: dynamic(async () => (await import('../screens/invites/invite-page')).InvitePage),
+    component: dynamic(async () => (await import('../screens/account/invite-page')).InvitePage),
   },
   {
     pattern: '/org-invite/:code',
     label: 'Team invite',
     icon: User,
-    component: dynamic(async () => (await import('../screens/invites/org-invite-page')).OrgInvitePage),
+    component: dynamic(async () => (await import('../screens/account/org-invite-page')).OrgInvitePage),
   },
   {
     pattern: '/machines',
@@ -232,13 +232,13 @@ export const ROUTES: readonly Route[] = [
     pattern: '/profile',
     label: 'Profile',
     icon: User,
-    component: dynamic(async () => (await import('../screens/profile/profile-screen')).ProfileScreen),
+    component: dynamic(async () => (await import('../screens/account/profile-screen')).ProfileScreen),
   },
   {
     pattern: '/preferences',
     label: 'Preferences',
     icon: SlidersHorizontal,
-    component: dynamic(async () => (await import('../screens/preferences/preferences-screen')).PreferencesScreen),
+    component: dynamic(async () => (await import('../screens/account/preferences-screen')).PreferencesScreen),
   },
   { pattern: '/cli-pair', redirect: '/machines', label: 'Machines', icon: Monitor },
   { pattern: '/', redirect: '/dashboard', label: 'Teams', icon: Layers },

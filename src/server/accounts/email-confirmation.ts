@@ -1,8 +1,8 @@
 import type { App, Workshop } from '../core/app';
 import { badInput } from '../core/failure';
 import { sendMail, sendsMail } from '../mail/mail';
-import { html } from '../site/html';
-import { sendPage } from '../site/page';
+import { html } from '../core/pages/html';
+import { sendPage } from '../core/pages/page';
 import { joinAllByDomain } from '../workspaces/join';
 import { claimCode, issueCode, ownerOfCode } from './one-time-codes';
 import type { PersonRow } from './people';

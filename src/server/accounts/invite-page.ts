@@ -1,6 +1,6 @@
 import type { App, Workshop } from '../core/app';
-import { html } from '../site/html';
-import { sendPage } from '../site/page';
+import { html } from '../core/pages/html';
+import { sendPage } from '../core/pages/page';
 import { browserPerson } from './browser-session';
 import { personOrSignIn } from './sign-in-pages';
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { nextEvent, PASSWORD, startTestServer, type TestServer } from '../test-server';
+import { nextEvent, PASSWORD, startTestServer, type TestServer } from '../testing/server';
 
 const STATE = '0123456789abcdef0123456789abcdef';
 const DESKTOP = `/desktop-auth?state=${STATE}&scheme=nuvra`;

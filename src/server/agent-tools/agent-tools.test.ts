@@ -4,8 +4,8 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { RunPromptPayload } from '../../common/worker';
 import { conflict } from '../core/failure';
-import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { agentTool, hubProviders, toolPolicy } from './tools';
 
 let server: TestServer;

@@ -2,7 +2,7 @@ import type { ActionDraft } from '../../common/chat';
 import type { Workshop } from '../core/app';
 import { conflict, Failure, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
-import { keepTogether } from '../runs/keep';
+import { keepTogether } from '../core/transaction';
 import { addMessage, changeMessage, messageIn } from '../runs/messages';
 import { type AgentTool, hubToolsFor, type ToolCaller } from './tools';
 

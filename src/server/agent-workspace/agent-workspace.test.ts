@@ -4,9 +4,9 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ToolApprovalRequest } from '../../common/chat';
-import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/workspace/git-fixture';
-import { playMachine, startTestMachine, type TestMachine } from '../machines/test-machine';
-import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/testing/git-fixture';
+import { playMachine, startTestMachine, type TestMachine } from '../testing/machine';
+import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { preparedRepo } from './prepared-repos';
 
 const REPOSITORY = 'https://github.com/team/project';

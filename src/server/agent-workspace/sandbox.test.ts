@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
-import { makeRemote, makeRepo } from '../../main/worker/workspace/git-fixture';
+import { makeRemote, makeRepo } from '../../main/worker/testing/git-fixture';
 import { hostedHome } from '../hosted/hosted';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 let home: StandInHome;
 let server: TestServer;

@@ -7,7 +7,7 @@ import { conflict } from '../core/failure';
 import { hostedEnv, hostedHome, wakeHosted } from '../hosted/hosted';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
-import { keepTogether } from '../runs/keep';
+import { keepTogether } from '../core/transaction';
 import { addMessage } from '../runs/messages';
 import { saidAfter } from './cli-conversations';
 

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
-import { startTestMachine, type TestMachine } from '../machines/test-machine';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { startTestMachine, type TestMachine } from '../testing/machine';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 let home: StandInHome;
 let server: TestServer;

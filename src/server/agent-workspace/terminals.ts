@@ -9,7 +9,7 @@ import { requireActive, requireRoomRole } from '../rooms/room';
 import { runKeys } from '../rooms/run-keys';
 import { seatFolder, seatOf } from '../rooms/seat';
 import { sandboxSeat } from './sandbox';
-import { type ShellPlace, type ShellViewer, type Size, shells } from './shells';
+import { type ShellPlace, type ShellViewer, type Size, shells } from '../machines/shells';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;

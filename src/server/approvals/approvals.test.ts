@@ -1,9 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RunPromptPayload } from '../../common/worker';
-import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
-import { gateBeat } from './family';
+import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { gateBeat } from './index';
 
 let server: TestServer;
 let owner: TestPerson;

@@ -10,7 +10,7 @@ import { membersOfRoom } from '../rooms/people';
 import { requireRoomRole, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { seatOf } from '../rooms/seat';
-import { keepTogether, onceKept } from '../runs/keep';
+import { keepTogether, onceKept } from '../core/transaction';
 import { addMessage, changeMessage, roomChannel, tellRoom } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 

@@ -3,7 +3,7 @@ import Fastify, { type FastifyInstance, type FastifyReply, type FastifyTypeProvi
 import type { Socket, Server as SocketServer } from 'socket.io';
 import type { z } from 'zod';
 import type { ApiErrorBody } from '../../common/workspaces';
-import { sendFailurePage } from '../site/page';
+import { sendFailurePage } from './pages/page';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
 import { Failure, sentenceFor } from './failure';

@@ -3,9 +3,9 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
-import { families } from '../families';
+import { families } from '../features';
 import { keyForRun } from '../keys/provider-keys';
-import { nextEvent, startTestServer } from '../test-server';
+import { nextEvent, startTestServer } from '../testing/server';
 import type { Family } from './app';
 import { startServer } from './server';
 

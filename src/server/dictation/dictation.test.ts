@@ -1,6 +1,6 @@
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { recogniser } from './recogniser';
 
 let server: TestServer;

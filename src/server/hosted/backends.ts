@@ -1,11 +1,11 @@
 import type { AgentBackendKind, AgentToolId, ModelOption } from '../../common/worker';
 import type { AgentBackendOption } from '../../common/workspaces';
 import { detectAgentTools } from '../../main/worker/agent-tools';
-import { listModels } from '../../main/worker/workspace/models';
+import { listModels } from '../../main/worker/models/models';
 import type { Workshop } from '../core/app';
 import { perServer } from '../core/per-server';
 import { signInModes } from '../keys/sign-in-modes';
-import { BACKEND_NAMES } from '../rooms/commands';
+import { BACKEND_NAMES } from '../room-agents/commands';
 import { keysOf } from '../rooms/run-keys';
 import type { Workspace } from '../workspaces/workspace-of';
 import { HOSTS_NONE, hostsAgents } from './hosted';

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentBackendOption } from '../../common/workspaces';
-import { startTestServer, type TestServer } from '../test-server';
+import { startTestServer, type TestServer } from '../testing/server';
 import { hostedEnv } from './hosted';
 
 let server: TestServer;

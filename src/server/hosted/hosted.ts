@@ -5,7 +5,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
-import { shells } from '../agent-workspace/shells';
+import { shells } from '../machines/shells';
 import type { Workshop } from '../core/app';
 import { isLoopback } from '../core/config';
 import { conflict, Failure } from '../core/failure';

@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { githubToken } from './github';
 import { keyForRun } from './provider-keys';
 import { recordUsage } from './usage';

@@ -5,7 +5,7 @@ import type { Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { onceKept } from '../runs/keep';
+import { onceKept } from '../core/transaction';
 import { isManager, roleIn, workspaceOf, workspacesOf } from '../workspaces/workspace-of';
 
 export interface MachineRow {

@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:net';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { PASSWORD, startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { PASSWORD, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 /** A mail server that keeps what it gets and knows nobody called "gone". */
 function startMailbox() {

@@ -1,6 +1,6 @@
 import type { Transporter } from 'nodemailer';
 import type { InviteEmailResult } from '../../common/workspaces';
-import { createAttempts } from '../accounts/attempts';
+import { createAttempts } from '../core/attempts';
 import { emailAddress } from '../accounts/people';
 import type { Workshop } from '../core/app';
 import { badInput, conflict } from '../core/failure';

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { type NewNotice, notify } from './notify';
 
 let server: TestServer;

@@ -5,7 +5,7 @@ import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
 import { newCode } from '../core/secrets';
 import { mailInvites } from '../mail/mail';
-import { keepTogether } from '../runs/keep';
+import { keepTogether } from '../core/transaction';
 import { joinRoom } from './people';
 import { requireRoomRole, roomById } from './room';
 

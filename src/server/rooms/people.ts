@@ -4,7 +4,7 @@ import type { Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { pictureUrl } from '../pictures/picture';
-import { onceKept } from '../runs/keep';
+import { onceKept } from '../core/transaction';
 import { roomChannel, tellRoom } from '../runs/messages';
 import type { RoomConnection } from './connections';
 import { personInRoom } from './room';

@@ -3,7 +3,7 @@ import type { Person, Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
-import { keepTogether, onceKept } from '../runs/keep';
+import { keepTogether, onceKept } from '../core/transaction';
 import { roomChannel, tellRoom } from '../runs/messages';
 import { membersOfRoom } from './people';
 import { requireActive, requireRoomRole } from './room';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../common/worker';
-import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../rooms/test-room';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { runPatience } from './engine';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };

@@ -6,7 +6,7 @@ import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
-import { ifLost, keepTogether, onceKept } from './keep';
+import { ifLost, keepTogether, onceKept } from '../core/transaction';
 import { type LiveRun, resumeRun } from './live-run';
 import { addMessage, changeMessage, keepMessage, newMessageId, roomChannel, tellRoom } from './messages';
 import {

@@ -3,7 +3,7 @@ import type { RoomServerEvents } from '../../common/room-events';
 import type { Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
-import { onceKept } from './keep';
+import { onceKept } from '../core/transaction';
 
 export interface MessageRow {
   id: string;

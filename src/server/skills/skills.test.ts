@@ -3,8 +3,8 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AttachedSkill, Skill } from '../../common/skills';
 import type { RunPromptPayload } from '../../common/worker';
-import { enter, NEW_AGENT, type PlayedMachine, playAgents } from '../rooms/test-room';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 let server: TestServer;
 let owner: TestPerson;

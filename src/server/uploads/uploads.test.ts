@@ -2,8 +2,8 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { WorkspaceFile } from '../../common/worker';
-import { enter, NEW_AGENT, playAgents } from '../rooms/test-room';
-import { startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { enter, NEW_AGENT, playAgents } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { plainFileName } from './file-store';
 
 let server: TestServer;

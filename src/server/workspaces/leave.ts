@@ -1,6 +1,6 @@
 import type { Workshop } from '../core/app';
 import { closeSockets } from '../core/server';
-import { keepTogether } from '../runs/keep';
+import { keepTogether } from '../core/transaction';
 
 /** The socket room of everyone who listens to a workspace, and the one of a single member's connections. */
 export const workspaceRoom = (orgId: string) => `org:${orgId}`;

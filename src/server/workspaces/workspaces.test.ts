@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../test-server';
+import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { workspaceOf } from './workspace-of';
 
 let server: TestServer;

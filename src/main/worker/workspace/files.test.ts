@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { listWorkspaceDir, readWorkspaceFile } from './files';
-import { writeFiles } from './git-fixture';
+import { writeFiles } from '../testing/git-fixture';
 
 const base = realpathSync(mkdtempSync(join(tmpdir(), 'nuvra-files-')));
 const repoPath = join(base, 'repo');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { WorkerGitAction } from '../../../common/worker';
 import { runWorkspaceGitAction } from './git-actions';
-import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from './git-fixture';
+import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from '../testing/git-fixture';
 import { getWorkspaceGit } from './git-snapshot';
 
 const home = gitHome();

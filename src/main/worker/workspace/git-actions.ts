@@ -6,7 +6,7 @@ import { realPath, resolveInside } from '../work-roots';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { assertFolder, git, gitChecked, maskCredentials } from './git';
-import { rememberGithubToken } from './git-credentials';
+import { rememberGithubToken } from '../git-credentials';
 import {
   assertCommitMessage,
   assertGitBranchName,

@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
-import { commitFiles, gitHome, makeRemote, makeRepo, runGit, writeFiles } from './git-fixture';
+import { commitFiles, gitHome, makeRemote, makeRepo, runGit, writeFiles } from '../testing/git-fixture';
 import { getWorkspaceGit, parseMergeTreeConflicts } from './git-snapshot';
 
 const home = gitHome();

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { WorkRoots } from '../work-roots';
 import { runWorkspaceGitAction } from './git-actions';
-import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from './git-fixture';
+import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from '../testing/git-fixture';
 import { finalizeGit, prepareRepo } from './repos';
 
 const home = gitHome();

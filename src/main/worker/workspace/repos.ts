@@ -6,7 +6,7 @@ import { OUTSIDE_ROOTS, realPath, type WorkRoots } from '../work-roots';
 import { type CommitIdentity, githubIdentityFromToken, resolveCommitIdentity } from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { assertFolder, git, gitChecked, maskCredentials } from './git';
-import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from './git-credentials';
+import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { assertGitRef, assertRepoUrl } from './git-input';
 import { readGitStatus } from './git-status';
 

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { gitHome, makeRepo, runGit, writeFiles } from './git-fixture';
+import { gitHome, makeRepo, runGit, writeFiles } from '../testing/git-fixture';
 import { pathsOf, searchScore, searchWorkspaceFiles } from './search';
 
 const home = gitHome();

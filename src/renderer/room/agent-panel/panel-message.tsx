@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { cn } from '../../shell/cn';
+import { cn } from '../../lib/cn';
 
 /** Fills the panel while it has nothing else to show. */
 export const PanelMessage = ({ tone = 'muted', children }: { tone?: 'muted' | 'danger'; children: ReactNode }) => (

@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../page-storage';
+import { readStored, writeStored } from '../../lib/page-storage';
 
 /** The tabs of the agent panel. */
 export const SANDBOX_SECTIONS = [

@@ -1,5 +1,5 @@
 import type { ITheme } from '@xterm/xterm';
-import type { ResolvedTheme } from '../../shell/theme';
+import type { ResolvedTheme } from '../../state/theme';
 
 const DARK = {
   red: '#f07070',

@@ -11,9 +11,9 @@ const git = vi.hoisted(() => ({
 }));
 vi.mock('../../api/agent-workspace', () => git);
 const room = vi.hoisted(() => ({ agents: [] as object[], pendingApprovals: [] as { agentId: string }[] }));
-vi.mock('../room-context', () => ({ useRoomValue: (select: (view: typeof room) => unknown) => select(room) }));
+vi.mock('../context/room-context', () => ({ useRoomValue: (select: (view: typeof room) => unknown) => select(room) }));
 
-const { Toasts } = await import('../../shell/kit/toast');
+const { Toasts } = await import('../../kit/toast');
 const { AgentComposerStatus } = await import('./agent-composer-status');
 const { contextUsage } = await import('./context-usage');
 const { integrateButtonState } = await import('./integrate-button-state');

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
-import { cn } from '../../shell/cn';
-import { useAnswersFor } from '../../shell/latest';
-import { useRoomValue } from '../room-context';
+import { cn } from '../../lib/cn';
+import { useAnswersFor } from '../../lib/resource';
+import { useRoomValue } from '../context/room-context';
 import { ComposerBranchMenu } from './composer-branch-menu';
 import { ContextUsage, contextUsage } from './context-usage';
 import { subscribeWorkspaceGit, type WorkspaceGitNews } from './workspace-git';

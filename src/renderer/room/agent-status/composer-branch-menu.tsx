@@ -6,16 +6,16 @@ import {
   fetchWorkspaceGit,
   type WorkspaceGit,
 } from '../../api/agent-workspace';
-import { cn } from '../../shell/cn';
-import { moveFocus } from '../../shell/kit/arrow-keys';
-import { Button } from '../../shell/kit/button';
-import { Input } from '../../shell/kit/input';
-import { menuRowClass } from '../../shell/kit/menu-item';
-import { MenuSeparator } from '../../shell/kit/menu-separator';
-import { Popover } from '../../shell/kit/popover';
-import { showToast } from '../../shell/kit/toast';
-import { failureText, useAnswersFor } from '../../shell/latest';
-import { useRoomValue } from '../room-context';
+import { cn } from '../../lib/cn';
+import { moveFocus } from '../../kit/arrow-keys';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { menuRowClass } from '../../kit/menu-item';
+import { MenuSeparator } from '../../kit/menu-separator';
+import { Popover } from '../../kit/popover';
+import { showToast } from '../../kit/toast';
+import { failureText, useAnswersFor } from '../../lib/resource';
+import { useRoomValue } from '../context/room-context';
 import { publishWorkspaceGit } from './workspace-git';
 
 interface Props {

@@ -1,4 +1,4 @@
-import { cn } from '../../shell/cn';
+import { cn } from '../../lib/cn';
 
 interface Props {
   code: string;

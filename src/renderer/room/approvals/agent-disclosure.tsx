@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { cn } from '../../shell/cn';
+import { cn } from '../../lib/cn';
 
 interface Props extends ComponentProps<'div'> {
   open: boolean;

@@ -1,5 +1,5 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
-import { PatchView } from '../../content/patch-view';
+import { PatchView } from '../../content/code/patch-view';
 import { ToolApprovalCode } from './agent-code';
 import type { ToolApprovalStatus } from './approval-status';
 import { ToolApproval, type ToolApprovalParameter } from './tool-approval';

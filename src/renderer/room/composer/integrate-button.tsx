@@ -1,5 +1,5 @@
 import { GitMerge } from 'lucide-react';
-import { Button } from '../../shell/kit/button';
+import { Button } from '../../kit/button';
 import type { IntegrateButtonState } from '../agent-status/integrate-button-state';
 
 interface Props {

@@ -1,8 +1,8 @@
-import { AgentMark } from '../../shell/kit/agent-mark';
-import { UserAvatar } from '../../shell/kit/user-avatar';
-import { AgentFace } from '../faces/agent-face';
-import { faceForName } from '../faces/face-tables';
-import type { MentionOption } from './mentions';
+import { AgentMark } from '../../kit/brand/agent-mark';
+import { UserAvatar } from '../../kit/user-avatar';
+import { AgentFace } from '../../widgets/faces/agent-face';
+import { faceForName } from '../../widgets/faces/face-tables';
+import type { MentionOption } from '../context/mentions';
 
 /** The face of whoever can be mentioned. */
 export function MentionFace({ option, size }: { option: MentionOption; size: number }) {

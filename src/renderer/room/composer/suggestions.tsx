@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { cn } from '../../shell/cn';
-import { Label } from '../../shell/kit/label';
+import { cn } from '../../lib/cn';
+import { Label } from '../../kit/label';
 
 export interface Suggestion {
   id: string;

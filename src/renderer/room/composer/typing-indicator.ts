@@ -1,5 +1,5 @@
 import type { RoomAgent } from '../../../common/rooms';
-import type { TypingEntry } from '../room-state';
+import type { TypingEntry } from '../live/room-state';
 
 const andOthers = ([first, second, ...rest]: string[]) => {
   if (!second) return `${first} is`;

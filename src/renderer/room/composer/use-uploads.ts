@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { uploadRoomFile } from '../../api/room-files';
-import { rememberRoomUpload } from '../../content/attachments';
-import { failureText } from '../../shell/latest';
-import { changeDraft, getDraft } from './drafts';
+import { rememberRoomUpload } from '../../content/files/attachments';
+import { failureText } from '../../lib/resource';
+import { changeDraft, getDraft } from '../context/drafts';
 
 export const IMAGE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp';
 export const FILE_ACCEPT =

@@ -1,6 +1,6 @@
-import { cn } from '../../shell/cn';
-import { Badge } from '../../shell/kit/badge';
-import type { RoomAttention } from '../room-attention';
+import { cn } from '../../lib/cn';
+import { Badge } from '../../kit/badge';
+import type { RoomAttention } from '../context/room-attention';
 
 /** Three kinds wait for a person; the stronger the line, the sooner. */
 const TONE: Record<RoomAttention['kind'], string> = {

@@ -1,5 +1,5 @@
 import { Columns2, LayoutList, type LucideIcon } from 'lucide-react';
-import type { RoomChoices } from '../room-view';
+import type { RoomChoices } from '../context/room-view';
 
 interface Layout {
   value: RoomChoices['viewMode'];

@@ -1,8 +1,8 @@
-import { cn } from '../../shell/cn';
-import { Meadow } from '../../shell/meadow';
-import { isSpaceMessage } from '../../shell/message-kinds';
-import { useRoomContext, useRoomValue } from '../room-context';
-import type { RoomView } from '../room-view';
+import { cn } from '../../lib/cn';
+import { Meadow } from '../../kit/brand/meadow';
+import { isSpaceMessage } from '../../../common/message-kinds';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import type { RoomView } from '../context/room-view';
 import { AgentTranscript } from './agent-transcript';
 import { ChatSkeleton } from './chat-skeleton';
 import { ComposerArea } from './composer-area';

@@ -1,10 +1,10 @@
 import type { RoomAgent } from '../../../common/rooms';
-import { cn } from '../../shell/cn';
-import { isIntegratorAgent } from '../../shell/message-kinds';
-import { resolveAgentRunStatus } from '../agent-status';
+import { cn } from '../../lib/cn';
+import { isIntegratorAgent } from '../../../common/message-kinds';
+import { resolveAgentRunStatus } from '../live/agent-status';
 import { statusTone } from '../header/status-tone';
-import { useRoomContext, useRoomValue } from '../room-context';
-import { liveAgents } from '../room-view';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { liveAgents } from '../context/room-view';
 
 /** The room's agents, one of which is talked to. */
 export function AgentChips() {

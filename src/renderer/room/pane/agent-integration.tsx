@@ -1,9 +1,9 @@
 import type { RoomAgent } from '../../../common/rooms';
-import { isFeatureAgent } from '../../shell/message-kinds';
-import { resolveAgentRunStatus } from '../agent-status';
+import { isFeatureAgent } from '../../../common/message-kinds';
+import { resolveAgentRunStatus } from '../live/agent-status';
 import { integrateButtonState } from '../agent-status/integrate-button-state';
 import { IntegrateButton } from '../composer/integrate-button';
-import { useRoomContext, useRoomValue } from '../room-context';
+import { useRoomContext, useRoomValue } from '../context/room-context';
 
 /** Hands an agent's branch on, for whoever manages the room; only where there is something to hand on. */
 export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact?: boolean }) {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { cn } from '../../shell/cn';
-import { useRoomContext, useRoomValue } from '../room-context';
+import { cn } from '../../lib/cn';
+import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AgentPane } from './agent-pane';
 import { firstError } from './composer-area';
 

@@ -1,6 +1,6 @@
-import { cn } from '../../shell/cn';
-import { ROOM_CHAT_COLUMN_CLASS } from '../../shell/kit/chat-column';
-import { Skeleton } from '../../shell/kit/skeleton';
+import { cn } from '../../lib/cn';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { Skeleton } from '../../kit/skeleton';
 
 const ROWS = [['w-[72%]'], ['w-[88%]', 'w-[44%]'], ['w-[56%]'], ['w-4/5']];
 

@@ -1,6 +1,6 @@
 import { GitMerge } from 'lucide-react';
 import type { IntegrationJob } from '../../../common/rooms';
-import { useRoomValue } from '../room-context';
+import { useRoomValue } from '../context/room-context';
 
 function lineOf({ status, sourceLabel, queue }: IntegrationJob): string {
   const queued = queue.map((waiting) => waiting.sourceLabel || 'agent').join(', ');

@@ -1,6 +1,6 @@
 import { ArrowLeft } from 'lucide-react';
-import { Button } from '../../shell/kit/button';
-import { useRoomContext } from '../room-context';
+import { Button } from '../../kit/button';
+import { useRoomContext } from '../context/room-context';
 import { AddAgentForm } from '../setup/add-agent-form';
 
 /** The form for one more agent, in the place of the chat. */

@@ -1,8 +1,8 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { mayInRoom } from '../../../common/room-rights';
 import { ApprovalCard } from '../approvals/approval-card';
-import { useRoomContext, useRoomValue } from '../room-context';
-import { drivesAgent } from '../room-state';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { drivesAgent } from '../live/room-state';
 
 /** A request as it stands now, and whether this person may decide about it. */
 export function RoomApproval({ request: recorded }: { request: ToolApprovalRequest }) {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
-import { useRouter } from '../../shell/router';
-import { useRoomContext } from '../room-context';
+import { useRouter } from '../../navigation/router';
+import { useRoomContext } from '../context/room-context';
 import { AgentChat } from './agent-chat';
 import { AgentChips } from './agent-chips';
 import { AgentSplitGrid } from './agent-split-grid';

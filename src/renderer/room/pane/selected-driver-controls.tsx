@@ -1,5 +1,5 @@
-import { DriverControls } from '../driver-controls/driver-controls';
-import { useRoomContext, useRoomValue } from '../room-context';
+import { DriverControls } from '../header/driver-controls';
+import { useRoomContext, useRoomValue } from '../context/room-context';
 import { chatContent } from './agent-chat';
 
 /** Control of the selected agent. */

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
-import type { SenderAvatar } from '../../chat/message-bubble';
-import { useRoomValue } from '../room-context';
+import type { SenderAvatar } from '../../chat/message/message-bubble';
+import { useRoomValue } from '../context/room-context';
 
 /** The pictures of the room's people; another function only when one of them changed. */
 export function useAvatars(): (userId: string | undefined, name: string) => SenderAvatar {

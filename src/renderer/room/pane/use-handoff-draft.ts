@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
-import { HANDOFF_EVENT } from '../../chat/nuvra-reply';
-import { useOnView } from '../../shell/on-view';
+import { HANDOFF_EVENT } from '../../chat/message/nuvra-reply';
+import { useOnView } from '../../lib/on-view';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { useRoomContext } from '../room-context';
+import { useRoomContext } from '../context/room-context';
 
 /** An answer of Ardix can be sent on: it becomes the next text to the selected agent of the room on view. */
 export function useHandoffDraft(composer: RefObject<PloveInputHandle | null>, agentId: string | undefined): void {

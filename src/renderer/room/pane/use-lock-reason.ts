@@ -1,6 +1,6 @@
-import { useRoomValue } from '../room-context';
-import { ploveDeniedReason } from '../room-roles';
-import { drivesAgent } from '../room-state';
+import { useRoomValue } from '../context/room-context';
+import { ploveDeniedReason } from '../context/room-roles';
+import { drivesAgent } from '../live/room-state';
 
 /** Why the person can't message that agent; null when they can. */
 export function useLockReason(agentId: string | undefined): string | null {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Tooltip } from '../../shell/kit/tooltip';
+import { Tooltip } from '../../kit/tooltip';
 
 interface Props {
   /** Its tooltip and its accessible name. */

@@ -1,5 +1,5 @@
-import { dynamic } from '../../shell/dynamic';
-import { Skeleton } from '../../shell/kit/skeleton';
+import { dynamic } from '../../kit/dynamic';
+import { Skeleton } from '../../kit/skeleton';
 
 /** The editor is heavy, so it comes when a prompt with formats is first shown. */
 export const LazyRichEditor = dynamic(

@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
-import { Button } from '../../shell/kit/button';
-import { Dialog } from '../../shell/kit/dialog';
-import { Field } from '../../shell/kit/field';
-import { Input } from '../../shell/kit/input';
+import { Button } from '../../kit/button';
+import { Dialog } from '../../kit/dialog';
+import { Field } from '../../kit/field';
+import { Input } from '../../kit/input';
 import { normalizeLinkUrl } from './link-address';
 
 export interface LinkDraft {

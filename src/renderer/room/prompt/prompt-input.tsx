@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle, useRef, useState } from 'react';
-import { cn } from '../../shell/cn';
+import { cn } from '../../lib/cn';
 import { ActionsMenu, type PromptAction } from './actions-menu';
 import { FormattingToolbar } from './formatting-toolbar';
 import { LazyRichEditor } from './lazy-rich-editor';

@@ -9,8 +9,8 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
-import { moveFocus } from '../../shell/kit/arrow-keys';
-import { useLayer, useLayerHost } from '../../shell/layers';
+import { moveFocus } from '../../kit/arrow-keys';
+import { useLayer, useLayerHost } from '../../lib/layers';
 import { MENU_WIDTH, menuPosition } from './menu-position';
 
 interface Props {

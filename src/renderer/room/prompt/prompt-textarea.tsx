@@ -1,5 +1,5 @@
 import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { cn } from '../../shell/cn';
+import { cn } from '../../lib/cn';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
 import { replaceAsTyped } from './replace-as-typed';
 import { textHeight, useGrowth } from './use-growth';

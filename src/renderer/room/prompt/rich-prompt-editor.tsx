@@ -3,7 +3,7 @@ import { Editor, type JSONContent } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { type Node, Slice } from '@tiptap/pm/model';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { cn } from '../../shell/cn';
+import { cn } from '../../lib/cn';
 import { EDITOR_EXTENSIONS } from './editor-extensions';
 import { LinkDialog, type LinkDraft } from './link-dialog';
 import { readMarkdown } from './markdown-reader';

@@ -2,7 +2,7 @@ import { ArrowUp, LoaderCircle, Square } from 'lucide-react';
 import { AnimatePresence, domAnimation, LazyMotion, MotionConfig } from 'motion/react';
 import * as m from 'motion/react-m';
 import { memo } from 'react';
-import { Tooltip } from '../../shell/kit/tooltip';
+import { Tooltip } from '../../kit/tooltip';
 
 export type SendState = 'send' | 'stop' | 'stopping';
 

@@ -10,12 +10,12 @@ import {
   FRAMES,
 } from '../../../common/agent-face';
 import type { AgentFaceConfig } from '../../../common/rooms';
-import { cn } from '../../shell/cn';
-import { Button } from '../../shell/kit/button';
-import { Dialog } from '../../shell/kit/dialog';
-import { Tabs } from '../../shell/kit/tabs';
-import { AgentFace } from '../faces/agent-face';
-import { normalizeAgentFace, randomAgentFace } from '../faces/agent-face-config';
+import { cn } from '../../lib/cn';
+import { Button } from '../../kit/button';
+import { Dialog } from '../../kit/dialog';
+import { Tabs } from '../../kit/tabs';
+import { AgentFace } from '../../widgets/faces/agent-face';
+import { normalizeAgentFace, randomAgentFace } from '../../widgets/faces/agent-face-config';
 import {
   AGENT_FACE_COLOR_NAMES,
   AGENT_FACE_COLORS,
@@ -23,7 +23,7 @@ import {
   AGENT_FACE_FRAME_NAMES,
   AGENT_FACE_PRESETS,
   AGENT_FACE_SENSOR_NAMES,
-} from '../faces/face-tables';
+} from '../../widgets/faces/face-tables';
 
 interface Props {
   value: AgentFaceConfig | null | undefined;

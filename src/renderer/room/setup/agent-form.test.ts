@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { testMachine } from '../../shell/machines/machine.test-kit';
-import { faceForName } from '../faces/face-tables';
+import { testMachine } from '../../testing/machine';
+import { faceForName } from '../../widgets/faces/face-tables';
 import {
   type AgentForm,
   newAgentForm,

@@ -3,16 +3,16 @@ import { Fragment, useEffect, useEffectEvent, useState } from 'react';
 import type { FolderListing } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
 import { fetchMachineDirs } from '../../api/machines';
-import { cn } from '../../shell/cn';
-import { Badge } from '../../shell/kit/badge';
-import { Button } from '../../shell/kit/button';
-import { Dialog } from '../../shell/kit/dialog';
-import { IconButton } from '../../shell/kit/icon-button';
-import { LongList } from '../../shell/kit/long-list';
-import { menuRowClass } from '../../shell/kit/menu-item';
-import { createLoadFor, failureText } from '../../shell/latest';
-import { MachineAvatar } from '../../shell/machines/machine-avatar';
-import { machineStatus } from '../../shell/machines/machine-ui';
+import { cn } from '../../lib/cn';
+import { Badge } from '../../kit/badge';
+import { Button } from '../../kit/button';
+import { Dialog } from '../../kit/dialog';
+import { IconButton } from '../../kit/icon-button';
+import { LongList } from '../../kit/long-list';
+import { menuRowClass } from '../../kit/menu-item';
+import { createLoadFor, failureText } from '../../lib/resource';
+import { MachineAvatar } from '../../widgets/machines/machine-avatar';
+import { machineStatus } from '../../widgets/machines/machine-ui';
 import { crumbs } from './folder-crumbs';
 
 interface Props {

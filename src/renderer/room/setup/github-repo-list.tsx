@@ -2,16 +2,16 @@ import { ChevronDown, GitBranch, Lock } from 'lucide-react';
 import { type KeyboardEvent, useId, useState } from 'react';
 import { githubRepoFullName, parseGithubHttpsRepo } from '../../../common/github-repo';
 import type { WorkspaceGithubStatus } from '../../api/github';
-import { cn } from '../../shell/cn';
-import { Badge } from '../../shell/kit/badge';
-import { Input, inputClass } from '../../shell/kit/input';
-import { LongList } from '../../shell/kit/long-list';
-import { menuRowClass } from '../../shell/kit/menu-item';
-import { Popover } from '../../shell/kit/popover';
-import { Link } from '../../shell/router';
+import { cn } from '../../lib/cn';
+import { Badge } from '../../kit/badge';
+import { Input, inputClass } from '../../kit/input';
+import { LongList } from '../../kit/long-list';
+import { menuRowClass } from '../../kit/menu-item';
+import { Popover } from '../../kit/popover';
+import { Link } from '../../navigation/router';
 import { fieldClass } from './form-look';
 import { filterAgentRepos, type RepoChoice } from './repo-choices';
-import { settingsHref } from './settings-href';
+import { settingsHref } from '../../navigation/settings-href';
 
 interface Props {
   repos: readonly RepoChoice[];

@@ -2,10 +2,10 @@ import { Folder } from 'lucide-react';
 import { useState } from 'react';
 import type { Machine } from '../../../common/workspaces';
 import { pickLocalFolder } from '../../api/machines';
-import { cn } from '../../shell/cn';
-import { Button } from '../../shell/kit/button';
-import { Input } from '../../shell/kit/input';
-import { failureText, useAnswersFor } from '../../shell/latest';
+import { cn } from '../../lib/cn';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { failureText, useAnswersFor } from '../../lib/resource';
 import { FolderBrowserDialog } from './folder-browser-dialog';
 import { buttonClass, fieldClass } from './form-look';
 

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { installDesktop } from '../../desktop.test-kit';
-import { testMachine } from '../../shell/machines/machine.test-kit';
+import { installDesktop } from '../../testing/desktop';
+import { testMachine } from '../../testing/machine';
 
 installDesktop();
 const { MachinePicker } = await import('./machine-picker');

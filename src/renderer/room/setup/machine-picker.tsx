@@ -2,27 +2,27 @@ import { Building2, LoaderCircle, MonitorOff } from 'lucide-react';
 import { useEffect, useEffectEvent, useId } from 'react';
 import type { AgentBackendKind, AgentToolInfo } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
-import { ModelProviderLogo } from '../../content/model-provider-logo';
-import { cn } from '../../shell/cn';
-import { Label } from '../../shell/kit/label';
-import { LongList } from '../../shell/kit/long-list';
-import { RadioRow } from '../../shell/kit/radio-row';
-import { MachineAvatar } from '../../shell/machines/machine-avatar';
+import { ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
+import { cn } from '../../lib/cn';
+import { Label } from '../../kit/label';
+import { LongList } from '../../kit/long-list';
+import { RadioRow } from '../../kit/radio-row';
+import { MachineAvatar } from '../../widgets/machines/machine-avatar';
 import {
   machinesForWorkspace,
   machineUsable,
   pickDefaultMachine,
   rememberMachine,
-} from '../../shell/machines/machine-choice';
-import { machineStatus, TOOL_LABEL, TOOL_LOGO } from '../../shell/machines/machine-ui';
+} from '../../widgets/machines/machine-choice';
+import { machineStatus, TOOL_LABEL, TOOL_LOGO } from '../../widgets/machines/machine-ui';
 import {
   diskStatus,
   formatBytes,
   machineHasBackend,
   machineOsLabel,
   machineToolForBackend,
-} from '../../shell/machines/machines';
-import { Link } from '../../shell/router';
+} from '../../widgets/machines/machines';
+import { Link } from '../../navigation/router';
 
 interface Props {
   /** All that the person may use; null while they load. */

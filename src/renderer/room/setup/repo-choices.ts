@@ -7,7 +7,7 @@ import {
   type GithubRepository,
   type WorkspaceGithubStatus,
 } from '../../api/github';
-import { failureText } from '../../shell/latest';
+import { failureText } from '../../lib/resource';
 
 export interface RepoChoice {
   url: string;

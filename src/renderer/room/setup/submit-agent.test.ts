@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { testMachine } from '../../shell/machines/machine.test-kit';
-import { lastMachine } from '../../shell/machines/machine-choice';
+import { testMachine } from '../../testing/machine';
+import { lastMachine } from '../../widgets/machines/machine-choice';
 import { type AgentForm, newAgentForm } from './agent-form';
 import { keyStatus } from './key-status';
 import { type AgentPlace, agentRequest, submitAgent } from './submit-agent';

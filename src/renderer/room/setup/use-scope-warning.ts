@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { validateAgentScope } from '../../api/rooms';
-import { useLatest } from '../../shell/latest';
+import { useLatest } from '../../lib/resource';
 
 const PAUSE_MS = 300;
 

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { cn } from '../../shell/cn';
+import { cn } from '../../lib/cn';
 
 /** Marks the active row at its left edge. */
 export const ACTIVE_BAR_CLASS = 'absolute top-1/2 left-0 h-4 w-[3px] -translate-y-1/2 rounded-r-full bg-accent';

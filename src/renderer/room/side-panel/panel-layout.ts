@@ -1,5 +1,5 @@
 /** How the room's side panel was last laid out; the same in every room. */
-import { readStored, readStoredRecord, writeStored } from '../page-storage';
+import { readStored, readStoredRecord, writeStored } from '../../lib/page-storage';
 
 export type PanelSectionId = 'spaces' | 'agents' | 'dms';
 

@@ -1,5 +1,5 @@
 import type { Space } from '../../../common/room-events';
-import { readStored, writeStored } from '../page-storage';
+import { readStored, writeStored } from '../../lib/page-storage';
 
 /** The space that every room has. Posts that name no space belong to it. */
 export const GENERAL_SPACE_ID = 'general';

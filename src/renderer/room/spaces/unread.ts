@@ -1,5 +1,5 @@
 /** What a person hasn't seen in a room's spaces. */
-import { readStoredRecord, writeStored } from '../page-storage';
+import { readStoredRecord, writeStored } from '../../lib/page-storage';
 import type { SpaceEntry } from './space-entry';
 import { GENERAL_SPACE_ID } from './spaces';
 

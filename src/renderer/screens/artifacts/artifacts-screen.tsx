@@ -1,1 +1,1 @@
-export { NotBuilt as ArtifactsScreen } from '../../shell/not-built';
+export { NotBuilt as ArtifactsScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as DocCreateScreen } from '../../shell/not-built';
+export { NotBuilt as DocCreateScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as DocScreen } from '../../shell/not-built';
+export { NotBuilt as DocScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as AutomationCreateScreen } from '../../shell/not-built';
+export { NotBuilt as AutomationCreateScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as AutomationDetailScreen } from '../../shell/not-built';
+export { NotBuilt as AutomationDetailScreen } from '../../widgets/page/not-built';

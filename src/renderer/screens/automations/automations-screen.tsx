@@ -1,1 +1,1 @@
-export { NotBuilt as AutomationsScreen } from '../../shell/not-built';
+export { NotBuilt as AutomationsScreen } from '../../widgets/page/not-built';

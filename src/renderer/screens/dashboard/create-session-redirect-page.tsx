@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useSearchParams } from '../../api/tab-nav';
-import { composeHref } from '../../shell/compose-href';
-import { useRouter } from '../../shell/router';
+import { composeHref } from '../../navigation/compose-href';
+import { useRouter } from '../../navigation/router';
 
 /** "/create" is only another way into the dashboard's dialog. */
 export function CreateSessionRedirectPage() {

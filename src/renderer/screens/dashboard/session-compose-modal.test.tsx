@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { installDesktop } from '../../desktop.test-kit';
+import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
 const fetchOrgs = vi.hoisted(() => vi.fn());

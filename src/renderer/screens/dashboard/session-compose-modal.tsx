@@ -5,16 +5,16 @@ import type { Org } from '../../../common/workspaces';
 import { fetchOrgs } from '../../api/orgs';
 import { createRoom } from '../../api/rooms';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
-import { Banner } from '../../shell/kit/banner';
-import { Button } from '../../shell/kit/button';
-import { Dialog } from '../../shell/kit/dialog';
-import { Input } from '../../shell/kit/input';
-import { Label } from '../../shell/kit/label';
-import { type RadioCard, RadioCards } from '../../shell/kit/radio-cards';
-import { Select } from '../../shell/kit/select';
-import { failureText } from '../../shell/latest';
-import { useRouter } from '../../shell/router';
-import { workspaceCode } from '../../shell/workspace-labels';
+import { Banner } from '../../kit/banner';
+import { Button } from '../../kit/button';
+import { Dialog } from '../../kit/dialog';
+import { Input } from '../../kit/input';
+import { Label } from '../../kit/label';
+import { type RadioCard, RadioCards } from '../../kit/radio-cards';
+import { Select } from '../../kit/select';
+import { failureText } from '../../lib/resource';
+import { useRouter } from '../../navigation/router';
+import { workspaceCode } from '../../state/workspace-labels';
 
 const CONTROL_MODES: { value: ControlMode; label: string }[] = [
   { value: 'open', label: 'Open' },

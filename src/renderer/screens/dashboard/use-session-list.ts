@@ -3,7 +3,7 @@ import type { RoomInfo, RoomListItem } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
 import { fetchRooms } from '../../api/rooms';
 import type { WorkspaceScope } from '../../api/workspace-scope';
-import { type Latest, useLatest } from '../../shell/latest';
+import { type Latest, useLatest } from '../../lib/resource';
 
 const POLL_MS = 5000;
 

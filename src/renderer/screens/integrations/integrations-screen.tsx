@@ -1,1 +1,1 @@
-export { NotBuilt as IntegrationsScreen } from '../../shell/not-built';
+export { NotBuilt as IntegrationsScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as IssueDetailPage } from '../../shell/not-built';
+export { NotBuilt as IssueDetailPage } from '../../widgets/page/not-built';

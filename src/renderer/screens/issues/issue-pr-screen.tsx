@@ -1,1 +1,1 @@
-export { NotBuilt as IssuePrScreen } from '../../shell/not-built';
+export { NotBuilt as IssuePrScreen } from '../../widgets/page/not-built';

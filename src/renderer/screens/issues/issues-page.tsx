@@ -1,1 +1,1 @@
-export { NotBuilt as IssuesPage } from '../../shell/not-built';
+export { NotBuilt as IssuesPage } from '../../widgets/page/not-built';

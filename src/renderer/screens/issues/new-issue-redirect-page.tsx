@@ -1,1 +1,1 @@
-export { NotBuilt as NewIssueRedirectPage } from '../../shell/not-built';
+export { NotBuilt as NewIssueRedirectPage } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as MachinesScreen } from '../../shell/not-built';
+export { NotBuilt as MachinesScreen } from '../../widgets/page/not-built';

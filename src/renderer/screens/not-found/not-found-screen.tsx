@@ -1,8 +1,8 @@
 import { ExternalLink } from 'lucide-react';
 import { desktop, WEB_URL } from '../../api/platform';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
-import { Button } from '../../shell/kit/button';
-import { Link } from '../../shell/router';
+import { Button } from '../../kit/button';
+import { Link } from '../../navigation/router';
 
 /** A path that only the web app knows, or none at all. */
 export function NotFoundScreen() {

@@ -9,10 +9,10 @@ import {
   Zap,
 } from 'lucide-react';
 import type { UserNotification } from '../../../common/workspaces';
-import { cn } from '../../shell/cn';
-import { timeAgo } from '../../shell/kit/time-ago';
-import { markNotificationsRead, notificationHref } from '../../shell/notifications';
-import { Link } from '../../shell/router';
+import { cn } from '../../lib/cn';
+import { timeAgo } from '../../lib/time-ago';
+import { markNotificationsRead, notificationHref } from '../../state/notifications';
+import { Link } from '../../navigation/router';
 import { notificationPreview } from './notification-preview';
 
 const NEUTRAL = 'border border-line bg-surface text-secondary';

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { installDesktop } from '../../desktop.test-kit';
+import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
 const inbox = vi.hoisted(() => ({ answer: async (_method?: string): Promise<unknown> => null }));

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useParams } from '../../api/tab-nav';
-import { useRouter } from '../../shell/router';
+import { useRouter } from '../../navigation/router';
 
 /** "/room/:id/agents/new" is only another way to the form in the room. */
 export function AddAgentScreen() {

@@ -2,14 +2,14 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomInfo } from '../../../common/rooms';
-import { installDesktop } from '../../desktop.test-kit';
+import { installDesktop } from '../../testing/desktop';
 
 const copy = vi.hoisted(() => ({ room: null as unknown }));
 installDesktop({ offline: { getRoom: async () => copy.room, touchRoom: async () => {}, saveRooms: async () => {} } });
-vi.mock('../../shell/auth', () => ({ useAuth: () => ({ user: { id: 'me', name: 'Me' } }) }));
+vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me', name: 'Me' } }) }));
 // The live room has tests of its own.
 let kick: ((reason?: string) => void) | undefined;
-vi.mock('../../room/room-provider', () => ({
+vi.mock('../../room/context/room-provider', () => ({
   RoomProvider: ({ roomInfo, onKicked }: { roomInfo: RoomInfo; onKicked?: () => void }) => {
     kick = onKicked;
     return <h1>{roomInfo.name}</h1>;
@@ -18,8 +18,8 @@ vi.mock('../../room/room-provider', () => ({
 vi.mock('../../room/pane/room-chat-pane', () => ({ RoomChatPane: () => null }));
 
 const { TabNavContext } = await import('../../api/tab-nav');
-const { clearRoomSnapshots, rememberRoomSnapshot } = await import('../../shell/room-snapshots');
-const { readRecentTeams, rememberTeam } = await import('../../shell/recent-teams');
+const { clearRoomSnapshots, rememberRoomSnapshot } = await import('../../state/room-snapshots');
+const { readRecentTeams, rememberTeam } = await import('../../state/recent-teams');
 const { RoomPage } = await import('./room-page');
 
 const room = (name: string) => ({ id: 'r', name }) as RoomInfo;

@@ -1,1 +1,1 @@
-export { NotBuilt as OrgSettingsRedirectPage } from '../../shell/not-built';
+export { NotBuilt as OrgSettingsRedirectPage } from '../../widgets/page/not-built';

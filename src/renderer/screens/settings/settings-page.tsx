@@ -1,1 +1,1 @@
-export { NotBuilt as SettingsPage } from '../../shell/not-built';
+export { NotBuilt as SettingsPage } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as SkillCreateScreen } from '../../shell/not-built';
+export { NotBuilt as SkillCreateScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as SkillDetailScreen } from '../../shell/not-built';
+export { NotBuilt as SkillDetailScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as SkillsScreen } from '../../shell/not-built';
+export { NotBuilt as SkillsScreen } from '../../widgets/page/not-built';

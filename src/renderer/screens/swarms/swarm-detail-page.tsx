@@ -1,1 +1,1 @@
-export { NotBuilt as SwarmDetailPage } from '../../shell/not-built';
+export { NotBuilt as SwarmDetailPage } from '../../widgets/page/not-built';

@@ -1,1 +1,1 @@
-export { NotBuilt as SwarmsPage } from '../../shell/not-built';
+export { NotBuilt as SwarmsPage } from '../../widgets/page/not-built';

@@ -1,0 +1,67 @@
+import { useEffect } from 'react';
+import type { HubConnectionState } from '../../common/desktop';
+import { desktop } from './platform';
+import { exportRoomTranscript } from './room-files';
+import { rememberOfflineTranscript } from './offline-replica';
+
+/** An export holds no more messages than this, so one that is as long may lack older ones. */
+const EXPORT_CAP = 2000;
+
+const FIRST_TICK_MS = 1500;
+const NEXT_ROOM_MS = 2500;
+const IDLE_MS = 8000;
+const AFTER_FAILURE_MS = 20_000;
+
+/** Copies the transcripts of recently opened rooms into the offline cache, one after the other, while enabled. */
+export function useOfflineLibrarySync(enabled: boolean): void {
+  useEffect(() => {
+    if (!enabled) return;
+    let stopped = false;
+    let online = true;
+    let timer = setTimeout(tick, FIRST_TICK_MS);
+
+    const follow = (state: HubConnectionState) => {
+      online = state === 'online';
+    };
+    let heard = false;
+    const unfollow = desktop.onConnection((state) => {
+      heard = true;
+      follow(state);
+    });
+    desktop.bootstrap().then(
+      ({ connection }) => heard || follow(connection),
+      () => {},
+    );
+
+    async function copyNextRoom(): Promise<number> {
+      if (!online) return IDLE_MS;
+      try {
+        const [roomId] = await desktop.offline.listBackfillRoomIds(1);
+        if (!roomId) return IDLE_MS;
+        const { messages, room } = await exportRoomTranscript(roomId);
+        const options = { complete: messages.length < EXPORT_CAP, room, agents: room.agents };
+        if (!stopped) await rememberOfflineTranscript(roomId, messages, options);
+        return NEXT_ROOM_MS;
+      } catch (error) {
+        console.warn('[offline] backfill failed', error);
+        return AFTER_FAILURE_MS;
+      }
+    }
+    async function tick() {
+      const wait = await copyNextRoom();
+      if (!stopped) timer = setTimeout(tick, wait);
+    }
+
+    return () => {
+      stopped = true;
+      clearTimeout(timer);
+      unfollow();
+    };
+  }, [enabled]);
+}
+
+/** The same for a place that loads it late. Draws nothing. */
+export function OfflineLibrarySync(): null {
+  useOfflineLibrarySync(true);
+  return null;
+}

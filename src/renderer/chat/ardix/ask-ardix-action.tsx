@@ -1,0 +1,25 @@
+import { AgentMark } from '../../kit/brand/agent-mark';
+import { Button } from '../../kit/button';
+import { useAskArdix } from './use-ask-ardix';
+
+const SNIPPET_LENGTH = 4000;
+
+interface Props {
+  orgId?: string | null;
+  roomId?: string | null;
+  title: string;
+  content: string;
+}
+
+/** Hands a text of the conversation to Ardix as context. */
+export function AskArdixAction({ orgId, roomId, title, content }: Props) {
+  const ask = useAskArdix();
+  if (!orgId || !content.trim()) return null;
+  const context = { kind: 'room', title, snippet: content.slice(0, SNIPPET_LENGTH), roomId: roomId ?? null } as const;
+  return (
+    <Button size="sm" variant="ghost" className="font-normal text-muted" onClick={() => ask(context)}>
+      <AgentMark size={14} />
+      Ask Ardix
+    </Button>
+  );
+}

@@ -1,0 +1,157 @@
+import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { FIND_DRAWN_EVENT } from '../../../common/find-events';
+import { type Part, partsOf, placeRows, type RowPlaces, rowsBetween } from './row-places';
+import type { TranscriptRow } from './transcript-rows';
+
+/** How far beyond the view rows are drawn, in pixels, once they are needed within half of it. */
+const MARGIN = 1200;
+/** Rows that are drawn together: each round costs something, however few they are. */
+const DRAWN_AT_ONCE = 2;
+/** What a frame can spare for drawing rows. */
+const BUDGET_MS = 4;
+/** Of more drawn rows than these, the farthest are given up again, a few at a time. */
+const KEPT_ROWS = 100;
+const GIVEN_UP_AT_ONCE = 16;
+/** What is drawn for a view that has no size, since it isn't shown. */
+const LAST_ROWS = 20;
+
+/**
+ * The browser holds on to what it saw in the view when the reader came there; after a long way that was a gap. A scroll
+ * makes it look again.
+ */
+function lookForAnchor(view: HTMLElement): void {
+  const { scrollTop } = view;
+  view.scrollTop = scrollTop - 1;
+  view.scrollTop = scrollTop;
+}
+
+export interface RowWindow {
+  places: RowPlaces;
+  parts: Part[];
+  /** Draws what the view shows, before it is painted. For layout effects. */
+  drawVisible: () => void;
+  /** Counts what `drawVisible` has drawn: after each, more may have come into view. */
+  looks: number;
+  /** Draws what is near the view, nearest first, as far as the coming frame allows, and the rest in the next ones. */
+  drawSoon: () => void;
+  /** Draws these rows at once. */
+  draw: (keys: string[]) => void;
+  /** A person has done something in this row: it stays, with whatever was typed or opened there. */
+  keep: (key?: string) => void;
+}
+
+/**
+ * Which rows of a transcript are drawn: those near the view. Gaps of about the right height stand for the others. What
+ * is wrong about a gap is put right out of sight, where the browser itself keeps the reader's place.
+ */
+export function useRowWindow(
+  rows: TranscriptRow[],
+  view: RefObject<HTMLElement | null>,
+  list: RefObject<HTMLElement | null>,
+): RowWindow {
+  const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set());
+  /** Another object whenever rows were measured. */
+  const [heights, setHeights] = useState(() => new Map<string, number>());
+  const [looks, setLooks] = useState(0);
+  const [kept] = useState(() => new Set<string>());
+  const places = useMemo(() => placeRows(rows, heights), [rows, heights]);
+  const parts = useMemo(() => partsOf(places, drawn), [places, drawn]);
+
+  const latest = useRef({ places, parts });
+  useLayoutEffect(() => {
+    latest.current = { places, parts };
+  }, [places, parts]);
+
+  /** The undrawn rows in the view and so far around it, the nearest first. */
+  const undrawn = useCallback(
+    (margin: number): { rows: { key: string; distance: number }[]; fillsView: boolean } => {
+      let fillsView = false;
+      if (!view.current || !list.current) return { rows: [], fillsView };
+      const { places, parts } = latest.current;
+      const { top, bottom } = view.current.getBoundingClientRect();
+      if (top === bottom) {
+        const drawn = new Set(parts.map(({ row }) => row));
+        const last = places.rows.slice(-LAST_ROWS).filter((row) => !drawn.has(row));
+        return { rows: last.map(({ key }) => ({ key, distance: 0 })), fillsView };
+      }
+      const rows: { key: string; distance: number }[] = [];
+      parts.forEach(({ gap }, index) => {
+        const box = gap && list.current!.children[index]?.getBoundingClientRect();
+        if (!box || box.bottom < top - margin || box.top > bottom + margin) return;
+        fillsView ||= box.top <= top && box.bottom >= bottom;
+        const near = rowsBetween(places, gap, top - margin - box.top, bottom + margin - box.top);
+        for (let at = near.from; at < near.to; at++) {
+          const rowTop = box.top + places.above[at]! - places.above[gap.from]!;
+          const rowBottom = box.top + places.above[at + 1]! - places.above[gap.from]!;
+          rows.push({ key: places.rows[at]!.key, distance: Math.max(rowTop - bottom, top - rowBottom) });
+        }
+      });
+      return { rows: rows.sort((a, b) => a.distance - b.distance), fillsView };
+    },
+    [view, list],
+  );
+
+  const drawVisible = useCallback(() => {
+    const { rows } = undrawn(0);
+    if (rows.length === 0) return;
+    setDrawn((drawn) => new Set([...drawn, ...rows.map(({ key }) => key)]));
+    setLooks((looks) => looks + 1);
+  }, [undrawn]);
+
+  const draw = useCallback(
+    (keys: string[]) => {
+      flushSync(() => setDrawn((drawn) => new Set([...drawn, ...keys])));
+      latest.current.parts.forEach(({ row }, index) => {
+        if (!row || !keys.includes(row.key)) return;
+        list.current?.children[index]?.dispatchEvent(new Event(FIND_DRAWN_EVENT, { bubbles: true }));
+      });
+    },
+    [list],
+  );
+
+  const giveUpFarRows = useCallback(() => {
+    const { parts } = latest.current;
+    if (parts.length <= KEPT_ROWS || !document.getSelection()?.isCollapsed) return;
+    const { top, bottom } = view.current!.getBoundingClientRect();
+    const far = parts
+      .flatMap(({ row }, index) => {
+        if (!row || kept.has(row.key)) return [];
+        const box = list.current!.children[index]!.getBoundingClientRect();
+        const distance = Math.max(top - box.bottom, box.top - bottom);
+        return distance > 2 * MARGIN ? [{ key: row.key, height: box.height, distance }] : [];
+      })
+      .sort((a, b) => b.distance - a.distance)
+      .slice(0, GIVEN_UP_AT_ONCE);
+    if (far.length === 0) return;
+    const gone = new Set(far.map(({ key }) => key));
+    setHeights((heights) => new Map([...heights, ...far.map(({ key, height }) => [key, height] as const)]));
+    setDrawn((drawn) => new Set([...drawn].filter((key) => !gone.has(key))));
+  }, [view, list, kept]);
+
+  const frame = useRef(0);
+  const drawSoon = useCallback(() => {
+    const drawNear = () => {
+      frame.current = 0;
+      if (!view.current) return;
+      const { rows, fillsView } = undrawn(MARGIN);
+      if (!rows[0] || rows[0].distance > MARGIN / 2) return;
+      const keys = rows.map(({ key }) => key);
+      const start = performance.now();
+      let rounds = 0;
+      do {
+        draw(keys.splice(0, DRAWN_AT_ONCE));
+        rounds++;
+        // Another round would take as long as each of these.
+      } while (keys.length > 0 && (performance.now() - start) * (1 + 1 / rounds) < BUDGET_MS);
+      if (fillsView) lookForAnchor(view.current);
+      giveUpFarRows();
+      if (keys.length > 0) drawSoon();
+    };
+    frame.current ||= requestAnimationFrame(drawNear);
+  }, [view, undrawn, draw, giveUpFarRows]);
+  useLayoutEffect(() => () => cancelAnimationFrame(frame.current), []);
+
+  const keep = useCallback((key?: string) => void (key && kept.add(key)), [kept]);
+  return { places, parts, drawVisible, looks, drawSoon, draw, keep };
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../../../common/chat';
+import { coalesceTurns, groupMessages } from '../timeline/timeline';
+import { transcriptRows } from './transcript-rows';
+
+const MINUTE = 60_000;
+
+const message = (role: ChatMessage['role'], ts: number, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: `${role} ${ts}`,
+  roomId: 'r',
+  ts,
+  role,
+  content: 'Words',
+  ...(role === 'user' ? { senderName: 'Owner', senderUserId: 'u1' } : { agentId: 'a' }),
+  ...fields,
+});
+
+test.each<[string, ChatMessage[], boolean[]]>([
+  ['one person within five minutes', [message('user', 0), message('user', 5 * MINUTE - 1)], [true, false]],
+  ['one person after five minutes', [message('user', 0), message('user', 5 * MINUTE)], [true, true]],
+  ['two people of one name', [message('user', 0), message('user', 1, { senderUserId: 'u2' })], [true, true]],
+  ['an agent after a person', [message('user', 0), message('assistant', 1)], [true, true]],
+  ['a turn', [message('tool', 0), message('assistant', 1), message('assistant', 2)], [true, false, false]],
+  [
+    'an agent that goes on after its plan',
+    [message('assistant', 0, { planStatus: 'approved' }), message('tool', 1)],
+    [true, false],
+  ],
+  ['another agent', [message('tool', 0), message('tool', 1), message('assistant', 2, { agentId: 'b' })], [true, true]],
+  ['an agent after Ardix', [message('system', 0, { senderName: 'Ardix' }), message('assistant', 1)], [true, true]],
+  [
+    'an agent after a note to a person',
+    [message('user', 0), message('system', 1), message('assistant', 2), message('system', 3), message('tool', 4)],
+    [true, true, true, false, false],
+  ],
+])('who speaks is told once: %s', (_what, messages, avatars) => {
+  const rows = transcriptRows(coalesceTurns(groupMessages(messages)), new Map());
+  expect(rows.map(({ showAvatar }) => showAvatar)).toEqual(avatars);
+});

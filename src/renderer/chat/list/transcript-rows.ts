@@ -1,0 +1,82 @@
+/** The rows of a transcript: its items, with each turn cut into its parts, since a turn may hold hours of work. */
+import type { ChatMessage } from '../../../common/chat';
+import type { MemoryReceipt } from '../../../common/memory';
+import { GROUP_WINDOW_MS } from '../message/slack-row';
+import {
+  type ChatItem,
+  isArdixAnswer,
+  itemAgentId,
+  itemKey,
+  sameChatItem,
+  sameFacts,
+  type TurnChunk,
+  type TurnFacts,
+  turnFacts,
+} from '../timeline/timeline';
+
+export interface TranscriptRow {
+  key: string;
+  item: TurnChunk;
+  agentId?: string;
+  /** Set when the item is a part of a turn. */
+  turn?: TurnFacts;
+  showAvatar: boolean;
+  receipt?: MemoryReceipt;
+}
+
+const senderOf = ({ senderUserId, senderName }: ChatMessage) => senderUserId || senderName;
+
+const personMessage = (item?: ChatItem) =>
+  item?.type === 'message' && item.message.role === 'user' ? item.message : undefined;
+
+/** Whether a person's message has to say who speaks. */
+function startsAnew(message: ChatMessage, before?: ChatMessage): boolean {
+  if (!before || senderOf(message) !== senderOf(before)) return true;
+  return message.ts - before.ts >= GROUP_WINDOW_MS;
+}
+
+const isNote = (item: ChatItem) =>
+  item.type === 'message' && item.message.role === 'system' && !isArdixAnswer(item.message);
+
+/** Whether an agent's work has to say whose it is. A note that came in between has no speaker. */
+function isFirstOfAgent(items: ChatItem[], index: number): boolean {
+  let at = index - 1;
+  while (at >= 0 && isNote(items[at]!)) at--;
+  const before = items[at];
+  if (!before || (before.type === 'message' && before.message.role !== 'assistant')) return true;
+  return itemAgentId(before) !== itemAgentId(items[index]!);
+}
+
+/** A request for approval interrupts a turn, whose last reply is still to come. */
+const goesOnAfterApproval = (agentId?: string, next?: ChatItem) =>
+  next?.type === 'message' && Boolean(next.message.approval) && next.message.agentId === agentId;
+
+export function transcriptRows(items: ChatItem[], receipts: Map<string, MemoryReceipt>): TranscriptRow[] {
+  return items.flatMap((item, index): TranscriptRow[] => {
+    const key = itemKey(item);
+    const agentId = itemAgentId(item);
+    const person = personMessage(item);
+    const showAvatar = person ? startsAnew(person, personMessage(items[index - 1])) : isFirstOfAgent(items, index);
+    const receipt = receipts.get(key);
+    if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt }];
+    const facts = turnFacts(item.items);
+    const turn = goesOnAfterApproval(agentId, items[index + 1]) ? { ...facts, lastReplyId: undefined } : facts;
+    return item.items.map((part, at) => ({
+      key: itemKey(part),
+      item: part,
+      agentId,
+      turn,
+      showAvatar: showAvatar && at === 0,
+      receipt: at === item.items.length - 1 ? receipt : undefined,
+    }));
+  });
+}
+
+/** Whether both draw the same. */
+export const sameRow = (a: TranscriptRow, b: TranscriptRow): boolean =>
+  a.key === b.key &&
+  a.agentId === b.agentId &&
+  a.showAvatar === b.showAvatar &&
+  a.receipt === b.receipt &&
+  sameChatItem(a.item, b.item) &&
+  sameFacts(a.turn, b.turn);

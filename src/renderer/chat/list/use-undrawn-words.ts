@@ -1,0 +1,51 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { FIND_MATCH_EVENT, FIND_SEARCH_EVENT } from '../../../common/find-events';
+import type { Part, RowPlaces } from './row-places';
+import { rowText } from './row-text';
+
+/** Keeps the words of neighbouring rows apart, so that no match runs through two of them. */
+const BETWEEN_ROWS = '\u0000';
+
+/** Lets find in page search the rows that aren't drawn, and draws the one whose match is to be shown. */
+export function useUndrawnWords(
+  list: RefObject<HTMLElement | null>,
+  places: RowPlaces,
+  parts: Part[],
+  draw: (keys: string[]) => void,
+): void {
+  const latest = useRef({ places, parts });
+  useLayoutEffect(() => {
+    latest.current = { places, parts };
+  }, [places, parts]);
+
+  useEffect(() => {
+    const element = list.current!;
+    const keys = new WeakMap<Node, string>();
+    const onSearch = () => {
+      if (!element.checkVisibility()) return;
+      const { places, parts } = latest.current;
+      parts.forEach(({ gap }, index) => {
+        const place = element.children[index];
+        if (!gap || !place) return;
+        const words = places.rows.slice(gap.from, gap.to).flatMap((row) => {
+          const text = document.createTextNode(rowText(row.item));
+          keys.set(text, row.key);
+          return [text, BETWEEN_ROWS];
+        });
+        place.replaceChildren(...words);
+        // The search ends before anything else runs.
+        queueMicrotask(() => place.replaceChildren());
+      });
+    };
+    const onMatch = (event: Event) => {
+      const key = keys.get((event as CustomEvent<Node>).detail);
+      if (key) draw([key]);
+    };
+    document.addEventListener(FIND_SEARCH_EVENT, onSearch);
+    element.addEventListener(FIND_MATCH_EVENT, onMatch);
+    return () => {
+      document.removeEventListener(FIND_SEARCH_EVENT, onSearch);
+      element.removeEventListener(FIND_MATCH_EVENT, onMatch);
+    };
+  }, [list, draw]);
+}

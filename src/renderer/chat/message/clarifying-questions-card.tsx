@@ -1,0 +1,162 @@
+import { Check, CircleHelp } from 'lucide-react';
+import { useId, useState } from 'react';
+import type { ClarifyingQuestion } from '../../../common/worker';
+import { cn } from '../../lib/cn';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { Textarea } from '../../kit/textarea';
+
+/** By the question's text, as the agent gets its answers. */
+export type Answers = Record<string, string>;
+
+interface Props {
+  messageId: string;
+  questions: ClarifyingQuestion[];
+  onAnswerQuestions?: (messageId: string, answers: Answers) => void;
+}
+
+export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestions }: Props) {
+  const [chosen, setChosen] = useState<ReadonlyMap<string, string[]>>(new Map());
+  const [typed, setTyped] = useState<ReadonlyMap<string, string>>(new Map());
+  const [state, setState] = useState<'open' | 'skipped' | 'sent'>('open');
+
+  const answerTo = ({ question }: ClarifyingQuestion) =>
+    chosen.get(question)?.join(', ') || typed.get(question)?.trim() || '';
+
+  const choose = ({ question, multiSelect }: ClarifyingQuestion, label: string) =>
+    setChosen((chosen) => {
+      const current = chosen.get(question) ?? [];
+      const others = multiSelect ? current.filter((each) => each !== label) : [];
+      return new Map(chosen).set(question, current.includes(label) ? others : [...others, label]);
+    });
+
+  const send = () => {
+    const answers = questions.map((question) => [question.question, answerTo(question)] as const);
+    setState('sent');
+    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)));
+  };
+
+  const skip = () => {
+    setState('skipped');
+    onAnswerQuestions?.(messageId, {});
+  };
+
+  const card = 'mt-2 rounded-lg border border-line bg-surface';
+  if (state === 'sent') {
+    return (
+      <p role="status" className={cn(card, 'flex items-center gap-2 px-3 py-2 text-success-text')}>
+        <Check size={14} strokeWidth={2} aria-hidden />
+        Answers sent
+      </p>
+    );
+  }
+  if (state === 'skipped') {
+    return (
+      <div className={cn(card, 'flex h-9 items-center gap-2 pr-1 pl-3 text-muted')}>
+        <CircleHelp size={14} strokeWidth={1.75} aria-hidden />
+        <span className="flex-1 truncate">Questions skipped</span>
+        <Button size="sm" variant="ghost" onClick={() => setState('open')}>
+          Answer after all
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <section aria-label="Clarifying questions" className={cn(card, 'p-3')}>
+      <h3 className="flex items-center gap-2 font-medium text-ink">
+        <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="text-warning" />
+        Clarifying questions
+      </h3>
+      {questions.map((question, index) => (
+        <Question
+          key={question.id || index}
+          question={question}
+          chosen={chosen.get(question.question) ?? []}
+          typed={typed.get(question.question) ?? ''}
+          onChoose={(label) => choose(question, label)}
+          onType={(text) => setTyped((typed) => new Map(typed).set(question.question, text))}
+        />
+      ))}
+      {onAnswerQuestions && (
+        <div className="mt-3 flex gap-2">
+          <Button size="sm" variant="primary" disabled={!questions.every(answerTo)} onClick={send}>
+            Send answers
+          </Button>
+          <Button size="sm" variant="ghost" onClick={skip}>
+            Skip
+          </Button>
+        </div>
+      )}
+    </section>
+  );
+}
+
+interface QuestionProps {
+  question: ClarifyingQuestion;
+  chosen: string[];
+  typed: string;
+  onChoose: (label: string) => void;
+  onType: (text: string) => void;
+}
+
+function Question({
+  question: { header, question, options, multiSelect },
+  chosen,
+  typed,
+  onChoose,
+  onType,
+}: QuestionProps) {
+  const labelId = useId();
+  return (
+    <fieldset aria-labelledby={labelId} className="mt-3 min-w-0">
+      {header && <div className="text-2xs font-medium tracking-[0.06em] text-muted uppercase">{header}</div>}
+      <p id={labelId} className="leading-[21px] break-words text-ink">
+        {question}
+      </p>
+      {options?.length ? (
+        <>
+          {multiSelect && <p className="text-sm text-muted">Select all that apply</p>}
+          <div className="mt-1.5 flex flex-col gap-1.5">
+            {options.map(({ label, description }) => {
+              const on = chosen.includes(label);
+              return (
+                <button
+                  key={label}
+                  type="button"
+                  aria-pressed={on}
+                  onClick={() => onChoose(label)}
+                  className={cn(
+                    'flex items-center gap-2 rounded-md border px-2.5 py-1.5 text-left transition-colors duration-(--time-hover)',
+                    on ? 'border-accent bg-accent-soft' : 'border-line bg-page hover:border-line-strong',
+                  )}
+                >
+                  <span className="min-w-0 flex-1 break-words">
+                    <span className="block text-ink">{label}</span>
+                    {description && <span className="block text-sm text-muted">{description}</span>}
+                  </span>
+                  {on && <Check size={14} strokeWidth={2} aria-hidden className="shrink-0 text-accent" />}
+                </button>
+              );
+            })}
+          </div>
+          <Input
+            aria-labelledby={labelId}
+            placeholder="Or type a custom answer…"
+            value={typed}
+            onChange={(event) => onType(event.target.value)}
+            className="mt-1.5"
+          />
+        </>
+      ) : (
+        <Textarea
+          aria-labelledby={labelId}
+          rows={2}
+          placeholder="Your answer…"
+          value={typed}
+          onChange={(event) => onType(event.target.value)}
+          className="mt-1.5"
+        />
+      )}
+    </fieldset>
+  );
+}

@@ -1,0 +1,162 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../../../common/chat';
+import type { TabNav } from '../../api/tab-nav';
+import { installDesktop } from '../../testing/desktop';
+
+installDesktop();
+const { MessageBubble } = await import('./message-bubble');
+const { rowText } = await import('../list/row-text');
+const { applyChatDelta } = await import('../timeline/stream-store');
+const { TabNavContext } = await import('../../api/tab-nav');
+const { setTokenGetter } = await import('../../api/token');
+setTokenGetter(async () => 'token');
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+let count = 0;
+const message = (fields: Partial<ChatMessage>): ChatMessage => ({
+  id: `b${++count}`,
+  roomId: 'r',
+  ts: 0,
+  agentId: 'a',
+  role: 'assistant',
+  content: '',
+  status: 'done',
+  ...fields,
+});
+const file = { id: 'f', name: 'plan.pdf', mime: 'application/pdf', size: 2048, url: '/api/rooms/r/uploads/f' };
+
+test.each<[string, Partial<ChatMessage>, string[], string[]]>([
+  ['nothing yet', { status: 'streaming' }, ['Streaming…', 'Thinking…'], ['Copy markdown']],
+  ['a thought', { status: 'streaming', thinking: 'Let me\nsee.' }, ['Thinking', 'Let me see.'], ['Thinking…']],
+  ['a reply', { content: 'All **done**.' }, ['done', 'Copy markdown', 'Ask Ardix'], ['Streaming…']],
+  ['a failure', { content: 'No credit left.', status: 'error' }, ['error', 'No credit left.'], []],
+  ['a plan', { content: 'One.', planStatus: 'pending' }, ['Plan', 'Plan ready', 'Approve plan'], []],
+  ['an approved plan', { content: 'One.', planStatus: 'approved' }, ['Plan approved'], ['Approve plan']],
+  ['questions alone', { questions: [{ id: 'q', question: 'Which?' }] }, ['Which?'], ['Thinking…']],
+  ['a call to Ardix', { role: 'user', content: '/ask: why?' }, ['Ardix', 'why?'], ['Copy markdown']],
+  ['no call', { role: 'user', content: '/asking why' }, ['/asking why'], ['Ardix']],
+  [
+    'files only',
+    { role: 'user', content: '(attached files)', attachments: [file] },
+    ['plan.pdf'],
+    ['(attached files)'],
+  ],
+  ['an answer of Ardix', { role: 'system', senderName: 'Vorn', content: 'Yes.' }, ['Ardix', 'Save to memory'], []],
+  ['a note', { role: 'system', senderName: 'Owner', content: 'Yes.' }, ['Yes.'], ['Ardix', 'Save to memory']],
+])('shows %s', (_what, fields, shown, hidden) => {
+  const { container } = render(<MessageBubble message={message(fields)} orgId="o" roomId="r" canApprovePlan />);
+  const nodes = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
+  const texts: string[] = [];
+  while (nodes.nextNode()) texts.push(nodes.currentNode.nodeValue!.trim());
+  expect(texts).toEqual(expect.arrayContaining(shown));
+  for (const text of hidden) expect(texts).not.toContain(text);
+});
+
+test('the sources of an answer open the web and the pages of the app, and nothing else', () => {
+  const hrefs = ['https://a.example', '/issues/1', 'javascript:alert(1)', '//a.example', 'data:text/html,x', ''];
+  const sources = hrefs.map((href, n) => ({ n, kind: 'constructor', title: `source ${n}`, href }));
+  const answer = message({ role: 'system', senderName: 'Ardix', content: 'See [1].', space: { sources } });
+  render(<MessageBubble message={answer} />, {
+    wrapper: ({ children }) => <TabNavContext value={{ pathname: '/room/r' } as TabNav}>{children}</TabNavContext>,
+  });
+  expect(screen.getAllByRole('link').map((link) => link.getAttribute('href'))).toEqual(hrefs.slice(0, 2));
+  expect(screen.getAllByText(/source/)).toHaveLength(hrefs.length);
+});
+
+test('endless blanks in a thought and in a text far from view hold up nothing', () => {
+  const blanks = `${' '.repeat(100_000)}x${'\n'.repeat(100_000)}`;
+  const start = performance.now();
+  render(<MessageBubble message={message({ thinking: blanks })} />);
+  rowText({ type: 'message', message: message({ content: blanks }) });
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
+test('thinking that stands with the tool calls shows no second time, whatever streamed before', () => {
+  const reply = message({ content: 'Done.' });
+  applyChatDelta(reply.id, 'Done.', 'done', false, 'Secretly thought');
+  render(<MessageBubble message={reply} embedded hideThinking />);
+  expect(screen.queryByText('Thought')).toBeNull();
+});
+
+describe('questions', () => {
+  const asking = message({
+    questions: [
+      {
+        id: '1',
+        question: 'Which ones?',
+        options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }],
+        multiSelect: true,
+      },
+      { id: '2', question: 'Where?', options: [{ label: 'Here' }, { label: 'There' }] },
+      { id: '3', question: 'constructor' },
+    ],
+  });
+
+  test('are sent together once each has an answer', async () => {
+    const user = userEvent.setup();
+    const answer = vi.fn();
+    render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
+    const press = (name: string) => user.click(screen.getByRole('button', { name }));
+    const send = screen.getByRole<HTMLButtonElement>('button', { name: 'Send answers' });
+    await press('A');
+    await press('C');
+    await press('Here');
+    await press('There');
+    await press('There');
+    const [, custom] = screen.getAllByPlaceholderText('Or type a custom answer…');
+    await user.type(custom!, '  Elsewhere ');
+    expect(send.disabled).toBe(true);
+    await user.type(screen.getByPlaceholderText('Your answer…'), 'x');
+    await user.click(send);
+    expect(answer.mock.calls).toEqual([
+      [asking.id, { 'Which ones?': 'A, C', 'Where?': 'Elsewhere', constructor: 'x' }],
+    ]);
+    expect(screen.getByText('Answers sent')).toBeTruthy();
+  });
+
+  test('fold away when skipped, and open again with what was chosen', async () => {
+    const user = userEvent.setup();
+    const answer = vi.fn();
+    render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
+    await user.click(screen.getByRole('button', { name: 'Here' }));
+    await user.click(screen.getByRole('button', { name: 'Skip' }));
+    expect(answer.mock.calls).toEqual([[asking.id, {}]]);
+    expect(screen.queryByText('Where?')).toBeNull();
+    await user.click(screen.getByRole('button', { name: 'Answer after all' }));
+    expect(screen.getByRole('button', { name: 'Here' }).getAttribute('aria-pressed')).toBe('true');
+  });
+});
+
+test('an answer of Ardix is saved to the memory of the room, and can be tried again', async () => {
+  const user = userEvent.setup();
+  const requests: unknown[] = [];
+  const answers = [new Response('{}', { status: 500 }), new Response('{}')];
+  vi.stubGlobal('fetch', async (url: string, { body }: RequestInit) => {
+    requests.push([new URL(url).pathname, JSON.parse(body as string)]);
+    return answers.shift();
+  });
+  const content = `One\n two ${'x'.repeat(5000)}`;
+  render(<MessageBubble message={message({ role: 'system', senderName: 'Ardix', content })} orgId="o" roomId="r" />);
+  await user.click(screen.getByRole('button', { name: 'Save to memory' }));
+  await user.click(await screen.findByRole('button', { name: 'Save to memory' }));
+  await act(async () => {});
+  expect(await screen.findByRole('button', { name: 'Saved' })).toBeTruthy();
+  const saved = {
+    scope: 'room',
+    scopeId: 'r',
+    kind: 'discovery',
+    title: `One two ${'x'.repeat(112)}`,
+    content: content.slice(0, 4000),
+  };
+  expect(requests).toEqual([
+    ['/api/brain/o/memories', saved],
+    ['/api/brain/o/memories', saved],
+  ]);
+});

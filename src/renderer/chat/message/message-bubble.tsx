@@ -1,0 +1,198 @@
+import { ListChecks, TriangleAlert } from 'lucide-react';
+import { memo, type ReactNode } from 'react';
+import type { ChatMessage } from '../../../common/chat';
+import type { MemoryReceipt } from '../../../common/memory';
+import { Markdown } from '../../content/markdown/markdown';
+import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
+import { cn } from '../../lib/cn';
+import { UserAvatar } from '../../kit/user-avatar';
+import { ArdixMention } from '../ardix/ardix-mention';
+import { AskArdixAction } from '../ardix/ask-ardix-action';
+import { type Answers, ClarifyingQuestionsCard } from './clarifying-questions-card';
+import { CompactMarkdown } from './compact-markdown';
+import { CopyMarkdownButton } from './copy-markdown-button';
+import { MemoryUsedChip } from '../ardix/memory-used-chip';
+import { MessageAttachments } from './message-attachments';
+import { NuvraReply } from './nuvra-reply';
+import { PlanActions, PlanStatusBadge } from './plan';
+import { ResponseAvatar } from './response-avatar';
+import { formatTime, SLACK_INDENT, SlackRow } from './slack-row';
+import { type StreamContent, useStreamContent } from '../timeline/stream-store';
+import { ThinkingBlock } from './thinking-block';
+import { isArdixAnswer } from '../timeline/timeline';
+
+export interface SenderAvatar {
+  name: string;
+  avatarUrl?: string | null;
+  color?: string;
+}
+
+/** What people can do with an agent's messages. */
+export interface MessageActions {
+  onApprovePlan?: (messageId: string, agentId?: string) => void;
+  onDismissPlan?: (messageId: string) => void;
+  onAnswerQuestions?: (messageId: string, answers: Answers) => void;
+}
+
+/** Where a message stands and who looks at it. */
+export interface MessagePlace extends MessageActions {
+  orgId?: string | null;
+  roomId?: string;
+  /** The agent is running. */
+  agentBusy?: boolean;
+  canApprovePlan?: boolean;
+  agentLabel?: string;
+}
+
+interface Props extends MessagePlace {
+  message: ChatMessage;
+  showAvatar?: boolean;
+  memoryReceipt?: MemoryReceipt;
+  /** The agent's model, for messages that name none. */
+  modelId?: string;
+  provider?: ModelProvider;
+  senderAvatar?: SenderAvatar;
+  /** Inside a turn, which shows avatar and name itself. */
+  embedded?: boolean;
+  showCopy?: boolean;
+  /** The thinking stands elsewhere. */
+  hideThinking?: boolean;
+}
+
+const FILES_ONLY = '(attached files)';
+
+/** One message. It alone follows the live text of its message, so a new piece of text redraws nothing else. */
+export const MessageBubble = memo(function MessageBubble(props: Props) {
+  const { message, embedded = false } = props;
+  const live = useStreamContent(message.id, message.content, message.status, message.thinking);
+  if (message.role === 'user') return <PersonMessage {...props} content={live.content} />;
+  if (message.role === 'system' && !embedded) {
+    if (isArdixAnswer(message)) {
+      return <NuvraReply message={message} content={live.content} orgId={props.orgId} roomId={props.roomId} />;
+    }
+    return (
+      <div className={cn(SLACK_INDENT, 'pt-3')}>
+        <div className="w-fit max-w-full rounded-md border border-line bg-surface px-3 py-2 text-secondary">
+          <CompactMarkdown content={live.content} />
+          <time dateTime={new Date(message.ts).toISOString()} className="text-xs text-faint tabular-nums">
+            {formatTime(message.ts)}
+          </time>
+        </div>
+      </div>
+    );
+  }
+  const body = <AgentBody {...props} live={props.hideThinking ? { ...live, thinking: undefined } : live} />;
+  return embedded ? body : <AgentMessage {...props}>{body}</AgentMessage>;
+});
+
+function PersonMessage({ message, showAvatar = true, senderAvatar, roomId, content }: Props & { content: string }) {
+  const { name, avatarUrl } = senderAvatar ?? { name: message.senderName };
+  const sender = name || 'User';
+  return (
+    <SlackRow
+      avatar={<UserAvatar name={sender} avatarUrl={avatarUrl} size={36} />}
+      name={sender}
+      ts={message.ts}
+      continued={!showAvatar}
+    >
+      {content && content !== FILES_ONLY && (
+        <p className="leading-[21px] break-words whitespace-pre-wrap text-ink">
+          <ArdixMention text={content} />
+        </p>
+      )}
+      <MessageAttachments roomId={roomId} attachments={message.attachments} />
+    </SlackRow>
+  );
+}
+
+function AgentMessage(props: Props & { children: ReactNode }) {
+  const { message, showAvatar = true, provider, modelId, agentLabel, memoryReceipt, orgId, children } = props;
+  const isPlan = Boolean(message.planStatus);
+  return (
+    <SlackRow
+      avatar={<ResponseAvatar provider={provider} modelId={message.modelId ?? modelId} />}
+      name={agentLabel || 'Agent'}
+      meta={
+        isPlan && (
+          <span className="inline-flex items-center gap-1 self-center text-sm text-accent-text">
+            <ListChecks size={12} strokeWidth={1.75} aria-hidden />
+            Plan
+          </span>
+        )
+      }
+      ts={message.ts}
+      continued={!showAvatar}
+    >
+      {isPlan ? (
+        <div className="mt-1 rounded-lg border border-accent-line bg-accent-soft px-3.5 py-3">{children}</div>
+      ) : (
+        children
+      )}
+      {memoryReceipt && (
+        <div className="mt-2 flex flex-wrap gap-2">
+          <MemoryUsedChip receipt={memoryReceipt} orgId={orgId} />
+        </div>
+      )}
+    </SlackRow>
+  );
+}
+
+/** Whether there is anything but text and thoughts to show. */
+const carriesMore = ({ docs, actionDrafts, attachments, questions, ui }: ChatMessage) =>
+  Boolean(ui) || [docs, actionDrafts, attachments, questions].some((list) => list?.length);
+
+function AgentBody({ live, ...props }: Props & { live: StreamContent }) {
+  const { message, embedded = false, showCopy = true, agentBusy, agentLabel, orgId, roomId } = props;
+  const { content, status, thinking } = live;
+  const streaming = status === 'streaming';
+  const fromAgent = message.role === 'assistant';
+  const ended = status === 'done' || status === 'error';
+  return (
+    <>
+      <StatusLine planStatus={embedded ? undefined : message.planStatus} status={status} />
+      {thinking && <ThinkingBlock text={thinking} streaming={streaming && !content} />}
+      {content ? (
+        <Markdown content={content} pendingArtifacts={streaming || agentBusy} />
+      ) : (
+        !thinking && !ended && !carriesMore(message) && <p className="leading-[21px] text-muted">Thinking…</p>
+      )}
+      {fromAgent && <MessageAttachments roomId={roomId} attachments={message.attachments} />}
+      {message.questions?.length ? (
+        <ClarifyingQuestionsCard
+          messageId={message.id}
+          questions={message.questions}
+          onAnswerQuestions={props.onAnswerQuestions}
+        />
+      ) : null}
+      <PlanActions
+        message={message}
+        agentBusy={agentBusy}
+        canApprove={props.canApprovePlan}
+        onApprove={props.onApprovePlan}
+        onDismiss={props.onDismissPlan}
+      />
+      {showCopy && content && !streaming && fromAgent && (
+        <div className="mt-1 -ml-2 flex flex-wrap gap-0.5">
+          <CopyMarkdownButton content={content} />
+          <AskArdixAction orgId={orgId} roomId={roomId} title={`${agentLabel || 'Agent'} message`} content={content} />
+        </div>
+      )}
+    </>
+  );
+}
+
+function StatusLine({ planStatus, status }: Pick<ChatMessage, 'planStatus' | 'status'>) {
+  if (!planStatus && status !== 'error' && status !== 'streaming') return null;
+  return (
+    <div className="mb-1 flex min-h-5 items-center gap-2 text-sm text-muted">
+      {planStatus && <PlanStatusBadge status={planStatus} />}
+      {status === 'streaming' && 'Streaming…'}
+      {status === 'error' && (
+        <span className="inline-flex items-center gap-1 text-danger-text">
+          <TriangleAlert size={12} strokeWidth={1.75} aria-hidden />
+          error
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react';
+import { cn } from '../../lib/cn';
+
+/** Messages of one person within this time stand under one header. */
+export const GROUP_WINDOW_MS = 5 * 60_000;
+
+/** Lines content up with the text of a `SlackRow`. */
+export const SLACK_INDENT = 'pl-11 sm:pl-12';
+
+const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
+
+export const formatTime = (ts: number): string => clock.format(ts);
+
+interface Props {
+  avatar: ReactNode;
+  name: ReactNode;
+  /** Stands after the name. */
+  meta?: ReactNode;
+  ts?: number;
+  /** Goes on under the header of the row before. */
+  continued?: boolean;
+  children: ReactNode;
+}
+
+/** One row of a conversation: who, when, and what. It brings the space above it along. */
+export function SlackRow({ avatar, name, meta, ts, continued = false, children }: Props) {
+  return (
+    <div className={cn('flex gap-3', continued ? 'pt-2' : 'pt-5')}>
+      <div className="w-8 shrink-0 sm:w-9">{!continued && avatar}</div>
+      <div className="min-w-0 flex-1">
+        {!continued && (
+          <div className="mb-0.5 flex items-baseline gap-2">
+            <span className="truncate font-semibold text-ink">{name}</span>
+            {meta}
+            {ts !== undefined && (
+              <time dateTime={new Date(ts).toISOString()} className="shrink-0 text-xs text-faint tabular-nums">
+                {formatTime(ts)}
+              </time>
+            )}
+          </div>
+        )}
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,119 @@
+import { useEffect, useRef } from 'react';
+import { useOnView } from '../../lib/on-view';
+import type { OrbState } from '../timeline/timeline';
+
+/** From lit to dark, as "#rrggbb". */
+export type OrbColors = readonly [string, string, string];
+
+interface Props {
+  state: OrbState;
+  size?: number;
+  colors: OrbColors;
+  'aria-label': string;
+}
+
+interface Dot {
+  latitude: number;
+  longitude: number;
+}
+
+const DOT_COUNT = 320;
+const TILT = 0.42;
+/** Where the light comes from: up, left, and out of the screen. */
+const LIGHT = [-0.48, -0.62, 0.62] as const;
+const TURNS_PER_SECOND = 0.11;
+
+/** Evenly spread over a sphere. */
+const DOTS: Dot[] = Array.from({ length: DOT_COUNT }, (_, index) => ({
+  latitude: Math.asin(1 - (2 * (index + 0.5)) / DOT_COUNT),
+  longitude: index * Math.PI * (3 - Math.sqrt(5)),
+}));
+
+/** Between each two of the colours. */
+const SHADES = 6;
+
+const channels = (hex: string) => [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16));
+
+/** From lit to dark, in steps too small to see. */
+function shadesOf(colors: OrbColors): string[] {
+  const known = colors.map(channels);
+  return Array.from({ length: 2 * SHADES + 1 }, (_, step) => {
+    const from = Math.min(1, Math.floor(step / SHADES));
+    const part = step / SHADES - from;
+    return `rgb(${known[from]!.map((value, i) => value + part * (known[from + 1]![i]! - value)).join(' ')})`;
+  });
+}
+
+/** How far a dot has turned, how far it stands out and how brightly it is lit, by what the agent is doing. */
+function motion(state: OrbState, { latitude, longitude }: Dot, seconds: number) {
+  const turn = 2 * Math.PI * TURNS_PER_SECOND * seconds;
+  switch (state) {
+    case 'searching':
+      return { turn: 1.6 * turn, reach: 1, glow: 0.5 * Math.max(0, Math.cos(longitude - 3 * seconds)) ** 6 };
+    case 'shaping':
+      return { turn, reach: 0.94 + 0.06 * Math.sin(5 * latitude + 2.4 * seconds), glow: 0 };
+    case 'solving':
+      return { turn: turn + (Math.sin(6 * latitude) > 0 ? 0.3 : -0.3) * Math.sin(1.5 * seconds), reach: 1, glow: 0 };
+    case 'composing':
+      return { turn, reach: 1, glow: 0.5 * Math.max(0, Math.sin(3 * latitude + 3.2 * seconds)) ** 4 };
+    default:
+      return { turn, reach: 0.97 + 0.03 * Math.sin(1.6 * seconds), glow: 0 };
+  }
+}
+
+function draw(canvas: HTMLCanvasElement, state: OrbState, size: number, shades: string[], seconds: number) {
+  const context = canvas.getContext('2d');
+  if (!context) return;
+  const scale = canvas.width / size;
+  context.setTransform(scale, 0, 0, scale, 0, 0);
+  context.clearRect(0, 0, size, size);
+  const radius = size / 2 - 2;
+  for (const dot of DOTS) {
+    const { turn, reach, glow } = motion(state, dot, seconds);
+    const x = Math.cos(dot.latitude) * Math.sin(dot.longitude + turn);
+    const flatZ = Math.cos(dot.latitude) * Math.cos(dot.longitude + turn);
+    const y = Math.sin(dot.latitude) * Math.cos(TILT) - flatZ * Math.sin(TILT);
+    const z = Math.sin(dot.latitude) * Math.sin(TILT) + flatZ * Math.cos(TILT);
+    if (z < -0.15) continue;
+    const light = x * LIGHT[0] + y * LIGHT[1] + z * LIGHT[2] + glow;
+    const shade = Math.round((0.9 - light) * SHADES * 1.6);
+    context.fillStyle = shades[Math.max(0, Math.min(shades.length - 1, shade))]!;
+    context.globalAlpha = Math.min(1, 0.35 + z);
+    context.beginPath();
+    context.arc(size / 2 + x * reach * radius, size / 2 + y * reach * radius, (size / 64) * (0.75 + 0.75 * z), 0, 7);
+    context.fill();
+  }
+}
+
+/** A ball of dots that turns while an agent works, in a way that tells what it is doing. */
+export function ThinkingOrb({ state, size = 64, colors, 'aria-label': label }: Props) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const onView = useOnView();
+
+  useEffect(() => {
+    const { current } = canvas;
+    if (!current || !onView) return;
+    const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const shades = shadesOf(colors);
+    let frame = 0;
+    const next = (now: number) => {
+      draw(current, state, size, shades, now / 1000);
+      if (!still) frame = requestAnimationFrame(next);
+    };
+    frame = requestAnimationFrame(next);
+    return () => cancelAnimationFrame(frame);
+  }, [onView, state, size, colors]);
+
+  const pixels = Math.round(size * (globalThis.devicePixelRatio || 1));
+  return (
+    <canvas
+      ref={canvas}
+      role="img"
+      aria-label={label}
+      width={pixels}
+      height={pixels}
+      className="shrink-0"
+      style={{ width: size, height: size }}
+    />
+  );
+}

@@ -1,0 +1,4 @@
+import { answerQuestions } from '../../lib/ask-worker';
+import { readWorkbook } from './read-workbook';
+
+answerQuestions(readWorkbook);

@@ -1,4 +1,0 @@
-import { answerQuestions } from './ask-worker';
-import { readWorkbook } from './read-workbook';
-
-answerQuestions(readWorkbook);

@@ -1,0 +1,33 @@
+import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { cn } from '../lib/cn';
+
+const TONES = {
+  info: { icon: Info, look: 'border-accent-line bg-accent-soft text-accent-text' },
+  success: { icon: CircleCheck, look: 'border-success-line bg-success-soft text-success-text' },
+  warning: { icon: TriangleAlert, look: 'border-warning-line bg-warning-soft text-warning-text' },
+  danger: { icon: CircleAlert, look: 'border-danger-line bg-danger-soft text-danger-text' },
+};
+
+interface Props {
+  tone: keyof typeof TONES;
+  icon?: LucideIcon;
+  /** The way out, at the right. */
+  action?: ReactNode;
+  className?: string;
+  children: ReactNode;
+}
+
+export function Banner({ tone, icon, action, className, children }: Props) {
+  const Icon = icon ?? TONES[tone].icon;
+  return (
+    <div
+      role={tone === 'danger' ? 'alert' : 'status'}
+      className={cn('flex items-center gap-2 rounded-md border px-3 py-2 text-ui', TONES[tone].look, className)}
+    >
+      <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+      <span className="min-w-0 flex-1 break-words">{children}</span>
+      {action}
+    </div>
+  );
+}

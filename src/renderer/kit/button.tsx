@@ -1,0 +1,61 @@
+import { LoaderCircle, type LucideIcon } from 'lucide-react';
+import { type ComponentProps, useRef } from 'react';
+import { cn } from '../lib/cn';
+
+const VARIANTS = {
+  primary: 'bg-inverse text-on-inverse hover:bg-inverse-hover',
+  secondary: 'border border-line bg-raised text-ink shadow-raised hover:bg-control',
+  ghost: 'text-secondary hover:bg-control hover:text-ink',
+  danger: 'border border-danger-line bg-danger-soft text-danger-text hover:border-danger',
+  success: 'border border-success-line bg-success-soft text-success-text hover:border-success',
+};
+
+const SIZES = { sm: 'h-7 px-2 text-sm', md: 'h-8 px-3 text-ui' };
+
+interface Props extends ComponentProps<'button'> {
+  variant?: keyof typeof VARIANTS;
+  size?: keyof typeof SIZES;
+  icon?: LucideIcon;
+  /** At work: shows it in place of the icon and takes no further press. The label should say what happens. */
+  busy?: boolean;
+}
+
+export function Button({
+  variant = 'secondary',
+  size = 'md',
+  type = 'button',
+  icon,
+  busy = false,
+  disabled = false,
+  className,
+  style,
+  onClick,
+  children,
+  ...rest
+}: Props) {
+  const idleWidth = useRef(0);
+  const Icon = busy ? LoaderCircle : icon;
+  return (
+    <button
+      type={type}
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+      className={cn(
+        'inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md font-medium whitespace-nowrap transition-colors duration-(--time-hover) active:scale-[0.97] disabled:pointer-events-none disabled:opacity-50',
+        SIZES[size],
+        VARIANTS[variant],
+        className,
+      )}
+      // A shorter word while at work doesn't make the button jump.
+      style={busy ? { minWidth: idleWidth.current, ...style } : style}
+      onClick={(event) => {
+        idleWidth.current = event.currentTarget.offsetWidth;
+        onClick?.(event);
+      }}
+      {...rest}
+    >
+      {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />}
+      {children}
+    </button>
+  );
+}

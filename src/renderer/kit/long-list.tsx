@@ -1,0 +1,64 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { cn } from '../lib/cn';
+
+/** Up to here all rows are drawn, which keeps them findable. */
+const FEW = 100;
+
+interface Props extends Omit<ComponentProps<'div'>, 'children'> {
+  count: number;
+  /** In pixels, the gap to the next row included. */
+  rowHeight: (index: number) => number;
+  rowKey: (index: number) => string;
+  /** A row that has to be in view, such as the one that the arrow keys stand on. */
+  shown?: number;
+  /** Draws a row. */
+  children: (index: number) => ReactNode;
+}
+
+/** A list that scrolls in its own box and stays fast with thousands of rows. */
+export function LongList({ count, rowHeight, rowKey, shown, className, children, ...rest }: Props) {
+  const box = useRef<HTMLDivElement>(null);
+  const isLong = count > FEW;
+  const heightOf = useEffectEvent(rowHeight);
+  const virtual = useVirtualizer({
+    count,
+    getScrollElement: () => box.current,
+    estimateSize: rowHeight,
+    getItemKey: rowKey,
+    overscan: 8,
+    enabled: isLong,
+  });
+
+  useEffect(() => {
+    const { current: scroller } = box;
+    if (!scroller || shown === undefined || shown < 0) return;
+    // Only the list scrolls: `scrollIntoView` would move the page around it as well.
+    let top = 0;
+    for (let index = 0; index < shown; index += 1) top += heightOf(index);
+    const bottom = top + heightOf(shown);
+    if (top < scroller.scrollTop) scroller.scrollTop = top;
+    else if (bottom > scroller.scrollTop + scroller.clientHeight) scroller.scrollTop = bottom - scroller.clientHeight;
+  }, [shown]);
+
+  const row = (index: number, style: CSSProperties) => (
+    <div key={rowKey(index)} role="presentation" style={style}>
+      {children(index)}
+    </div>
+  );
+  return (
+    <div ref={box} className={cn('overflow-y-auto', className)} {...rest}>
+      {isLong ? (
+        <div role="presentation" className="relative" style={{ height: virtual.getTotalSize() }}>
+          {virtual
+            .getVirtualItems()
+            .map(({ index, start, size }) =>
+              row(index, { position: 'absolute', insetInline: 0, top: start, height: size }),
+            )}
+        </div>
+      ) : (
+        Array.from({ length: count }, (_, index) => row(index, { height: rowHeight(index) }))
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,47 @@
+import { Check, type LucideIcon } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { cn } from '../lib/cn';
+import { useClosePopover } from './popover';
+
+/** The look of a row in a menu, for links as well. In a low window the longest menu still fits. */
+export const menuRowClass =
+  'flex h-8 w-full shrink-0 items-center gap-2 rounded-sm px-2 text-left text-ui text-secondary transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control hover:text-ink disabled:pointer-events-none disabled:opacity-50 [@media(max-height:600px)]:h-7';
+
+interface Props {
+  icon?: LucideIcon;
+  /** The label. */
+  children: ReactNode;
+  hint?: string;
+  onSelect: () => void;
+  danger?: boolean;
+  disabled?: boolean;
+  /** One of several choices: a check stands for its icon while it is the current one. */
+  checked?: boolean;
+  /** The menu stays open. */
+  keepOpen?: boolean;
+}
+
+export function MenuItem({ icon, children, hint, onSelect, danger, disabled, checked, keepOpen }: Props) {
+  const close = useClosePopover();
+  const Icon = checked ? Check : icon;
+  return (
+    <button
+      type="button"
+      {...(checked === undefined ? { role: 'menuitem' } : { role: 'menuitemradio', 'aria-checked': checked })}
+      disabled={disabled}
+      onClick={() => {
+        if (!keepOpen) close();
+        onSelect();
+      }}
+      className={cn(menuRowClass, danger && 'text-danger-text hover:bg-danger-soft hover:text-danger-text')}
+    >
+      {(Icon || checked !== undefined) && (
+        <span className="flex size-4 shrink-0 items-center justify-center">
+          {Icon && <Icon size={16} strokeWidth={checked ? 2 : 1.75} aria-hidden />}
+        </span>
+      )}
+      <span className="min-w-0 truncate">{children}</span>
+      {hint && <span className="ml-auto shrink-0 pl-3 text-xs text-faint">{hint}</span>}
+    </button>
+  );
+}

@@ -1,0 +1,98 @@
+import './kit.css';
+import { FocusScope, Presence } from 'radix-ui/internal';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { cn } from '../lib/cn';
+import { type LayerOptions, useLayer, useLayerHost } from '../lib/layers';
+import { useTabActive } from '../lib/on-view';
+import { useReleaseFocus } from './release-focus';
+
+export interface ModalProps extends LayerOptions {
+  open: boolean;
+  /** Escape and a click on the backdrop; without it neither closes. */
+  onClose?: () => void;
+  /** The id of the title, or the name itself. */
+  labelledBy?: string;
+  label?: string;
+  /** The accessible name of the backdrop. */
+  backdropLabel?: string;
+  /** Place and size of the box. */
+  className?: string;
+  children: ReactNode | ((dismiss: () => void) => ReactNode);
+}
+
+/**
+ * A box over everything of its tab (or of the window) that keeps the focus until it closes. Hidden with its tab, and
+ * without a hold on the focus there.
+ */
+export function Modal({ open, ...rest }: ModalProps) {
+  const host = useLayerHost();
+  return createPortal(
+    <Presence.Presence present={open}>
+      <ModalBox open={open} {...rest} />
+    </Presence.Presence>,
+    host,
+  );
+}
+
+interface BoxProps extends ModalProps {
+  ref?: React.Ref<HTMLDivElement>;
+}
+
+function ModalBox({
+  ref,
+  open,
+  onClose,
+  guard,
+  labelledBy,
+  label,
+  backdropLabel = 'Close',
+  className,
+  children,
+}: BoxProps) {
+  const active = useTabActive();
+  const dismiss = useLayer(open, () => onClose?.(), { guard });
+  const box = useRef<HTMLDivElement>(null);
+  useReleaseFocus(open, box);
+  const wasActive = useRef(active);
+  useEffect(() => {
+    // Back on its tab, the box takes the focus again.
+    if (active && !wasActive.current && !box.current?.contains(document.activeElement)) box.current?.focus();
+    wasActive.current = active;
+  }, [active]);
+
+  return (
+    <div
+      ref={ref}
+      data-state={open ? 'open' : 'closed'}
+      // While it fades out, nothing in it takes the focus back.
+      inert={!open}
+      className="fixed inset-0 z-(--z-dialog) data-[state=closed]:pointer-events-none data-[state=closed]:animate-[leave_var(--time-close)_ease-in_both]"
+    >
+      {onClose ? (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={backdropLabel}
+          onClick={dismiss}
+          className="absolute inset-0 bg-backdrop"
+        />
+      ) : (
+        <div className="absolute inset-0 bg-backdrop" />
+      )}
+      <FocusScope.Root asChild loop trapped={open && active} onUnmountAutoFocus={(event) => event.preventDefault()}>
+        <div
+          ref={box}
+          role="dialog"
+          aria-modal
+          aria-label={label}
+          aria-labelledby={labelledBy}
+          tabIndex={-1}
+          className={cn('absolute animate-rise border-line bg-raised shadow-dialog outline-none', className)}
+        >
+          {typeof children === 'function' ? children(dismiss) : children}
+        </div>
+      </FocusScope.Root>
+    </div>
+  );
+}

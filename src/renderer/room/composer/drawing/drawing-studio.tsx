@@ -1,0 +1,138 @@
+import { Pencil, X } from 'lucide-react';
+import { FocusScope } from 'radix-ui/internal';
+import { useCallback, useId, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { dynamic } from '../../../kit/dynamic';
+import { Button } from '../../../kit/button';
+import { IconButton } from '../../../kit/icon-button';
+import { failureText } from '../../../lib/resource';
+import { useLayer, useLayerHost } from '../../../lib/layers';
+import { useTheme } from '../../../state/theme';
+import { drawingFileFromBlob, loadScene, saveScene } from './drawing-scene';
+import type { Whiteboard } from './whiteboard-canvas';
+
+const WhiteboardCanvas = dynamic(
+  async () => {
+    const module = await import('./whiteboard-canvas');
+    return module.WhiteboardCanvas;
+  },
+  { loading: () => <p className="flex h-full items-center justify-center text-muted">Loading whiteboard…</p> },
+);
+
+/** After the last stroke. */
+const SAVE_MS = 400;
+
+interface Props {
+  roomId: string;
+  open: boolean;
+  /** Whether the person may send pictures to agents; drawing is for everyone. */
+  canAttach?: boolean;
+  onClose: () => void;
+  /** Uploads the picture into the composer; a rejection is shown here. */
+  onAttach: (file: File) => Promise<void>;
+}
+
+/** The room's whiteboard, kept on this computer. */
+export const DrawingStudio = ({ open, ...rest }: Props) => (open ? <OpenStudio key={rest.roomId} {...rest} /> : null);
+
+function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props, 'open'>) {
+  const { resolvedTheme } = useTheme();
+  const host = useLayerHost();
+  const titleId = useId();
+  const board = useRef<Whiteboard | null>(null);
+  const [scene] = useState(() => loadScene(roomId));
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const [isKept, setKept] = useState(true);
+  useLayer(true, onClose, { guard: () => !board.current?.endInner() });
+
+  const unsaved = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const save = useCallback(() => {
+    if (unsaved.current === undefined || !board.current) return;
+    clearTimeout(unsaved.current);
+    unsaved.current = undefined;
+    setKept(saveScene(roomId, board.current.scene()));
+  }, [roomId]);
+  // Before the board goes, which empties it.
+  useLayoutEffect(() => {
+    window.addEventListener('pagehide', save);
+    return () => {
+      window.removeEventListener('pagehide', save);
+      save();
+    };
+  }, [save]);
+
+  const attach = async () => {
+    if (!board.current || !canAttach) return;
+    setBusy(true);
+    setError('');
+    try {
+      if (board.current.isEmpty()) throw new Error('Draw something first, then attach it.');
+      await onAttach(drawingFileFromBlob(await board.current.image()));
+      onClose();
+    } catch (failure) {
+      setError(failureText(failure, 'Could not export drawing'));
+    }
+    setBusy(false);
+  };
+
+  const note =
+    error ||
+    (!isKept && 'There is no room to keep this drawing: what you drew last will be gone when you close it.') ||
+    (canAttach
+      ? 'Attach exports a PNG into the composer. The board stays in this session.'
+      : 'View only — you cannot attach from this role.');
+  return createPortal(
+    <FocusScope.Root asChild loop>
+      <div
+        role="dialog"
+        aria-modal
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        className="fixed inset-0 z-(--z-dialog) flex animate-rise flex-col bg-page text-base outline-none"
+      >
+        <header className="flex items-center gap-3 border-b border-line px-4 py-2.5">
+          <Pencil size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+          <div className="min-w-0 flex-1">
+            <h2 id={titleId} className="font-medium text-ink">
+              Whiteboard
+            </h2>
+            <p className="truncate text-sm text-muted">
+              Sketch in the session, then attach the image to your next message.
+            </p>
+          </div>
+          <Button variant="ghost" onClick={() => board.current?.clear()}>
+            Clear
+          </Button>
+          <IconButton icon={X} label="Close whiteboard" onClick={onClose} />
+        </header>
+        <div className="min-h-0 flex-1">
+          <WhiteboardCanvas
+            scene={scene}
+            theme={resolvedTheme}
+            onReady={(ready) => {
+              board.current = ready;
+            }}
+            onChange={() => {
+              clearTimeout(unsaved.current);
+              unsaved.current = setTimeout(save, SAVE_MS);
+            }}
+          />
+        </div>
+        <footer className="flex items-center gap-2 border-t border-line px-4 py-2.5">
+          <p
+            role={error || !isKept ? 'alert' : undefined}
+            className={`min-w-0 flex-1 text-sm ${error || !isKept ? 'text-danger-text' : 'text-muted'}`}
+          >
+            {note}
+          </p>
+          <Button onClick={onClose}>Close</Button>
+          <Button variant="primary" disabled={!canAttach} busy={busy} onClick={attach}>
+            {busy ? 'Attaching…' : 'Attach to composer'}
+          </Button>
+        </footer>
+      </div>
+    </FocusScope.Root>,
+    host,
+  );
+}

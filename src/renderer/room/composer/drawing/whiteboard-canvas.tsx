@@ -1,0 +1,86 @@
+import './drawing-assets';
+import '@excalidraw/excalidraw/index.css';
+import { CaptureUpdateAction, Excalidraw, exportToBlob, MainMenu } from '@excalidraw/excalidraw';
+import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types';
+import type { ResolvedTheme } from '../../../state/theme';
+import { canvasBgFor, type DrawingScene } from './drawing-scene';
+
+/** What the studio can do with the board. */
+export interface Whiteboard {
+  scene(): DrawingScene;
+  isEmpty(): boolean;
+  clear(): void;
+  /** A PNG of everything drawn, as it looks here. */
+  image(): Promise<Blob>;
+  /** Ends what Escape ends first: a text or a line that is being made, a menu. False when there is nothing of that kind. */
+  endInner(): boolean;
+}
+
+const whiteboardOf = (api: ExcalidrawImperativeAPI): Whiteboard => ({
+  scene() {
+    const elements = api.getSceneElements();
+    const used = new Set(elements.map((element) => 'fileId' in element && element.fileId));
+    const files = Object.fromEntries(Object.entries(api.getFiles()).filter(([, { id }]) => used.has(id)));
+    return { elements, files, appState: { viewBackgroundColor: api.getAppState().viewBackgroundColor } };
+  },
+  isEmpty: () => api.getSceneElements().length === 0,
+  clear: () =>
+    api.updateScene({
+      elements: [],
+      appState: { viewBackgroundColor: canvasBgFor(null) },
+      captureUpdate: CaptureUpdateAction.IMMEDIATELY,
+    }),
+  image() {
+    const appState = api.getAppState();
+    return exportToBlob({
+      elements: api.getSceneElements(),
+      appState: { ...appState, exportBackground: true, exportWithDarkMode: appState.theme === 'dark' },
+      files: api.getFiles(),
+      mimeType: 'image/png',
+    });
+  },
+  endInner() {
+    const { editingTextElement, multiElement, openMenu, openPopup, openDialog } = api.getAppState();
+    if (editingTextElement && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    else if (multiElement) api.setActiveTool({ type: 'selection' });
+    else if (openMenu || openPopup || openDialog) {
+      api.updateScene({ appState: { openMenu: null, openPopup: null, openDialog: null } });
+    } else return false;
+    return true;
+  },
+});
+
+interface Props {
+  scene: DrawingScene | null;
+  theme: ResolvedTheme;
+  onReady: (board: Whiteboard) => void;
+  onChange: () => void;
+}
+
+const UI_OPTIONS = { canvasActions: { loadScene: false, saveToActiveFile: false, toggleTheme: false } };
+
+/** The drawing board. It is heavy: load it when somebody draws. */
+export function WhiteboardCanvas({ scene, theme, onReady, onChange }: Props) {
+  return (
+    <Excalidraw
+      initialData={{
+        elements: scene?.elements ?? [],
+        files: scene?.files ?? {},
+        appState: { viewBackgroundColor: canvasBgFor(scene?.appState?.viewBackgroundColor) },
+        scrollToContent: true,
+      }}
+      theme={theme}
+      UIOptions={UI_OPTIONS}
+      autoFocus
+      excalidrawAPI={(api) => onReady(whiteboardOf(api))}
+      onChange={onChange}
+    >
+      <MainMenu>
+        <MainMenu.DefaultItems.SaveAsImage />
+        <MainMenu.DefaultItems.Help />
+        <MainMenu.Separator />
+        <MainMenu.DefaultItems.ChangeCanvasBackground />
+      </MainMenu>
+    </Excalidraw>
+  );
+}

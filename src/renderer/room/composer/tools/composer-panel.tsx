@@ -1,0 +1,77 @@
+import { Search, X } from 'lucide-react';
+import { type ReactNode, useId } from 'react';
+import { IconButton } from '../../../kit/icon-button';
+import { Input } from '../../../kit/input';
+
+interface Props {
+  title: string;
+  description?: string;
+  closeLabel: string;
+  onClose: () => void;
+  search: string;
+  onSearch: (text: string) => void;
+  searchPlaceholder: string;
+  error: string;
+  /** Under the error: why nothing can be changed. */
+  note?: ReactNode;
+  footer?: ReactNode;
+  children: ReactNode;
+}
+
+/** A picker above the composer. It stays while the person goes on writing, until it is closed. */
+export function ComposerPanel({
+  title,
+  description,
+  closeLabel,
+  onClose,
+  search,
+  onSearch,
+  searchPlaceholder,
+  error,
+  note,
+  footer,
+  children,
+}: Props) {
+  const titleId = useId();
+  return (
+    <section
+      aria-labelledby={titleId}
+      className="absolute bottom-full left-0 z-(--z-menu) mb-2 flex max-h-[min(440px,60vh)] w-full max-w-110 animate-rise flex-col rounded-lg border border-line bg-raised text-base shadow-pop"
+    >
+      <header className="flex items-start gap-2 py-2 pr-2 pl-3">
+        <div className="min-w-0 flex-1 pt-1">
+          <h2 id={titleId} className="font-medium text-ink">
+            {title}
+          </h2>
+          {description && <p className="text-sm text-muted">{description}</p>}
+        </div>
+        <IconButton icon={X} label={closeLabel} size="sm" onClick={onClose} />
+      </header>
+      <div className="relative px-3 pb-2">
+        <Search
+          size={14}
+          strokeWidth={1.75}
+          aria-hidden
+          className="pointer-events-none absolute top-2.25 left-5.5 text-muted"
+        />
+        <Input
+          type="search"
+          value={search}
+          placeholder={searchPlaceholder}
+          aria-label={searchPlaceholder}
+          autoFocus
+          onChange={(event) => onSearch(event.currentTarget.value)}
+          className="pl-8"
+        />
+      </div>
+      {error && (
+        <p role="alert" className="px-3 pb-2 text-sm text-danger-text">
+          {error}
+        </p>
+      )}
+      {note && <p className="px-3 pb-2 text-sm text-warning-text">{note}</p>}
+      <div className="min-h-0 flex-1 overflow-y-auto border-t border-line p-1">{children}</div>
+      {footer && <footer className="border-t border-line px-3 py-2">{footer}</footer>}
+    </section>
+  );
+}

@@ -1,0 +1,164 @@
+import { useEffect, useState } from 'react';
+import type { AttachedSkill, Skill } from '../../../../common/skills';
+import { PublisherMark, visibilityLabel } from '../../../widgets/skills/skill-badges';
+import {
+  type AgentSkill,
+  attachSkillToAgent,
+  detachSkillFromAgent,
+  fetchSkills,
+  pinSkillToLatest,
+} from '../../../api/skills';
+import { Badge } from '../../../kit/badge';
+import { Button } from '../../../kit/button';
+import { Toggle } from '../../../kit/toggle';
+import { failureText, type Latest, useAnswersFor, useLatest } from '../../../lib/resource';
+import { Link } from '../../../navigation/router';
+import { ComposerPanel } from './composer-panel';
+import { PanelNote } from './panel-note';
+import type { SkillOwner } from './use-agent-skills';
+
+const GROUPS = ['Built-in by Nuvra', 'Your skills', 'Workspace', 'Public'] as const;
+
+/** The heading that a skill stands under. */
+export function groupFor({ isBuiltin, isMine, visibility }: Pick<Skill, 'isBuiltin' | 'isMine' | 'visibility'>) {
+  if (isBuiltin) return 'Built-in by Nuvra';
+  if (isMine) return 'Your skills';
+  return visibility === 'workspace' ? 'Workspace' : 'Public';
+}
+
+export function matchesSkill(skill: Skill, search: string): boolean {
+  const wanted = search.trim().toLowerCase();
+  const { name, description, category, publisher, tags } = skill;
+  return (
+    !wanted ||
+    [name, description, category, publisher?.name ?? ''].some((text) => text.toLowerCase().includes(wanted)) ||
+    tags.some((tag) => tag.includes(wanted))
+  );
+}
+
+interface Props extends SkillOwner {
+  attached: Latest<AttachedSkill[]>;
+  onClose: () => void;
+}
+
+/** The workspace's skills, to be attached to one agent. */
+export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props) {
+  const [search, setSearch] = useState('');
+  const [busy, setBusy] = useState<string | null>(null);
+  const [failure, setFailure] = useState('');
+  const repository = useLatest(orgId ?? '', () => fetchSkills({ org: orgId }));
+  const answerFor = useAnswersFor(`${roomId}/${agentId}`);
+  const { reload } = attached;
+  useEffect(() => void reload(), [reload]);
+
+  async function change(skillId: string, act: (target: AgentSkill) => Promise<AttachedSkill[]>, fallback: string) {
+    setBusy(skillId);
+    setFailure('');
+    try {
+      await answerFor(
+        () => act({ roomId, agentId, skillId, org: orgId }),
+        (next) => attached.update(() => next),
+      );
+    } catch (error) {
+      setFailure(failureText(error, fallback));
+    }
+    setBusy(null);
+  }
+
+  const isLoading = repository.loading || attached.loading;
+  const shown = (repository.data ?? []).filter((skill) => matchesSkill(skill, search));
+  return (
+    <ComposerPanel
+      title="Skills"
+      description="Attached skills are pinned. The agent reads that revision until you update it."
+      closeLabel="Close skills"
+      onClose={onClose}
+      search={search}
+      onSearch={setSearch}
+      searchPlaceholder="Search skills"
+      error={failure || repository.error || attached.error}
+      footer={
+        <Link
+          href={orgId ? `/skills?org=${encodeURIComponent(orgId)}` : '/skills'}
+          onClick={onClose}
+          className="text-sm text-accent-text hover:underline"
+        >
+          Discover, import, or manage skills →
+        </Link>
+      }
+    >
+      {isLoading && <PanelNote busy>Loading skills…</PanelNote>}
+      {!isLoading && repository.data && shown.length === 0 && (
+        <PanelNote>No skills match. Create one in the skills repository.</PanelNote>
+      )}
+      {!isLoading &&
+        GROUPS.map((group) => {
+          const skills = shown.filter((skill) => groupFor(skill) === group);
+          return (
+            skills.length > 0 && (
+              <section key={group} aria-label={group}>
+                <h3 className="px-2 pt-2 pb-1 text-2xs font-medium tracking-[0.06em] text-muted uppercase">{group}</h3>
+                {skills.map((skill) => (
+                  <SkillRow
+                    key={skill.id}
+                    skill={skill}
+                    pin={attached.data?.find((each) => each.skill.id === skill.id)}
+                    busy={busy === skill.id}
+                    onToggle={(on) =>
+                      change(skill.id, on ? attachSkillToAgent : detachSkillFromAgent, 'Couldn’t update the skill')
+                    }
+                    onUpdate={() => change(skill.id, pinSkillToLatest, 'Couldn’t update the pin')}
+                  />
+                ))}
+              </section>
+            )
+          );
+        })}
+    </ComposerPanel>
+  );
+}
+
+interface RowProps {
+  skill: Skill;
+  pin: AttachedSkill | undefined;
+  busy: boolean;
+  onToggle: (on: boolean) => void;
+  onUpdate: () => void;
+}
+
+function SkillRow({ skill, pin, busy, onToggle, onUpdate }: RowProps) {
+  const { name, description, category, fileCount, publisher, isBuiltin } = skill;
+  const label = visibilityLabel(skill);
+  const source = publisher?.name || (isBuiltin ? 'Nuvra' : 'Workspace');
+  const hasUpdate = pin !== undefined && pin.latestRevision > pin.pinnedRevision;
+  return (
+    <div className="flex items-start gap-2.5 rounded-sm px-2 py-2 hover:bg-control/50">
+      <PublisherMark publisher={publisher} size={24} />
+      <div className="min-w-0 flex-1 text-sm text-muted">
+        <p className="flex items-center gap-1.5 text-base text-ink">
+          <span className="truncate font-medium">{name}</span>
+          {label && <Badge>{label}</Badge>}
+        </p>
+        <p className="truncate text-xs">{category ? `${source} · ${category}` : source}</p>
+        <p className="line-clamp-2">{description || `${fileCount} Markdown file${fileCount === 1 ? '' : 's'}`}</p>
+        {pin && (
+          <p className="text-xs text-accent-text">
+            Pinned v{pin.pinnedRevision}
+            {hasUpdate && ` · v${pin.latestRevision} available`}
+          </p>
+        )}
+      </div>
+      {hasUpdate && (
+        <Button size="sm" disabled={busy} onClick={onUpdate}>
+          Update
+        </Button>
+      )}
+      <Toggle
+        checked={pin !== undefined}
+        disabled={busy}
+        label={pin ? `Detach ${name}` : `Attach ${name}`}
+        onChange={onToggle}
+      />
+    </div>
+  );
+}

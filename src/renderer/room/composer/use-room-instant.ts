@@ -1,7 +1,0 @@
-import type { RoomInstantState } from '../../../common/hosted-apps';
-import { fetchRoomInstant } from '../../api/integrations';
-import { type Latest, useLatest } from '../../shell/latest';
-
-/** The hosted apps of a room, for the composer's chips and its menu alike. */
-export const useRoomInstant = (room: { orgId: string; roomId: string } | null): Latest<RoomInstantState> =>
-  useLatest(room && `${room.orgId}/${room.roomId}`, () => fetchRoomInstant(room!.orgId, room!.roomId));

@@ -1,0 +1,58 @@
+// @vitest-environment jsdom
+// biome-ignore lint/correctness/noNodejsModules: tests run in Node
+import { EventEmitter } from 'node:events';
+import { expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../../../common/chat';
+import { createDeliveries } from './deliveries';
+import { message, snapshot } from '../../testing/room-server';
+import type { RoomSocket } from '../live/room-socket';
+
+const line = () => Object.assign(new EventEmitter(), { id: 'first', connected: true });
+const said = (text: string, ts: number, more: Partial<ChatMessage> = {}) =>
+  message(text, ts, { role: 'user', senderUserId: 'me', agentId: 'a', ...more });
+const to = (agentId: string, text: string) => ({ agentId, text, extras: {} });
+
+test.each<[string, (socket: ReturnType<typeof line>) => void, boolean]>([
+  ['the room shows it', (socket) => socket.emit('chat-message', said('Go', 5)), false],
+  ['the server refuses it', (socket) => socket.emit('error', 'Busy'), true],
+  ['the server refuses something else', (socket) => socket.emit('error', 'No', 'ack-review'), false],
+  [
+    'the line is lost after it arrived',
+    (socket) => {
+      socket.id = 'second';
+      socket.emit('room-snapshot', snapshot({ messages: [said('Go', 3), said('Go', 5)] }));
+    },
+    false,
+  ],
+  [
+    'the line is lost before it arrived',
+    (socket) => {
+      socket.id = 'second';
+      // The same words stood there before, and somebody else says them too.
+      const messages = [said('Go', 3), said('Go', 5, { senderUserId: 'other' })];
+      socket.emit('room-snapshot', snapshot({ messages }));
+    },
+    true,
+  ],
+])('a text comes back only when it is lost: %s', (_, happens, comesBack) => {
+  const socket = line();
+  const giveBack = vi.fn();
+  createDeliveries(socket as unknown as RoomSocket, 'me').follow([to('a', 'Go')], 4, giveBack);
+  happens(socket);
+  expect(giveBack.mock.calls).toEqual(comesBack ? [[[to('a', 'Go')]]] : []);
+});
+
+test('what waited for a line is on its way once there is one; of a hand-off only the rest comes back', () => {
+  const socket = line();
+  socket.connected = false;
+  const giveBack = vi.fn();
+  const deliveries = createDeliveries(socket as unknown as RoomSocket, 'me');
+  deliveries.follow([to('a', 'Go'), to('b', 'Go')], 0, giveBack);
+  socket.id = 'second';
+  socket.emit('room-snapshot', snapshot());
+  socket.emit('error', 'a is busy', 'plove-message');
+  expect(giveBack).not.toHaveBeenCalled();
+  socket.emit('chat-message', said('Go', 1, { agentId: 'b' }));
+  expect(giveBack).toHaveBeenCalledExactlyOnceWith([to('a', 'Go')]);
+  expect(socket.eventNames()).toEqual([]);
+});

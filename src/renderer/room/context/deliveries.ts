@@ -1,0 +1,77 @@
+import type { ChatMessage } from '../../../common/chat';
+import type { RoomServerEvents } from '../../../common/room-events';
+import type { Outgoing } from './handoff';
+import type { RoomSocket } from '../live/room-socket';
+
+interface Delivery {
+  /** Those that the room hasn't shown yet. */
+  waiting: Outgoing[];
+  undelivered: Outgoing[];
+  /** The connection that took them; none while they wait for one. */
+  socketId?: string;
+  /** The time of the newest message that stood in the room before. */
+  after: number;
+  giveBack: (undelivered: Outgoing[]) => void;
+}
+
+/**
+ * Follows what this person sends over a connection until the room shows it. What the server refuses, or a lost line
+ * swallows, is given back, so that nobody has to write a text twice.
+ */
+export function createDeliveries(socket: RoomSocket, userId: string | undefined) {
+  let deliveries: Delivery[] = [];
+
+  function settle(delivery: Delivery, message: Outgoing, isShown: boolean): void {
+    delivery.waiting = delivery.waiting.filter((other) => other !== message);
+    if (!isShown) delivery.undelivered.push(message);
+    if (delivery.waiting.length > 0) return;
+    deliveries = deliveries.filter((other) => other !== delivery);
+    if (deliveries.length === 0) for (const [event, handler] of EVENTS) socket.off(event, handler);
+    if (delivery.undelivered.length > 0) delivery.giveBack(delivery.undelivered);
+  }
+
+  const isShownBy = ({ agentId, text }: Outgoing, shown: ChatMessage) =>
+    shown.role === 'user' &&
+    shown.senderUserId === userId &&
+    shown.content === text &&
+    (agentId === undefined || shown.agentId === agentId);
+
+  const handlers = {
+    'chat-message'(shown) {
+      for (const delivery of deliveries) {
+        const message = delivery.waiting.find((message) => isShownBy(message, shown));
+        if (message) return settle(delivery, message, true);
+      }
+    },
+    error(_, refused = 'plove-message') {
+      const [first] = deliveries;
+      if (first && refused === 'plove-message') settle(first, first.waiting[0]!, false);
+    },
+    /** The line is back: what went over the former one stands in the room, or never arrived. */
+    'room-snapshot'({ messages }) {
+      for (const delivery of deliveries) {
+        const wasSent = delivery.socketId !== undefined && delivery.socketId !== socket.id;
+        delivery.socketId = socket.id;
+        if (!wasSent) continue;
+        const since = messages.filter(({ ts }) => ts > delivery.after);
+        for (const message of delivery.waiting) {
+          settle(
+            delivery,
+            message,
+            since.some((shown) => isShownBy(message, shown)),
+          );
+        }
+      }
+    },
+  } satisfies Partial<RoomServerEvents>;
+  const EVENTS = Object.entries(handlers) as [keyof typeof handlers, never][];
+
+  return {
+    /** Call it before the messages go out. */
+    follow(messages: Outgoing[], after: number, giveBack: Delivery['giveBack']): void {
+      if (deliveries.length === 0) for (const [event, handler] of EVENTS) socket.on(event, handler);
+      const socketId = socket.connected ? socket.id : undefined;
+      deliveries = [...deliveries, { waiting: messages, undelivered: [], socketId, after, giveBack }];
+    },
+  };
+}

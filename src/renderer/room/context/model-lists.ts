@@ -1,0 +1,57 @@
+/** The models that a room's agents can use: what is known at once, and what was heard within the last minutes. */
+import { CLAUDE_MODELS, CODEX_MODELS } from '../../../common/agent-models';
+import type { AgentBackendKind, ModelOption } from '../../../common/worker';
+
+export const FALLBACK_MODELS: ModelOption[] = [{ id: 'auto', displayName: 'Auto' }];
+
+export const DEFAULT_OPENCODE_FREE_MODEL = 'opencode/glm-5.3-flash-free';
+
+const SEEDS: Record<AgentBackendKind, ModelOption[]> = {
+  cursor: FALLBACK_MODELS,
+  'claude-code': CLAUDE_MODELS,
+  codex: CODEX_MODELS,
+  opencode: [{ id: DEFAULT_OPENCODE_FREE_MODEL, displayName: 'GLM 5.3 Flash (free)', free: true, group: 'Zhipu' }],
+};
+
+/** What an agent offers before its tool has been asked. */
+export const seedModels = (backend: AgentBackendKind): ModelOption[] => SEEDS[backend] ?? FALLBACK_MODELS;
+
+const TTL_MS = 10 * 60_000;
+const STORAGE_PREFIX = 'plove-models:';
+
+interface ModelCacheEntry {
+  at: number;
+  models: ModelOption[];
+}
+
+const cache = new Map<string, ModelCacheEntry>();
+const isFresh = ({ at }: ModelCacheEntry) => Date.now() - at < TTL_MS;
+
+function readStored(key: string): ModelCacheEntry | null {
+  try {
+    const entry: ModelCacheEntry | null = JSON.parse(sessionStorage.getItem(STORAGE_PREFIX + key) ?? 'null');
+    return entry && Array.isArray(entry.models) && entry.models.length > 0 ? entry : null;
+  } catch {
+    return null;
+  }
+}
+
+export function getCachedModels(key: string): ModelOption[] | null {
+  const held = cache.get(key);
+  if (held && isFresh(held)) return held.models;
+  const stored = readStored(key);
+  if (!stored || !isFresh(stored)) return null;
+  cache.set(key, stored);
+  return stored.models;
+}
+
+export function setCachedModels(key: string, models: ModelOption[]): void {
+  if (models.length === 0) return;
+  const entry = { at: Date.now(), models };
+  cache.set(key, entry);
+  try {
+    sessionStorage.setItem(STORAGE_PREFIX + key, JSON.stringify(entry));
+  } catch {
+    // It stays in memory.
+  }
+}

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import type { ToolApprovalRequest } from '../../../common/chat';
+import type { ReviewPing } from '../../../common/rooms';
+import { type AttentionSources, computeRoomAttention } from './room-attention';
+
+const quiet: AttentionSources = {
+  pendingApprovals: [],
+  openPings: [],
+  agentError: '',
+  errorByAgent: { a: '' },
+  pendingDrive: false,
+  agentStatus: 'idle',
+  statusByAgent: { a: 'idle' },
+  unreadCount: 0,
+};
+
+test('a room says the one thing that matters most', () => {
+  // Each line adds something that weighs more than all before it.
+  const more: [Partial<AttentionSources>, ReturnType<typeof computeRoomAttention>][] = [
+    [{}, null],
+    [{ unreadCount: 1 }, { kind: 'unread', label: 'New message', count: 1 }],
+    [{ unreadCount: 5 }, { kind: 'unread', label: 'New messages', count: 5 }],
+    [{ statusByAgent: { a: 'idle', b: 'running' } }, { kind: 'running', label: 'Running' }],
+    [{ pendingDrive: true }, { kind: 'drive', label: 'Drive request' }],
+    [{ errorByAgent: { a: '', b: 'The machine is gone.' } }, { kind: 'error', label: 'Error' }],
+    [{ openPings: Array(3).fill({} as ReviewPing) }, { kind: 'ping', label: 'Review pings', count: 3 }],
+    [{ pendingApprovals: [{} as ToolApprovalRequest] }, { kind: 'approval', label: 'Approval', count: 1 }],
+  ];
+  let room = quiet;
+  for (const [change, attention] of more) {
+    room = { ...room, ...change };
+    expect(computeRoomAttention(room)).toEqual(attention);
+  }
+});

@@ -1,0 +1,40 @@
+import type { ToolApprovalRequest } from '../../../common/chat';
+import type { ReviewPing } from '../../../common/rooms';
+import type { AgentRunStatus } from '../live/agent-status';
+
+/** The one thing that a room wants from its people right now. */
+export interface RoomAttention {
+  kind: 'approval' | 'ping' | 'error' | 'drive' | 'running' | 'unread';
+  label: string;
+  count?: number;
+}
+
+export interface AttentionSources {
+  pendingApprovals: readonly ToolApprovalRequest[];
+  /** Those that concern the person. */
+  openPings: readonly ReviewPing[];
+  agentError: string;
+  errorByAgent: Readonly<Record<string, string>>;
+  /** Somebody asks this person for control. */
+  pendingDrive: boolean;
+  agentStatus: AgentRunStatus;
+  statusByAgent: Readonly<Record<string, AgentRunStatus>>;
+  unreadCount: number;
+}
+
+const counted = (kind: RoomAttention['kind'], one: string, count: number): RoomAttention => ({
+  kind,
+  label: count === 1 ? one : `${one}s`,
+  count,
+});
+
+export function computeRoomAttention(room: AttentionSources): RoomAttention | null {
+  if (room.pendingApprovals.length > 0) return counted('approval', 'Approval', room.pendingApprovals.length);
+  if (room.openPings.length > 0) return counted('ping', 'Review ping', room.openPings.length);
+  if (room.agentError || Object.values(room.errorByAgent).some(Boolean)) return { kind: 'error', label: 'Error' };
+  if (room.pendingDrive) return { kind: 'drive', label: 'Drive request' };
+  if (room.agentStatus === 'running' || Object.values(room.statusByAgent).includes('running')) {
+    return { kind: 'running', label: 'Running' };
+  }
+  return room.unreadCount > 0 ? counted('unread', 'New message', room.unreadCount) : null;
+}

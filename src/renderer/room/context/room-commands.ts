@@ -1,0 +1,313 @@
+import type { ApprovalMode, ControlMode } from '../../../common/rooms';
+import { exportRoomTranscript } from '../../api/room-files';
+import {
+  abortRoomRun,
+  integrateRoomAgent,
+  stopRoom,
+  stopRoomAgent,
+  updateRoomAgent,
+  updateRoomCursorSession,
+  updateRoomModel,
+  updateRoomSettings,
+} from '../../api/rooms';
+import { saveBlob } from '../../lib/save-blob';
+import type { Question } from '../../kit/use-confirm';
+import { failureText } from '../../lib/resource';
+import { changeDraft, type Draft, draftKey, getDraft } from './drafts';
+import { createDeliveries } from './deliveries';
+import { messagesFrom, type Outgoing, type Written } from './handoff';
+import type { LiveRoom } from '../live/live-room';
+import { canPloveWithRole } from './room-roles';
+import type { RoomSocket } from '../live/room-socket';
+import { drivesAgent } from '../live/room-state';
+import type { RoomStore } from './room-store';
+import type { RoomChoices } from './room-view';
+import { closeVisibleId, pinVisibleId } from './split-panes';
+import { writeBroadcastEnabled } from './view-prefs';
+
+const DECIDING_MS = 800;
+
+interface Surroundings {
+  room: LiveRoom;
+  store: RoomStore;
+  /** Asks the person before something can't be undone. */
+  ask: (question: Question) => Promise<boolean>;
+  /** Moves the tab. */
+  push: (href: string) => void;
+}
+
+const SETTABLE = [
+  'selectedAgentId',
+  'chatFilterAgentId',
+  'visibleIds',
+  'splitViewMenuOpen',
+  'flagOpen',
+  'slackOpen',
+  'settingsOpen',
+  'inviteOpen',
+  'rosterOpen',
+  'rosterMembers',
+  'agentsOpen',
+  'addingAgentOpen',
+  'changesOpen',
+  'artifactsOpen',
+] as const satisfies (keyof RoomChoices)[];
+
+type Setters = {
+  [Field in (typeof SETTABLE)[number] as `set${Capitalize<Field>}`]: (value: RoomChoices[Field]) => void;
+};
+
+type BusyFlag = { [Field in keyof RoomChoices]: RoomChoices[Field] extends boolean ? Field : never }[keyof RoomChoices];
+type ErrorField = 'actionError' | 'modelError' | 'cursorSessionError';
+
+export type RoomCommands = ReturnType<typeof createRoomCommands>;
+
+/** What a person can do in a room, over its socket and over REST. A failure ends up in one of the room's error texts. */
+export function createRoomCommands({ room, store, ask, push }: Surroundings) {
+  const { getView, choose } = store;
+  const { grantDrive, decideApproval, removeMember: _, ...overSocket } = room.actions;
+
+  const setters = Object.fromEntries(
+    SETTABLE.map((field) => [
+      `set${field[0]!.toUpperCase()}${field.slice(1)}`,
+      (value: unknown) => choose({ [field]: value }),
+    ]),
+  ) as Setters;
+
+  const openAgent = (agentId: string) =>
+    choose({
+      selectedAgentId: agentId,
+      chatFilterAgentId: agentId,
+      addingAgentOpen: false,
+      agentSendError: '',
+      modelError: '',
+    });
+  const handleShowSplitAgent = (agentId: string) => {
+    const { visibleIds } = getView();
+    // Whoever is shown already needs no place of their own choice.
+    if (!visibleIds.includes(agentId)) choose({ visibleIds: pinVisibleId(visibleIds, agentId) });
+    openAgent(agentId);
+  };
+
+  async function attempt(work: () => Promise<void>, fallback: string, into: ErrorField = 'actionError') {
+    choose({ [into]: '' });
+    try {
+      await work();
+    } catch (error) {
+      choose({ [into]: failureText(error, fallback) });
+    }
+  }
+  async function busy(flag: BusyFlag, work: () => Promise<void>, fallback: string, into?: ErrorField) {
+    choose({ [flag]: true });
+    await attempt(work, fallback, into);
+    choose({ [flag]: false });
+  }
+
+  async function changeSettings(
+    flag: BusyFlag,
+    settings: { controlMode?: ControlMode; approvalMode?: ApprovalMode },
+    fallback: string,
+  ) {
+    const { canManage, controlMode, approvalMode } = getView();
+    const isNew =
+      (settings.controlMode ?? controlMode) !== controlMode || (settings.approvalMode ?? approvalMode) !== approvalMode;
+    if (!canManage || !isNew) return;
+    await busy(flag, async () => store.setRoomInfo(await updateRoomSettings(room.id, settings)), fallback);
+  }
+
+  async function handleModelChangeForAgent(agentId: string, modelId: string): Promise<void> {
+    const { agents, selectedModelId } = getView();
+    const current = agents.find(({ id }) => id === agentId)?.modelId ?? selectedModelId;
+    if (!agentId || !modelId || modelId === current) return;
+    choose({ savingModelAgentId: agentId });
+    await attempt(
+      async () => store.setRoomInfo(await updateRoomModel(room.id, modelId, agentId)),
+      'Failed to change model',
+      'modelError',
+    );
+    // A change for another agent may have begun meanwhile.
+    if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
+  }
+
+  let deliveries: { socket: RoomSocket; follow: ReturnType<typeof createDeliveries>['follow'] } | null = null;
+
+  /** Puts a text back into the draft: all of it or, when some agents have it already, what is left for the others. */
+  function giveBack(key: string, sent: Draft, messages: Outgoing[], undelivered: Outgoing[]): void {
+    const targets = getView().agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
+    const isAll = undelivered.length === messages.length;
+    const text = isAll ? sent.text : `${targets.map(({ label }) => `@${label}`).join(' ')} ${undelivered[0]!.text}`;
+    changeDraft(key, (draft) => ({
+      text: [text, draft.text].filter(Boolean).join('\n\n'),
+      attachments: [...sent.attachments, ...draft.attachments],
+    }));
+  }
+
+  return {
+    ...overSocket,
+    ...setters,
+
+    /** Sends what was written in an agent's chat. False keeps it in the composer, which says why. */
+    sendFromAgentComposer(chat: string | null, written: Written): boolean {
+      choose({ agentSendError: '' });
+      const view = getView();
+      const messages = messagesFrom(view, chat, written);
+      if (typeof messages === 'string') {
+        choose({ agentSendError: messages });
+        return false;
+      }
+      const { socket, userId = '' } = view;
+      if (!socket) return false;
+      if (deliveries?.socket !== socket) deliveries = { socket, ...createDeliveries(socket, userId) };
+      const key = draftKey(userId, room.id, chat ?? '');
+      const sent = getDraft(key);
+      const newest = view.messages.at(-1)?.ts ?? 0;
+      deliveries.follow(messages, newest, (undelivered) => giveBack(key, sent, messages, undelivered));
+      for (const { text, agentId, extras } of messages) room.actions.sendPlove(text, agentId, extras);
+      return true;
+    },
+
+    /** Turns to an agent's chat. */
+    openAgent,
+    setViewMode(viewMode: RoomChoices['viewMode']): void {
+      const { selectedAgentId, visibleIds } = getView();
+      // Whoever was looked at stays on view, also when their pane was closed before.
+      const isHidden = viewMode === 'split' && selectedAgentId !== null && !visibleIds.includes(selectedAgentId);
+      choose({ viewMode, ...(isHidden && { visibleIds: pinVisibleId(visibleIds, selectedAgentId) }) });
+    },
+    openAddAgent: () => choose({ addingAgentOpen: true }),
+    openAgentsNavigator: (agentsSection: RoomChoices['agentsSection'] = 'agents') =>
+      choose({ agentsSection, agentsOpen: true }),
+
+    handleShowSplitAgent,
+    handleHideSplitAgent: (agentId: string) => choose({ visibleIds: closeVisibleId(getView().visibleIds, agentId) }),
+    handleFocusSplitAgent: openAgent,
+    handleBroadcastEnabledChange(broadcastEnabled: boolean): void {
+      writeBroadcastEnabled(broadcastEnabled);
+      choose({ broadcastEnabled });
+    },
+
+    /** Sends to every agent on view that the person may message. */
+    handleBroadcast(text: string): void {
+      const view = getView();
+      const { visibleIds, myRole, controlMode } = view;
+      for (const agentId of visibleIds) {
+        const isDrivingAgent = drivesAgent(view, agentId);
+        if (canPloveWithRole({ role: myRole, controlMode, isDrivingAgent })) room.actions.sendPlove(text, agentId);
+      }
+    },
+    /** Answers an agent's questions, given as question and answer, in a message of their own. */
+    handleAnswerQuestions(messageId: string, answers: Record<string, string>): void {
+      const message = getView().messages.find(({ id }) => id === messageId);
+      const text = Object.entries(answers)
+        .filter(([, answer]) => answer)
+        .map(([question, answer]) => `**${question}**\n${answer}`)
+        .join('\n\n');
+      if (message && text) room.actions.sendPlove(text, message.agentId);
+    },
+    handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {
+      choose({ decidingApprovalId: requestId });
+      decideApproval(requestId, approved, alwaysAllow);
+      setTimeout(() => getView().decidingApprovalId === requestId && choose({ decidingApprovalId: null }), DECIDING_MS);
+    },
+    handleGrantDrive(): void {
+      const { pendingRequest, selectedAgentId } = getView();
+      if (pendingRequest) grantDrive(pendingRequest.socketId, pendingRequest.agentId ?? selectedAgentId ?? undefined);
+    },
+
+    handleModelChangeForAgent,
+    async handleModelChange(modelId: string): Promise<void> {
+      const { selectedAgentId } = getView();
+      if (selectedAgentId) await handleModelChangeForAgent(selectedAgentId, modelId);
+    },
+    async handleCursorSessionChange(sessionId: string | null): Promise<void> {
+      const { selectedAgent, selectedAgentId, roomInfo } = getView();
+      if (sessionId === (selectedAgent?.sessionId ?? roomInfo?.cursorSessionId ?? null)) return;
+      await busy(
+        'savingCursorSession',
+        async () => store.setRoomInfo(await updateRoomCursorSession(room.id, sessionId, selectedAgentId ?? undefined)),
+        'Failed to switch Cursor chat',
+        'cursorSessionError',
+      );
+    },
+    handleControlModeChange: (controlMode: ControlMode) =>
+      changeSettings('savingControlMode', { controlMode }, 'Failed to update control mode'),
+    handleApprovalModeChange: (approvalMode: ApprovalMode) =>
+      changeSettings('savingApprovalMode', { approvalMode }, 'Failed to update approval mode'),
+
+    async handleTogglePlanMode(): Promise<void> {
+      const { canManage, selectedAgentId, selectedAgent } = getView();
+      if (!canManage || !selectedAgentId) return;
+      await busy(
+        'togglingPlanMode',
+        async () => void (await updateRoomAgent(room.id, selectedAgentId, { planMode: !selectedAgent?.planMode })),
+        'Failed to toggle plan mode',
+      );
+    },
+    /** The caller shows the failure. */
+    handleRenameAgent: async (agentId: string, label: string) =>
+      void (await updateRoomAgent(room.id, agentId, { label })),
+    async handleStopAgent(agentId: string): Promise<void> {
+      const yes = await ask({ title: 'Stop this agent?', action: 'Stop agent', danger: true });
+      if (yes) await attempt(() => stopRoomAgent(room.id, agentId), 'Failed to stop agent');
+    },
+    handleAbortRun: (agentId?: string) =>
+      busy(
+        'aborting',
+        () => abortRoomRun(room.id, agentId ?? getView().selectedAgentId ?? undefined),
+        'Failed to abort run',
+      ),
+
+    async handleIntegrateAgent(agentId: string): Promise<void> {
+      choose({ integratingAgentId: agentId });
+      await attempt(async () => {
+        const result = await integrateRoomAgent(room.id, agentId);
+        const { status, queuedBehind, integratorAgentId, integrationBranch, prUrl, job } = result;
+        const isReady = status === 'pr_ready';
+        store.patchRoomInfo((info) => ({
+          integrationBranch,
+          integrationPrUrl: (!isReady && prUrl) || info.integrationPrUrl,
+          prUrl: prUrl || info.prUrl,
+          integrationAgentId: isReady ? info.integrationAgentId : integratorAgentId,
+          integrationJob: job ?? info.integrationJob,
+        }));
+        if (status === 'queued' && queuedBehind) {
+          choose({ actionError: `Queued behind ${queuedBehind.label}’s integration` });
+        }
+        if (isReady || !integratorAgentId) return;
+        choose({ viewMode: 'tabs', visibleIds: pinVisibleId(getView().visibleIds, integratorAgentId) });
+        openAgent(integratorAgentId);
+      }, 'Failed to integrate agent');
+      choose({ integratingAgentId: null });
+    },
+
+    async handleStopSession(): Promise<void> {
+      const yes = await ask({
+        title: 'Stop this session?',
+        text: 'Everyone will be disconnected and the room will close.',
+        action: 'Stop session',
+        danger: true,
+      });
+      if (!yes) return;
+      // It stays busy: the person leaves the room.
+      choose({ stopping: true, actionError: '' });
+      try {
+        await stopRoom(room.id);
+        const { onRemove } = getView();
+        if (onRemove) onRemove();
+        else push(`/dashboard?notice=${encodeURIComponent('Session stopped')}`);
+      } catch (error) {
+        choose({ stopping: false, actionError: failureText(error, 'Failed to stop session') });
+      }
+    },
+    handleExport: () =>
+      busy(
+        'exporting',
+        async () => {
+          const { summary } = await exportRoomTranscript(room.id);
+          const name = (getView().roomInfo?.name || 'session').replace(/[^\w.-]+/g, '-');
+          saveBlob(new Blob([summary], { type: 'text/markdown;charset=utf-8' }), `${name}-transcript.md`);
+        },
+        'Failed to export transcript',
+      ),
+  };
+}

@@ -1,0 +1,194 @@
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { RoomServerEvents } from '../../../common/room-events';
+import type { AgentBackendKind, ModelOption } from '../../../common/worker';
+import { ackRoomPing, fetchRoom, fetchRoomModels } from '../../api/rooms';
+import { useSearchParams } from '../../api/tab-nav';
+import { useAuth } from '../../state/auth';
+import { useConfirm } from '../../kit/use-confirm';
+import { failureText } from '../../lib/resource';
+import { useReadSearch, useRouter } from '../../navigation/router';
+import type { OnKicked } from '../live/live-room';
+import { getCachedModels, setCachedModels } from './model-lists';
+import { createRoomCommands } from './room-commands';
+import { RoomContext, useRoomContext, useRoomValue } from './room-context';
+import { createRoomStore, type RoomStore } from './room-store';
+import type { RoomFrame } from './room-view';
+import { useSocket } from '../live/use-socket';
+
+interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'onRoomInfo'> {
+  variant?: RoomFrame['variant'];
+  homeHref?: string;
+  onHome?: () => void;
+  onExpand?: () => void;
+  onRemove?: () => void;
+  onKicked?: OnKicked;
+  children: ReactNode;
+}
+
+/** Opens a room for its parts, which read it with `useRoomContext`. Another room starts all of them afresh. */
+export const RoomProvider = (props: Props) => <OpenRoom key={props.roomId} {...props} />;
+
+function OpenRoom({
+  roomId,
+  userName,
+  roomInfo,
+  onRoomInfo,
+  variant = 'page',
+  homeHref = '/dashboard?all=1',
+  onHome,
+  onExpand,
+  onRemove,
+  onKicked,
+  children,
+}: Props) {
+  const userId = useAuth().user?.id;
+  const room = useSocket(roomId, userName, { onKicked });
+  const frame = { roomId, userName, userId, roomInfo, onRoomInfo, variant, homeHref, onHome, onExpand, onRemove };
+  const [store] = useState(() => createRoomStore(room, frame));
+  useLayoutEffect(() => store.setFrame(frame));
+
+  const { ask, dialog } = useConfirm();
+  const { push } = useRouter();
+  const open = useMemo(
+    () => ({ store, commands: createRoomCommands({ room, store, ask, push }) }),
+    [store, room, ask, push],
+  );
+  return (
+    <RoomContext value={open}>
+      <Upkeep store={store} />
+      {children}
+      {dialog}
+    </RoomContext>
+  );
+}
+
+/** What goes on in an open room whichever of its parts are on view. Draws nothing. */
+function Upkeep({ store }: { store: RoomStore }) {
+  const { splitActive, visibleIds, selectedAgentId, agents } = useRoomContext(
+    'splitActive',
+    'visibleIds',
+    'selectedAgentId',
+    'agents',
+  );
+  useSettingsPushes(store);
+  useRecordAfterReconnecting(store);
+  useRecordInStep(store);
+  useLinkedPing();
+  return agents
+    .filter(({ id }) => (splitActive ? visibleIds.includes(id) : id === selectedAgentId))
+    .map(({ id, backend }) => <AgentModels key={id} agentId={id} backend={backend} store={store} />);
+}
+
+/** Keeps the room's record in step with what others change. */
+function useSettingsPushes(store: RoomStore): void {
+  const { roomId, socket } = useRoomContext('roomId', 'socket');
+  useEffect(() => {
+    if (!socket) return;
+    const handlers = {
+      'control-mode-updated': (controlMode) => store.patchRoomInfo(() => ({ controlMode })),
+      'integration-updated'({ roomId: changed, branch, prUrl, integratorAgentId, job }) {
+        if (changed !== roomId) return;
+        store.patchRoomInfo((room) => ({
+          integrationBranch: branch || room.integrationBranch,
+          integrationPrUrl: prUrl || room.integrationPrUrl,
+          integrationAgentId: integratorAgentId || room.integrationAgentId,
+          integrationJob: job ?? room.integrationJob,
+        }));
+      },
+      // With an agent's id before it, or alone.
+      'cursor-session-updated': (...args) =>
+        store.patchRoomInfo(() => ({ cursorSessionId: (args.length > 1 ? args[1] : args[0]) ?? undefined })),
+    } satisfies Partial<RoomServerEvents>;
+    const each = Object.entries(handlers) as [keyof typeof handlers, never][];
+    for (const [event, handler] of each) socket.on(event, handler);
+    return () => {
+      for (const [event, handler] of each) socket.off(event, handler);
+    };
+  }, [socket, roomId, store]);
+}
+
+/** What changed while the line was down, nobody tells again. */
+function useRecordAfterReconnecting(store: RoomStore): void {
+  const { roomId, connected } = useRoomContext('roomId', 'connected');
+  const wasConnected = useRef(false);
+  useEffect(() => {
+    if (!connected) return;
+    if (wasConnected.current) fetchRoom(roomId).then(store.setRoomInfo, () => {});
+    wasConnected.current = true;
+  }, [connected, roomId, store]);
+}
+
+/**
+ * The record also says what the person may do here, by their role, and where the agent added last works, which the next
+ * one is offered. Only the lists of members and agents tell of a change.
+ */
+function useRecordInStep(store: RoomStore): void {
+  const { roomId } = useRoomContext('roomId');
+  const basis = useRoomValue(({ liveMembers, userId, agents }) => {
+    const role = liveMembers.find((member) => member.userId === userId)?.role;
+    return role && `${role} ${agents.at(-1)?.id}`;
+  });
+  const former = useRef(basis);
+  useEffect(() => {
+    if (!basis || basis === former.current) return;
+    if (former.current) fetchRoom(roomId).then(store.setRoomInfo, () => {});
+    former.current = basis;
+  }, [basis, roomId, store]);
+}
+
+interface AgentModelsProps {
+  agentId: string;
+  backend: AgentBackendKind;
+  store: RoomStore;
+}
+
+/** Asks the agent's tool what it can use, once it is on view. That starts programs there, so an answer is good for a while. */
+function AgentModels({ agentId, backend, store }: AgentModelsProps) {
+  const { roomId } = useRoomContext('roomId');
+  useEffect(() => {
+    const key = `room:${roomId}:agent:${agentId}:${backend}`;
+    const take = (models: ModelOption[]) =>
+      store.choose({ modelsByAgent: { ...store.getView().modelsByAgent, [agentId]: models } });
+    const cached = getCachedModels(key);
+    if (cached) return take(cached);
+    let isLatest = true;
+    fetchRoomModels(roomId, agentId).then(
+      (models) => {
+        if (!isLatest || models.length === 0) return;
+        setCachedModels(key, models);
+        take(models);
+      },
+      (error) => {
+        // Of the other tools the main models are known anyway.
+        if (!isLatest || backend !== 'cursor' || store.getView().selectedAgentId !== agentId) return;
+        store.choose({ modelError: failureText(error, 'Failed to load models') });
+      },
+    );
+    return () => {
+      isLatest = false;
+    };
+  }, [roomId, agentId, backend, store]);
+  return null;
+}
+
+/** Who comes by the link of a review request has seen it. */
+function useLinkedPing(): void {
+  const { roomId, variant, userId, userName } = useRoomContext('roomId', 'variant', 'userId', 'userName');
+  const readSearch = useReadSearch();
+  const { replace } = useRouter();
+  const linked = useSearchParams().get('ping');
+  const pingId = variant !== 'tile' && userId ? linked : null;
+  const acknowledge = useEffectEvent(async (pingId: string) => {
+    try {
+      await ackRoomPing(roomId, pingId, userName);
+    } catch (error) {
+      console.warn('Failed to ack review ping:', failureText(error));
+    }
+    const search = readSearch();
+    search.delete('ping');
+    replace(`/room/${encodeURIComponent(roomId)}${search.size > 0 ? `?${search}` : ''}`);
+  });
+  useEffect(() => {
+    if (pingId) void acknowledge(pingId);
+  }, [pingId]);
+}

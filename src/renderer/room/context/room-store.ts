@@ -1,0 +1,92 @@
+import type { RoomInfo } from '../../../common/rooms';
+import type { LiveRoom } from '../live/live-room';
+import { type RoomChoices, type RoomFrame, type RoomView, startingChoices, viewOf } from './room-view';
+import { writeRoomViewPrefs } from './view-prefs';
+
+/** One view of a room: a snapshot that follows the live room, the screen around it and the person's choices. */
+export interface RoomStore {
+  getView(): RoomView;
+  subscribe(listener: () => void): () => void;
+  choose(choices: Partial<RoomChoices>): void;
+  /** What the screen around the room says now. */
+  setFrame(frame: RoomFrame): void;
+  /** Takes a newer record of the room and hands it to the screen, which keeps it. */
+  setRoomInfo(room: RoomInfo): void;
+  /** Changes the record that there is. */
+  patchRoomInfo(change: (room: RoomInfo) => Partial<RoomInfo>): void;
+}
+
+const isSame = <T extends object>(a: T, b: T) =>
+  a === b || Object.entries(b).every(([field, value]) => a[field as keyof T] === value);
+
+export function createRoomStore(room: LiveRoom, firstFrame: RoomFrame): RoomStore {
+  const { roomId } = firstFrame;
+  let frame = firstFrame;
+  let choices = startingChoices(roomId);
+  /** A tile counts what came after the newest message that it had when it went live or was last in front. */
+  let seenTs = 0;
+  let wasLive = false;
+  let view = look();
+  const listeners = new Set<() => void>();
+  let unfollow: (() => void) | null = null;
+
+  function look(former?: RoomView): RoomView {
+    const live = room.getState();
+    const { messages, isLive, members } = live;
+    if (members.length > 0 && members !== former?.liveMembers) choices = { ...choices, rosterMembers: members };
+    if (frame.variant !== 'tile' || !wasLive) seenTs = messages.at(-1)?.ts ?? 0;
+    wasLive = isLive;
+    const unread = messages.length - 1 - messages.findLastIndex(({ ts }) => ts <= seenTs);
+    return viewOf(frame, live, choices, unread, former);
+  }
+
+  function update(): void {
+    const next = look(view);
+    if (isSame(view, next)) return;
+    view = next;
+    for (const listener of [...listeners]) listener();
+  }
+
+  /** Here at once, so that two changes in a row both count. */
+  function setRoomInfo(roomInfo: RoomInfo): void {
+    frame = { ...frame, roomInfo };
+    update();
+    frame.onRoomInfo(roomInfo);
+  }
+
+  return {
+    getView: () => view,
+    subscribe(listener) {
+      listeners.add(listener);
+      if (!unfollow) {
+        unfollow = room.subscribe(update);
+        update();
+      }
+      return () => {
+        listeners.delete(listener);
+        if (listeners.size > 0) return;
+        unfollow?.();
+        unfollow = null;
+      };
+    },
+    choose(change) {
+      const next = { ...choices, ...change };
+      if (isSame(choices, next)) return;
+      const { selectedAgentId, chatFilterAgentId, viewMode, visibleIds } = next;
+      const prefs = { selectedAgentId, chatFilterAgentId, viewMode, ...(visibleIds.length > 0 && { visibleIds }) };
+      if (!isSame(choices, prefs)) writeRoomViewPrefs(roomId, prefs);
+      choices = next;
+      update();
+    },
+    setFrame(next) {
+      if (isSame(frame, next)) return;
+      frame = next;
+      update();
+    },
+    setRoomInfo,
+    patchRoomInfo(change) {
+      const { roomInfo } = frame;
+      if (roomInfo) setRoomInfo({ ...roomInfo, ...change(roomInfo) });
+    },
+  };
+}

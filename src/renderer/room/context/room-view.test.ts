@@ -1,0 +1,129 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test } from 'vitest';
+import type { ReviewPing, RoomInfo } from '../../../common/rooms';
+import type { LiveRoom } from '../live/live-room';
+import { agent, message } from '../../testing/room-server';
+import { EMPTY_ROOM, type RoomSocketState, withChange } from '../live/room-state';
+import { createRoomStore } from './room-store';
+import type { RoomFrame } from './room-view';
+import { readRoomViewPrefs, writeRoomViewPrefs } from './view-prefs';
+
+const info = (more: Partial<RoomInfo> = {}) => ({ id: 'r', name: 'Room', ownerId: 'owner', ...more }) as RoomInfo;
+
+/** A view of a room that the test plays. */
+function open(given: Partial<RoomFrame> = {}) {
+  const frame: RoomFrame = {
+    roomId: 'r',
+    userName: 'Me',
+    userId: 'me',
+    roomInfo: info(),
+    onRoomInfo: () => {},
+    variant: 'page',
+    homeHref: '/',
+    ...given,
+  };
+  let state = EMPTY_ROOM;
+  const listeners = new Set<() => void>();
+  const room = {
+    getState: () => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  } as unknown as LiveRoom;
+  const store = createRoomStore(room, frame);
+  store.subscribe(() => {});
+  return {
+    store,
+    view: store.getView,
+    turnTo: (variant: RoomFrame['variant']) => store.setFrame({ ...frame, variant }),
+    hear(change: Partial<RoomSocketState>) {
+      state = withChange(state, change);
+      for (const listener of listeners) listener();
+    },
+  };
+}
+
+beforeEach(() => localStorage.clear());
+
+test('a room opens at the agent that it was left at, and shows the first that works until that one is there', () => {
+  writeRoomViewPrefs('r', { selectedAgentId: 'c' });
+  const { view, hear, store } = open();
+  hear({ agents: [agent('int', { kind: 'integrator' }), agent('a', { status: 'stopped' }), agent('b')] });
+  expect(view().selectedAgent?.id).toBe('b');
+  hear({ agents: [agent('a'), agent('b'), agent('c')] });
+  expect(view().selectedAgent?.id).toBe('c');
+  // Whoever is looked at stays, stopped or not.
+  hear({ agents: [agent('a'), agent('b'), agent('c', { status: 'stopped' })] });
+  expect(view().selectedAgent?.id).toBe('c');
+  hear({ agents: [agent('a'), agent('b')] });
+  store.choose({ selectedAgentId: 'b', chatFilterAgentId: 'gone' });
+  expect(view()).toMatchObject({ selectedAgentId: 'b', chatFilterAgentId: null });
+  expect(readRoomViewPrefs('r')).toMatchObject({ selectedAgentId: 'b' });
+
+  const allStopped = open();
+  allStopped.hear({ agents: [agent('x', { status: 'stopped' })] });
+  expect(allStopped.view()).toMatchObject({ selectedAgentId: null, selectedAgent: { id: 'x' } });
+});
+
+test('agents stand side by side as the person chose, else all of them', () => {
+  const { view, hear, store } = open();
+  const both = [agent('a'), agent('b')];
+  hear({ agents: [agent('a'), agent('int', { kind: 'integrator' })] });
+  expect(view()).toMatchObject({ splitActive: false, visibleIds: ['a', 'int'] });
+  hear({ agents: both });
+  expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b'] });
+  store.choose({ visibleIds: ['b'] });
+  hear({ agents: [...both, agent('c')] });
+  expect(view().visibleIds).toEqual(['b']);
+  hear({ agents: both.with(1, agent('b', { status: 'stopped' })) });
+  expect(view().visibleIds).toEqual(['a']);
+  store.choose({ viewMode: 'tabs' });
+  expect(view().splitActive).toBe(false);
+  expect(open({ variant: 'tile' }).view().splitActive).toBe(false);
+});
+
+test('rights follow the room’s record; without a role in it the owner is known by their id', () => {
+  expect(open({ userId: 'owner' }).view()).toMatchObject({ myRole: 'owner', canManage: true, canPloveSelected: true });
+  expect(open().view()).toMatchObject({ myRole: 'editor', canManage: false, showDriverControls: true });
+  const viewer = open({ roomInfo: info({ myRole: 'viewer', myCanManage: true }) }).view();
+  expect(viewer).toMatchObject({ canManage: true, canFlag: false, ploveLockReason: 'Viewers cannot plove agents' });
+
+  const driver = open({ roomInfo: info({ controlMode: 'driver' }) });
+  driver.hear({ agents: [agent('a')], mySocketId: 's' });
+  expect(driver.view().canPloveSelected).toBe(false);
+  driver.hear({ participants: [{ socketId: 's', userId: 'me', isDriver: true }] as never });
+  expect(driver.view().canPloveSelected).toBe(true);
+});
+
+test('a review request concerns those it names, who raised it and who manages', () => {
+  const ping = (id: string, more: Partial<ReviewPing>) =>
+    ({ id, actorUserId: 'x', targets: [], ...more }) as ReviewPing;
+  const openPings = [
+    ping('all', { targets: 'everyone' }),
+    ping('me', { targets: ['me'] }),
+    ping('mine', { actorUserId: 'me' }),
+    ping('other', { targets: ['other'] }),
+  ];
+  for (const [userId, expected] of [
+    ['me', 3],
+    ['owner', 4],
+  ] as const) {
+    const room = open({ userId });
+    room.hear({ openPings });
+    expect(room.view().relevantPings).toHaveLength(expected);
+  }
+});
+
+test('a tile counts what came after the room had loaded, but not older messages', () => {
+  const { view, hear, turnTo } = open({ variant: 'tile' });
+  const messages = [5, 6].map((ts) => message(`m${ts}`, ts));
+  hear({ messages: messages.slice(0, 1) });
+  hear({ messages, isLive: true });
+  expect(view().unreadCount).toBe(0);
+  hear({ messages: [message('m1', 1), ...messages, message('m7', 7)] });
+  expect(view()).toMatchObject({ unreadCount: 1, attention: { label: 'New message' } });
+  turnTo('focus');
+  turnTo('tile');
+  expect(view().unreadCount).toBe(0);
+});

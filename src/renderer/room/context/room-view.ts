@@ -1,0 +1,270 @@
+/** What one view of a room shows, worked out of the live room, its record and what the person chose. Plain data. */
+
+import type {
+  AgentRuntime,
+  ApprovalMode,
+  ControlMode,
+  ReviewPing,
+  RoomAgent,
+  RoomInfo,
+  RoomMember,
+  RoomRole,
+} from '../../../common/rooms';
+import type { ModelOption } from '../../../common/worker';
+import { isFeatureAgent, isIntegratorAgent } from '../../../common/message-kinds';
+import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
+import { seedModels } from './model-lists';
+import { computeRoomAttention, type RoomAttention } from './room-attention';
+import { canPloveWithRole, canRequestDrive, ploveDeniedReason } from './room-roles';
+import { drivesAgent, type RoomSocketState } from '../live/room-state';
+import { syncVisibleIds } from './split-panes';
+import { readBroadcastEnabled, readRoomViewPrefs } from './view-prefs';
+
+/** What the screen that shows the room says about it. */
+export interface RoomFrame {
+  roomId: string;
+  userName: string;
+  userId?: string;
+  /** Null until anything is known of the room. */
+  roomInfo: RoomInfo | null;
+  /** Takes the place of the screen's record. */
+  onRoomInfo: (room: RoomInfo) => void;
+  /** A whole page, a small tile of the wall, or one of its tiles in front. */
+  variant: 'page' | 'tile' | 'focus';
+  homeHref: string;
+  onHome?: () => void;
+  onExpand?: () => void;
+  /** Takes the tile off the wall. */
+  onRemove?: () => void;
+}
+
+/** What the person chose to see, and what this view is busy with. */
+export interface RoomChoices {
+  selectedAgentId: string | null;
+  /** The agent whose chat is shown; null for the room's spaces. */
+  chatFilterAgentId: string | null;
+  viewMode: 'tabs' | 'split';
+  /** The agents side by side, in their order; empty while the person leaves that to the room. */
+  visibleIds: string[];
+  splitViewMenuOpen: boolean;
+  broadcastEnabled: boolean;
+
+  flagOpen: boolean;
+  slackOpen: boolean;
+  settingsOpen: boolean;
+  inviteOpen: boolean;
+  rosterOpen: boolean;
+  rosterMembers: RoomMember[];
+  agentsOpen: boolean;
+  agentsSection: 'spaces' | 'agents' | 'dms';
+  addingAgentOpen: boolean;
+  changesOpen: boolean;
+  artifactsOpen: boolean;
+
+  /** Why the last text to an agent didn't go out. */
+  agentSendError: string;
+
+  /** What the tools of the agents on view have said that they can use. */
+  modelsByAgent: Record<string, ModelOption[]>;
+  modelError: string;
+  savingModelAgentId: string | null;
+  savingControlMode: boolean;
+  savingApprovalMode: boolean;
+  togglingPlanMode: boolean;
+  savingCursorSession: boolean;
+  exporting: boolean;
+  stopping: boolean;
+  aborting: boolean;
+  /** The request that was decided a moment ago. */
+  decidingApprovalId: string | null;
+  integratingAgentId: string | null;
+  cursorSessionError: string;
+  actionError: string;
+}
+
+export function startingChoices(roomId: string): RoomChoices {
+  const prefs = readRoomViewPrefs(roomId);
+  return {
+    selectedAgentId: prefs.selectedAgentId ?? null,
+    chatFilterAgentId: prefs.chatFilterAgentId ?? null,
+    viewMode: prefs.viewMode ?? 'split',
+    visibleIds: prefs.visibleIds ?? [],
+    splitViewMenuOpen: false,
+    broadcastEnabled: readBroadcastEnabled(),
+    flagOpen: false,
+    slackOpen: false,
+    settingsOpen: false,
+    inviteOpen: false,
+    rosterOpen: false,
+    rosterMembers: [],
+    agentsOpen: false,
+    agentsSection: 'spaces',
+    addingAgentOpen: false,
+    changesOpen: false,
+    artifactsOpen: false,
+    agentSendError: '',
+    modelsByAgent: {},
+    modelError: '',
+    savingModelAgentId: null,
+    savingControlMode: false,
+    savingApprovalMode: false,
+    togglingPlanMode: false,
+    savingCursorSession: false,
+    exporting: false,
+    stopping: false,
+    aborting: false,
+    decidingApprovalId: null,
+    integratingAgentId: null,
+    cursorSessionError: '',
+    actionError: '',
+  };
+}
+
+export interface RoomRights {
+  runtime: AgentRuntime;
+  controlMode: ControlMode;
+  approvalMode: ApprovalMode;
+  myRole: RoomRole;
+  amHost: boolean;
+  canManage: boolean;
+  canFlag: boolean;
+  showDriverControls: boolean;
+}
+
+export function rightsIn(room: RoomInfo | null, userId?: string): RoomRights {
+  const myRole = room?.myRole ?? (userId && room?.ownerId === userId ? 'owner' : 'editor');
+  const amHost = myRole === 'owner';
+  return {
+    runtime: room?.runtime ?? 'local',
+    controlMode: room?.controlMode ?? 'open',
+    approvalMode: room?.approvalMode ?? 'off',
+    myRole,
+    amHost,
+    canManage: room?.myCanManage || amHost,
+    canFlag: myRole !== 'viewer',
+    showDriverControls: canRequestDrive(myRole),
+  };
+}
+
+type Live = Omit<RoomSocketState, 'members' | 'modelId'> & { liveMembers: RoomMember[] };
+
+export interface RoomView extends RoomFrame, Live, RoomRights, RoomChoices {
+  selectedAgent: RoomAgent | null;
+  selectedBackend: RoomAgent['backend'];
+  /** What the selected agent can use. */
+  models: ModelOption[];
+  selectedModelId: string;
+  selectedStatus: AgentRunStatus;
+  selectedDiff: string;
+  amDrivingSelected: boolean;
+  canPloveSelected: boolean;
+  /** Why the selected agent can't be messaged; null when it can. */
+  ploveLockReason: string | null;
+  /** The agents that can stand side by side. */
+  splitPool: RoomAgent[];
+  splitActive: boolean;
+  relevantPings: ReviewPing[];
+  attention: RoomAttention | null;
+  /** Messages that a tile hasn't shown in front. */
+  unreadCount: number;
+}
+
+const isLiveAgent = ({ status }: RoomAgent) => status !== 'stopped';
+
+/** Those that aren't stopped; all of them when every one is. */
+export function liveAgents(agents: RoomAgent[]): RoomAgent[] {
+  const live = agents.filter(isLiveAgent);
+  return live.length > 0 ? live : agents;
+}
+
+function splitPoolOf(agents: RoomAgent[]): RoomAgent[] {
+  const integrator = agents.find(isIntegratorAgent);
+  return [...liveAgents(agents.filter(isFeatureAgent)), ...(integrator ? [integrator] : [])];
+}
+
+/** The chosen agent as soon as it is there, else the one that was shown before, else the first that works. */
+function selectedIn(agents: RoomAgent[], chosen: string | null, shown: string | null | undefined): string | null {
+  if (agents.length === 0) return chosen;
+  const held = [chosen, shown].find((wanted) => agents.some(({ id }) => id === wanted));
+  if (held) return held;
+  const live = agents.filter(isLiveAgent);
+  return (live.find(isFeatureAgent) ?? live[0])?.id ?? null;
+}
+
+function isRelevant({ targets, actorUserId }: ReviewPing, userId: string | undefined, canManage: boolean): boolean {
+  if (canManage || targets === 'everyone') return true;
+  return userId !== undefined && (actorUserId === userId || targets.includes(userId));
+}
+
+/** The former value when the new one says the same, so that whoever shows it isn't drawn again. */
+function keep<T extends object>(former: T | null | undefined, next: T): T {
+  if (!former) return next;
+  const fields = Object.keys(next) as (keyof T)[];
+  const isSame = fields.length === Object.keys(former).length && fields.every((field) => former[field] === next[field]);
+  return isSame ? former : next;
+}
+
+export function viewOf(
+  frame: RoomFrame,
+  { members: liveMembers, modelId, ...live }: RoomSocketState,
+  choices: RoomChoices,
+  unreadCount: number,
+  former?: RoomView,
+): RoomView {
+  const { roomInfo, userId } = frame;
+  const { agents, statusByAgent, openPings } = live;
+  const rights = rightsIn(roomInfo, userId);
+
+  const selectedAgentId = selectedIn(agents, choices.selectedAgentId, former?.selectedAgentId);
+  const selectedAgent = agents.find(({ id }) => id === selectedAgentId) ?? agents[0] ?? null;
+  const selectedBackend = selectedAgent?.backend ?? 'cursor';
+  const seed = seedModels(selectedBackend);
+  const ownDefault = selectedBackend === 'cursor' ? null : seed[0]?.id;
+  const amDrivingSelected = drivesAgent(live, selectedAgentId);
+  const standing = { role: rights.myRole, controlMode: rights.controlMode, isDrivingAgent: amDrivingSelected };
+
+  const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);
+  const splitPool = keep(former?.splitPool, splitPoolOf(agents));
+  const poolIds = splitPool.map(({ id }) => id);
+  const splitActive =
+    frame.variant !== 'tile' && choices.viewMode === 'split' && agents.filter(isFeatureAgent).length > 1;
+  const integrator = agents.find(isIntegratorAgent);
+  const isIntegrating = resolveAgentRunStatus(integrator, statusByAgent) === 'running';
+  const relevantPings = openPings.filter((ping) => isRelevant(ping, userId, rights.canManage));
+  const attention = computeRoomAttention({
+    ...live,
+    openPings: relevantPings,
+    pendingDrive: live.pendingRequest !== null,
+    unreadCount,
+  });
+
+  return {
+    ...frame,
+    ...live,
+    liveMembers,
+    ...rights,
+    ...choices,
+    selectedAgentId,
+    selectedAgent,
+    selectedBackend,
+    models: (selectedAgent && choices.modelsByAgent[selectedAgent.id]) || seed,
+    selectedModelId: selectedAgent?.modelId || ownDefault || modelId || roomInfo?.modelId || 'auto',
+    selectedStatus: resolveAgentRunStatus(selectedAgent, statusByAgent),
+    selectedDiff: (selectedAgentId && live.diffByAgent[selectedAgentId]) || live.lastDiff,
+    amDrivingSelected,
+    canPloveSelected: canPloveWithRole(standing),
+    ploveLockReason: ploveDeniedReason(standing),
+    chatFilterAgentId: isHere(choices.chatFilterAgentId) ? choices.chatFilterAgentId : null,
+    visibleIds: keep(
+      former?.visibleIds,
+      poolIds.length > 0 ? syncVisibleIds(choices.visibleIds, poolIds) : choices.visibleIds,
+    ),
+    splitPool,
+    splitActive,
+    splitViewMenuOpen: splitActive && choices.splitViewMenuOpen,
+    integratingAgentId: choices.integratingAgentId ?? (isIntegrating ? integrator!.id : null),
+    relevantPings: keep(former?.relevantPings, relevantPings),
+    attention: attention && keep(former?.attention, attention),
+    unreadCount,
+  };
+}

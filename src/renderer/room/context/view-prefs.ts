@@ -1,0 +1,36 @@
+/** What a person last looked at in a room, so that it opens again as they left it. */
+import { readStored, readStoredRecord, writeStored } from '../../lib/page-storage';
+
+export interface RoomViewPrefs {
+  viewMode?: 'tabs' | 'split';
+  /** The agents side by side, in their order. */
+  visibleIds?: string[];
+  selectedAgentId?: string | null;
+  /** The agent whose chat is shown; null for the room's spaces. */
+  chatFilterAgentId?: string | null;
+}
+
+export const roomViewKey = (roomId: string): string => `plove:roomView:${roomId}`;
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isIdOrNull = (value: unknown): value is string | null => value === null || isText(value);
+
+export function readRoomViewPrefs(roomId: string): RoomViewPrefs {
+  const stored = readStoredRecord(roomViewKey(roomId)) ?? {};
+  const { viewMode, visibleIds, selectedAgentId, chatFilterAgentId } = stored;
+  return {
+    ...((viewMode === 'tabs' || viewMode === 'split') && { viewMode }),
+    ...(Array.isArray(visibleIds) && { visibleIds: visibleIds.filter(isText) }),
+    ...(isIdOrNull(selectedAgentId) && { selectedAgentId }),
+    ...(isIdOrNull(chatFilterAgentId) && { chatFilterAgentId }),
+  };
+}
+
+export function writeRoomViewPrefs(roomId: string, prefs: RoomViewPrefs): void {
+  if (roomId) writeStored(roomViewKey(roomId), JSON.stringify(prefs));
+}
+
+/** Whether the split view offers to write to all agents at once; one setting for all rooms. */
+export const BROADCAST_KEY = 'plove-broadcast-enabled';
+export const readBroadcastEnabled = (): boolean => (readStored(BROADCAST_KEY) ?? '1') === '1';
+export const writeBroadcastEnabled = (enabled: boolean): void => writeStored(BROADCAST_KEY, enabled ? '1' : '0');

@@ -1,0 +1,36 @@
+import type { AgentStatus, RoomAgent } from '../../../common/rooms';
+
+/** What an agent is shown as: whether its seat was stopped for good is told elsewhere. */
+export type AgentRunStatus = Exclude<AgentStatus, 'stopped'>;
+
+export interface AgentStatusUpdate {
+  /** Absent when the room as a whole is meant. */
+  agentId?: string;
+  status: AgentStatus;
+  detail?: string;
+}
+
+const STATUSES: readonly unknown[] = ['idle', 'running', 'error', 'stopped'] satisfies AgentStatus[];
+const isStatus = (value: unknown): value is AgentStatus => STATUSES.includes(value);
+
+/** Reads the event "agent-status", which comes with an agent's id or, for the whole room, without one. */
+export function parseAgentStatus(first: string, second?: string | null, third?: string | null): AgentStatusUpdate {
+  if (isStatus(first)) return { status: first, detail: second ?? undefined };
+  return { agentId: first, status: isStatus(second) ? second : 'idle', detail: third ?? undefined };
+}
+
+/** A stopped seat stays stopped, whatever comes later. */
+export function nextAgentStatus(current: AgentStatus, incoming: AgentStatus): AgentStatus {
+  return current === 'stopped' ? 'stopped' : incoming;
+}
+
+export const runStatusOf = (status: AgentStatus): AgentRunStatus => (status === 'stopped' ? 'idle' : status);
+
+/** The status to show for an agent: the latest one that was heard, else the one of its seat. */
+export function resolveAgentRunStatus(
+  agent: Pick<RoomAgent, 'id' | 'status'> | null | undefined,
+  statusByAgent: Record<string, AgentRunStatus> = {},
+): AgentRunStatus {
+  if (!agent) return 'idle';
+  return statusByAgent[agent.id] ?? runStatusOf(agent.status);
+}

@@ -1,0 +1,318 @@
+// @vitest-environment jsdom
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { OfflineChat } from '../../../common/desktop';
+import { installDesktop } from '../../testing/desktop';
+import { agent, message, snapshot, startRoomServer } from '../../testing/room-server';
+
+/** All waits but the tests' own pass twenty times as fast: those before another try are made for people. */
+const { setTimeout: wait } = globalThis;
+vi.stubGlobal('setTimeout', (call: () => void, ms = 0, ...args: []) => wait(call, ms / 20, ...args));
+const pause = (ms: number) => new Promise((resolve) => wait(resolve, ms));
+
+const server = await startRoomServer();
+const offline = {
+  touchRoom: vi.fn(async () => true),
+  getChat: vi.fn(async (_room: string, _before?: { ts: number; id: string }): Promise<OfflineChat | null> => null),
+  upsertMessages: vi.fn(async () => true),
+  commitTranscript: vi.fn(async () => true),
+};
+installDesktop({ launch: { serverUrl: server.url, webUrl: server.url }, offline });
+const { setTokenGetter } = await import('../../api/token');
+const { peekStreamContent, subscribeStreamContent } = await import('../../chat/timeline/stream-store');
+const { liveRoom } = await import('./live-room');
+
+let number = 0;
+let room: ReturnType<typeof liveRoom>;
+let leave: () => void;
+const onKicked = vi.fn();
+const state = () => room.getState();
+const ids = () => state().messages.map(({ id }) => id);
+const heard = (event: string) => server.heard.filter(([name]) => name === event).map(([, ...args]) => args);
+
+function enter(name = 'Owner') {
+  leave = room.enter(name, onKicked);
+}
+
+/** Cuts the line; it comes back by itself. */
+async function loseConnection() {
+  const lost = new Promise((resolve) => state().socket!.once('disconnect', resolve));
+  server.drop();
+  await lost;
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.clearAllMocks();
+  offline.getChat.mockResolvedValue(null);
+  server.heard.length = 0;
+  server.handshakes.length = 0;
+  server.refuses = () => false;
+  server.joined = (socket) => void socket.emit('room-snapshot', snapshot());
+  setTokenGetter(async () => 'key');
+  room = liveRoom(`room-${++number}`);
+});
+afterEach(async () => {
+  leave();
+  await vi.waitFor(() => expect(state().socket).toBeNull());
+});
+afterAll(server.close);
+
+test('all views of a room share one connection and one state, until the last one leaves', async () => {
+  enter();
+  const leaveSecond = room.enter('Owner', () => {});
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  expect(server.handshakes).toEqual([{ name: 'Owner', token: 'key' }]);
+  const { socket } = state();
+
+  leave();
+  await pause(20);
+  expect(state()).toMatchObject({ connected: true, socket });
+  // Another name joins again, over the same socket object.
+  enter('Host');
+  leaveSecond();
+  await vi.waitFor(() => expect(server.handshakes.at(-1)).toEqual({ name: 'Host', token: 'key' }));
+  expect(state().socket).toBe(socket);
+  leave();
+  await vi.waitFor(() => expect(server.io.of('/').sockets.size).toBe(0));
+  expect(state()).toMatchObject({ connected: false, isLive: false, messages: [] });
+});
+
+test('a reply goes on after the connection was lost in the middle of it', async () => {
+  const reply = message('reply', 2, { agentId: 'a', content: 'One', status: 'streaming' });
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ messages: [message('ask', 1), reply], agents: [agent('a')] }));
+    socket.emit('chat-delta', 'reply', ' two', 'streaming', { append: true });
+  };
+  enter();
+  await vi.waitFor(() => expect(peekStreamContent('reply')?.content).toBe('One two'));
+  expect(state().messages[1]!.content).toBe('One');
+
+  server.joined = (socket) =>
+    void socket.emit(
+      'room-snapshot',
+      snapshot({ messages: [message('ask', 1), { ...reply, content: 'One two three.', status: 'done' }] }),
+    );
+  const [ask] = state().messages;
+  await loseConnection();
+  expect(state().connected).toBe(false);
+  room.actions.sendPlove('Still there?', 'a');
+  expect(ids()).toEqual(['ask', 'reply']);
+  await vi.waitFor(() => expect(state().messages[1]!.content).toBe('One two three.'));
+  expect(peekStreamContent('reply')).toMatchObject({ content: 'One two three.', status: 'done' });
+  expect(state().messages[0]).toBe(ask);
+  await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', 'Still there?', null]]));
+});
+
+test('text that streams in leaves the list alone until it ends', async () => {
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ messages: [message('m', 1, { content: '', status: 'streaming' })] }));
+  };
+  enter();
+  await vi.waitFor(() => expect(ids()).toEqual(['m']));
+  const changes = vi.fn();
+  const stop = room.subscribe(changes);
+  const bubble = vi.fn();
+  subscribeStreamContent('m', bubble);
+  for (let i = 0; i < 1000; i += 1) server.io.emit('chat-delta', 'm', 'x', 'streaming', { append: true });
+  await vi.waitFor(() => expect(peekStreamContent('m')?.content).toHaveLength(1000));
+  expect(changes).not.toHaveBeenCalled();
+  expect(bubble.mock.calls.length).toBeLessThan(100);
+
+  // Another message takes the newest text along; the end of the stream is one change.
+  server.io.emit('chat-message', message('next', 2));
+  await vi.waitFor(() => expect(ids()).toEqual(['m', 'next']));
+  expect(state().messages[0]!.content).toHaveLength(1000);
+  changes.mockClear();
+  server.io.emit('chat-delta', 'm', 'All of it.', 'done');
+  await vi.waitFor(() => expect(state().messages[0]).toMatchObject({ content: 'All of it.', status: 'done' }));
+  expect(changes).toHaveBeenCalledOnce();
+  stop();
+});
+
+test('older messages come page by page, and a page lost with the connection is asked for again', async () => {
+  const window = [message('m4', 4), message('m5', 5)];
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ messages: window, hasMoreHistory: true, hasMoreByAgent: { a: true } }));
+  };
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  room.actions.loadOlderHistory();
+  room.actions.loadOlderHistory();
+  expect(state().loadingOlderHistory).toBe(true);
+  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ beforeTs: 4, beforeId: 'm4' }]]));
+  await loseConnection();
+  expect(state()).toMatchObject({ connected: false, loadingOlderHistory: false });
+  await vi.waitFor(() => expect(state().connected).toBe(true));
+
+  server.joined = () => {};
+  const pages = [
+    { messages: [message('m2', 2), message('m3', 3)], hasMore: true },
+    { messages: [message('m1', 1)], hasMore: false },
+  ];
+  for (const socket of server.io.of('/').sockets.values()) {
+    socket.on('load-chat-history', () => socket.emit('chat-history-page', pages.shift()!));
+  }
+  await vi.waitFor(() => {
+    room.actions.loadOlderHistory();
+    expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5']);
+  });
+  expect(state()).toMatchObject({ hasMoreHistory: false, loadingOlderHistory: false, hasMoreByAgent: { a: true } });
+});
+
+test('what an agent’s own pages brought leaves no gap in the room’s', async () => {
+  const all = Array.from({ length: 9 }, (_, i) => message(`m${i}`, i, { agentId: i % 2 ? 'a' : 'b' }));
+  server.joined = (socket) => {
+    socket.emit(
+      'room-snapshot',
+      snapshot({ messages: all.slice(7), hasMoreHistory: true, hasMoreByAgent: { a: true, b: true } }),
+    );
+    socket.on('load-chat-history', ({ agentId, beforeTs }) => {
+      const older = all.filter(({ ts, agentId: own }) => ts < beforeTs! && (!agentId || own === agentId));
+      socket.emit('chat-history-page', { messages: older.slice(-2), agentId, hasMore: older.length > 2 });
+    });
+  };
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  room.actions.loadOlderHistory('a');
+  await vi.waitFor(() => expect(ids()).toEqual(['m3', 'm5', 'm7', 'm8']));
+  for (let left = 4; left > 0; left -= 1) {
+    room.actions.loadOlderHistory();
+    await vi.waitFor(() => expect(state().loadingOlderHistory).toBe(false));
+  }
+  expect(ids()).toEqual(all.map(({ id }) => id));
+  expect(state().hasMoreHistory).toBe(false);
+});
+
+test('after a long absence older messages go rather than leave a hole', async () => {
+  server.joined = (socket) =>
+    void socket.emit(
+      'room-snapshot',
+      snapshot({ messages: [message('m1', 1), message('m2', 2)], hasMoreHistory: true }),
+    );
+  enter();
+  await vi.waitFor(() => expect(ids()).toEqual(['m1', 'm2']));
+  const rejoinWith = async (...messages: ReturnType<typeof message>[]) => {
+    server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages, hasMoreHistory: true }));
+    await loseConnection();
+    await vi.waitFor(() => expect(ids()).toContain(messages.at(-1)!.id));
+  };
+  await rejoinWith(message('m2', 2), message('m3', 3));
+  expect(ids()).toEqual(['m1', 'm2', 'm3']);
+  await rejoinWith(message('m8', 8), message('m9', 9));
+  expect(ids()).toEqual(['m8', 'm9']);
+  room.actions.loadOlderHistory();
+  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ beforeTs: 8, beforeId: 'm8' }]]));
+});
+
+test('a refused handshake is tried again with a fresh token, until the person is kicked', async () => {
+  let token = 'old';
+  setTokenGetter(async () => token);
+  server.refuses = (given) => given === 'old';
+  enter();
+  await vi.waitFor(() => expect(server.handshakes).toHaveLength(1));
+  token = 'new';
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  expect(server.handshakes.map((handshake) => handshake.token)).toEqual(['old', 'new']);
+
+  server.io.emit('kicked', 'Session stopped');
+  server.io.disconnectSockets();
+  await vi.waitFor(() => expect(onKicked).toHaveBeenCalledWith('Session stopped'));
+  await pause(250);
+  expect(server.handshakes).toHaveLength(2);
+});
+
+test('shows the offline copy until the server answers, and reads on in it without a connection', async () => {
+  server.refuses = () => true;
+  const copy = (messages: OfflineChat['messages'], olderCached?: OfflineChat['olderCached']): OfflineChat => ({
+    ...{ messages, agents: [agent('a')], hasMoreHistory: true, hasMoreByAgent: {}, syncedAt: 1, olderCached },
+  });
+  offline.getChat.mockImplementation(async (_, before) =>
+    before ? copy([message('m1', 1)]) : copy([message('m2', 2), message('m3', 3)], { ts: 2, id: 'm2' }),
+  );
+  enter();
+  await vi.waitFor(() => expect(ids()).toEqual(['m2', 'm3']));
+  expect(state()).toMatchObject({ isLive: false, hasMoreHistory: true, hasMoreByAgent: { a: true } });
+  room.actions.loadOlderHistory();
+  await vi.waitFor(() => expect(ids()).toEqual(['m1', 'm2', 'm3']));
+  expect(state()).toMatchObject({ hasMoreHistory: false, hasMoreByAgent: { a: false }, loadingOlderHistory: false });
+
+  server.refuses = () => false;
+  server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages: [message('m3', 3)] }));
+  await vi.waitFor(() => expect(ids()).toEqual(['m3']));
+
+  // An answer that comes after the server's is dropped.
+  leave();
+  await vi.waitFor(() => expect(state().socket).toBeNull());
+  offline.getChat.mockImplementation(() => pause(40).then(() => copy([message('old', 0)])));
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  await pause(60);
+  expect(ids()).toEqual(['m3']);
+});
+
+test('asks again for replies that still stream when their agent has stopped', async () => {
+  const half = message('half', 5, { agentId: 'a', content: 'Hal', status: 'streaming' });
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ messages: [half], agents: [agent('a')], hasMoreByAgent: { a: false } }));
+    socket.emit('agent-status', 'a', 'idle');
+    socket.on('resync-agent-messages', () =>
+      socket.emit('chat-resync', { messages: [{ ...half, content: 'Half and half', status: 'done' }] }),
+    );
+  };
+  enter();
+  await vi.waitFor(() => expect(state().messages[0]).toMatchObject({ content: 'Half and half', status: 'done' }));
+  expect(heard('resync-agent-messages')).toEqual([[{ agentId: 'a', sinceTs: 5 }]]);
+});
+
+test('asks for the chats of agents of which the snapshot says nothing, once for each', async () => {
+  server.joined = (socket) =>
+    void socket.emit(
+      'room-snapshot',
+      snapshot({ agents: [agent('a'), agent('b')], hasMoreHistory: true, hasMoreByAgent: { a: false } }),
+    );
+  enter();
+  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ agentId: 'b' }]]));
+  server.io.emit('agents', [agent('a'), agent('b'), agent('c')]);
+  server.io.emit('agents', [agent('a'), agent('b'), agent('c')]);
+  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ agentId: 'b' }], [{ agentId: 'c' }]]));
+});
+
+test('who waited for control when the connection was lost can ask again', async () => {
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  room.actions.requestDrive('a');
+  await loseConnection();
+  expect(state().pendingOutgoingDrive).toBeNull();
+});
+
+test('sends what people do as the server reads it', async () => {
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  const { actions } = room;
+  actions.sendPlove('Hi', 'a', { attachmentIds: [], docIds: ['d'] });
+  actions.sendPlove('All', undefined, { attachmentIds: [] });
+  actions.sendSpaceMessage('Post');
+  actions.requestDrive('a');
+  expect(state().pendingOutgoingDrive).toEqual({ agentId: 'a' });
+  actions.grantDrive('socket');
+  actions.grantDrive('socket', 'a');
+  actions.decideApproval('q', true);
+  actions.decideApproval('q', true, true);
+  actions.revertChanges({ messageId: 'm', agentId: 'a' });
+  actions.leaveRoom();
+  await vi.waitFor(() => expect(heard('leave-room')).toHaveLength(1));
+  expect(server.heard).toEqual([
+    ['typing-stop', 'a'],
+    ['plove-message', 'a', 'Hi', { docIds: ['d'] }],
+    ['typing-stop', null],
+    ['plove-message', 'All', null, null],
+    ['space-message', 'Post', {}],
+    ['request-drive', 'a'],
+    ['grant-drive', 'socket'],
+    ['grant-drive', 'a', 'socket'],
+    ['tool-approval-decision', 'q', true, null],
+    ['tool-approval-decision', 'q', true, { alwaysAllow: true }],
+    ['revert-changes', { roomId: room.id, messageId: 'm', agentId: 'a' }],
+    ['leave-room'],
+  ]);
+});

@@ -1,0 +1,78 @@
+import { io, type Socket } from 'socket.io-client';
+import type { RoomClientEvents, RoomServerEvents } from '../../../common/room-events';
+import { platformConfig } from '../../api/platform';
+import { invalidateAuthToken, waitForAuthToken } from '../../api/token';
+
+export type RoomSocket = Socket<RoomServerEvents, RoomClientEvents>;
+
+const FIRST_RETRY_MS = 2000;
+const LONGEST_RETRY_MS = 30_000;
+
+/** The connection of a window to a room. */
+export interface RoomLine {
+  /** The same object for as long as the line is open. What is sent while it is down goes out when it is up again. */
+  readonly socket: RoomSocket;
+  /** Sees to it that the line is up, or on its way, under this name; another name joins the room again. */
+  join(name: string): void;
+  close(): void;
+}
+
+/**
+ * Opens a connection that always comes back. Socket.IO sees to that after a lost network only; when the server refused or
+ * hung up, we go on with a fresh token, until it says that the person is out ("kicked").
+ */
+export function openRoomLine(roomId: string, name: string): RoomLine {
+  const socket: RoomSocket = io(platformConfig.socketUrl, {
+    path: '/socket.io/',
+    transports: ['websocket'],
+    query: { roomId, name },
+    forceNew: true,
+    // Asked again at every attempt: the token may have changed since.
+    auth: (send) => {
+      waitForAuthToken().then((token) => send(token ? { token } : {}));
+    },
+  });
+  let joinedAs = name;
+  let refusals = 0;
+  let retry: ReturnType<typeof setTimeout> | null = null;
+  let isWanted = true;
+
+  const hangUp = () => {
+    isWanted = false;
+    if (retry) clearTimeout(retry);
+    retry = null;
+    socket.disconnect();
+  };
+  const comeBack = () => {
+    if (!isWanted || socket.active || retry) return;
+    const wait = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** refusals);
+    refusals += 1;
+    retry = setTimeout(() => {
+      retry = null;
+      invalidateAuthToken();
+      socket.connect();
+    }, wait);
+  };
+  socket.on('connect_error', comeBack);
+  socket.on('disconnect', comeBack);
+  socket.on('kicked', hangUp);
+  socket.on('room-snapshot', () => {
+    refusals = 0;
+  });
+
+  return {
+    socket,
+    join(name) {
+      if (isWanted && name === joinedAs) return;
+      hangUp();
+      joinedAs = name;
+      socket.io.opts.query = { roomId, name };
+      isWanted = true;
+      socket.connect();
+    },
+    close() {
+      hangUp();
+      socket.off();
+    },
+  };
+}

@@ -1,0 +1,50 @@
+// @vitest-environment jsdom
+import { act, render, screen } from '@testing-library/react';
+import { afterAll, expect, test, vi } from 'vitest';
+import { installDesktop } from '../../testing/desktop';
+import { message, snapshot, startRoomServer } from '../../testing/room-server';
+
+const server = await startRoomServer();
+installDesktop({ launch: { serverUrl: server.url, webUrl: server.url } });
+const hardNavigate = vi.hoisted(() => vi.fn());
+vi.mock('../../navigation/router', () => ({ useHardNavigate: () => hardNavigate }));
+vi.mock('../../state/auth', () => ({ useAuth: () => ({ isSignedIn: true }) }));
+const { setTokenGetter } = await import('../../api/token');
+const { useRoomState, useSocket } = await import('./use-socket');
+setTokenGetter(async () => 'key');
+afterAll(server.close);
+
+const drawn = { page: 0, errors: 0 };
+function Errors({ onKicked }: { onKicked?: (reason?: string) => void }) {
+  drawn.errors += 1;
+  const room = useSocket('r', 'Owner', { onKicked });
+  return <p>{useRoomState(room, (state) => state.agentError)}</p>;
+}
+function Page() {
+  drawn.page += 1;
+  const room = useSocket('r', 'Owner');
+  return useRoomState(room, (state) => state.messages).map(({ id, content }) => <p key={id}>{content}</p>);
+}
+
+test('a view draws what it reads and nothing else, and leaves when the person is put out', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages: [message('Hello', 1)] }));
+  const onKicked = vi.fn();
+  render(
+    <>
+      <Page />
+      <Errors onKicked={onKicked} />
+    </>,
+  );
+  await screen.findByText('Hello');
+  expect(drawn).toEqual({ page: 2, errors: 1 });
+  expect(server.handshakes).toHaveLength(1);
+
+  await act(async () => void server.io.emit('error', 'This agent is busy.'));
+  await screen.findByText('This agent is busy.');
+  expect(drawn).toEqual({ page: 2, errors: 2 });
+
+  server.io.emit('kicked');
+  await vi.waitFor(() => expect(onKicked).toHaveBeenCalledWith(undefined));
+  expect(hardNavigate).toHaveBeenCalledExactlyOnceWith('/dashboard?notice=Left%20session');
+});

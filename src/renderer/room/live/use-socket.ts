@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
+import { useAuth } from '../../state/auth';
+import { useHardNavigate } from '../../navigation/router';
+import { type LiveRoom, liveRoom, type OnKicked } from './live-room';
+import type { RoomSocketState } from './room-state';
+
+/**
+ * Keeps a room live while the caller shows it. The answer stays the same, so it redraws nothing; read the room's state
+ * with `useRoomState`. Who is put out of the room lands on the dashboard, unless `onKicked` takes care of it.
+ */
+export function useSocket(roomId: string, name: string, { onKicked }: { onKicked?: OnKicked } = {}): LiveRoom {
+  const { isSignedIn } = useAuth();
+  const hardNavigate = useHardNavigate();
+  const leave = useEffectEvent((reason?: string) => {
+    if (onKicked) onKicked(reason);
+    else hardNavigate(`/dashboard?notice=${encodeURIComponent(reason || 'Left session')}`);
+  });
+  const room = liveRoom(roomId);
+  useEffect(() => {
+    if (roomId && name && isSignedIn) return room.enter(name, (reason) => leave(reason));
+  }, [room, roomId, name, isSignedIn]);
+  return room;
+}
+
+/** Redraws the caller only when that part of the room's state is another one; `select` must not build anything new. */
+export function useRoomState<T>(room: LiveRoom, select: (state: RoomSocketState) => T): T {
+  return useSyncExternalStore(room.subscribe, () => select(room.getState()));
+}

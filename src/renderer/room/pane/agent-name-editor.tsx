@@ -1,0 +1,79 @@
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { cn } from '../../lib/cn';
+import { showToast } from '../../kit/toast';
+import { failureText } from '../../lib/resource';
+import { useLayer } from '../../lib/layers';
+import { AGENT_LABEL_MAX, normalizeAgentLabel } from '../side-panel/agent-label';
+
+interface Props {
+  label: string;
+  canEdit: boolean;
+  onRename: (label: string) => Promise<void>;
+  className?: string;
+}
+
+/** An agent's name, which a click turns into a field. What happens in it stays in it: the row around it may be a button. */
+export function AgentNameEditor({ label, canEdit, onRename, className }: Props) {
+  const [isEditing, setIsEditing] = useState(false);
+  if (!canEdit) return <span className={cn('truncate', className)}>{label}</span>;
+  if (isEditing)
+    return <NameField label={label} onRename={onRename} onEnd={() => setIsEditing(false)} className={className} />;
+  return (
+    <button
+      type="button"
+      title="Click to rename"
+      onClick={(event) => {
+        event.stopPropagation();
+        setIsEditing(true);
+      }}
+      className={cn('truncate rounded-xs text-left hover:bg-control', className)}
+    >
+      {label}
+    </button>
+  );
+}
+
+function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'> & { onEnd: () => void }) {
+  const [text, setText] = useState(label);
+  const [isSaving, setIsSaving] = useState(false);
+  /** Leaving the field saves, but not when it goes because it was saved or given up. */
+  const isOver = useRef(false);
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => field.current!.select(), []);
+  useLayer(true, () => {
+    isOver.current = true;
+    onEnd();
+  });
+
+  const save = async () => {
+    if (isOver.current) return;
+    isOver.current = true;
+    const next = normalizeAgentLabel(text);
+    if (next && next !== label) {
+      setIsSaving(true);
+      // The field goes and the old name stands again, so the reason can't be told here.
+      await onRename(next).catch((error) => showToast(failureText(error), 'danger'));
+    }
+    onEnd();
+  };
+  const keep = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing) void save();
+  };
+  return (
+    <input
+      ref={field}
+      // biome-ignore lint/a11y/noAutofocus: the person has just asked to write here
+      autoFocus
+      aria-label="Agent name"
+      maxLength={AGENT_LABEL_MAX}
+      disabled={isSaving}
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onClick={(event) => event.stopPropagation()}
+      onKeyDown={keep}
+      onBlur={save}
+      className={cn('min-w-0 rounded-xs border border-accent bg-page px-1 outline-none', className)}
+    />
+  );
+}

@@ -1,0 +1,1 @@
+export { NotBuilt as InvitePage } from '../../widgets/page/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as OrgInvitePage } from '../../widgets/page/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as PreferencesScreen } from '../../widgets/page/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as ProfileScreen } from '../../widgets/page/not-built';

@@ -1,1 +1,0 @@
-export { NotBuilt as AskNuvraScreen } from '../../shell/not-built';

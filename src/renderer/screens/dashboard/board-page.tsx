@@ -1,0 +1,1 @@
+export { NotBuilt as BoardPage } from '../../widgets/page/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as PulsePage } from '../../widgets/page/not-built';

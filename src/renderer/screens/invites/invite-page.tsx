@@ -1,1 +1,0 @@
-export { NotBuilt as InvitePage } from '../../shell/not-built';

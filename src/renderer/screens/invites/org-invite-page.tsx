@@ -1,1 +1,0 @@
-export { NotBuilt as OrgInvitePage } from '../../shell/not-built';

@@ -1,1 +1,0 @@
-export { NotBuilt as KnowledgeScreen } from '../../shell/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as AskNuvraScreen } from '../../widgets/page/not-built';

@@ -1,0 +1,1 @@
+export { NotBuilt as KnowledgeScreen } from '../../widgets/page/not-built';

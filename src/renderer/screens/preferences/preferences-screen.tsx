@@ -1,1 +1,0 @@
-export { NotBuilt as PreferencesScreen } from '../../shell/not-built';

@@ -1,1 +1,0 @@
-export { NotBuilt as ProfileScreen } from '../../shell/not-built';

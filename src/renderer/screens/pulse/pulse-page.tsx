@@ -1,1 +1,0 @@
-export { NotBuilt as PulsePage } from '../../shell/not-built';

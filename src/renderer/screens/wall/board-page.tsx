@@ -1,1 +1,0 @@
-export { NotBuilt as BoardPage } from '../../shell/not-built';

@@ -1,0 +1,191 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { Search } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { MOD_KEY } from '../../api/platform';
+import { cn } from '../../lib/cn';
+import { Label } from '../../kit/label';
+import { Modal } from '../../kit/modal';
+import { useOrgsError } from '../../state/orgs-store';
+import { type PaletteItem, paletteItems } from './palette-items';
+import { rankItems } from './palette-ranking';
+import { useSessions } from '../../state/sessions-store';
+import { useTheme } from '../../state/theme';
+
+interface Props {
+  open: boolean;
+  onClose: () => void;
+  openPage: (href: string, newWindow: boolean) => void;
+  /** Where "New session" leads. */
+  newSessionHref: string;
+}
+
+/** "Go to…": finds a session, a page or an action by a few letters. */
+export function CommandPalette(props: Props) {
+  return (
+    <Modal
+      open={props.open}
+      onClose={props.onClose}
+      label="Go to…"
+      className="inset-x-0 top-[12vh] mx-auto flex max-h-[60vh] w-[min(560px,90vw)] flex-col overflow-hidden rounded-xl border"
+    >
+      <PaletteBox {...props} />
+    </Modal>
+  );
+}
+
+type Row = { heading: string } | { item: PaletteItem; index: number };
+
+/** A heading stands wherever the group changes; after ranking a group can come again. */
+function withHeadings(items: readonly PaletteItem[]): Row[] {
+  return items.flatMap((item, index): Row[] => {
+    const row = { item, index };
+    return item.group === items[index - 1]?.group ? [row] : [{ heading: item.group }, row];
+  });
+}
+
+const HEADING_HEIGHT = 28;
+const ITEM_HEIGHT = 36;
+
+function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
+  const { rooms, error } = useSessions();
+  // Without the workspaces nobody knows whose sessions to ask for.
+  const failure = useOrgsError() || error;
+  const { resolvedTheme, setTheme } = useTheme();
+  const [text, setText] = useState('');
+  /** The entry that the person has moved to. It stays the same one while the sessions are listed anew. */
+  const [chosen, setChosen] = useState('');
+  const input = useRef<HTMLInputElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const listId = useId();
+
+  useEffect(() => {
+    if (!open) return;
+    setText('');
+    setChosen('');
+    const frame = requestAnimationFrame(() => input.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [open]);
+
+  const items = useMemo(
+    () =>
+      paletteItems(rooms, {
+        openPage,
+        newSessionHref,
+        newSessionHint: `${MOD_KEY}N`,
+        theme: resolvedTheme,
+        setTheme,
+      }),
+    [rooms, openPage, newSessionHref, resolvedTheme, setTheme],
+  );
+  const found = useMemo(() => rankItems(items, text), [items, text]);
+  const rows = useMemo(() => withHeadings(found), [found]);
+  const cursor = Math.max(
+    found.findIndex(({ id }) => id === chosen),
+    0,
+  );
+
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => list.current,
+    estimateSize: (index) => ('heading' in rows[index]! ? HEADING_HEIGHT : ITEM_HEIGHT),
+    overscan: 4,
+  });
+
+  const moveTo = (next: number) => {
+    const item = found[next];
+    if (!item) return;
+    setChosen(item.id);
+    // The first one brings its heading along.
+    virtual.scrollToIndex(next === 0 ? 0 : rows.findIndex((row) => 'item' in row && row.index === next));
+  };
+  const run = (item: PaletteItem | undefined, newWindow: boolean) => {
+    if (!item) return;
+    onClose();
+    item.run(newWindow);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'ArrowDown') moveTo(cursor + 1);
+    else if (event.key === 'ArrowUp') moveTo(cursor - 1);
+    else if (event.key === 'Enter') run(found[cursor], event.metaKey || event.ctrlKey);
+    else return;
+    event.preventDefault();
+  };
+
+  const optionId = (index: number) => `${listId}-${index}`;
+  return (
+    <>
+      <div className="flex h-11 shrink-0 items-center gap-2.5 border-b border-line px-3.5">
+        <Search size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+        <input
+          ref={input}
+          role="combobox"
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={found.length > 0 ? optionId(cursor) : undefined}
+          aria-label="Go to"
+          placeholder="Go to a session, page, or action…"
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value);
+            setChosen('');
+            if (virtual.scrollOffset) list.current?.scrollTo(0, 0);
+          }}
+          onKeyDown={onKeyDown}
+          className="h-full min-w-0 flex-1 bg-transparent text-md text-ink"
+        />
+      </div>
+      <div ref={list} className="min-h-0 flex-1 overflow-y-auto p-1.5">
+        <div
+          role="listbox"
+          id={listId}
+          aria-label="Results"
+          className="relative"
+          style={{ height: virtual.getTotalSize() }}
+        >
+          {virtual.getVirtualItems().map(({ key, index, start, size }) => {
+            const row = rows[index]!;
+            const place = { top: start, height: size };
+            if ('heading' in row) {
+              return (
+                <div
+                  key={key}
+                  role="presentation"
+                  className="absolute inset-x-0 flex items-end px-2 pb-1"
+                  style={place}
+                >
+                  <Label>{row.heading}</Label>
+                </div>
+              );
+            }
+            const { icon: Icon, label, hint } = row.item;
+            return (
+              <button
+                key={key}
+                type="button"
+                role="option"
+                tabIndex={-1}
+                id={optionId(row.index)}
+                aria-selected={row.index === cursor}
+                // A list that scrolls under a resting mouse isn't a move.
+                onMouseMove={({ movementX, movementY }) => (movementX || movementY) && setChosen(row.item.id)}
+                onClick={(event) => run(row.item, event.metaKey || event.ctrlKey)}
+                className={cn(
+                  'absolute inset-x-0 flex items-center gap-2.5 rounded-md px-2 text-left text-secondary [&_svg]:stroke-[1.75]',
+                  row.index === cursor && 'bg-control text-ink',
+                )}
+                style={place}
+              >
+                <Icon size={16} />
+                <span className="min-w-0 flex-1 truncate">{label}</span>
+                {hint && <span className="shrink-0 text-xs text-faint">{hint}</span>}
+              </button>
+            );
+          })}
+        </div>
+        {found.length === 0 && <p className="py-8 text-center text-muted">No matches</p>}
+        {failure && rooms.length === 0 && <p className="px-2 py-1.5 text-sm text-danger-text">{failure}</p>}
+      </div>
+    </>
+  );
+}

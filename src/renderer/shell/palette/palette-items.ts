@@ -1,0 +1,76 @@
+import { CircleDot, Layers, MessagesSquare, Monitor, Moon, Network, Sun } from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { RoomListItem } from '../../../common/rooms';
+import { ROUTES } from '../routes';
+import type { ResolvedTheme } from '../../state/theme';
+
+export interface PaletteItem {
+  id: string;
+  label: string;
+  hint?: string;
+  group: 'Actions' | 'Go to' | 'Sessions';
+  icon: ComponentType<{ size?: number }>;
+  run: (newWindow: boolean) => void;
+}
+
+interface Surroundings {
+  openPage: (href: string, newWindow: boolean) => void;
+  newSessionHref: string;
+  newSessionHint: string;
+  theme: ResolvedTheme;
+  setTheme: (theme: ResolvedTheme) => void;
+}
+
+const PAGES = ROUTES.filter(
+  ({ pattern, redirect }) => !redirect && !pattern.includes(':') && pattern !== '/create' && pattern !== '/issues/new',
+);
+
+/** Everything that the palette offers, in the order of an empty search. */
+export function paletteItems(
+  rooms: readonly RoomListItem[],
+  { openPage, newSessionHref, newSessionHint, theme, setTheme }: Surroundings,
+): PaletteItem[] {
+  const leadsTo = (href: string) => (newWindow: boolean) => openPage(href, newWindow);
+  const other = theme === 'dark' ? 'light' : 'dark';
+  return [
+    {
+      id: 'new-session',
+      label: 'New session',
+      hint: newSessionHint,
+      group: 'Actions',
+      icon: Layers,
+      run: leadsTo(newSessionHref),
+    },
+    { id: 'new-issue', label: 'New issue', group: 'Actions', icon: CircleDot, run: leadsTo('/issues/new') },
+    { id: 'new-swarm', label: 'New swarm', group: 'Actions', icon: Network, run: leadsTo('/swarms?compose=1') },
+    { id: 'machines', label: 'Machines', group: 'Actions', icon: Monitor, run: leadsTo('/machines') },
+    {
+      id: 'theme',
+      label: `Switch to ${other} theme`,
+      group: 'Actions',
+      icon: other === 'light' ? Sun : Moon,
+      run: () => setTheme(other),
+    },
+    ...PAGES.map(
+      ({ pattern, label, icon }): PaletteItem => ({
+        id: `page:${pattern}`,
+        label,
+        group: 'Go to',
+        icon,
+        run: leadsTo(pattern),
+      }),
+    ),
+    ...rooms
+      .filter(({ status }) => status !== 'archived')
+      .map(
+        ({ id, name, workingAgents }): PaletteItem => ({
+          id: `room:${id}`,
+          label: name,
+          hint: workingAgents > 0 ? `${workingAgents} working` : undefined,
+          group: 'Sessions',
+          icon: MessagesSquare,
+          run: leadsTo(`/room/${encodeURIComponent(id)}`),
+        }),
+      ),
+  ];
+}

@@ -1,0 +1,63 @@
+import type { ComponentType } from 'react';
+import { cn } from '../../lib/cn';
+import { Count } from '../../kit/count';
+import { Tooltip } from '../../kit/tooltip';
+import type { WorkerBadge } from '../../state/worker-status';
+
+const DOT: Record<WorkerBadge['tone'], string> = {
+  ok: 'bg-success',
+  busy: 'animate-live bg-accent',
+  warn: 'bg-warning',
+  off: '',
+};
+
+interface Props {
+  item: { label: string; icon: ComponentType<{ size?: number }> };
+  collapsed: boolean;
+  active: boolean;
+  badge?: WorkerBadge;
+  count?: number;
+  className?: string;
+  /** With Cmd or Ctrl held the page belongs into a new window. */
+  onClick: (newWindow: boolean) => void;
+}
+
+/** One entry of the sidebar. */
+export function NavButton({ item, collapsed, active, badge, count = 0, className, onClick }: Props) {
+  const { label, icon: Icon } = item;
+  const full = badge ? `${label} — ${badge.label}` : label;
+  return (
+    <Tooltip label={collapsed || badge ? full : undefined} side="right">
+      <button
+        type="button"
+        aria-current={active ? 'page' : undefined}
+        aria-label={count > 0 ? `${full}, ${count} unread` : full}
+        onClick={(event) => onClick(event.metaKey || event.ctrlKey)}
+        className={cn(
+          'relative flex shrink-0 items-center rounded-md text-base text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink',
+          collapsed ? 'size-9 justify-center self-center' : 'h-8 w-full gap-2.5 px-2',
+          active && 'bg-raised font-medium text-ink shadow-raised ring-1 ring-line ring-inset hover:bg-raised',
+          className,
+        )}
+      >
+        <span aria-hidden className="relative flex size-4 shrink-0 items-center justify-center [&_svg]:stroke-[1.75]">
+          <Icon size={16} />
+          {badge && badge.tone !== 'off' && (
+            <span
+              className={cn('absolute -right-1 -bottom-1 size-2 rounded-full ring-2 ring-frame', DOT[badge.tone])}
+            />
+          )}
+          {collapsed && count > 0 && (
+            <span className="absolute -top-0.5 -right-0.5 size-2 rounded-full bg-danger-fill ring-2 ring-frame" />
+          )}
+        </span>
+        {!collapsed && (
+          <>
+            <span className="min-w-0 flex-1 truncate text-left">{label}</span>
+            <Count value={count} alert />
+          </>
+        )}
+      </button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,171 @@
+import { PanelLeftClose, PanelLeftOpen } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { WorkerStatus } from '../../../common/desktop';
+import { desktop, MOD_KEY } from '../../api/platform';
+import {
+  readSelectedWorkspace,
+  WORKSPACE_CHANGE_EVENT,
+  type WorkspaceScope,
+  writeSelectedWorkspace,
+} from '../../api/workspace-scope';
+import { useAuth } from '../../state/auth';
+import { cn } from '../../lib/cn';
+import { AgentMark } from '../../kit/brand/agent-mark';
+import { IconButton } from '../../kit/icon-button';
+import { NavButton } from './nav-button';
+import { isAskPath, NAV_ITEMS } from './nav-items';
+import { startNotifications, useNotifications } from '../../state/notifications';
+import { usePoll } from '../../lib/on-view';
+import { clearOrgs, isLostTeam, reloadOrgs, useOrgs } from '../../state/orgs-store';
+import { ResizeHandle } from './resize-handle';
+import { roomsOrgId } from '../../state/rooms-org-id';
+import { broadcastScope, scopeHandlerFor } from '../../state/scope-handlers';
+import { scopeOf } from '../../state/scope-of';
+import { clearSessions, refreshSessions } from '../../state/sessions-store';
+import { useShellActions } from '../../navigation/shell-actions';
+import { COLLAPSED_WIDTH } from './sidebar-state';
+import { UpdateBanner } from './update-banner';
+import { UserMenu } from './user-menu';
+import { workerStatusLabel } from '../../state/worker-status';
+import { WorkspaceSwitcher } from './workspace-switcher';
+
+const SESSIONS_POLL_MS = 10_000;
+const ASK = { label: 'Ardix', icon: AgentMark };
+
+const logFailure = (error: unknown) => console.error('[sidebar] load failed', error);
+
+/** The workspace that this window works in. */
+function useSelectedScope(): [WorkspaceScope, (scope: WorkspaceScope) => void] {
+  const [scope, setScope] = useState(() => scopeOf(readSelectedWorkspace()));
+  const orgs = useOrgs();
+  useEffect(() => {
+    const follow = (event: Event) => setScope(scopeOf((event as CustomEvent<string>).detail));
+    window.addEventListener(WORKSPACE_CHANGE_EVENT, follow);
+    return () => window.removeEventListener(WORKSPACE_CHANGE_EVENT, follow);
+  }, []);
+  useEffect(() => {
+    if (isLostTeam(scopeOf(readSelectedWorkspace()), orgs)) writeSelectedWorkspace('personal');
+  }, [orgs]);
+  const select = (next: WorkspaceScope) => {
+    writeSelectedWorkspace(next);
+    broadcastScope(next);
+  };
+  return [scope, select];
+}
+
+/** Keeps what the frame knows of the signed-in person fresh: workspaces, notices and the workspace's sessions. */
+function useLiveLists(userId: string | undefined, scope: WorkspaceScope): void {
+  const orgs = useOrgs();
+  const orgId = orgs.length > 0 ? roomsOrgId(scope, orgs) : null;
+
+  useEffect(() => {
+    if (!userId) return;
+    const stop = startNotifications();
+    return () => {
+      stop();
+      clearOrgs();
+      clearSessions();
+    };
+  }, [userId]);
+
+  // Asked until there is a first list: the server may come up after the window.
+  usePoll(() => userId && !orgId && reloadOrgs(), SESSIONS_POLL_MS, userId);
+  usePoll(() => orgId && refreshSessions(orgId), SESSIONS_POLL_MS, orgId);
+  useEffect(
+    () =>
+      desktop.onWindowFocus(() => {
+        reloadOrgs().catch(logFailure);
+        if (orgId) refreshSessions(orgId).catch(logFailure);
+      }),
+    [orgId],
+  );
+}
+
+interface Props {
+  /** Of the expanded sidebar. */
+  width: number;
+  collapsed: boolean;
+  onResize: (width: number) => void;
+  onToggle: () => void;
+  activeTabId: string;
+  activePathname: string;
+  worker: WorkerStatus;
+}
+
+export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, activePathname, worker }: Props) {
+  const { user } = useAuth();
+  const { openPage } = useShellActions();
+  const { unread } = useNotifications();
+  const orgs = useOrgs();
+  const [scope, selectScope] = useSelectedScope();
+  useLiveLists(user?.id, scope);
+
+  const open = (href: string) => (newWindow: boolean) => openPage(href, { mode: newWindow ? 'new' : 'current' });
+  const newTeam = () => {
+    const handler = scopeHandlerFor(activeTabId);
+    if (handler) handler.onNewTeam();
+    else openPage('/dashboard?newTeam=1', { mode: 'current' });
+  };
+
+  const toggle = `${collapsed ? 'Expand' : 'Collapse'} sidebar`;
+  return (
+    <aside
+      data-find-skip
+      className="relative flex shrink-0 flex-col transition-[width] duration-(--time-sidebar) has-[[role=separator]:active]:transition-none"
+      style={{ width: collapsed ? COLLAPSED_WIDTH : width }}
+    >
+      <div className={cn('desktop-drag flex shrink-0 items-center gap-1 pb-2.5', collapsed && 'justify-center')}>
+        {!collapsed && (
+          <WorkspaceSwitcher
+            scope={scope}
+            orgs={orgs}
+            userEmail={user?.email}
+            onSelectScope={selectScope}
+            onNewTeam={newTeam}
+          />
+        )}
+        <IconButton
+          icon={collapsed ? PanelLeftOpen : PanelLeftClose}
+          label={toggle}
+          tooltip={`${toggle} (${MOD_KEY}B)`}
+          onClick={onToggle}
+          className="desktop-no-drag"
+        />
+      </div>
+
+      <nav
+        aria-label="Pages"
+        className={cn(
+          'flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-auto',
+          collapsed && '[scrollbar-width:none]',
+        )}
+      >
+        <NavButton
+          item={ASK}
+          collapsed={collapsed}
+          active={isAskPath(activePathname)}
+          className="mb-2.5"
+          onClick={open('/ask')}
+        />
+        {NAV_ITEMS.map((item) => (
+          <NavButton
+            key={item.href}
+            item={item}
+            collapsed={collapsed}
+            active={item.current(activePathname)}
+            badge={item.href === '/machines' ? workerStatusLabel(worker) : undefined}
+            count={item.href === '/notifications' ? unread : undefined}
+            className={item.endsGroup ? 'mb-2.5' : undefined}
+            onClick={open(item.href)}
+          />
+        ))}
+      </nav>
+
+      <footer className={cn('flex shrink-0 flex-col gap-2 border-t border-line pt-2', collapsed && 'items-center')}>
+        {!collapsed && <UpdateBanner />}
+        <UserMenu placement="above" showDetails={!collapsed} />
+      </footer>
+      {!collapsed && <ResizeHandle width={width} onResize={onResize} />}
+    </aside>
+  );
+}

@@ -1,0 +1,159 @@
+import {
+  memo,
+  type ReactNode,
+  type RefObject,
+  Suspense,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { splitHref, type TabNav, TabNavContext } from '../../api/tab-nav';
+import { cn } from '../../lib/cn';
+import { focusHome, LayerHostContext } from '../../lib/layers';
+import { TabLoading } from '../../kit/brand/nuvra-loading';
+import { TabActiveProvider } from '../../lib/on-view';
+import { matchRoute } from '../routes';
+import { TabErrorBoundary } from './tab-error-boundary';
+import { type Tab, type TabsDispatch, tabHref } from './tabs';
+
+interface TabActions {
+  dispatch: TabsDispatch;
+  openTab: TabNav['openTab'];
+  openWindow: TabNav['openWindow'];
+}
+
+/** The navigation record of a tab: another one only when the tab's own history changes. */
+export function useTabNavFor(
+  tab: Tab,
+  dispatch: TabsDispatch,
+  openTab: TabNav['openTab'],
+  openWindow: TabNav['openWindow'],
+): TabNav {
+  const href = tabHref(tab);
+  const { id, index } = tab;
+  const { length } = tab.history;
+  return useMemo(() => {
+    const { pathname, search } = splitHref(href);
+    return {
+      tabId: id,
+      href,
+      pathname,
+      search,
+      params: matchRoute(pathname).params,
+      canGoBack: index > 0,
+      canGoForward: index < length - 1,
+      navigate: (next, options) => dispatch({ type: 'navigate', id, href: next, replace: options?.replace }),
+      back: () => dispatch({ type: 'back', id }),
+      forward: () => dispatch({ type: 'forward', id }),
+      reload: () => dispatch({ type: 'reload', id }),
+      openTab,
+      openWindow,
+    };
+  }, [id, href, index, length, dispatch, openTab, openWindow]);
+}
+
+interface ActiveTabProps extends TabActions {
+  tab: Tab;
+  children: (nav: TabNav) => ReactNode;
+}
+
+/** Lets the window's own frame (sidebar, palette) read and move the active tab. */
+export function ActiveTabProvider({ tab, dispatch, openTab, openWindow, children }: ActiveTabProps) {
+  const nav = useTabNavFor(tab, dispatch, openTab, openWindow);
+  return <TabNavContext value={nav}>{children(nav)}</TabNavContext>;
+}
+
+const HIDDEN = '[aria-hidden="true"]';
+
+/** Whether the keys go nowhere, or to something that has just been hidden. */
+function focusIsLost(): boolean {
+  const focused = document.activeElement;
+  return !focused || focused === document.body || focused.closest(HIDDEN) !== null;
+}
+
+/** Gives a tab that comes into view the focus that it had when it was left, or takes it as a whole. */
+function useKeptFocus(active: boolean, area: RefObject<HTMLElement | null>): (event: { target: EventTarget }) => void {
+  const kept = useRef<HTMLElement | null>(null);
+  useLayoutEffect(() => {
+    if (!active) return;
+    focusHome.current = area;
+    if (!focusIsLost()) return;
+    const target = kept.current?.isConnected ? kept.current : area.current;
+    target?.focus({ preventScroll: true });
+  }, [active, area]);
+  return useCallback((event) => {
+    if (event.target instanceof HTMLElement) kept.current = event.target;
+  }, []);
+}
+
+/**
+ * Hides a tab without touching the elements in it, as "display", "visibility" and "inert" would at each switch. It can't
+ * be reached by mouse, keys or search either, but keeps its sizes and scroll positions. What it is put on has to be
+ * contained all the time, or the browser counts through the whole window at each change.
+ */
+const SKIPPED = '[content-visibility:hidden]';
+
+interface TabViewProps extends TabActions {
+  tab: Tab;
+  active: boolean;
+}
+
+/** One tab. It stays drawn while hidden and keeps its state, sockets and place; switching only changes what is seen. */
+export const TabView = memo(function TabView({ tab, active, dispatch, openTab, openWindow }: TabViewProps) {
+  const nav = useTabNavFor(tab, dispatch, openTab, openWindow);
+  const area = useRef<HTMLDivElement>(null);
+  const onFocus = useKeptFocus(active, area);
+  const [layerHost] = useState(() => document.createElement('div'));
+  const addLayerHost = useCallback((slot: HTMLElement | null) => slot?.append(layerHost), [layerHost]);
+
+  return (
+    <TabNavContext value={nav}>
+      <TabActiveProvider active={active}>
+        <LayerHostContext value={layerHost}>
+          <div aria-hidden={!active || undefined} onFocus={onFocus}>
+            {/* Ahead of the screen: what opens with it finds its place in the page already. */}
+            <div ref={addLayerHost} className={cn('contain-style', !active && SKIPPED)} />
+            <div className={cn('absolute inset-0 contain-strict', !active && SKIPPED, !active && '-z-1')}>
+              <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
+            </div>
+          </div>
+        </LayerHostContext>
+      </TabActiveProvider>
+    </TabNavContext>
+  );
+});
+
+interface TabScreenProps {
+  nav: TabNav;
+  reloadKey: number;
+  area: RefObject<HTMLDivElement | null>;
+}
+
+const TabScreen = memo(function TabScreen({ nav, reloadKey, area }: TabScreenProps) {
+  const { route, params } = useMemo(() => matchRoute(nav.pathname), [nav.pathname]);
+  const { redirect, component: Screen } = route;
+  useLayoutEffect(() => {
+    if (redirect) nav.navigate(redirect + nav.search, { replace: true });
+  }, [redirect, nav]);
+
+  // Another query alone keeps the screen; another page, another id or a reload starts over.
+  const key = `${route.pattern}|${JSON.stringify(params)}|${reloadKey}`;
+  // A new page that asks for no focus takes it as a whole, so that the keys scroll what the person sees.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each page
+  useLayoutEffect(() => {
+    if (focusIsLost() && !area.current?.closest(HIDDEN)) area.current?.focus({ preventScroll: true });
+  }, [key, area]);
+
+  if (!Screen) return null;
+  return (
+    <div key={key} ref={area} tabIndex={-1} className="@container size-full overflow-y-auto outline-none">
+      <TabErrorBoundary>
+        <Suspense fallback={<TabLoading />}>
+          <Screen />
+        </Suspense>
+      </TabErrorBoundary>
+    </div>
+  );
+});

@@ -1,0 +1,80 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AuthState } from '../../common/desktop';
+import type { RoomInfo } from '../../common/rooms';
+import { installDesktop } from '../testing/desktop';
+
+let push: (auth: AuthState | null) => void = () => {};
+const signOut = vi.fn(async () => push(null));
+installDesktop({
+  auth: {
+    signOut,
+    onChange: (callback: typeof push) => {
+      push = callback;
+    },
+  },
+});
+const { AuthProvider, useAuth } = await import('./auth');
+const { waitForAuthToken } = await import('../api/token');
+const { getRoomSnapshot, rememberRoomSnapshot } = await import('./room-snapshots');
+
+const owner: AuthState = { token: 'owner-1', user: { id: 'u1', email: 'owner@example.com', name: 'Owner' } };
+const member: AuthState = { token: 'member-1', user: { id: 'u2', email: 'member@example.com', name: 'Member' } };
+const room = { id: 'r1', name: 'Payout retries' } as RoomInfo;
+
+/** The server's answer to each token's profile request, given by hand. */
+const answers = new Map<string, (answer: Response) => Promise<void>>();
+const json = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
+
+beforeEach(() => {
+  answers.clear();
+  signOut.mockClear();
+  vi.stubGlobal('fetch', (_url: string, { headers }: { headers: Record<string, string> }) => {
+    const token = headers.Authorization!.slice('Bearer '.length);
+    return new Promise((resolve) => {
+      answers.set(token, (answer) => act(async () => resolve(answer)));
+    });
+  });
+});
+afterEach(cleanup);
+
+function Who() {
+  const { user, avatarUrl, isSignedIn } = useAuth();
+  return (
+    <p>
+      {isSignedIn ? user?.name : 'nobody'} {avatarUrl ?? 'no picture'} {getRoomSnapshot('r1')?.name ?? 'no room'}
+    </p>
+  );
+}
+const shown = () => screen.getByRole('paragraph').textContent;
+
+test('follows the host: profile, another person, sign-out', async () => {
+  render(
+    <AuthProvider initial={owner}>
+      <Who />
+    </AuthProvider>,
+  );
+  rememberRoomSnapshot(room);
+  await answers.get('owner-1')!(json({ user: { name: '' }, avatarUrl: '/a.png' }));
+  expect(shown()).toBe('Owner /a.png Payout retries');
+  expect(await waitForAuthToken()).toBe('owner-1');
+
+  // The same person's next token keeps the rooms, but not the profile that came with the former one.
+  act(() => push({ ...owner, token: 'owner-2' }));
+  expect(shown()).toBe('Owner no picture Payout retries');
+  expect(await waitForAuthToken()).toBe('owner-2');
+
+  act(() => push(member));
+  expect(shown()).toBe('Member no picture no room');
+  await answers.get('member-1')!(json({ user: { name: 'A. Member' } }));
+  expect(shown()).toBe('A. Member no picture no room');
+
+  // A refusal of the token before is no reason to sign this person out; one of the current token is.
+  await answers.get('owner-2')!(json({ error: 'Signed out' }, 401));
+  expect(signOut).not.toHaveBeenCalled();
+  act(() => push({ ...member, token: 'member-2' }));
+  await answers.get('member-2')!(json({ error: 'Signed out' }, 401));
+  expect(signOut).toHaveBeenCalledTimes(1);
+  expect(shown()).toBe('nobody no picture no room');
+});

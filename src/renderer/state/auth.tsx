@@ -1,0 +1,114 @@
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import type { AuthState, AuthUser } from '../../common/desktop';
+import { desktop, platformConfig } from '../api/platform';
+import { setTokenGetter } from '../api/token';
+import { clearRoomSnapshots } from './room-snapshots';
+import { createStore, useStore } from '../lib/store';
+
+// Heard from the first moment on, since the host may sign in or out between its start data and the first drawing.
+const pushed = createStore<AuthState | null | undefined>(undefined);
+desktop.auth.onChange(pushed.set);
+
+/** Name and picture as the server knows them. */
+export interface UserProfile {
+  /** The token it was loaded with; it counts for no other. */
+  token: string;
+  name?: string;
+  avatarUrl?: string;
+}
+
+/** The profile, "signed-out" when the server no longer knows the token, null when it can't be had now. */
+export async function fetchProfile(token: string): Promise<UserProfile | 'signed-out' | null> {
+  try {
+    const answer = await fetch(`${platformConfig.apiBase}/auth/me`, { headers: { Authorization: `Bearer ${token}` } });
+    if (answer.status === 401) return 'signed-out';
+    if (!answer.ok) return null;
+    const body = (await answer.json()) as { user?: { name?: string }; avatarUrl?: string | null };
+    return { token, name: body.user?.name, avatarUrl: body.avatarUrl || undefined };
+  } catch {
+    return null;
+  }
+}
+
+export interface AuthValue {
+  user: AuthUser | null;
+  /** Always null: the token is handed out by `getToken` alone. */
+  token: null;
+  /** True only outside the provider. */
+  loading: boolean;
+  isSignedIn: boolean;
+  getToken: () => Promise<string | null>;
+  logout: () => Promise<void>;
+  avatarUrl?: string;
+  /** Loads name and picture again. */
+  refresh: () => Promise<void>;
+}
+
+const AuthContext = createContext<AuthValue>({
+  user: null,
+  token: null,
+  loading: true,
+  isSignedIn: false,
+  getToken: async () => null,
+  logout: async () => {},
+  refresh: async () => {},
+});
+
+export const useAuth = (): AuthValue => useContext(AuthContext);
+
+export function AuthProvider({ initial, children }: { initial: AuthState | null; children: ReactNode }) {
+  const auth = useStore(pushed, (auth) => (auth === undefined ? initial : auth));
+  const token = auth?.token ?? null;
+
+  // While drawing, so that nothing of the next person is drawn from the rooms of the one before.
+  const userId = auth?.user.id;
+  const lastUserId = useRef(userId);
+  if (lastUserId.current !== userId) {
+    lastUserId.current = userId;
+    clearRoomSnapshots();
+  }
+
+  const getToken = useCallback(async () => token, [token]);
+  const currentToken = useRef(token);
+  // Ahead of all effects in which screens start to load.
+  useLayoutEffect(() => {
+    currentToken.current = token;
+    setTokenGetter(getToken);
+  }, [token, getToken]);
+
+  const [profile, setProfile] = useState<UserProfile | null>(null);
+  const refresh = useCallback(async () => {
+    if (!token) return;
+    const result = await fetchProfile(token);
+    // A refusal of the former token must not end the sign-in that took its place.
+    if (!result || currentToken.current !== token) return;
+    if (result === 'signed-out') await desktop.auth.signOut();
+    else setProfile(result);
+  }, [token]);
+  useEffect(() => void refresh(), [refresh]);
+
+  const value = useMemo<AuthValue>(() => {
+    const known = profile?.token === token ? profile : null;
+    return {
+      user: auth && { ...auth.user, name: known?.name || auth.user.name },
+      token: null,
+      loading: false,
+      isSignedIn: auth !== null,
+      getToken,
+      logout: () => desktop.auth.signOut(),
+      avatarUrl: known?.avatarUrl,
+      refresh,
+    };
+  }, [auth, profile, token, getToken, refresh]);
+  return <AuthContext value={value}>{children}</AuthContext>;
+}

@@ -1,0 +1,131 @@
+import { io, type Socket } from 'socket.io-client';
+import { isAppPath } from '../../common/app-path';
+import type { UserNotification } from '../../common/workspaces';
+import { platformConfig } from '../api/platform';
+import { apiJson } from '../api/request';
+import { waitForAuthToken } from '../api/token';
+import { failureText } from '../lib/resource';
+import { createStore, useStore } from '../lib/store';
+
+export interface NotificationsState {
+  /** Newest first. */
+  items: UserNotification[];
+  unread: number;
+}
+
+const EMPTY: NotificationsState = { items: [], unread: 0 };
+const MOST_ITEMS = 50;
+
+const store = createStore({ inbox: EMPTY, error: '' });
+
+let socket: Socket | null = null;
+let starts = 0;
+/** Rises with each question to the server; only the latest one's answer counts. */
+let asked = 0;
+/** Rises with each live notice. */
+let heard = 0;
+
+const change = (inbox: NotificationsState, error = store.get().error): void => store.set({ inbox, error });
+
+/** The signed-in person's inbox, one for the window. */
+export const useNotifications = (): NotificationsState => useStore(store, ({ inbox }) => inbox);
+
+/** The sentence of the last load when it failed, else "". */
+export const useNotificationsError = (): string => useStore(store, ({ error }) => error);
+
+/** A finished run is told by the system alone; the inbox keeps everything else. */
+export const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
+
+/** The page that a notice is about. An address that leads out of the application counts as none. */
+export function notificationHref({ href, roomId }: Pick<UserNotification, 'href' | 'roomId'>): string | undefined {
+  if (isAppPath(href)) return href;
+  return roomId ? `/room/${encodeURIComponent(roomId)}` : undefined;
+}
+
+function receive(notice: UserNotification): void {
+  if (!isInboxNotification(notice.kind)) return;
+  heard += 1;
+  const { items, unread } = store.get().inbox;
+  const others = items.filter(({ id }) => id !== notice.id);
+  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, MOST_ITEMS), unread: unread + 1 });
+}
+
+async function load(ask: () => Promise<NotificationsState>): Promise<void> {
+  const turn = ++asked;
+  const before = heard;
+  try {
+    const { items, unread } = await ask();
+    if (turn !== asked) return;
+    // A notice that came meanwhile may be missing in this answer.
+    if (before !== heard) await refreshNotifications();
+    else change({ items, unread }, '');
+  } catch (failure) {
+    if (turn === asked) throw failure;
+  }
+}
+
+/** Loads the inbox; when that fails it stays as it was and `useNotificationsError` says why. */
+export async function refreshNotifications(): Promise<void> {
+  try {
+    await load(() => apiJson('/notifications', { fallback: 'Failed to load notifications' }));
+  } catch (failure) {
+    change(store.get().inbox, failureText(failure));
+  }
+}
+
+/** Marks these notices read, or all of them: here at once, then on the server. */
+export async function markNotificationsRead(ids?: string[]): Promise<void> {
+  const now = Date.now();
+  const { items, unread } = store.get().inbox;
+  const isMarked = ({ id, readAt }: UserNotification) => readAt === null && (!ids || ids.includes(id));
+  change({
+    items: items.map((item) => (isMarked(item) ? { ...item, readAt: now } : item)),
+    unread: ids ? Math.max(0, unread - items.filter(isMarked).length) : 0,
+  });
+  try {
+    await load(() =>
+      apiJson('/notifications/read', {
+        method: 'POST',
+        body: ids ? { ids } : {},
+        fallback: 'Failed to update notifications',
+      }),
+    );
+  } catch {
+    await refreshNotifications();
+  }
+}
+
+function connect(): Socket {
+  const opened = io(platformConfig.socketUrl, {
+    path: '/socket.io/',
+    transports: ['websocket'],
+    query: { notifications: '1' },
+    // Asked again at every attempt: the token may have changed since.
+    auth: (send) => {
+      waitForAuthToken().then(
+        (token) => send(token ? { token } : {}),
+        () => send({}),
+      );
+    },
+  });
+  opened.on('connect', () => void refreshNotifications());
+  opened.on('user-notification', receive);
+  return opened;
+}
+
+/** Keeps the inbox live until the answer is called; the last one to stop closes it and empties the inbox. */
+export function startNotifications(): () => void {
+  starts += 1;
+  socket ??= connect();
+  let stopped = false;
+  return () => {
+    if (stopped) return;
+    stopped = true;
+    starts -= 1;
+    if (starts > 0) return;
+    socket?.disconnect();
+    socket = null;
+    asked += 1;
+    change(EMPTY, '');
+  };
+}

@@ -1,0 +1,61 @@
+import type { Org } from '../../common/workspaces';
+import { fetchOrgs } from '../api/orgs';
+import { ORGS_CHANGE_EVENT, type WorkspaceScope } from '../api/workspace-scope';
+import { failureText } from '../lib/resource';
+import { createStore, useStore } from '../lib/store';
+
+const store = createStore({ orgs: [] as Org[], error: '' });
+/** The load whose answer counts. */
+let running: Promise<Org[]> | null = null;
+
+const change = (orgs: Org[], error = ''): void => store.set({ orgs, error });
+
+/** The workspaces of the signed-in person, one list for the whole window: the last good one, empty until it came. */
+export const useOrgs = (): Org[] => useStore(store, ({ orgs }) => orgs);
+
+/** The sentence of the last load when it failed, else "". */
+export const useOrgsError = (): string => useStore(store, ({ error }) => error);
+
+/** Changes the list by hand, after an action. */
+export function setOrgs(next: Org[] | ((orgs: Org[]) => Org[])): void {
+  // A load that began earlier doesn't know of this change.
+  running = null;
+  change(typeof next === 'function' ? next(store.get().orgs) : next);
+}
+
+function load(): Promise<Org[]> {
+  const own: Promise<Org[]> = fetchOrgs()
+    .then(
+      (answer) => {
+        if (running === own) change(answer);
+        return answer;
+      },
+      (failure) => {
+        if (running === own) change(store.get().orgs, failureText(failure));
+        throw failure;
+      },
+    )
+    .finally(() => {
+      if (running === own) running = null;
+    });
+  running = own;
+  return own;
+}
+
+/** Loads the list; all who ask while it is under way share the answer. A failure leaves the list as it was. */
+export const reloadOrgs = (): Promise<Org[]> => running ?? load();
+
+/** With another person the list starts over. */
+export function clearOrgs(): void {
+  running = null;
+  change([]);
+}
+
+/** Whether a scope names a team that a loaded list doesn't hold. */
+export const isLostTeam = (scope: WorkspaceScope, loaded: Org[]): boolean =>
+  loaded.length > 0 && scope !== 'personal' && !loaded.some((org) => org.id === scope);
+
+window.addEventListener(ORGS_CHANGE_EVENT, () => {
+  // Always a new question: one already under way may have been answered before the change.
+  load().catch((error) => console.error('[workspaces] reload failed', error));
+});

@@ -1,0 +1,116 @@
+import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react';
+import type { Org } from '../../common/workspaces';
+import { createOrg } from '../api/orgs';
+import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
+import { composeHref } from '../navigation/compose-href';
+import { failureText } from '../lib/resource';
+import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
+import { scopeOf } from './scope-of';
+
+export interface WorkspaceScopeValue {
+  /** Empty until loaded. */
+  orgs: Org[];
+  setOrgs: typeof setOrgs;
+  scope: WorkspaceScope;
+  /** Sets the page's scope and stores it as the person's choice. */
+  selectScope: (scope: WorkspaceScope) => void;
+  /** Whether the page shows its create-team card, and what stands in it. */
+  creatingOrg: boolean;
+  setCreatingOrg: Dispatch<SetStateAction<boolean>>;
+  newOrgName: string;
+  setNewOrgName: (name: string) => void;
+  orgError: string;
+  setOrgError: (error: string) => void;
+  busyOrg: boolean;
+  handleCreateOrg: () => Promise<void>;
+  reloadOrgs: () => Promise<Org[]>;
+  /** The workspace's id; for the personal one known only once the list is here. */
+  orgId: string | undefined;
+  personalOrg: Org | null;
+  teamOrgs: Org[];
+  activeOrg: Org | null;
+  sessionCreateHref: string;
+}
+
+/**
+ * The workspace that a page works on, with what it needs to create another one. It starts with `initial` (the page's
+ * "org" parameter) or else with the person's choice, and learns of later choices through the page's scope handler.
+ */
+export function useWorkspaceScope(initial?: string): WorkspaceScopeValue {
+  const orgs = useOrgs();
+  const start = () => scopeOf(initial || readSelectedWorkspace());
+  const [scope, setScope] = useState(start);
+  const [given, setGiven] = useState(initial);
+  if (given !== initial) {
+    setGiven(initial);
+    setScope(start);
+  }
+
+  const [creatingOrg, setCreatingOrg] = useState(false);
+  const [newOrgName, setNewOrgName] = useState('');
+  const [orgError, setOrgError] = useState('');
+  const [busyOrg, setBusyOrg] = useState(false);
+
+  const selectScope = useCallback((next: WorkspaceScope) => {
+    setScope(next);
+    writeSelectedWorkspace(next);
+  }, []);
+
+  // A team that a new list no longer holds gives way to the personal workspace. Only then: a team that was joined a
+  // moment ago isn't in the former list yet.
+  const checked = useRef(orgs);
+  useEffect(() => {
+    if (checked.current === orgs) return;
+    checked.current = orgs;
+    if (isLostTeam(scope, orgs)) selectScope('personal');
+  }, [orgs, scope, selectScope]);
+
+  useEffect(() => {
+    if (!creatingOrg) setOrgError('');
+  }, [creatingOrg]);
+
+  const handleCreateOrg = async () => {
+    const name = newOrgName.trim();
+    if (!name) {
+      setOrgError('Team name is required');
+      return;
+    }
+    setBusyOrg(true);
+    setOrgError('');
+    try {
+      const org = await createOrg({ name });
+      setOrgs((held) => [...held.filter(({ id }) => id !== org.id), org].sort((a, b) => a.name.localeCompare(b.name)));
+      setCreatingOrg(false);
+      setNewOrgName('');
+      selectScope(org.id);
+    } catch (error) {
+      setOrgError(failureText(error, 'Failed to create team'));
+    } finally {
+      setBusyOrg(false);
+    }
+  };
+
+  const personalOrg = orgs.find((org) => org.isPersonal) ?? null;
+  const personal = scope === 'personal';
+  const orgId = personal ? personalOrg?.id : scope;
+  return {
+    orgs,
+    setOrgs,
+    scope,
+    selectScope,
+    creatingOrg,
+    setCreatingOrg,
+    newOrgName,
+    setNewOrgName,
+    orgError,
+    setOrgError,
+    busyOrg,
+    handleCreateOrg,
+    reloadOrgs,
+    orgId,
+    personalOrg,
+    teamOrgs: orgs.filter((org) => !org.isPersonal),
+    activeOrg: personal ? personalOrg : (orgs.find((org) => org.id === scope) ?? null),
+    sessionCreateHref: composeHref(orgId),
+  };
+}

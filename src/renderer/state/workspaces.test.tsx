@@ -1,0 +1,119 @@
+// @vitest-environment jsdom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Org } from '../../common/workspaces';
+import { installDesktop } from '../testing/desktop';
+
+installDesktop();
+const api = vi.hoisted(() => ({ fetchOrgs: vi.fn(), createOrg: vi.fn() }));
+vi.mock('../api/orgs', () => api);
+
+const { notifyOrgsChanged, readSelectedWorkspace, writeSelectedWorkspace } = await import('../api/workspace-scope');
+const { clearOrgs } = await import('./orgs-store');
+const { useWorkspaceScope } = await import('./use-workspace-scope');
+const { broadcastScope, registerScopeHandler, scopeHandlerFor } = await import('./scope-handlers');
+
+const org = (id: string, name = id): Org => ({
+  id,
+  name,
+  isPersonal: id.startsWith('pers_'),
+  avatarUrl: null,
+  allowedDomains: [],
+  role: 'member',
+  memberCount: 1,
+});
+const personal = org('pers_1', 'Personal');
+const later = <T,>() => {
+  let settle!: (value: T) => void;
+  const promise = new Promise<T>((resolve) => {
+    settle = resolve;
+  });
+  return { promise, settle };
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  api.fetchOrgs.mockReset().mockResolvedValue([personal, org('a'), org('b')]);
+});
+afterEach(() => {
+  cleanup();
+  act(clearOrgs);
+});
+
+test('starts with the given workspace, else with the chosen one; every name of the personal one is the same', async () => {
+  writeSelectedWorkspace('b');
+  const page = (initial?: string) => renderHook(useWorkspaceScope, { initialProps: initial }).result;
+  const scopes = [page(), page('a'), page('pers_1'), page('personal')];
+  expect(scopes.map(({ current }) => current.scope)).toEqual(['b', 'a', 'personal', 'personal']);
+  expect(scopes[2]!.current.sessionCreateHref).toBe('/dashboard?compose=1');
+
+  await act(() => scopes[0]!.current.reloadOrgs());
+  expect(scopes.map(({ current }) => current.orgId)).toEqual(['b', 'a', 'pers_1', 'pers_1']);
+  expect(scopes[2]!.current.activeOrg).toBe(personal);
+  expect(scopes[1]!.current.sessionCreateHref).toBe('/dashboard?compose=1&org=a');
+  expect(api.fetchOrgs).toHaveBeenCalledOnce();
+});
+
+test('a team that is gone gives way to the personal workspace, one that was just joined does not', async () => {
+  writeSelectedWorkspace('a');
+  const { result } = renderHook(() => useWorkspaceScope());
+  await act(() => result.current.reloadOrgs());
+
+  // Joined elsewhere: chosen before the new list is here, while a load from before still runs.
+  const before = later<Org[]>();
+  const after = later<Org[]>();
+  api.fetchOrgs.mockReturnValueOnce(before.promise).mockReturnValueOnce(after.promise);
+  void result.current.reloadOrgs();
+  act(notifyOrgsChanged);
+  act(() => result.current.selectScope('new'));
+  await act(async () => before.settle([personal, org('a')]));
+  expect(result.current.scope).toBe('new');
+  await act(async () => after.settle([personal, org('a'), org('new')]));
+  expect(result.current.activeOrg?.id).toBe('new');
+
+  api.fetchOrgs.mockResolvedValueOnce([personal, org('a')]);
+  await act(async () => notifyOrgsChanged());
+  expect(result.current.scope).toBe('personal');
+  expect(readSelectedWorkspace()).toBe('personal');
+});
+
+test('a failed load keeps the list', async () => {
+  const { result } = renderHook(() => useWorkspaceScope());
+  await act(() => result.current.reloadOrgs());
+  api.fetchOrgs.mockRejectedValueOnce(new Error('Failed to fetch organizations'));
+  await act(() => expect(result.current.reloadOrgs()).rejects.toThrow('Failed to fetch organizations'));
+  expect(result.current.orgs).toHaveLength(3);
+});
+
+test('creating a team asks for a name, shows what went wrong and selects the new one', async () => {
+  const { result } = renderHook(() => useWorkspaceScope());
+  await act(() => result.current.reloadOrgs());
+  act(() => result.current.setCreatingOrg(true));
+  act(() => result.current.setNewOrgName('  '));
+  await act(() => result.current.handleCreateOrg());
+  expect(result.current.orgError).toBe('Team name is required');
+  expect(api.createOrg).not.toHaveBeenCalled();
+
+  act(() => result.current.setNewOrgName(' Aardvark '));
+  api.createOrg.mockRejectedValueOnce(new Error('That name is taken')).mockResolvedValueOnce(org('new', 'Aardvark'));
+  await act(() => result.current.handleCreateOrg());
+  expect(result.current).toMatchObject({ orgError: 'That name is taken', creatingOrg: true, busyOrg: false });
+  await act(() => result.current.handleCreateOrg());
+  expect(api.createOrg).toHaveBeenLastCalledWith({ name: 'Aardvark' });
+  expect(result.current).toMatchObject({ scope: 'new', creatingOrg: false, newOrgName: '', orgError: '' });
+  expect(result.current.orgs.map(({ name }) => name)).toEqual(['a', 'Aardvark', 'b', 'Personal']);
+});
+
+test('the frame reaches the page of every tab, and a late clean-up never takes a newer one away', () => {
+  const page = () => ({ onSelectScope: vi.fn(), onNewTeam: vi.fn() });
+  const [old, next, other] = [page(), page(), page()];
+  const removeOld = registerScopeHandler('t1', old);
+  registerScopeHandler('t2', other);
+  const removeNext = registerScopeHandler('t1', next);
+  removeOld();
+  expect(scopeHandlerFor('t1')).toBe(next);
+  broadcastScope('a');
+  expect([old, next, other].map(({ onSelectScope }) => onSelectScope.mock.calls.length)).toEqual([0, 1, 1]);
+  removeNext();
+  expect(scopeHandlerFor('t1')).toBeUndefined();
+});

@@ -1,0 +1,76 @@
+import { useMemo } from 'react';
+import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
+import { fetchMachines } from '../../api/machines';
+import { useAuth } from '../../state/auth';
+import { createLoadFor, failureText } from '../../lib/resource';
+import { usePoll } from '../../lib/on-view';
+import { createStore, type Store, useStore } from '../../lib/store';
+import { machinesForWorkspace } from './machine-choice';
+
+/**
+ * The window's machine lists: one for each scope, shared by all views that show it, so that they never disagree and the
+ * server is asked once for all of them.
+ */
+interface MachineList {
+  /** The last good answer; null until there is one. */
+  machines: Machine[] | null;
+  /** The sentence of the last load when it failed, else "". */
+  error: string;
+}
+
+interface Scope {
+  list: Store<MachineList>;
+  askedAt: number;
+  loadFor: ReturnType<typeof createLoadFor>;
+}
+
+const scopes = new Map<string, Scope>();
+
+function scopeOf(key: string): Scope {
+  let scope = scopes.get(key);
+  if (!scope) {
+    scope = { list: createStore<MachineList>({ machines: null, error: '' }), askedAt: 0, loadFor: createLoadFor() };
+    scopes.set(key, scope);
+  }
+  return scope;
+}
+
+async function refresh(key: string, orgId: string | undefined, every: number): Promise<void> {
+  const scope = scopeOf(key);
+  // Another view has asked just now.
+  if (Date.now() - scope.askedAt < every / 2) return;
+  scope.askedAt = Date.now();
+  try {
+    await scope.loadFor(
+      key,
+      () => fetchMachines(orgId),
+      (machines) => scope.list.set({ machines, error: '' }),
+    );
+  } catch (error) {
+    scope.list.set({ ...scope.list.get(), error: failureText(error, 'Failed to load machines') });
+  }
+}
+
+function useMachineList(orgId: string | undefined, every: number): MachineList {
+  // Nobody sees the machines of who was signed in before.
+  const key = `${useAuth().user?.id ?? ''} ${orgId ?? ''}`;
+  usePoll(() => refresh(key, orgId, every), every, key);
+  return useStore(scopeOf(key).list, (list) => list);
+}
+
+/**
+ * All machines that the signed-in person may use. The list is null until the first answer, empty when that one failed;
+ * later failures keep it.
+ */
+export function useMachines(pollMs = 5000): MachineList {
+  const { machines, error } = useMachineList(undefined, pollMs);
+  return useMemo(() => ({ machines: machines ?? (error ? [] : null), error }), [machines, error]);
+}
+
+/** The machines on which a workspace's background work can run; null while it isn't known. */
+export function useRunMachines(orgId: string | null | undefined, pollMs = 10_000): Machine[] | null {
+  const team = isPersonalWorkspace(orgId) ? undefined : (orgId ?? undefined);
+  const { machines } = useMachineList(team, pollMs);
+  // Without a workspace the server lists the machines of all teams.
+  return useMemo(() => (machines && !team ? machinesForWorkspace(machines) : machines), [machines, team]);
+}

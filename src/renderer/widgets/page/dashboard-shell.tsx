@@ -1,0 +1,34 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { useTabNav } from '../../api/tab-nav';
+import type { WorkspaceScope } from '../../api/workspace-scope';
+import { registerScopeHandler } from '../../state/scope-handlers';
+
+interface Props {
+  onSelectScope: (scope: WorkspaceScope) => void;
+  /** "New team" was chosen in the sidebar while this tab is the active one. */
+  onNewTeam: () => void;
+  /** Where the window's "New session" leads from here. */
+  createHref?: string;
+  children: ReactNode;
+}
+
+/** Wraps every workspace screen and ties it to the window's workspace switcher and "New session". */
+export function DashboardShell({ onSelectScope, onNewTeam, createHref, children }: Props) {
+  const { tabId } = useTabNav();
+  const latest = useRef({ onSelectScope, onNewTeam, createHref });
+  useLayoutEffect(() => {
+    latest.current = { onSelectScope, onNewTeam, createHref };
+  });
+  useEffect(
+    () =>
+      registerScopeHandler(tabId, {
+        onSelectScope: (scope) => latest.current.onSelectScope(scope),
+        onNewTeam: () => latest.current.onNewTeam(),
+        get createHref() {
+          return latest.current.createHref;
+        },
+      }),
+    [tabId],
+  );
+  return <div className="min-h-full">{children}</div>;
+}

@@ -1,0 +1,39 @@
+import { accounts } from './accounts/index';
+import { agentTools } from './agent-tools/index';
+import { agentWorkspace } from './agent-workspace/index';
+import { approvals } from './approvals/index';
+import type { Family } from './core/app';
+import { dictation } from './dictation/index';
+import { hosted } from './hosted/index';
+import { integrations } from './integrations/index';
+import { keys } from './keys/index';
+import { machines } from './machines/index';
+import { notices } from './notices/index';
+import { pictures } from './pictures/index';
+import { rooms } from './rooms/index';
+import { runs } from './runs/index';
+import { site } from './site/index';
+import { skills } from './skills/index';
+import { uploads } from './uploads/index';
+import { workspaces } from './workspaces/index';
+
+/** Everything that the server answers. */
+export const families: Family[] = [
+  pictures,
+  accounts,
+  workspaces,
+  keys,
+  notices,
+  machines,
+  rooms,
+  runs,
+  approvals,
+  uploads,
+  agentTools,
+  agentWorkspace,
+  skills,
+  integrations,
+  dictation,
+  hosted,
+  site,
+];

@@ -1,0 +1,169 @@
+import type { TerminalState } from '../../common/room-events';
+import { terminalInputPieces } from '../../main/worker/terminals/terminal-input';
+import { TerminalScreen } from '../../main/worker/terminals/terminal-screen';
+import { sentenceFor } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { newId } from '../core/secrets';
+import { machineLink } from './link';
+
+/** Whoever looks at a shell. */
+export interface ShellViewer {
+  status(state: TerminalState, message?: string): void;
+  output(data: string): void;
+}
+
+export interface ShellPlace {
+  /** Which shell is meant: whoever opens the same one again finds it running. */
+  key: string;
+  roomId: string;
+  agentId: string | null;
+  machineId: string;
+  cwd?: string;
+  /** Variables for the shell beside the machine's own. */
+  env?: Record<string, string>;
+  /** How long it runs on while nobody looks at it. */
+  keepMs: number;
+}
+
+export interface Size {
+  cols: number;
+  rows: number;
+}
+
+interface Shell extends ShellPlace {
+  /** What its worker knows it by: never used again, so that late words of an earlier shell reach nobody. */
+  sessionId: string;
+  size: Size;
+  isOpen: boolean;
+  /** What was typed before it was open. */
+  early: string;
+  /** Missing while it is being made; until then the worker isn't asked. */
+  screen: TerminalScreen | null;
+  /** The viewers, each with what ends its view of the screen. */
+  viewers: Map<ShellViewer, (() => void) | null>;
+  leaving?: NodeJS.Timeout;
+}
+
+/** The shells that people have open from rooms. They outlive the pages that show them. */
+export const shells = perServer((shop) => {
+  const link = machineLink(shop);
+  const byKey = new Map<string, Shell>();
+  const bySession = new Map<string, Shell>();
+
+  link.events.on('terminal-output', (machineId, { sessionId, data }) => {
+    const shell = bySession.get(sessionId);
+    if (shell?.machineId === machineId) shell.screen?.write(data);
+  });
+  link.events.on('terminal-status', (machineId, { sessionId, state, message }) => {
+    const shell = bySession.get(sessionId);
+    if (shell?.machineId !== machineId) return;
+    if (state !== 'open') return forget(shell, state, message);
+    shell.isOpen = true;
+    for (const viewer of shell.viewers.keys()) viewer.status('open');
+    type(shell.key, shell.early);
+  });
+  // A worker ends its shells when it loses the connection, without a word.
+  link.events.on('gone', (machineId) => {
+    for (const shell of [...byKey.values()]) {
+      if (shell.machineId === machineId) forget(shell, 'closed', 'The machine went offline.');
+    }
+  });
+
+  function forget(shell: Shell, state: TerminalState, message?: string): void {
+    if (byKey.get(shell.key) !== shell) return;
+    byKey.delete(shell.key);
+    bySession.delete(shell.sessionId);
+    clearTimeout(shell.leaving);
+    shell.screen?.close();
+    for (const viewer of shell.viewers.keys()) viewer.status(state, message);
+  }
+
+  function end(shell: Shell, message?: string): void {
+    forget(shell, 'closed', message);
+    link.send(shell.machineId, 'worker:terminal-close', { sessionId: shell.sessionId });
+  }
+
+  function look(shell: Shell, viewer: ShellViewer): void {
+    shell.viewers.set(viewer, shell.screen?.attach((data) => viewer.output(data)) ?? null);
+  }
+
+  function start(place: ShellPlace, size: Size): Shell {
+    const sessionId = newId('term_');
+    const shell: Shell = { ...place, sessionId, size, isOpen: false, early: '', screen: null, viewers: new Map() };
+    byKey.set(shell.key, shell);
+    bySession.set(shell.sessionId, shell);
+    launch(shell).catch((error) => {
+      console.error('[server] terminal', error);
+      forget(shell, 'error', sentenceFor(error));
+    });
+    return shell;
+  }
+
+  async function launch(shell: Shell): Promise<void> {
+    const screen = await TerminalScreen.open(shell.size.cols, shell.size.rows);
+    if (byKey.get(shell.key) !== shell) return screen.close();
+    shell.screen = screen;
+    screen.resize(shell.size.cols, shell.size.rows);
+    for (const viewer of shell.viewers.keys()) look(shell, viewer);
+    const { sessionId, machineId, cwd, env } = shell;
+    const opening = { sessionId, ...shell.size, ...(cwd && { cwd }), ...(env && { env }) };
+    const sent = link.send(machineId, 'worker:terminal-open', opening);
+    if (!sent) forget(shell, 'error', 'That machine is offline.');
+  }
+
+  function type(key: string, data: string): void {
+    const shell = byKey.get(key);
+    if (!shell?.isOpen) {
+      if (shell) shell.early += data;
+      return;
+    }
+    for (const piece of terminalInputPieces(data)) {
+      link.send(shell.machineId, 'worker:terminal-input', { sessionId: shell.sessionId, data: piece });
+    }
+  }
+
+  function resize(key: string, size: Size): void {
+    const shell = byKey.get(key);
+    if (!shell) return;
+    shell.size = size;
+    shell.screen?.resize(size.cols, size.rows);
+    link.send(shell.machineId, 'worker:terminal-resize', { sessionId: shell.sessionId, ...size });
+  }
+
+  return {
+    /** Shows the running shell with its screen as it stands, or starts it. */
+    open(place: ShellPlace, size: Size, viewer: ShellViewer): void {
+      resize(place.key, size);
+      const shell = byKey.get(place.key) ?? start(place, size);
+      clearTimeout(shell.leaving);
+      viewer.status(shell.isOpen ? 'open' : 'connecting');
+      look(shell, viewer);
+    },
+    type,
+    resize,
+    /** Shows the screen as it stands to a viewer that has missed output. */
+    redraw(key: string, viewer: ShellViewer): void {
+      const shell = byKey.get(key);
+      if (!shell?.viewers.has(viewer)) return;
+      shell.viewers.get(viewer)?.();
+      look(shell, viewer);
+    },
+    /** The viewer looks away. Without anybody else the shell ends, now or after its time. */
+    leave(key: string, viewer: ShellViewer, { endNow = false } = {}): void {
+      const shell = byKey.get(key);
+      if (!shell?.viewers.has(viewer)) return;
+      shell.viewers.get(viewer)?.();
+      shell.viewers.delete(viewer);
+      if (shell.viewers.size > 0) return;
+      if (endNow) end(shell);
+      else shell.leaving = setTimeout(end, shell.keepMs, shell).unref();
+    },
+    areOpenOn: (machineId: string) => [...byKey.values()].some((shell) => shell.machineId === machineId),
+    /** Ends the shells of a room, or only those of one agent in it. */
+    endIn(roomId: string, agentId?: string): void {
+      for (const shell of [...byKey.values()]) {
+        if (shell.roomId === roomId && (!agentId || shell.agentId === agentId)) end(shell, 'The session ended.');
+      }
+    },
+  };
+});

@@ -1,0 +1,163 @@
+import { z } from 'zod';
+import { isAgentFaceConfig } from '../../common/agent-face';
+import type { AgentFaceConfig, RoomAgent } from '../../common/rooms';
+import type { KeyProvider } from '../../common/workspaces';
+import { preparedRepo } from '../agent-workspace/prepared-repos';
+import type { Person, Workshop } from '../core/app';
+import type { Database } from '../core/database';
+import { badInput, conflict } from '../core/failure';
+import { nameText } from '../core/name-text';
+import { newId } from '../core/secrets';
+import { createHostedMachine, requireHosting } from '../hosted/hosted';
+import { storeKey } from '../keys/provider-keys';
+import { machineLink } from '../machines/link';
+import { machineFor } from '../machines/machine';
+import { keepTogether } from '../core/transaction';
+import { BACKEND_NAMES } from './commands';
+import { tellAgents } from '../rooms/info';
+import { requireActive, requireRoomRole } from '../rooms/room';
+import { agentRecord, seatOf, seatsOf } from '../rooms/seat';
+
+const optionalText = z.string().trim().max(2000).nullish();
+
+export const agentLabel = nameText
+  .min(1, 'The agent needs a name.')
+  .max(80, 'The name can have at most 80 characters.');
+
+export const newAgent = z.object({
+  label: agentLabel,
+  face: z.custom<AgentFaceConfig>(isAgentFaceConfig, 'That face can’t be drawn.').nullish(),
+  backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode']),
+  runtime: z.enum(['local', 'cloud']),
+  authMode: z.enum(['cli', 'byok', 'server']),
+  modelId: z.string().max(200).default('auto'),
+  planMode: z.boolean().default(false),
+  seedContext: z.boolean().default(false),
+  machineId: optionalText,
+  repoPath: optionalText,
+  scopePath: optionalText,
+  repoUrl: optionalText,
+  startingRef: optionalText,
+  autoCreatePR: z.boolean().default(false),
+  apiKey: z.string().optional(),
+  anthropicApiKey: z.string().optional(),
+  openaiApiKey: z.string().optional(),
+});
+type NewAgent = z.output<typeof newAgent>;
+
+/** The part of the folder that an agent is limited to, in one way of writing it; null for all of it. */
+export function readScope(path: string | null | undefined): string | null {
+  const parts = (path ?? '')
+    .replaceAll('\\', '/')
+    .split('/')
+    .filter((part) => part && part !== '.');
+  if (parts.includes('..') || /^([A-Za-z]:|~)/.test(path ?? '') || path?.trim().startsWith('/')) {
+    throw badInput('The scope is a folder inside the agent’s own, for example backend/.');
+  }
+  return parts.join('/') || null;
+}
+
+/** Two agents of a room don't share a part of the code. Those without a scope don't count. */
+export function requireFreeScope(db: Database, roomId: string, scope: string | null, exceptAgentId?: string): void {
+  if (!scope) return;
+  const other = seatsOf(db, roomId).find(
+    ({ id, runtime, status, scope_path }) =>
+      id !== exceptAgentId &&
+      runtime === 'local' &&
+      status !== 'stopped' &&
+      scope_path !== null &&
+      (`${scope}/`.startsWith(`${scope_path}/`) || `${scope_path}/`.startsWith(`${scope}/`)),
+  );
+  if (other) throw conflict(`${other.label} works in ${other.scope_path} already. Choose another folder.`);
+}
+
+const KEYS: [keyof NewAgent & `${string}piKey`, KeyProvider][] = [
+  ['apiKey', 'cursor'],
+  ['anthropicApiKey', 'anthropic'],
+  ['openaiApiKey', 'openai'],
+];
+
+/** Where the agent works: on a machine of the person or the team, or on this server. */
+async function findPlace(shop: Workshop, person: Person, agentId: string, wanted: NewAgent) {
+  const scope = readScope(wanted.scopePath);
+  if (wanted.runtime === 'cloud') {
+    if (!wanted.repoUrl && wanted.backend !== 'cursor') {
+      throw badInput(`${BACKEND_NAMES[wanted.backend]} in the cloud needs a GitHub repository.`);
+    }
+    if (wanted.repoUrl && !/^https:\/\/[\w.-]+\/[\w./-]+$/.test(wanted.repoUrl)) {
+      throw badInput('That isn’t the web address of a repository.');
+    }
+    requireHosting(shop);
+    return {
+      machineId: null,
+      repoPath: null,
+      scope: null,
+      repoUrl: wanted.repoUrl ?? null,
+      startingRef: wanted.startingRef ?? null,
+      branch: wanted.repoUrl ? `nuvra/${agentId.slice(-8)}` : null,
+    };
+  }
+  if (!wanted.machineId) throw badInput('Choose the machine on which the agent works.');
+  if (!wanted.repoPath) throw badInput('Pick the folder in which the agent works.');
+  const machine = machineFor(shop.db, person, wanted.machineId);
+  const prepared = preparedRepo(shop.db, machine.id, wanted.repoPath);
+  if (prepared) return { machineId: machine.id, repoPath: wanted.repoPath, scope, ...prepared };
+  // The machine itself knows whether the folder is there and allowed.
+  await machineLink(shop).request(machine.id, 'worker:list-dirs', { path: wanted.repoPath });
+  const branch = await machineLink(shop)
+    .request(machine.id, 'worker:workspace-git', { repoPath: wanted.repoPath })
+    .then(
+      ({ snapshot }) => (snapshot.branch === 'HEAD' ? null : snapshot.branch),
+      () => null,
+    );
+  return { machineId: machine.id, repoPath: wanted.repoPath, scope, repoUrl: null, startingRef: null, branch };
+}
+
+export async function addAgent(shop: Workshop, person: Person, roomId: string, wanted: NewAgent): Promise<RoomAgent> {
+  const { db } = shop;
+  requireActive(requireRoomRole(db, person, roomId, 'manage'));
+  requireFreeScope(db, roomId, wanted.runtime === 'local' ? readScope(wanted.scopePath) : null);
+  const id = newId('agt_');
+  const place = await findPlace(shop, person, id, wanted);
+  return keepTogether(shop, () => {
+    // The machine may have taken its time to answer.
+    requireActive(requireRoomRole(db, person, roomId, 'manage'));
+    requireFreeScope(db, roomId, place.scope);
+    // Typed keys are kept for the way of signing in that needs them, and for no other.
+    if (wanted.authMode === 'byok') {
+      for (const [field, provider] of KEYS) {
+        const key = wanted[field];
+        if (typeof key === 'string' && key.trim()) storeKey(shop, person.id, provider, key);
+      }
+    }
+    const host = place.machineId ? null : createHostedMachine(shop, id, person.id);
+    db.prepare(
+      `INSERT INTO seats (id, room_id, label, face, backend, runtime, auth_mode, plan_mode, model_id, machine_id,
+         repo_path, scope_path, repo_url, starting_ref, branch, auto_create_pr, seed_context, created_by, created_at)
+       VALUES (@id, @room, @label, @face, @backend, @runtime, @authMode, @planMode, @modelId, @machineId,
+         @repoPath, @scope, @repoUrl, @startingRef, @branch, @autoCreatePR, @seedContext, @person, @now)`,
+    ).run({
+      id,
+      room: roomId,
+      label: wanted.label,
+      face: wanted.face ? JSON.stringify(wanted.face) : null,
+      backend: wanted.backend,
+      runtime: wanted.runtime,
+      authMode: wanted.authMode,
+      planMode: +wanted.planMode,
+      modelId: wanted.modelId || 'auto',
+      machineId: host?.machineId ?? place.machineId,
+      repoPath: host?.folder ?? place.repoPath,
+      scope: place.scope,
+      repoUrl: place.repoUrl,
+      startingRef: place.startingRef || null,
+      branch: place.branch,
+      autoCreatePR: +wanted.autoCreatePR,
+      seedContext: +wanted.seedContext,
+      person: person.id,
+      now: Date.now(),
+    });
+    tellAgents(shop, roomId);
+    return agentRecord(db, seatOf(db, roomId, id));
+  });
+}

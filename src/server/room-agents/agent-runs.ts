@@ -1,0 +1,194 @@
+import type { ChatMessage } from '../../common/chat';
+import type { AgentStatus, AgentUsage } from '../../common/rooms';
+import type { RunUsage } from '../../common/worker';
+import { toolServersFor } from '../agent-tools/mcp';
+import { expireApprovals } from '../approvals/approvals';
+import { GATE_PATH } from '../approvals/index';
+import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
+import type { Workshop } from '../core/app';
+import { Failure } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { wakeHosted } from '../hosted/hosted';
+import { recordUsage } from '../keys/usage';
+import { runOrigins } from '../runs/engine';
+import { onceKept } from '../core/transaction';
+import { addMessage, changeMessage, type MessageRow, roomChannel, tellRoom } from '../runs/messages';
+import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
+import { issueRunToken } from '../runs/token';
+import { publishArtifacts } from '../uploads/artifacts';
+import { refreshDiff } from './diffs';
+import { tellAgents } from '../rooms/info';
+import { composePrompt } from './prompt';
+import { roomAccess, roomById } from '../rooms/room';
+import { notifyFrom } from '../rooms/room-notice';
+import { runKeys } from '../rooms/run-keys';
+import { type SeatRow, seatOf } from '../rooms/seat';
+
+/** What else follows when an agent has ended its work. */
+export const workEnded = perServer<((seat: SeatRow, end: RunEnd) => Promise<void>)[]>(() => []);
+
+/** What each agent is doing at the moment, as a line. */
+const activities = perServer(() => new Map<string, string>());
+
+export function setStatus(shop: Workshop, roomId: string, agentId: string, status: AgentStatus, detail?: string): void {
+  shop.db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, agentId);
+  if (status !== 'running') activities(shop).delete(agentId);
+  onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('agent-status', agentId, status, detail ?? null));
+}
+
+/** The line that goes with an agent's status: what it does, or why it failed. */
+export function statusDetail(shop: Workshop, { id, room_id, status }: SeatRow): string | null {
+  if (status === 'running') return activities(shop).get(id) ?? null;
+  if (status !== 'error') return null;
+  return latestRunOf(shop.db, room_id, id)?.error ?? null;
+}
+
+/** The runs of the agents in rooms. */
+export function serveRoomRuns(shop: Workshop): void {
+  const { db } = shop;
+
+  const origin: RunOrigin = {
+    async equip(run) {
+      const room = roomById(db, run.room_id)!;
+      const seat = seatOf(db, run.room_id, run.agent_id);
+      if (seat.runtime === 'cloud') await wakeHosted(shop, seat, room.org_id);
+      const token = issueRunToken(db, run);
+      const [composed, mcpServers] = await Promise.all([
+        composePrompt(shop, run, seat),
+        toolServersFor(shop, run, token),
+      ]);
+      const isHeld = room.approval_mode !== 'off';
+      if (isHeld) expectQuestions(shop, run.id);
+      return {
+        ...composed,
+        mcpServers,
+        env: runKeys(shop, seat, room.org_id),
+        ...(isHeld && { gate: { url: `${shop.serverUrl()}/api${GATE_PATH}`, token } }),
+      };
+    },
+
+    hear(run, news) {
+      const { room_id: roomId, agent_id: agentId } = run;
+      switch (news.kind) {
+        case 'session': {
+          const { changes } = db
+            .prepare('UPDATE seats SET session_id = ? WHERE id = ? AND session_id IS NOT ?')
+            .run(news.sessionId, agentId, news.sessionId);
+          if (changes > 0) tellAgents(shop, roomId);
+          break;
+        }
+        case 'cli_commands': {
+          const catalog = JSON.stringify(news.catalog);
+          const { changes } = db
+            .prepare('UPDATE seats SET cli_commands = ? WHERE id = ? AND cli_commands IS NOT ?')
+            .run(catalog, agentId, catalog);
+          if (changes > 0) tellAgents(shop, roomId);
+          break;
+        }
+        case 'activity':
+          if (news.task) db.prepare('UPDATE seats SET focus = ? WHERE id = ?').run(news.task, agentId);
+          activities(shop).set(agentId, news.text);
+          onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('agent-status', agentId, 'running', news.text));
+          break;
+        case 'acted':
+          if (actedUnasked(shop, run.id, news.tool)) {
+            const { label } = seatOf(db, roomId, agentId);
+            const content = `${label} acts without asking: its tool on that machine has no check that could hold its edits and commands back. Update the tool there, or work with another one.`;
+            addMessage(shop, { roomId, agentId, role: 'system', content }, { runId: run.id });
+          }
+          break;
+        case 'edit':
+          refreshDiff(shop, roomId, agentId);
+          break;
+        case 'end':
+          endOfRun(shop, run, news);
+      }
+    },
+  };
+  runOrigins(shop).set('room', origin);
+}
+
+function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
+  const { outcome, error, result, usage } = end;
+  const { db } = shop;
+  const { room_id: roomId, agent_id: agentId } = run;
+  const seat = seatOf(db, roomId, agentId);
+  expireApprovals(shop, run.id);
+  forgetQuestions(shop, run.id);
+  const reply = outcome === 'done' ? lastReply(shop, run.id) : null;
+  if (reply && run.mode === 'plan') changeMessage(shop, reply.id, { planStatus: 'pending' });
+  if (outcome === 'aborted' && error === undefined) {
+    addMessage(shop, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
+  }
+  if (usage) keepUsage(shop, run, seat, usage);
+  setStatus(shop, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
+  tellAgents(shop, roomId);
+  onceKept(shop, () => {
+    refreshDiff(shop, roomId, agentId, 0);
+    for (const follow of workEnded(shop)) {
+      follow(seatOf(db, roomId, agentId), end).catch((reason) => console.error('[server] end of work', reason));
+    }
+    if (outcome === 'done') {
+      publishArtifacts(shop, run).catch((reason) => {
+        // Without its machine the agent publishes nothing.
+        if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
+      });
+    }
+    // Whoever started it may have been put out of the room since.
+    const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
+    if (outcome === 'aborted' || !run.person_id || !access) return;
+    notifyFrom(shop, access.room, [run.person_id], {
+      kind: outcome === 'done' ? 'run_finished' : 'run_failed',
+      title: outcome === 'done' ? `${seat.label} is done` : `${seat.label} failed`,
+      body: error ?? reply?.content ?? result ?? '',
+    });
+  });
+}
+
+function lastReply({ db }: Workshop, runId: string): ChatMessage | null {
+  const rows = db
+    .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
+    .iterate(runId);
+  for (const { body } of rows) {
+    const message: ChatMessage = JSON.parse(body);
+    if (message.role === 'assistant' && message.content && !message.approval) return message;
+  }
+  return null;
+}
+
+/** Codex counts over its whole conversation: what the run itself took is the difference. */
+function keepUsage(shop: Workshop, run: RunRow, seat: SeatRow, counted: RunUsage): void {
+  const { db } = shop;
+  const before = run.backend === 'codex' ? earlierUsage(shop, run) : null;
+  const own = (field: 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheWriteTokens') =>
+    Math.max(0, counted[field] - (before?.[field] ?? 0));
+  const usage: AgentUsage = {
+    inputTokens: own('inputTokens'),
+    outputTokens: own('outputTokens'),
+    cacheReadTokens: own('cacheReadTokens'),
+    cacheWriteTokens: own('cacheWriteTokens'),
+  };
+  db.prepare('UPDATE seats SET usage = ? WHERE id = ?').run(JSON.stringify(usage), seat.id);
+  recordUsage(db, {
+    orgId: run.org_id,
+    personId: run.person_id,
+    modelId: run.model_id,
+    backend: run.backend,
+    surface: 'room',
+    inputTokens: usage.inputTokens + usage.cacheReadTokens + usage.cacheWriteTokens,
+    outputTokens: usage.outputTokens,
+    costCents: Math.max(0, (counted.costUsd ?? 0) * 100),
+  });
+}
+
+/** What the tool had counted when this run took its conversation up; null for a new one. */
+function earlierUsage({ db }: Workshop, run: RunRow): RunUsage | null {
+  if (!run.session_id) return null;
+  const earlier = db
+    .prepare<unknown[], { usage: string }>(
+      `SELECT usage FROM runs WHERE room_id = ? AND agent_id = ? AND id <> ? AND usage IS NOT NULL
+       ORDER BY started_at DESC, rowid DESC LIMIT 1`,
+    )
+    .get(run.room_id, run.agent_id, run.id);
+  return earlier ? JSON.parse(earlier.usage) : null;
+}

@@ -1,0 +1,95 @@
+import type { Person, Workshop } from '../core/app';
+import { conflict } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { machineById } from '../machines/machine';
+import { addMessage } from '../runs/messages';
+import { tellAgents } from '../rooms/info';
+import type { RoomRow } from '../rooms/room';
+import { type SeatRow, seatFolder } from '../rooms/seat';
+
+/** What somebody wrote to an agent that is meant for this server. */
+export interface CommandCall {
+  person: Person;
+  room: RoomRow;
+  seat: SeatRow;
+  /** What stands after the command's name. */
+  rest: string;
+}
+
+export interface ChatCommand {
+  /** Whether it can be carried out while the agent works. */
+  anytime: boolean;
+  /** Called after the person's message is shown; a thrown `Failure` before that refuses it. */
+  run(call: CommandCall): void | Promise<void>;
+}
+
+/** The commands by their names. Families add theirs. */
+export const chatCommands = perServer((shop) => new Map<string, ChatCommand>(ownCommands(shop)));
+
+/** Names that mean this server and never the agent's tool, whether a family serves them here or not. */
+const RESERVED: Record<string, string> = {
+  issue: 'This server can’t file issues from a chat yet.',
+  ask: 'This server has no team memory to ask yet.',
+  remember: 'This server has no team memory yet.',
+};
+
+/** The command that a message begins with; null for words that are the agent's. */
+export function commandIn(shop: Workshop, text: string): { command: ChatCommand; rest: string } | null {
+  const [, slash, mention, rest = ''] =
+    /^\s*(?:\/([a-z][\w-]*)|@(ardix|vorn|nuvra))(?![\w-])\s*([\s\S]*)$/i.exec(text) ?? [];
+  // People also ask the team memory by its name.
+  const name = mention ? 'ask' : slash?.toLowerCase();
+  if (!name) return null;
+  const command = chatCommands(shop).get(name);
+  if (command) return { command, rest: rest.trim() };
+  if (name in RESERVED) throw conflict(RESERVED[name]!);
+  return null;
+}
+
+function ownCommands(shop: Workshop): [string, ChatCommand][] {
+  const { db } = shop;
+  const note = ({ room, seat }: CommandCall, content: string) =>
+    addMessage(shop, { roomId: room.id, agentId: seat.id, role: 'system', content });
+
+  return [
+    [
+      'clear',
+      {
+        anytime: false,
+        run(call) {
+          db.prepare('UPDATE seats SET session_id = NULL, usage = NULL, focus = NULL WHERE id = ?').run(call.seat.id);
+          tellAgents(shop, call.room.id);
+          note(call, `New conversation. ${call.seat.label} has forgotten what was said before.`);
+        },
+      },
+    ],
+    [
+      'status',
+      {
+        anytime: true,
+        run(call) {
+          const { seat } = call;
+          const machine = seat.machine_id ? machineById(db, seat.machine_id) : undefined;
+          const isLocal = seat.runtime === 'local';
+          const rows: [string, string | null | undefined][] = [
+            ['Agent tool', BACKEND_NAMES[seat.backend]],
+            ['Model', seat.model_id === 'auto' ? 'the tool’s default' : seat.model_id],
+            ['Machine', isLocal ? (machine?.name ?? machine?.hostname ?? 'removed') : 'this workspace’s server'],
+            ['Folder', isLocal ? seatFolder(seat) : null],
+            ['Repository', seat.repo_url],
+            ['Branch', seat.branch],
+            ['Pull request', seat.pr_url],
+          ];
+          note(call, rows.flatMap(([what, value]) => (value ? `- **${what}:** ${value}` : [])).join('\n'));
+        },
+      },
+    ],
+  ];
+}
+
+export const BACKEND_NAMES: Record<SeatRow['backend'], string> = {
+  cursor: 'Cursor',
+  'claude-code': 'Claude Code',
+  codex: 'Codex',
+  opencode: 'OpenCode',
+};

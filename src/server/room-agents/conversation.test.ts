@@ -1,0 +1,293 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentEvent } from '../../common/worker';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+
+const DONE: AgentEvent = { kind: 'done', result: '' };
+
+let server: TestServer;
+let owner: TestPerson;
+let editor: TestPerson;
+let machine: PlayedMachine;
+let team: string;
+let roomId: string;
+let agentId: string;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  [owner, editor] = (await Promise.all(['Owner', 'Editor'].map(server.person))) as [TestPerson, TestPerson];
+  team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  await editor.call('POST', `/orgs/invites/${code}/join`);
+  machine = await playAgents(owner, 'laptop', { maxConcurrent: 16 });
+});
+afterAll(() => server.close());
+
+async function addAgent(more: object = {}): Promise<string> {
+  const answer = await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id, ...more });
+  expect(answer).toMatchObject({ status: 200, body: { id: expect.any(String) } });
+  return answer.body.id;
+}
+
+beforeEach(async () => {
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId: team })).body.id;
+  agentId = await addAgent();
+});
+
+const reply = (text: string): AgentEvent => ({ kind: 'assistant_delta', text });
+const idle = (...windows: TestWindow[]) =>
+  vi.waitFor(() => expect(windows.map(({ statuses }) => statuses[agentId])).toEqual(windows.map(() => 'idle')));
+
+async function instruct(window: TestWindow, text: string, to = agentId) {
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', to, text, null);
+  return prompt;
+}
+
+test('two people watch one agent work, and a third finds it all', async () => {
+  const [one, two] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  const run = await instruct(two, 'Say hello');
+  expect(run).toMatchObject({ roomId, agentId, prompt: 'Say hello', mode: 'agent', repoPath: '/work/project' });
+  machine.say(run, { kind: 'session', sessionId: 's-1' }, { kind: 'thinking_delta', text: 'Hm' }, reply('Hel'));
+  await vi.waitFor(() => expect(one.chat()).toEqual(['Editor: Say hello', 'streaming! (Hm) Hel']));
+  machine.say(run, reply('Hello.'), { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'ls' });
+  await vi.waitFor(() => expect(two.statuses[agentId]).toBe('running: Bash ls'));
+  const late = await enter(owner, roomId);
+  expect(late.statuses[agentId]).toBe('running: Bash ls');
+  machine.say(run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'a.txt' }, reply('Hello. Done.'), {
+    kind: 'done',
+    result: 'Done.',
+    usage: { inputTokens: 9, outputTokens: 1, cacheReadTokens: 0, cacheWriteTokens: 0 },
+  });
+  await idle(one, two, late);
+  const chat = ['Editor: Say hello', '(Hm) Hello.', '[Bash] $ ls\n\na.txt', 'Done.'];
+  for (const window of [one, two, late, await enter(editor, roomId)]) expect(window.chat()).toEqual(chat);
+  expect(one.agents).toMatchObject([{ status: 'idle', sessionId: 's-1', usage: { inputTokens: 9 } }]);
+  expect((await editor.call('GET', '/notifications')).body.items[0]).toMatchObject({
+    kind: 'run_finished',
+    title: 'Bolt is done',
+    body: 'Done.',
+    roomId,
+  });
+  // The conversation goes on where it was.
+  expect((await instruct(one, 'And now?')).sessionId).toBe('s-1');
+});
+
+test('what an agent can’t take on is refused before anything is stored', async () => {
+  const viewer = await server.person('Viewer');
+  const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'viewer' })).body;
+  await viewer.call('POST', `/auth/invite/${code}/join`);
+  const away = await playAgents(owner, 'away');
+  const offline = await addAgent({ label: 'Sage', machineId: away.id });
+  const stopped = await addAgent({ label: 'Dash' });
+  await owner.call('POST', `/rooms/${roomId}/agents/${stopped}/stop`);
+  away.socket.disconnect();
+
+  const [host, watcher] = await Promise.all([enter(owner, roomId), enter(viewer, roomId)]);
+  const run = await instruct(host, 'Work');
+  const before = (await owner.call('GET', `/rooms/${roomId}/export`)).body.messages.length;
+  for (const [window, to, text, sentence] of [
+    [host, agentId, 'More', 'Bolt is still working. Wait for it, or stop it first.'],
+    [host, stopped, 'More', 'Dash was stopped. Add a new agent to go on.'],
+    [host, offline, 'More', 'laptop is offline. Start Nuvra there and send it again.'],
+    [host, agentId, '/clear', 'Bolt is still working. Wait for it, or stop it first.'],
+    [host, offline, '  ', 'Write something first.'],
+    [host, offline, '/issue', 'This server can’t file issues from a chat yet.'],
+    [watcher, offline, 'More', 'Viewers can’t message agents.'],
+  ] as const) {
+    window.errors.length = 0;
+    window.socket.emit('plove-message', to, text, null);
+    await vi.waitFor(() => expect(window.errors).toEqual([sentence]));
+  }
+  expect((await owner.call('GET', `/rooms/${roomId}/export`)).body.messages).toHaveLength(before);
+  machine.say(run, DONE);
+  await idle(host);
+});
+
+test('who loses the network in the middle comes back to the whole text', async () => {
+  const window = await enter(editor, roomId);
+  const run = await instruct(window, 'Count');
+  machine.say(run, reply('One'));
+  await vi.waitFor(() => expect(window.chat().at(-1)).toBe('streaming! One'));
+  window.socket.io.engine.close();
+  // Said before the connection is back.
+  machine.say(run, reply('One two'), { kind: 'tool_start', callId: '1', name: 'Read', detail: 'a' });
+  machine.say(run, reply('One two\n\nthree'));
+  await vi.waitFor(() =>
+    expect(window.chat()).toEqual(['Editor: Count', 'One two', 'streaming! [Read] a', 'streaming! three']),
+  );
+  window.socket.io.engine.close();
+  machine.say(run, reply('One two\n\nthree four'), DONE);
+  await vi.waitFor(() => expect(window.chat().at(-1)).toBe('three four'));
+  await idle(window);
+});
+
+test('stopping an agent ends its run at once, and late words of it reach nobody', async () => {
+  const [one, two] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  const run = await instruct(one, 'Work');
+  machine.say(run, { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'sleep 9' }, reply('Half'));
+  await vi.waitFor(() => expect(one.chat()).toHaveLength(3));
+  await editor.call('POST', `/rooms/${roomId}/abort`, { agentId });
+  await vi.waitFor(() => expect(machine.aborts).toContainEqual({ roomId, agentId }));
+  await idle(one, two);
+  const next = await instruct(two, 'Again');
+  machine.say(run, reply('Half a sentence'), DONE);
+  machine.say(next, reply('Yes'));
+  const chat = [
+    'Owner: Work',
+    'error! [Bash] sleep 9',
+    'Half',
+    '* Bolt was stopped.',
+    'Editor: Again',
+    'streaming! Yes',
+  ];
+  await vi.waitFor(() => expect(two.chat()).toEqual(chat));
+  machine.say(next, DONE);
+  await idle(one);
+});
+
+test('a tool that fails says so, and the agent can be asked again', async () => {
+  const window = await enter(owner, roomId);
+  machine.say(await instruct(window, 'Work'), reply('I'), { kind: 'error', message: 'No credit left' }, DONE);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('error: No credit left'));
+  expect((await enter(editor, roomId)).statuses[agentId]).toBe('error: No credit left');
+  expect(window.chat()).toEqual(['Owner: Work', 'I', 'error! No credit left']);
+  machine.say(await instruct(window, 'Again'), DONE);
+  await idle(window);
+});
+
+test('a plan waits until somebody approves it, once', async () => {
+  await owner.call('PATCH', `/rooms/${roomId}/agents/${agentId}`, { planMode: true });
+  const window = await enter(owner, roomId);
+  const run = await instruct(window, 'Build it');
+  expect(run.mode).toBe('plan');
+  machine.say(run, reply('First this, then that.'), DONE);
+  await vi.waitFor(() => expect(window.chat().at(-1)).toBe('First this, then that. {plan pending}'));
+  await idle(window);
+  const messageId = window.messages.at(-1)!.id;
+  const next = machine.nextPrompt();
+  for (let times = 0; times < 2; times++) window.socket.emit('approve-plan', { messageId, agentId });
+  expect(await next).toMatchObject({ mode: 'agent', prompt: expect.stringContaining('First this, then that.') });
+  await vi.waitFor(() => expect(window.errors).toEqual(['That plan was approved already.']));
+  expect(window.chat()[1]).toBe('First this, then that. {plan approved}');
+  machine.say(await next, DONE);
+});
+
+test('commands of the chat: the server’s own, and those of the agent tool', async () => {
+  const window = await enter(owner, roomId);
+  machine.say(await instruct(window, 'Hello'), { kind: 'session', sessionId: 's-1' }, DONE);
+  await idle(window);
+  window.socket.emit('plove-message', agentId, '/status', null);
+  await vi.waitFor(() =>
+    expect(window.chat().at(-1)).toMatch(/^\* - \*\*Agent tool:\*\* Claude Code.*project.*work$/s),
+  );
+  window.socket.emit('plove-message', agentId, '/clear', null);
+  await vi.waitFor(() => expect(window.chat().at(-1)).toMatch(/has forgotten/));
+  expect(await instruct(window, '/compact now')).toMatchObject({ prompt: '/compact now', sessionId: '' });
+});
+
+test('files, a hand-off and a thread go along with the message', async () => {
+  const window = await enter(owner, roomId);
+  const data = `data:text/plain;base64,${Buffer.from('Notes').toString('base64')}`;
+  const { attachment } = (await owner.call('POST', `/rooms/${roomId}/uploads`, { name: '../a b.txt', mime: '', data }))
+    .body;
+  machine.say(await instruct(window, 'First'), reply('The result'), DONE);
+  await idle(window);
+  const messageId = window.messages.at(-1)!.id;
+  const other = await addAgent({ label: 'Sage' });
+  const next = machine.nextPrompt();
+  window.socket.emit('plove-message', other, 'Continue', {
+    attachmentIds: [attachment.id],
+    space: { origin: 'agent', handoff: { agentId, messageId }, sources: [{ n: 1 }], ambient: true },
+    echo: { agentId, content: '@Sage continue' },
+  });
+  const { prompt, attachments } = await next;
+  expect(prompt).toMatch(/^Continue\n.*\.plove-uploads\/\w{6}-a b\.txt\n.*result of Bolt.*The result$/s);
+  expect(attachments).toEqual([
+    {
+      relPath: expect.stringMatching(/^\.plove-uploads\/\w{6}-a b\.txt$/),
+      data: Buffer.from('Notes').toString('base64'),
+    },
+  ]);
+  await vi.waitFor(() => expect(window.messages.at(-1)).toMatchObject({ agentId, content: '@Sage continue' }));
+  expect(window.messages.find(({ content }) => content === 'Continue')).toMatchObject({
+    attachments: [{ name: 'a b.txt', mime: 'text/plain', size: 5 }],
+    space: { origin: 'agent', handoff: { agentId, messageId } },
+  });
+  expect(JSON.stringify(window.messages)).not.toContain('ambient');
+});
+
+test('a long history comes in steps, for the room and for each agent', async () => {
+  const quiet = await addAgent({ label: 'Sage' });
+  const { addMessage } = await import('../runs/messages');
+  const add = (who: string, content: string) =>
+    addMessage(server.shop, { roomId, agentId: who, role: 'assistant', content, status: 'done' });
+  for (let i = 0; i < 3; i++) add(quiet, `Old ${i}`);
+  for (let i = 0; i < 400; i++) add(agentId, `Message ${i}`);
+  const unheard = await addAgent({ label: 'Dash' });
+
+  const window = await enter(owner, roomId);
+  expect(window.snapshot).toMatchObject({
+    hasMoreHistory: true,
+    hasMoreByAgent: { [agentId]: true, [quiet]: true, [unheard]: false },
+  });
+  expect(window.chat().at(-1)).toBe('Message 399');
+  const page = async (bound: object) => {
+    const answer = new Promise<{ messages: { content: string; ts: number }[]; hasMore: boolean; agentId?: string }>(
+      (done) => window.socket.once('chat-history-page', done),
+    );
+    window.socket.emit('load-chat-history', bound);
+    return answer;
+  };
+  expect(await page({ agentId: quiet })).toMatchObject({
+    agentId: quiet,
+    hasMore: false,
+    messages: [{ content: 'Old 0' }, { content: 'Old 1' }, { content: 'Old 2' }],
+  });
+  const found: string[] = [];
+  for (let beforeTs = window.snapshot.messages[0]!.ts, hasMore = true; hasMore; ) {
+    const older = await page({ beforeTs, beforeId: 'whatever' });
+    found.unshift(...older.messages.map(({ content }) => content));
+    beforeTs = older.messages[0]!.ts;
+    hasMore = older.hasMore;
+  }
+  expect([...found, ...window.snapshot.messages.map(({ content }) => content)]).toEqual([
+    ...[0, 1, 2].map((i) => `Old ${i}`),
+    ...Array.from({ length: 400 }, (_, i) => `Message ${i}`),
+  ]);
+  const { body } = await owner.call('GET', `/rooms/${roomId}/export`);
+  expect([body.messages.length, body.room.id, body.room.agents.length]).toEqual([403, roomId, 3]);
+  expect(body.summary).toMatch(/^# Session\n\n\*\*Sage\*\* · [\d-]+ [\d:]+\n\nOld 0\n/);
+});
+
+test('an edit is put back on its machine once, and stays as it is when that fails', async () => {
+  const [window, viewer] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  await owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role: 'viewer' });
+  const run = await instruct(window, 'Edit it');
+  const call = { callId: '1', name: 'Edit', path: '/work/project/a.ts' };
+  machine.say(
+    run,
+    { kind: 'tool_start', ...call, detail: 'a.ts' },
+    { kind: 'tool_done', ...call, detail: 'ok', diffPatch: '-a\n+b' },
+    DONE,
+  );
+  await idle(window);
+  const messageId = window.messages[1]!.id;
+  const change = { roomId, messageId, agentId };
+  const answer = (error?: string) =>
+    machine.socket.once('worker:revert-files', (asked) => {
+      expect(asked).toEqual({ roomId, agentId, messageId, filePaths: [call.path], repoPath: run.repoPath });
+      machine.socket.emit('worker:files-reverted', { ...asked, ...(error && { error }) });
+    });
+  viewer.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(viewer.errors).toEqual(['Viewers can’t message agents.']));
+  answer('a.ts has changed since');
+  window.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(window.errors).toEqual(['a.ts has changed since']));
+  answer();
+  window.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId }));
+  expect((await enter(owner, roomId)).messages[1]).toMatchObject({ reverted: true, diffPatch: '-a\n+b' });
+  window.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(window.errors.at(-1)).toBe('That change was put back already.'));
+});

@@ -1,0 +1,216 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { IntegrationJob } from '../../common/rooms';
+import type { AgentEvent } from '../../common/worker';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { settleIntegrations } from './integrate';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+
+const DONE: AgentEvent = { kind: 'done', result: '' };
+const REPOSITORY = 'https://github.com/team/project';
+
+let github: Server;
+let pulls: { head: string; base: string; title: string }[];
+let server: TestServer;
+let owner: TestPerson;
+let machine: PlayedMachine;
+let roomId: string;
+let window: TestWindow;
+/** Branches that the machine pushed. */
+let pushed: string[];
+
+beforeAll(async () => {
+  github = createServer(async (request, response) => {
+    let text = '';
+    for await (const chunk of request) text += chunk;
+    response.setHeader('Content-Type', 'application/json');
+    if (request.method === 'POST') pulls.push(JSON.parse(text));
+    response.statusCode = request.method === 'POST' ? 201 : 200;
+    response.end(JSON.stringify({ login: 'team', html_url: `${REPOSITORY}/pull/${pulls.length}` }));
+  });
+  await new Promise<void>((ready) => github.listen(0, '127.0.0.1', ready));
+  const githubApi = `http://127.0.0.1:${(github.address() as AddressInfo).port}`;
+  server = await startTestServer({ config: { githubApi } });
+  owner = await server.person('Owner');
+  pulls = [];
+  await owner.call('POST', '/workspace/github', { token: 'github-token-0123456789' });
+  let checkouts = 0;
+  machine = await playAgents(owner, 'laptop', {
+    maxConcurrent: 16,
+    answers: {
+      'worker:prepare-repo': () => ({ path: `/work/checkout-${++checkouts}` }),
+      'worker:workspace-git': () => ({ error: 'Not now' }),
+      'worker:finalize-git': ({ branch }: { branch: string }) => {
+        pushed.push(branch);
+        return { pushed: true, branch };
+      },
+    },
+  });
+});
+afterAll(async () => {
+  await server.close();
+  github.close();
+});
+beforeEach(async () => {
+  pulls = [];
+  pushed = [];
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
+  window = await enter(owner, roomId);
+});
+
+/** An agent with a clone of its own; gives its id and its branch. */
+async function addAgent(label: string): Promise<{ id: string; branch: string }> {
+  const wanted = { repoUrl: REPOSITORY, startingRef: 'develop' };
+  const repoPath = (await owner.call('POST', `/machines/${machine.id}/prepare-repo`, wanted)).body.path;
+  const seat = { ...NEW_AGENT, label, machineId: machine.id, repoPath };
+  return (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body;
+}
+/** Has the machine take its time with pushing. */
+function holdPushes() {
+  const answer = machine.socket.listeners('worker:finalize-git')[0]!;
+  const waiting: unknown[] = [];
+  machine.socket.off('worker:finalize-git').on('worker:finalize-git', (request) => waiting.push(request));
+  return {
+    get held() {
+      return waiting.length;
+    },
+    all() {
+      machine.socket.off('worker:finalize-git').on('worker:finalize-git', answer);
+      for (const request of waiting) answer(request);
+    },
+  };
+}
+
+const integrate = async ({ id }: { id: string }) =>
+  (await owner.call('POST', `/rooms/${roomId}/agents/${id}/integrate`)).body;
+
+test('the work of a single agent becomes its own pull request', async () => {
+  const only = await addAgent('Bolt');
+  expect(await integrate(only)).toMatchObject({ status: 'pr_ready', prUrl: `${REPOSITORY}/pull/1` });
+  expect([pushed, pulls]).toMatchObject([[only.branch], [{ head: only.branch, base: 'develop' }]]);
+  await vi.waitFor(() => expect(window.agents).toMatchObject([{ prUrl: `${REPOSITORY}/pull/1` }]));
+});
+
+test('the work of several comes together in one branch, one after the other', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const first = machine.nextPrompt();
+  const begun = await integrate(one);
+  expect(begun).toMatchObject({ status: 'running', job: { status: 'running', sourceAgentId: one.id } });
+  const merge = await first;
+  expect(merge).toMatchObject({
+    agentId: begun.integratorAgentId,
+    prompt: expect.stringContaining(`origin/${one.branch}`),
+  });
+  await vi.waitFor(() =>
+    expect(window.agents[2]).toMatchObject({ kind: 'integrator', branch: begun.integrationBranch }),
+  );
+
+  expect(await integrate(two)).toMatchObject({ status: 'queued', queuedBehind: { label: 'Bolt' } });
+  const second = machine.nextPrompt();
+  machine.say(merge, DONE);
+  const next = await second;
+  expect(next).toMatchObject({
+    agentId: begun.integratorAgentId,
+    prompt: expect.stringContaining(`origin/${two.branch}`),
+  });
+  machine.say(next, DONE);
+  const job = () => window.last<{ job: IntegrationJob }>('integration-updated')?.job;
+  await vi.waitFor(() => expect(job()).toEqual({ status: 'idle', queue: [] }));
+  expect(pushed).toEqual([one.branch, begun.integrationBranch, two.branch, begun.integrationBranch]);
+  expect(pulls.at(-1)).toMatchObject({ head: begun.integrationBranch, base: 'develop', title: 'Session' });
+  expect((await owner.call('GET', `/rooms/${roomId}`)).body).toMatchObject({
+    integrationPrUrl: expect.stringContaining('/pull/'),
+    integrationJob: { status: 'idle' },
+  });
+});
+
+test('what people have the integrator do meanwhile doesn’t count as the merge', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const first = machine.nextPrompt();
+  const { integratorAgentId } = await integrate(one);
+  machine.say(await first, DONE);
+  await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
+
+  const talk = machine.nextPrompt();
+  window.socket.emit('plove-message', integratorAgentId, 'What did you decide?', null);
+  await talk;
+  const release = holdPushes();
+  const integrating = integrate(two);
+  await vi.waitFor(() => expect(release.held).toBe(1));
+  const before = pulls.length;
+  machine.say(await talk, DONE);
+  await vi.waitFor(() => expect(window.statuses[integratorAgentId]).toBe('idle'));
+  const merge = machine.nextPrompt();
+  release.all();
+  expect(await integrating).toMatchObject({ status: 'running' });
+  expect(pulls).toHaveLength(before);
+  machine.say(await merge, DONE);
+  await vi.waitFor(() => expect(pulls).toHaveLength(before + 1));
+});
+
+test('a new integrator takes the place of one that somebody stopped', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const first = machine.nextPrompt();
+  const before = await integrate(one);
+  await first;
+  await owner.call('POST', `/rooms/${roomId}/agents/${before.integratorAgentId}/stop`);
+  await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
+
+  const merge = machine.nextPrompt();
+  const after = await integrate(two);
+  expect(after).toMatchObject({ status: 'running' });
+  expect(after.integratorAgentId).not.toBe(before.integratorAgentId);
+  expect(await merge).toMatchObject({ agentId: after.integratorAgentId });
+  machine.say(await merge, DONE);
+  await vi.waitFor(() => expect(pulls).toMatchObject([{ head: after.integrationBranch, base: 'develop' }]));
+});
+
+test('nothing is merged in a session that was stopped meanwhile', async () => {
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const release = holdPushes();
+  const integrating = integrate(one);
+  await vi.waitFor(() => expect(release.held).toBe(1));
+  await owner.call('POST', `/rooms/${roomId}/stop`);
+  const before = machine.prompts.length;
+  release.all();
+  expect((await integrating).error).toMatch(/^This session was stopped/);
+  expect(machine.prompts).toHaveLength(before);
+  expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toEqual({ status: 'idle', queue: [] });
+});
+
+test('a restart of the server ends what was waiting, with a word', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const release = holdPushes();
+  const lost = integrate(one);
+  await vi.waitFor(() => expect(release.held).toBe(1));
+  expect(await integrate(two)).toMatchObject({ status: 'queued' });
+  // As if it had been killed: nothing ends in good order.
+  const { integration_job: job } = server.shop.db
+    .prepare('SELECT integration_job FROM rooms WHERE id = ?')
+    .get(roomId) as {
+    integration_job: string;
+  };
+  release.all();
+  await lost;
+  await owner.call('POST', `/rooms/${roomId}/stop`);
+  server.shop.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
+  settleIntegrations(server.shop);
+  const { room, messages } = (await owner.call('GET', `/rooms/${roomId}/export`)).body;
+  expect(room.integrationJob).toEqual({ status: 'idle', queue: [] });
+  expect(messages.slice(-2).map(({ content }: { content: string }) => content)).toEqual([
+    expect.stringMatching(/^The work of Bolt .* restarted/),
+    expect.stringMatching(/^The work of Sage .* restarted/),
+  ]);
+});
+
+test('an agent that can’t be merged says why, and nothing stays busy', async () => {
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const run = machine.nextPrompt();
+  window.socket.emit('plove-message', one.id, 'Work', null);
+  await run;
+  expect(await integrate(one)).toEqual({ error: 'Bolt is still working. Wait for it, or stop it first.' });
+  const folder = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body;
+  expect((await integrate(folder)).error).toMatch(/has no repository/);
+  expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toBeUndefined();
+});

@@ -1,0 +1,214 @@
+import { z } from 'zod';
+import { avatarColor } from '../../common/avatar-colors';
+import type { ChatAttachment, ChatMessage, SpaceMeta } from '../../common/chat';
+import type { RunMode } from '../../common/worker';
+import type { Person, Workshop } from '../core/app';
+import { badInput, conflict } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { runEngine } from '../runs/engine';
+import { keepTogether } from '../core/transaction';
+import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
+import { uploadIn, uploadRecord } from '../uploads/uploads';
+import { setStatus } from './agent-runs';
+import { commandIn } from './commands';
+import { tellAgents } from '../rooms/info';
+import { membersOfRoom } from '../rooms/people';
+import { DOC_MIME, type RoomRunDetails } from './prompt';
+import { type RoomAccess, requireActive, requireRoomRole } from '../rooms/room';
+import { notifyFrom } from '../rooms/room-notice';
+import { type SeatRow, seatFolder, seatOf, seatsOf } from '../rooms/seat';
+import { seatMachine } from '../rooms/seat-machine';
+
+/** The channel of the posts that go to no agent. */
+export const SPACE_CHANNEL = 'space';
+
+const id = z.string().min(1).max(200);
+export const messageText = z.string().max(2_000_000, 'That message is too long.');
+/** Only what a person may say about a post; who the memory assistant is and what it found, nobody can claim. */
+const spaceMeta = z.object({
+  origin: z.enum(['space', 'agent']).optional(),
+  threadId: id.optional(),
+  handoff: z.object({ agentId: id, messageId: id }).optional(),
+  mentionUserIds: z.array(id).max(100).optional(),
+  offRecord: z.literal(true).optional().catch(undefined),
+  spaceId: id.optional(),
+}) satisfies z.ZodType<SpaceMeta>;
+
+export const ploveExtras = z
+  .object({
+    attachmentIds: z.array(id).max(20, 'You can attach up to 20 files.').default([]),
+    docIds: z.array(id).max(20).default([]),
+    space: spaceMeta.optional(),
+    echo: z.object({ agentId: id, content: messageText }).optional(),
+  })
+  .nullish()
+  .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });
+export type Extras = z.output<typeof ploveExtras>;
+
+/** The docs that people attach, told by the family that keeps them. */
+export const docReader = perServer<{ titleFor(person: Person, docId: string): string | null }>(() => ({
+  titleFor: () => null,
+}));
+
+/** One message to a worker takes no more than 32 MB, and files grow by a third on their way. */
+const MOST_ATTACHED = 20 * 1024 * 1024;
+
+function attachmentsOf(shop: Workshop, person: Person, roomId: string, extras: Extras): ChatAttachment[] {
+  const files = extras.attachmentIds.map((fileId) => uploadRecord(uploadIn(shop.db, roomId, fileId)));
+  if (files.reduce((sum, { size }) => sum + size, 0) > MOST_ATTACHED) {
+    throw badInput('The attached files are too large for one message: 20 MB is the most.');
+  }
+  const docs = extras.docIds.map((docId) => {
+    const name = docReader(shop).titleFor(person, docId);
+    if (name === null) throw conflict('That doc doesn’t exist any more.');
+    return { id: docId, name, mime: DOC_MIME, size: 0, url: `/docs/${docId}` };
+  });
+  return [...files, ...docs];
+}
+
+const said = (
+  person: Person,
+  message: Omit<NewMessage, 'role' | 'senderName' | 'senderColor' | 'senderUserId'>,
+): NewMessage => ({
+  ...message,
+  role: 'user',
+  senderName: person.name,
+  senderColor: avatarColor(person.id),
+  senderUserId: person.id,
+});
+
+function tellMentioned(shop: Workshop, person: Person, { room }: RoomAccess, message: ChatMessage): void {
+  const mentioned = new Set(message.space?.mentionUserIds);
+  if (mentioned.size === 0) return;
+  const people = membersOfRoom(shop, room.id).filter(({ userId }) => mentioned.has(userId) && userId !== person.id);
+  notifyFrom(
+    shop,
+    room,
+    people.map(({ userId }) => userId),
+    { kind: 'event', title: `${person.name} mentioned you`, body: message.content },
+  );
+}
+
+/** A post in the room's spaces, for people. */
+export function postInSpace(shop: Workshop, person: Person, roomId: string, text: string, extras: Extras): void {
+  const access = requireRoomRole(shop.db, person, roomId, 'read');
+  requireActive(access);
+  if (!text.trim()) throw badInput('Write something first.');
+  // Nobody answers yet, so the question isn't taken.
+  if (/^\s*@(ardix|vorn|nuvra)(?![\w-])/i.test(text)) commandIn(shop, text);
+  const attachments = attachmentsOf(shop, person, roomId, extras);
+  const message = addMessage(
+    shop,
+    said(person, {
+      roomId,
+      agentId: SPACE_CHANNEL,
+      content: text,
+      ...(attachments.length > 0 && { attachments }),
+      space: { ...extras.space, origin: 'space' },
+    }),
+  );
+  tellMentioned(shop, person, access, message);
+}
+
+/** Refuses with a sentence what the agent can't take on now, before anything is stored. */
+export function requireFree(seat: SeatRow): void {
+  if (seat.status === 'stopped') throw conflict(`${seat.label} was stopped. Add a new agent to go on.`);
+  if (seat.status === 'running') throw conflict(`${seat.label} is still working. Wait for it, or stop it first.`);
+}
+
+/** Starts the agent's next run. Everything that the caller stores along with it is kept together with it. */
+export function startAgent(
+  shop: Workshop,
+  person: Person,
+  { room }: RoomAccess,
+  seat: SeatRow,
+  work: { prompt: string; mode: RunMode; details: RoomRunDetails; focus: string },
+): void {
+  const folder = seatFolder(seat);
+  if (!seat.machine_id || !folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
+  seatMachine(shop.db, seat, room);
+  const wantsMap = seat.seed_context === 1 && !work.prompt.startsWith('/');
+  runEngine(shop).start({
+    origin: 'room',
+    roomId: room.id,
+    agentId: seat.id,
+    orgId: room.org_id,
+    personId: person.id,
+    machineId: seat.machine_id,
+    backend: seat.backend,
+    modelId: seat.model_id,
+    mode: work.mode,
+    folder,
+    sessionId: seat.session_id ?? '',
+    prompt: work.prompt,
+    details: { ...work.details, ...(wantsMap && { wantsMap }) } satisfies RoomRunDetails,
+  });
+  shop.db
+    .prepare('UPDATE seats SET instructed_by = ?, focus = ?, seed_context = seed_context AND NOT ? WHERE id = ?')
+    .run(person.id, work.focus.replace(/\s+/g, ' ').trim().slice(0, 120), +wantsMap, seat.id);
+  shop.db.prepare('UPDATE rooms SET active_at = ? WHERE id = ?').run(Date.now(), room.id);
+  setStatus(shop, room.id, seat.id, 'running');
+  tellAgents(shop, room.id);
+}
+
+/** A person's message to an agent. It is stored and shown to everyone, or refused with nothing stored. */
+export async function messageAgent(
+  shop: Workshop,
+  person: Person,
+  roomId: string,
+  agentId: string | null,
+  text: string,
+  extras: Extras,
+): Promise<void> {
+  const { db } = shop;
+  const access = requireRoomRole(db, person, roomId, 'read');
+  requireActive(access);
+  if (!text.trim()) throw badInput('Write something first.');
+  const live = seatsOf(db, roomId).filter(({ status }) => status !== 'stopped');
+  const only = live.length === 1 ? live[0] : undefined;
+  const seat = agentId === null ? only : seatOf(db, roomId, agentId);
+  requireRoomRole(db, person, roomId, 'direct', seat?.id);
+
+  const attachments = attachmentsOf(shop, person, roomId, extras);
+  const message = said(person, {
+    roomId,
+    ...(seat && { agentId: seat.id }),
+    content: text,
+    ...(attachments.length > 0 && { attachments }),
+    ...(extras.space && { space: extras.space }),
+  });
+  if (!seat) return tellMentioned(shop, person, access, addMessage(shop, message));
+
+  const asked = commandIn(shop, text);
+  if (!asked?.command.anytime) requireFree(seat);
+  if (!asked) runEngine(shop).requireMachine(seat.machine_id);
+  const stored = keepTogether(shop, () => {
+    const added = addMessage(shop, message);
+    if (extras.echo) echo(shop, person, roomId, extras.echo);
+    if (!asked) {
+      startAgent(shop, person, access, seat, {
+        prompt: text,
+        mode: seat.plan_mode ? 'plan' : 'agent',
+        details: { messageId: added.id },
+        focus: text,
+      });
+    }
+    return added;
+  });
+  tellMentioned(shop, person, access, stored);
+  await asked?.command.run({ person, room: access.room, seat, rest: asked.rest });
+}
+
+const ONE_HANDOFF_MS = 10_000;
+
+/** What the person wrote stands in the chat where they wrote it too, once however many agents it went to. */
+function echo(shop: Workshop, person: Person, roomId: string, { agentId, content }: NonNullable<Extras['echo']>): void {
+  const seat = seatOf(shop.db, roomId, agentId);
+  const isThere = messagesBefore(shop.db, { roomId, agentId: seat.id }, null, 5).messages.some(
+    (message) =>
+      message.senderUserId === person.id && message.content === content && message.ts > Date.now() - ONE_HANDOFF_MS,
+  );
+  if (!isThere && content.trim()) {
+    addMessage(shop, said(person, { roomId, agentId: seat.id, content, space: { origin: 'agent' } }));
+  }
+}

@@ -1,0 +1,114 @@
+import type { ChatMessage } from '../../common/chat';
+import type { RunPromptPayload } from '../../common/worker';
+import type { Workshop } from '../core/app';
+import { machineLink } from '../machines/link';
+import { messageIn } from '../runs/messages';
+import type { RunRow } from '../runs/run';
+import { skillsNote } from '../skills/agent-skills';
+import { readStoredFile } from '../uploads/file-store';
+import { uploadIn } from '../uploads/uploads';
+import { type SeatRow, seatFolder } from '../rooms/seat';
+
+export const DOC_MIME = 'application/x-nuvra-doc';
+
+/** What a room's run remembers beside its prompt. */
+export interface RoomRunDetails {
+  /** The person's message that it answers. */
+  messageId?: string;
+  wantsMap?: boolean;
+}
+
+/** The person's words, with what else the agent needs to follow them: files, docs, and what came before elsewhere. */
+export async function composePrompt(
+  shop: Workshop,
+  run: RunRow,
+  seat: SeatRow,
+): Promise<Pick<RunPromptPayload, 'prompt' | 'attachments'>> {
+  const { messageId, wantsMap }: RoomRunDetails = JSON.parse(run.details ?? '{}');
+  const message = messageId ? messageIn(shop.db, run.room_id, messageId)?.message : undefined;
+  const files = await readFiles(shop, run.room_id, message);
+  const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_MIME);
+  const parts = [
+    run.prompt,
+    files.length > 0 &&
+      `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
+    docs.length > 0 &&
+      `The person attached these team docs. Read them with plove_read_doc:\n${docs.map(({ id, name }) => `- ${name} (${id})`).join('\n')}`,
+    // A command of the agent's tool takes what follows it as its own.
+    !run.prompt.startsWith('/') && skillsNote(shop.db, seat.id),
+    handedOver(shop, run.room_id, message),
+    threadBefore(shop, run.room_id, message),
+    wantsMap && (await mapOf(shop, seat)),
+  ];
+  return { prompt: parts.filter(Boolean).join('\n\n'), attachments: files };
+}
+
+async function readFiles(shop: Workshop, roomId: string, message: ChatMessage | undefined) {
+  const uploads = (message?.attachments ?? []).filter(({ url }) => url.startsWith(`/api/rooms/${roomId}/uploads/`));
+  return Promise.all(
+    uploads.map(async ({ id, name }) => {
+      const bytes = await readStoredFile(shop, roomId, uploadIn(shop.db, roomId, id).id);
+      // Two files may have one name, and a dot at its end means something to some systems.
+      const label = name.replaceAll('..', '.').replace(/[. ]+$/, '') || 'file';
+      return { relPath: `.plove-uploads/${id.slice(-6)}-${label}`, data: bytes.toString('base64') };
+    }),
+  );
+}
+
+const MOST_QUOTED = 20_000;
+const quote = (text: string) => (text.length > MOST_QUOTED ? `${text.slice(0, MOST_QUOTED)}\n…` : text);
+
+/** The result of another agent with which this one is to go on. */
+function handedOver({ db }: Workshop, roomId: string, message: ChatMessage | undefined): string | undefined {
+  const { handoff } = message?.space ?? {};
+  const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
+  if (!result?.content) return undefined;
+  const from = db.prepare<[string], { label: string }>('SELECT label FROM seats WHERE id = ?').get(handoff!.agentId);
+  return `This is the result of ${from?.label ?? 'another agent'} that you are to go on from:\n\n${quote(result.content)}`;
+}
+
+function threadBefore({ db }: Workshop, roomId: string, message: ChatMessage | undefined): string | undefined {
+  const threadId = message?.space?.threadId;
+  const root = threadId ? messageIn(db, roomId, threadId) : null;
+  if (!root) return undefined;
+  const replies = db
+    .prepare<unknown[], { body: string }>(
+      `SELECT body FROM messages WHERE room_id = ? AND ts >= ? AND ts < ? AND id <> ?
+         AND (id = ? OR json_extract(body, '$.space.threadId') = ?) ORDER BY ts DESC LIMIT 50`,
+    )
+    .all(roomId, root.ts, message!.ts, message!.id, threadId, threadId)
+    .map(({ body }): ChatMessage => JSON.parse(body))
+    .reverse();
+  const said = replies.map(({ senderName, content }) => `${senderName ?? 'Agent'}: ${content}`);
+  return said.length > 0
+    ? `This belongs to a thread. Before it people wrote:\n\n${quote(said.join('\n\n'))}`
+    : undefined;
+}
+
+const MOST_ENTRIES = 200;
+const MOST_FOLDERS = 20;
+
+/** The top of the repository, two folders deep, so that the first run needn't look around. */
+async function mapOf(shop: Workshop, seat: SeatRow): Promise<string | undefined> {
+  const repoPath = seatFolder(seat);
+  if (!repoPath || !seat.machine_id) return undefined;
+  const list = (path: string) =>
+    machineLink(shop)
+      .request(seat.machine_id!, 'worker:workspace-dir', { repoPath, path })
+      .then(
+        ({ entries }) => entries,
+        () => [],
+      );
+  const top = await list('');
+  const lines: string[] = [];
+  const folders = top.filter(({ type, name }) => type === 'dir' && !/^(\.|node_modules$|dist$|build$)/.test(name));
+  const inside = await Promise.all(folders.slice(0, MOST_FOLDERS).map(({ path }) => list(path)));
+  for (const entry of top) {
+    lines.push(entry.type === 'dir' ? `${entry.path}/` : entry.path);
+    const below = inside[folders.indexOf(entry)] ?? [];
+    lines.push(...below.map(({ path, type }) => (type === 'dir' ? `${path}/` : path)));
+  }
+  if (lines.length === 0) return undefined;
+  const shown = lines.slice(0, MOST_ENTRIES).join('\n');
+  return `For orientation, your folder begins like this:\n${shown}${lines.length > MOST_ENTRIES ? '\n…' : ''}`;
+}

@@ -1,0 +1,68 @@
+import type { Person, Workshop } from '../core/app';
+import { conflict, Failure, notFound } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { wakeHosted } from '../hosted/hosted';
+import { machineLink } from '../machines/link';
+import { keepMessage, messageIn, roomChannel, tellRoom } from '../runs/messages';
+import { runById } from '../runs/run';
+import { refreshDiff } from './diffs';
+import { requireActive, requireRoomRole } from '../rooms/room';
+import { seatOf } from '../rooms/seat';
+import { seatMachine } from '../rooms/seat-machine';
+
+const ANSWER_MS = 60_000;
+
+/** The reverts that machines are at, by the message that each belongs to. */
+const underWay = perServer((shop) => {
+  const waiting = new Map<string, (error: string | undefined) => void>();
+  machineLink(shop).events.on('files-reverted', (machineId, { messageId, error }) =>
+    waiting.get(`${machineId}/${messageId}`)?.(error),
+  );
+  return waiting;
+});
+
+/** Puts the files of one tool call back as they were before it. */
+export async function revertChanges(shop: Workshop, person: Person, roomId: string, messageId: string): Promise<void> {
+  const { db } = shop;
+  const found = messageIn(db, roomId, messageId);
+  const agentId = found?.agent_id;
+  const run = found?.run_id ? runById(db, found.run_id) : undefined;
+  if (!found || !agentId || !run) throw notFound('That change doesn’t exist any more.');
+  const access = requireRoomRole(db, person, roomId, 'direct', agentId);
+  requireActive(access);
+  const { message, path } = found;
+  if (message.status !== 'done' || !message.diffPatch || !path) throw conflict('There is nothing to put back.');
+  if (message.reverted) throw conflict('That change was put back already.');
+  const seat = seatOf(db, roomId, agentId);
+  seatMachine(db, seat, access.room);
+  if (seat.runtime === 'cloud') await wakeHosted(shop, seat, access.room.org_id);
+
+  const waiting = underWay(shop);
+  const key = `${run.machine_id}/${messageId}`;
+  if (waiting.has(key)) throw conflict('That change is being put back.');
+  const error = await new Promise<string | undefined>((done) => {
+    const timer = setTimeout(
+      done,
+      ANSWER_MS,
+      'The machine didn’t answer in time. Look at the files before you try again.',
+    );
+    waiting.set(key, (answer) => {
+      clearTimeout(timer);
+      done(answer);
+    });
+    const isSent = machineLink(shop).send(run.machine_id, 'worker:revert-files', {
+      roomId,
+      agentId,
+      filePaths: [path],
+      messageId,
+      repoPath: run.folder,
+    });
+    if (!isSent) waiting.get(key)!('The agent’s machine is offline.');
+  }).finally(() => waiting.delete(key));
+  if (error) throw new Failure(409, error);
+
+  // The latest state: more may have happened to it meanwhile.
+  keepMessage(shop, { ...messageIn(db, roomId, messageId)!.message, reverted: true });
+  tellRoom(shop, roomChannel(roomId)).emit('changes-reverted', { messageId });
+  refreshDiff(shop, roomId, agentId, 0);
+}

@@ -1,0 +1,73 @@
+import { z } from 'zod';
+import type { ChatMessage } from '../../common/chat';
+import { type AgentTool, agentTool, type ToolCaller } from '../agent-tools/tools';
+import type { Workshop } from '../core/app';
+import { conflict, notFound } from '../core/failure';
+import { messagesBefore } from '../runs/messages';
+import { messageAgent } from './messaging';
+import { personBehind } from '../rooms/person-behind';
+import { type SeatRow, seatsOf } from '../rooms/seat';
+
+const MOST_READ = 40_000;
+
+/** What agents of a room can do with each other. */
+export function teamTools(shop: Workshop): AgentTool[] {
+  const { db } = shop;
+
+  function teammate({ roomId, agentId }: ToolCaller, name: string): SeatRow {
+    const wanted = name.trim().replace(/^@/, '').toLowerCase();
+    const found = seatsOf(db, roomId).find(({ id, label }) => id === name || label.toLowerCase() === wanted);
+    if (!found) throw notFound(`There is no agent “${name}” in this session. Look with plove_list_agents.`);
+    if (found.id === agentId) throw conflict('That is you.');
+    return found;
+  }
+
+  return [
+    agentTool({
+      name: 'plove_list_agents',
+      description: 'Lists the AI agents of this session: who they are, what they work on and on which branch.',
+      input: z.object({}),
+      effect: 'read',
+      call: ({ roomId, agentId }) =>
+        seatsOf(db, roomId).map(({ id, label, status, focus, branch, repo_url }) => ({
+          name: label,
+          isYou: id === agentId,
+          status,
+          ...(focus && { worksOn: focus }),
+          ...(branch && { branch }),
+          ...(repo_url && { repository: repo_url }),
+        })),
+    }),
+    agentTool({
+      name: 'plove_read_chat',
+      description: 'Reads what was last said with another agent of this session, by the agent’s name.',
+      input: z.object({ agent: z.string() }),
+      effect: 'read',
+      call(caller, { agent }) {
+        const seat = teammate(caller, agent);
+        const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id }, null, 60);
+        const said = messages.flatMap((message) => line(message, seat.label));
+        return said.join('\n\n').slice(-MOST_READ) || 'Nothing was said there yet.';
+      },
+    }),
+    agentTool({
+      name: 'plove_handoff_to_agent',
+      description:
+        'Gives work to another agent of this session. It starts at once and knows only what you write, so write all that it needs.',
+      input: z.object({ agent: z.string(), message: z.string().min(1) }),
+      effect: 'change',
+      async call(caller, { agent, message }) {
+        const seat = teammate(caller, agent);
+        // It counts as the person's own message.
+        const person = personBehind(db, caller.personId);
+        await messageAgent(shop, person, caller.roomId, seat.id, message, { attachmentIds: [], docIds: [] });
+        return `${seat.label} has begun.`;
+      },
+    }),
+  ];
+}
+
+function line({ role, content, senderName }: ChatMessage, agent: string): string[] {
+  if (!content || role === 'tool' || role === 'system') return [];
+  return [`${role === 'user' ? (senderName ?? 'Somebody') : agent}: ${content}`];
+}

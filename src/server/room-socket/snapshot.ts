@@ -1,0 +1,50 @@
+import type { ChatMessage } from '../../common/chat';
+import type { RoomSnapshot } from '../../common/rooms';
+import { pendingApprovals } from '../approvals/approvals';
+import type { Workshop } from '../core/app';
+import { runEngine } from '../runs/engine';
+import { messagesBefore } from '../runs/messages';
+import { agentsOf, cloudMeta } from '../rooms/info';
+import { membersOfRoom } from '../rooms/people';
+import { openPings } from '../rooms/reviews';
+import type { RoomRow } from '../rooms/room';
+
+/** How many messages a page gets when it opens a room, and with each step back. */
+const WINDOW = 150;
+export const HISTORY_PAGE = 100;
+
+/** The room as somebody finds it who comes in now. */
+export function roomSnapshot(shop: Workshop, room: RoomRow): RoomSnapshot {
+  const { db } = shop;
+  runEngine(shop).flush(room.id);
+  const { messages, hasMore } = messagesBefore(db, { roomId: room.id }, null, WINDOW);
+  const agents = agentsOf(shop, room);
+  const oldest = messages[0]?.ts ?? 0;
+  const meta = cloudMeta(db, room.id);
+  const hasOlder = db.prepare<unknown[], unknown>(
+    'SELECT 1 FROM messages WHERE room_id = ? AND agent_id = ? AND ts < ? LIMIT 1',
+  );
+  return {
+    messages,
+    agents,
+    hasMoreHistory: hasMore,
+    // Without a word about an agent the page would ask for what it has already, and then never again.
+    hasMoreByAgent: Object.fromEntries(
+      agents.map(({ id }) => [id, hasMore && hasOlder.get(room.id, id, oldest) !== undefined]),
+    ),
+    pendingApprovals: pendingApprovals(db, room.id),
+    openPings: openPings(db, room.id),
+    ...(meta && { cloudMeta: meta }),
+    members: membersOfRoom(shop, room.id),
+  };
+}
+
+/** The current state of an agent's messages since a moment: for a page that missed how they went on. */
+export function messagesSince({ db }: Workshop, roomId: string, agentId: string, ts: number): ChatMessage[] {
+  return db
+    .prepare<unknown[], { body: string }>(
+      'SELECT body FROM messages WHERE room_id = ? AND agent_id = ? AND ts >= ? ORDER BY ts LIMIT 500',
+    )
+    .all(roomId, agentId, ts)
+    .map(({ body }) => JSON.parse(body));
+}

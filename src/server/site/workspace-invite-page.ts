@@ -1,0 +1,23 @@
+import { serveInvitePage } from '../accounts/invite-page';
+import type { App, Workshop } from '../core/app';
+import { inviteByCode, joinByInvite } from '../workspaces/join';
+import { workspaceToJoin } from '../workspaces/workspace-of';
+
+/** What an invite link to a workspace shows in a browser. */
+export function registerInvitePage(site: App, shop: Workshop): void {
+  const { db } = shop;
+  serveInvitePage(site, shop, {
+    path: '/org-invite',
+    about(code) {
+      const { name, pictureId, memberCount } = workspaceToJoin(db, inviteByCode(db, code).org_id);
+      const there = memberCount === 1 ? '1 person is' : `${memberCount} people are`;
+      return {
+        name,
+        pictureId,
+        line: `You’re invited to work together in Nuvra. ${there} there already.`,
+      };
+    },
+    join: (personId, code) => joinByInvite(db, personId, code),
+    next: (name) => `Open the Nuvra app and choose ${name} at the top of the sidebar.`,
+  });
+}

@@ -1,0 +1,148 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { io as connect, type Socket } from 'socket.io-client';
+import { hashPassword } from '../accounts/passwords';
+import { createPerson } from '../accounts/people';
+import { issueToken, personByToken } from '../accounts/tokens';
+import type { Family, Workshop } from '../core/app';
+import { configFromEnv, type ServerConfig } from '../core/config';
+import { type RunningServer, startServer } from '../core/server';
+import { families as allFamilies } from '../features';
+
+export interface Answer<T> {
+  status: number;
+  body: T;
+}
+
+/** Somebody who is signed in, with the calls that the app would make for them. */
+export interface TestPerson {
+  id: string;
+  name: string;
+  email: string;
+  token: string;
+  personalId: string;
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the server answers
+  call<T = any>(method: string, path: string, body?: unknown): Promise<Answer<T>>;
+  /**
+   * A connected socket. Fails with the server's sentence when the handshake is refused. What the server says at once is
+   * heard only by listeners that `prepare` puts in place.
+   */
+  socket(query: Record<string, string>, namespace?: string, prepare?: (socket: Socket) => void): Promise<Socket>;
+}
+
+export interface TestServer {
+  /** The running server from inside, for what no request shows. */
+  readonly shop: Workshop;
+  readonly url: string;
+  /** A new account, signed in. Everybody's password is "correct horse". */
+  person(name: string): Promise<TestPerson>;
+  restart(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export const PASSWORD = 'correct horse';
+
+/** A server of its own on a free port, with its data in a folder that goes with it. */
+export async function startTestServer(
+  options: { families?: Family[]; config?: Partial<ServerConfig> } = {},
+): Promise<TestServer> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'nuvra-server-'));
+  const config: ServerConfig = { ...configFromEnv({}), dataDir, port: 0, ...options.config };
+  const sockets: Socket[] = [];
+  let shop!: Workshop;
+  const insight: Family = {
+    name: 'insight',
+    migrations: [],
+    register(_api, opened) {
+      shop = opened;
+    },
+  };
+  const start = (port: number | null) =>
+    startServer({ ...config, port }, [insight, ...(options.families ?? allFamilies)], ({ db }, token) =>
+      personByToken(db, token),
+    );
+  let server: RunningServer = await start(config.port);
+  const password = await hashPassword(PASSWORD, 1024);
+
+  async function person(name: string): Promise<TestPerson> {
+    const email = `${name.toLowerCase().replaceAll(' ', '.')}@example.com`;
+    const row = createPerson(shop.db, { email, name, password })!;
+    const token = issueToken(shop.db, row.id);
+    const personal = shop.db
+      .prepare<[string], { id: string }>('SELECT id FROM orgs WHERE personal_of = ?')
+      .get(row.id)!;
+    return {
+      id: row.id,
+      name,
+      email,
+      token,
+      personalId: personal.id,
+      async call(method, path, body) {
+        const response = await fetch(`${server.url}/api${path}`, {
+          method,
+          headers: {
+            Authorization: `Bearer ${token}`,
+            ...(body !== undefined && { 'Content-Type': 'application/json' }),
+          },
+          body: body === undefined ? undefined : JSON.stringify(body),
+        });
+        const text = await response.text();
+        return { status: response.status, body: text ? JSON.parse(text) : null };
+      },
+      socket: (query, namespace = '', prepare) => open(query, token, namespace, prepare),
+    };
+  }
+
+  function open(
+    query: Record<string, string>,
+    token: string,
+    namespace: string,
+    prepare?: (socket: Socket) => void,
+  ): Promise<Socket> {
+    const socket = connect(server.url + namespace, {
+      query,
+      auth: { token },
+      transports: ['websocket'],
+      forceNew: true,
+      reconnectionDelay: 50,
+    });
+    sockets.push(socket);
+    prepare?.(socket);
+    return new Promise((done, fail) => {
+      socket.once('connect', () => done(socket));
+      socket.once('connect_error', fail);
+    });
+  }
+
+  return {
+    get shop() {
+      return shop;
+    },
+    get url() {
+      return server.url;
+    },
+    person,
+    async restart() {
+      await server.close();
+      // On the same port, as the app's sockets expect it.
+      server = await start(null);
+    },
+    async close() {
+      for (const socket of sockets) socket.disconnect();
+      await server.close();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Waits for the next event of a socket and gives its first argument. */
+export function nextEvent<T>(socket: Socket, event: string, timeoutMs = 3000): Promise<T> {
+  return new Promise((done, fail) => {
+    const timer = setTimeout(() => fail(new Error(`No “${event}” came.`)), timeoutMs);
+    socket.once(event, (payload: T) => {
+      clearTimeout(timer);
+      done(payload);
+    });
+  });
+}

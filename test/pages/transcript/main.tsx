@@ -1,0 +1,41 @@
+/** A transcript alone in a page, for tests and measurements in a real browser. They drive it through `window.transcript`. */
+import './main.css';
+import type { ComponentProps } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { TabNavContext } from '../../../src/renderer/api/tab-nav';
+import { ThemeProvider } from '../../../src/renderer/state/theme';
+import { calls, changeable, record, recordingTab } from '../recording';
+import { ChatPanel } from '../../../src/renderer/chat/chat-panel';
+import { applyChatDelta } from '../../../src/renderer/chat/timeline/stream-store';
+
+const { show, useValue } = changeable<ComponentProps<typeof ChatPanel>>({ messages: [], agentStatus: 'idle' });
+const transcript = { calls, applyChatDelta, show };
+
+declare global {
+  interface Window {
+    transcript: typeof transcript;
+  }
+}
+window.transcript = transcript;
+
+const actions = {
+  loadOlderHistory: record('loadOlderHistory'),
+  onApprovePlan: record('onApprovePlan'),
+  onDismissPlan: record('onDismissPlan'),
+  onAnswerQuestions: record('onAnswerQuestions'),
+};
+
+function Page() {
+  return (
+    <ThemeProvider>
+      <TabNavContext value={recordingTab}>
+        <div className="flex h-dvh flex-col bg-page">
+          <ChatPanel {...actions} {...useValue()} />
+        </div>
+      </TabNavContext>
+    </ThemeProvider>
+  );
+}
+
+flushSync(() => createRoot(document.getElementById('root')!).render(<Page />));
