@@ -4,9 +4,9 @@ import type { Socket } from 'socket.io-client';
 import { createServer } from 'vite';
 import type { ChatMessage } from '../src/common/chat';
 import type { RunPromptPayload } from '../src/common/worker';
-import type * as TestMachines from '../src/server/testing/machine';
 import type * as Keeping from '../src/server/core/transaction';
 import type * as Messages from '../src/server/runs/messages';
+import type * as TestMachines from '../src/server/testing/machine';
 import type * as TestServers from '../src/server/testing/server';
 import type { TestPerson, TestServer } from '../src/server/testing/server';
 

@@ -5,9 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState, DesktopSettings } from '../common/desktop';
 import type { Auth } from './auth';
 import { broadcastTo } from './broadcast';
-import { FakeShell } from './testing/fake-shell';
 import { createHub } from './hub';
 import type { Settings } from './settings';
+import { FakeShell } from './testing/fake-shell';
 
 const person = (token: string): AuthState => ({
   token,

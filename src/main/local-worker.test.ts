@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState, WorkerStatus } from '../common/desktop';
 import type { Auth } from './auth';
 import { broadcastTo } from './broadcast';
-import { FakeShell } from './testing/fake-shell';
 import { createLocalWorker } from './local-worker';
 import { loadLoginShellPath } from './login-path';
 import type { Settings } from './settings';
+import { FakeShell } from './testing/fake-shell';
 
 interface Started {
   token: string;

@@ -8,8 +8,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState } from '../common/desktop';
 import { createAuth } from './auth';
 import { broadcastTo } from './broadcast';
-import { FakeShell } from './testing/fake-shell';
 import { createSignIn } from './sign-in';
+import { FakeShell } from './testing/fake-shell';
 import { userFiles } from './user-files';
 
 const OWNER: AuthState = { token: 't1', user: { id: 'u1', email: 'owner@example.com', name: 'Owner' } };

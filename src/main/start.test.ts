@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../common/chat';
-import { FakeShell } from './testing/fake-shell';
 import type { HostConfig } from './host-config';
 import { start } from './start';
+import { FakeShell } from './testing/fake-shell';
 
 const OWNER = { token: 't1', user: { id: 'u1', email: 'owner@example.com', name: 'Owner' } };
 /** Nothing listens there: the application has to live without its server. */

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { DesktopSettings, SessionSummary, WorkerStatus } from '../common/desktop';
 import type { Auth } from './auth';
-import { FakeShell } from './testing/fake-shell';
 import type { Hub } from './hub';
 import type { LocalWorker } from './local-worker';
 import type { Settings } from './settings';
+import { FakeShell } from './testing/fake-shell';
 import { createTray, workerLine } from './tray';
 
 const run = { roomId: 'r', agentId: 'a' };

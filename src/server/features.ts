@@ -10,6 +10,8 @@ import { keys } from './keys/index';
 import { machines } from './machines/index';
 import { notices } from './notices/index';
 import { pictures } from './pictures/index';
+import { roomAgents } from './room-agents/index';
+import { roomSocket } from './room-socket/index';
 import { rooms } from './rooms/index';
 import { runs } from './runs/index';
 import { site } from './site/index';
@@ -17,7 +19,7 @@ import { skills } from './skills/index';
 import { uploads } from './uploads/index';
 import { workspaces } from './workspaces/index';
 
-/** Everything that the server answers. */
+/** In the order of starting. Whatever starts runs stands before `hosted`, which ends the lost ones at the start. */
 export const families: Family[] = [
   pictures,
   accounts,
@@ -26,6 +28,8 @@ export const families: Family[] = [
   notices,
   machines,
   rooms,
+  roomAgents,
+  roomSocket,
   runs,
   approvals,
   uploads,

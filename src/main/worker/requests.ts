@@ -6,16 +6,16 @@ import {
   type WorkerRequests,
 } from '../../common/worker';
 import { listChatSessions } from './cursor-sessions';
+import { listModels } from './models/models';
 import type { Outgoing } from './outgoing-queue';
 import { revertFiles } from './reverts';
 import { messageOf, type Runs } from './runs';
 import { OUTSIDE_ROOTS, type WorkRoots } from './work-roots';
-import type { WorkerLogger } from './worker';
+import type { WorkerLogger } from './worker-logger';
 import { listWorkspaceDir, readWorkspaceFile } from './workspace/files';
 import { maskCredentials } from './workspace/git';
 import { runWorkspaceGitAction } from './workspace/git-actions';
 import { getWorkspaceGit } from './workspace/git-snapshot';
-import { listModels } from './models/models';
 import { finalizeGit, prepareRepo } from './workspace/repos';
 import { searchWorkspaceFiles } from './workspace/search';
 

@@ -10,7 +10,7 @@ import { posixShellQuote } from './process';
 import { getFileDiff } from './reverts';
 import { runAgentWithHandle } from './run-driver';
 import type { WorkRoots } from './work-roots';
-import type { WorkerLogger } from './worker';
+import type { WorkerLogger } from './worker-logger';
 
 /** An edit may still be on its way to the disk when the tool reports it. */
 const DIFF_WAIT_MS = 120;

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import spawn from 'cross-spawn';
 import { execCli } from './process';
-import type { WorkerLogger } from './worker';
+import type { WorkerLogger } from './worker-logger';
 
 const FIRST_CHECK_MS = 60_000;
 const CHECK_EVERY_MS = 6 * 3600_000;

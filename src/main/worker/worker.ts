@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { io, type Socket } from 'socket.io-client';
-import type { WorkerLogLevel, WorkerStatus } from '../../common/desktop';
+import type { WorkerStatus } from '../../common/desktop';
 import {
   type AgentToolInfo,
   type MachineStats,
@@ -20,8 +20,9 @@ import { enqueue, type Outgoing } from './outgoing-queue';
 import { createRequests } from './requests';
 import { createRuns } from './runs';
 import { keepUpdated } from './self-update';
-import { WorkRoots } from './work-roots';
 import { MachineTerminalManager } from './terminals/terminals';
+import { WorkRoots } from './work-roots';
+import type { WorkerLogger } from './worker-logger';
 
 const REPORT_EVERY_MS = 60_000;
 const RECONNECT_MIN_MS = 2000;
@@ -31,8 +32,6 @@ const STEADY_AFTER_MS = 60_000;
 const MOST_RUNS = 16;
 /** A server that has confirmed none of so many never will. */
 const MOST_UNCONFIRMED = 500;
-
-export type WorkerLogger = Record<WorkerLogLevel, (message: string) => void>;
 
 export interface WorkerOptions {
   /** Origin without a trailing slash. */

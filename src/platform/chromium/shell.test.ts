@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DesktopShell, MessageHandlers, RequestHandlers } from '../shell';
-import { createShell } from './shell';
 import { type Bench, lookInside, setUpShell, windowAt } from '../testing/shell';
+import { createShell } from './shell';
 
 const SLOW = 60_000;
 

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import type { HubConnectionState } from '../../common/desktop';
+import { rememberOfflineTranscript } from './offline-replica';
 import { desktop } from './platform';
 import { exportRoomTranscript } from './room-files';
-import { rememberOfflineTranscript } from './offline-replica';
 
 /** An export holds no more messages than this, so one that is as long may lack older ones. */
 const EXPORT_CAP = 2000;

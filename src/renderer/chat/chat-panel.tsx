@@ -3,27 +3,33 @@ import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'rea
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
 import { UNDRAWN_WORDS } from '../../common/find-events';
 import type { MemoryReceipt } from '../../common/memory';
+import { isSpaceMessage } from '../../common/message-kinds';
 import type { AgentStatus, RoomAgent } from '../../common/rooms';
-import { resolveAgentBackendProvider } from '../widgets/logos/model-provider-logo';
-import { normalizeAgentFace } from '../widgets/faces/agent-face-config';
-import { AGENT_FACE_COLORS } from '../widgets/faces/face-tables';
-import { cn } from '../lib/cn';
 import { AgentMark } from '../kit/brand/agent-mark';
 import { Button } from '../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../kit/chat-column';
-import { isSpaceMessage } from '../../common/message-kinds';
+import { cn } from '../lib/cn';
 import { useTheme } from '../state/theme';
-import { placeRequests, unplacedRequests } from './timeline/approvals';
+import { normalizeAgentFace } from '../widgets/faces/agent-face-config';
+import { AGENT_FACE_COLORS } from '../widgets/faces/face-tables';
+import { resolveAgentBackendProvider } from '../widgets/logos/model-provider-logo';
 import { type FollowEnd, followEnd } from './list/follow-end';
 import { KeepPlace } from './list/keep-place';
-import type { MessageActions, SenderAvatar } from './message/message-bubble';
 import { useRowWindow } from './list/row-window';
-import { SLACK_INDENT } from './message/slack-row';
-import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
-import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
-import { ApprovalRow, type DrawApproval, Row, type TranscriptPlace, TranscriptPlaceContext } from './list/transcript-row';
+import {
+  ApprovalRow,
+  type DrawApproval,
+  Row,
+  type TranscriptPlace,
+  TranscriptPlaceContext,
+} from './list/transcript-row';
 import { transcriptRows } from './list/transcript-rows';
 import { useUndrawnWords } from './list/use-undrawn-words';
+import type { MessageActions, SenderAvatar } from './message/message-bubble';
+import { SLACK_INDENT } from './message/slack-row';
+import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
+import { placeRequests, unplacedRequests } from './timeline/approvals';
+import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
 
 interface Props extends MessageActions {
   /** The room's whole list. */

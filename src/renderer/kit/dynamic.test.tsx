@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { dynamic } from './dynamic';
 import { TabErrorBoundary } from '../shell/tabs/tab-error-boundary';
+import { dynamic } from './dynamic';
 
 afterEach(cleanup);
 

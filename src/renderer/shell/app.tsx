@@ -1,15 +1,23 @@
 import type { DesktopBootstrap } from '../../common/desktop';
-import { PlanLimitToast } from './plan-limit-toast';
-import { AuthProvider } from '../state/auth';
-import { Gate } from './gate';
+import { UploadViewerContext } from '../content/media/upload-viewer-context';
+import { dynamic } from '../kit/dynamic';
 import { Toasts } from '../kit/toast';
+import { AuthProvider } from '../state/auth';
 import { ThemeProvider } from '../state/theme';
+import { Gate } from './gate';
+import { PlanLimitToast } from './plan-limit-toast';
+
+const UploadViewer = dynamic(async () => (await import('../content/files/upload-viewer')).UploadViewer, {
+  loading: () => null,
+});
 
 export function App({ boot }: { boot: DesktopBootstrap }) {
   return (
     <ThemeProvider>
       <AuthProvider initial={boot.auth}>
-        <Gate boot={boot} />
+        <UploadViewerContext value={UploadViewer}>
+          <Gate boot={boot} />
+        </UploadViewerContext>
       </AuthProvider>
       <PlanLimitToast />
       <Toasts />

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { DesktopBootstrap } from '../../common/desktop';
 import { desktop } from '../api/platform';
-import { App } from './app';
+import { NuvraLoading } from '../kit/brand/nuvra-loading';
 import { Button } from '../kit/button';
 import { failureText } from '../lib/resource';
-import { NuvraLoading } from '../kit/brand/nuvra-loading';
+import { App } from './app';
 
 /**
  * Asks the host for the page's start data. The first screen is drawn, and loads, under the opening picture; it takes no

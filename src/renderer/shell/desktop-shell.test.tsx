@@ -28,7 +28,9 @@ vi.stubGlobal('cancelIdleCallback', () => {});
 // The frame's own parts are tested beside their files.
 vi.mock('./sidebar/sidebar', () => ({ Sidebar: () => null }));
 vi.mock('../api/offline-library-sync', () => ({ OfflineLibrarySync: () => null }));
-vi.mock('./palette/command-palette', () => ({ CommandPalette: ({ open }: { open: boolean }) => open && <p>Go to…</p> }));
+vi.mock('./palette/command-palette', () => ({
+  CommandPalette: ({ open }: { open: boolean }) => open && <p>Go to…</p>,
+}));
 vi.mock('./routes', async (original) => {
   const routes = await original<typeof import('./routes')>();
   const { useTabNav } = await import('../api/tab-nav');

@@ -3,22 +3,22 @@ import type { WorkerStatus } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { splitHref } from '../api/tab-nav';
 import { readSelectedWorkspace } from '../api/workspace-scope';
-import { useAuth } from '../state/auth';
-import { CommandPalette } from './palette/command-palette';
-import { composeHref } from '../navigation/compose-href';
 import { dynamic } from '../kit/dynamic';
-import { FindBar } from './find-bar';
-import { loadRoomScreen } from './routes';
-import { scopeHandlerFor } from '../state/scope-handlers';
+import { composeHref } from '../navigation/compose-href';
 import { type ShellActions, ShellActionsContext } from '../navigation/shell-actions';
+import { useAuth } from '../state/auth';
+import { scopeHandlerFor } from '../state/scope-handlers';
+import { useTheme } from '../state/theme';
+import { useWorkerStatus } from '../state/worker-status';
+import { FindBar } from './find-bar';
+import { CommandPalette } from './palette/command-palette';
+import { loadRoomScreen } from './routes';
 import { ShortcutsDialog } from './shortcuts/shortcuts-dialog';
+import { useShortcuts } from './shortcuts/use-shortcuts';
 import { Sidebar } from './sidebar/sidebar';
 import { readSidebar, SIDEBAR_KEY } from './sidebar/sidebar-state';
 import { ActiveTabProvider, TabView } from './tabs/tab-views';
 import { activeTab, HOME_HREF, tabHref, useTabs } from './tabs/tabs';
-import { useTheme } from '../state/theme';
-import { useShortcuts } from './shortcuts/use-shortcuts';
-import { useWorkerStatus } from '../state/worker-status';
 
 /** Copies rooms for times without the server. Nobody waits for it, and a window can do without. */
 const OfflineLibrarySync = dynamic(

@@ -1,12 +1,12 @@
 import { ExternalLink, LoaderCircle } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { desktop } from '../api/platform';
-import { cleanIpcError } from '../lib/clean-ipc-error';
-import { cn } from '../lib/cn';
 import { Banner } from '../kit/banner';
-import { Button } from '../kit/button';
 import { PloveLogo, PRODUCT_DISPLAY_NAME } from '../kit/brand/logo';
 import { Meadow } from '../kit/brand/meadow';
+import { Button } from '../kit/button';
+import { cleanIpcError } from '../lib/clean-ipc-error';
+import { cn } from '../lib/cn';
 
 /** What a window shows while nobody is signed in. The sign-in itself happens in the browser and arrives as a push. */
 export function SignInScreen() {

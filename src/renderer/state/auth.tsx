@@ -12,8 +12,8 @@ import {
 import type { AuthState, AuthUser } from '../../common/desktop';
 import { desktop, platformConfig } from '../api/platform';
 import { setTokenGetter } from '../api/token';
-import { clearRoomSnapshots } from './room-snapshots';
 import { createStore, useStore } from '../lib/store';
+import { clearRoomSnapshots } from './room-snapshots';
 
 // Heard from the first moment on, since the host may sign in or out between its start data and the first drawing.
 const pushed = createStore<AuthState | null | undefined>(undefined);

@@ -2,8 +2,8 @@ import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, use
 import type { Org } from '../../common/workspaces';
 import { createOrg } from '../api/orgs';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
-import { composeHref } from '../navigation/compose-href';
 import { failureText } from '../lib/resource';
+import { composeHref } from '../navigation/compose-href';
 import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
 import { scopeOf } from './scope-of';
 

@@ -1,11 +1,12 @@
 import type { FastifyReply } from 'fastify';
 import type { App, Workshop } from '../core/app';
 import { badInput } from '../core/failure';
-import { sendMail, sendsMail } from '../mail/mail';
 import { html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
+import { sendMail, sendsMail } from '../mail/mail';
 import { startBrowserSession } from './browser-session';
-import { confirmationMail, confirmEmail } from './email-confirmation';
+import { confirmationMail } from './confirmation-mail';
+import { confirmEmail } from './email-confirmation';
 import { endAllSignIns } from './end-sign-ins';
 import { claimCode, issueCode, ownerOfCode } from './one-time-codes';
 import { hashPassword, isPassword, PASSWORD_MIN } from './passwords';

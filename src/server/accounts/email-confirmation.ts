@@ -1,31 +1,11 @@
 import type { App, Workshop } from '../core/app';
 import { badInput } from '../core/failure';
-import { sendMail, sendsMail } from '../mail/mail';
 import { html } from '../core/pages/html';
 import { sendPage } from '../core/pages/page';
 import { joinAllByDomain } from '../workspaces/join';
-import { claimCode, issueCode, ownerOfCode } from './one-time-codes';
+import { claimCode, ownerOfCode } from './one-time-codes';
 import type { PersonRow } from './people';
 import { personOrSignIn } from './sign-in-pages';
-
-/**
- * Asks a person to show that the address is theirs, and says whether the mail went out. Without mail nobody's address is
- * ever confirmed.
- */
-export async function confirmationMail(shop: Workshop, { id, email, name }: PersonRow): Promise<boolean> {
-  if (!sendsMail(shop)) return false;
-  try {
-    const link = `${shop.webUrl()}/confirm-email/${issueCode(shop.db, id, 'confirm-email')}`;
-    await sendMail(shop, email, {
-      subject: 'Confirm your e-mail address for Nuvra',
-      text: `Hello ${name},\n\nopen this link to confirm your address:\n${link}\n\nIf you have no Nuvra account, ignore this mail.`,
-    });
-    return true;
-  } catch (error) {
-    console.error('[mail]', error);
-    return false;
-  }
-}
 
 /** Marks the address as the person's own, which also opens the workspaces that allow its domain. */
 export function confirmEmail(shop: Workshop, personId: string): void {

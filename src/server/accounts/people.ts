@@ -1,4 +1,3 @@
-import { z } from 'zod';
 import type { Database } from '../core/database';
 import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
@@ -14,13 +13,6 @@ export interface PersonRow {
   phone: string;
   phone_opt_in: number;
 }
-
-export const emailAddress = z
-  .string()
-  .trim()
-  .toLowerCase()
-  .max(254, 'That e-mail address is too long.')
-  .pipe(z.email('That doesn’t look like an e-mail address.'));
 
 export const personName = nameText
   .min(1, 'Your name can’t be empty.')

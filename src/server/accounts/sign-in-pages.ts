@@ -1,17 +1,18 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
 import type { App, Workshop } from '../core/app';
+import { createAttempts } from '../core/attempts';
+import { emailAddress } from '../core/email-address';
 import { badInput } from '../core/failure';
-import { perServer } from '../core/per-server';
 import { html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
 import { sitePath } from '../core/pages/site-path';
-import { createAttempts } from '../core/attempts';
+import { perServer } from '../core/per-server';
 import { browserPerson, endBrowserSession, startBrowserSession } from './browser-session';
-import { confirmationMail } from './email-confirmation';
+import { confirmationMail } from './confirmation-mail';
 import { issueCode } from './one-time-codes';
 import { hashPassword, isPassword, PASSWORD_MAX, PASSWORD_MIN } from './passwords';
-import { createPerson, emailAddress, type PersonRow, personByEmail, personName } from './people';
+import { createPerson, type PersonRow, personByEmail, personName } from './people';
 
 const QUARTER_HOUR = 15 * 60_000;
 

@@ -4,10 +4,10 @@ import type { AgentBackendKind } from '../../common/worker';
 import type { Person, Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
+import { keepTogether } from '../core/transaction';
 import { hostedEnv, hostedHome, wakeHosted } from '../hosted/hosted';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
-import { keepTogether } from '../core/transaction';
 import { addMessage } from '../runs/messages';
 import { saidAfter } from './cli-conversations';
 

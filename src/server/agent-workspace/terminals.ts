@@ -4,12 +4,12 @@ import type { Workshop } from '../core/app';
 import { Failure, forbidden, sentenceFor } from '../core/failure';
 import { wakeHosted } from '../hosted/hosted';
 import { machineFor, mayOpenTerminal } from '../machines/machine';
+import { type ShellPlace, type ShellViewer, type Size, shells } from '../machines/shells';
 import { onRoomConnection, type RoomConnection } from '../rooms/connections';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { runKeys } from '../rooms/run-keys';
 import { seatFolder, seatOf } from '../rooms/seat';
 import { sandboxSeat } from './sandbox';
-import { type ShellPlace, type ShellViewer, type Size, shells } from '../machines/shells';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;

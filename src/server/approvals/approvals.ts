@@ -6,11 +6,11 @@ import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
+import { keepTogether, onceKept } from '../core/transaction';
 import { membersOfRoom } from '../rooms/people';
 import { requireRoomRole, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { seatOf } from '../rooms/seat';
-import { keepTogether, onceKept } from '../core/transaction';
 import { addMessage, changeMessage, roomChannel, tellRoom } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 

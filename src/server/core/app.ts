@@ -3,10 +3,10 @@ import Fastify, { type FastifyInstance, type FastifyReply, type FastifyTypeProvi
 import type { Socket, Server as SocketServer } from 'socket.io';
 import type { z } from 'zod';
 import type { ApiErrorBody } from '../../common/workspaces';
-import { sendFailurePage } from './pages/page';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
 import { Failure, sentenceFor } from './failure';
+import { sendFailurePage } from './pages/page';
 import type { Secrets } from './secrets';
 
 /** The signed-in person behind a request or a socket. */

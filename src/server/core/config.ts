@@ -57,3 +57,12 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
 export function isLoopback(host: string): boolean {
   return /^(([\w-]+\.)*localhost|\[?::1\]?|127(\.\d+){3})$/.test(host);
 }
+
+/**
+ * Whether agents may run on the computer of this server: with its rights, and next to its data. Unasked only where
+ * nobody else gets in: a server with a public address listens on loopback too, behind a proxy.
+ */
+export function hostsAgents({ config }: { config: ServerConfig }): boolean {
+  const addresses = [config.webUrl, config.serverUrl].flatMap((url) => (url ? new URL(url).hostname : []));
+  return config.hostAgents || [config.host, ...addresses].every(isLoopback);
+}

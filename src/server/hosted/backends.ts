@@ -1,14 +1,15 @@
+import { BACKEND_NAMES } from '../../common/backend-names';
 import type { AgentBackendKind, AgentToolId, ModelOption } from '../../common/worker';
 import type { AgentBackendOption } from '../../common/workspaces';
 import { detectAgentTools } from '../../main/worker/agent-tools';
 import { listModels } from '../../main/worker/models/models';
 import type { Workshop } from '../core/app';
+import { hostsAgents } from '../core/config';
 import { perServer } from '../core/per-server';
+import { keysOf } from '../keys/backend-keys';
 import { signInModes } from '../keys/sign-in-modes';
-import { BACKEND_NAMES } from '../room-agents/commands';
-import { keysOf } from '../rooms/run-keys';
 import type { Workspace } from '../workspaces/workspace-of';
-import { HOSTS_NONE, hostsAgents } from './hosted';
+import { HOSTS_NONE } from './hosted';
 
 const BACKENDS: { backend: AgentBackendKind; tool: AgentToolId }[] = [
   { backend: 'cursor', tool: 'cursor' },

@@ -5,26 +5,17 @@ import { rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
-import { shells } from '../machines/shells';
 import type { Workshop } from '../core/app';
-import { isLoopback } from '../core/config';
+import { hostsAgents } from '../core/config';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { hashCode, newCode, newId } from '../core/secrets';
 import { githubToken } from '../keys/github';
 import { machineLink } from '../machines/link';
 import { MACHINE_CREDENTIAL } from '../machines/setup-tokens';
+import { shells } from '../machines/shells';
 import { runEngine } from '../runs/engine';
 import type { HostedWorkerOrder } from './worker-process';
-
-/**
- * Whether agents may run on the computer of this server: with its rights, and next to its data. Unasked only where
- * nobody else gets in: a server with a public address listens on loopback too, behind a proxy.
- */
-export function hostsAgents({ config }: Workshop): boolean {
-  const addresses = [config.webUrl, config.serverUrl].flatMap((url) => (url ? new URL(url).hostname : []));
-  return config.hostAgents || [config.host, ...addresses].every(isLoopback);
-}
 
 export const HOSTS_NONE =
   'This server doesn’t run agents itself. Start it with NUVRA_HOST_AGENTS=1 to allow that, or use a machine.';

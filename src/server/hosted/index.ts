@@ -1,18 +1,24 @@
 import type { Family } from '../core/app';
-import { runEngine } from '../runs/engine';
 import { onceKept } from '../core/transaction';
+import { runEngine } from '../runs/engine';
+import { workspaceOf } from '../workspaces/workspace-of';
+import { agentBackends } from './backends';
 import { removeHosted } from './hosted';
 
 /** The agents that this server runs itself: where the app says "cloud". */
 export const hosted: Family = {
   name: 'hosted',
   migrations: [],
-  register(_api, shop) {
+  register(api, shop) {
     const { db, events } = shop;
     const machines = db.prepare<[], { id: string }>('SELECT id FROM machines WHERE hosted_agent IS NOT NULL').all();
     for (const { id } of machines) {
       runEngine(shop).failOn(id, 'The server was restarted while the agent worked. Tell it to go on.');
     }
+
+    api.get<{ Querystring: { orgId?: string } }>('/agent-backends', async ({ person, query }) => ({
+      backends: await agentBackends(shop, person, workspaceOf(db, person, query.orgId)),
+    }));
 
     events.on('workspace-ending', (orgId) => {
       const agents = db

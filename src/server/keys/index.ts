@@ -1,11 +1,12 @@
 import { z } from 'zod';
 import type { KeyProvider } from '../../common/workspaces';
 import type { Family } from '../core/app';
+import { hostsAgents } from '../core/config';
 import { forbidden } from '../core/failure';
-import { hostsAgents } from '../hosted/hosted';
 import { requireManager, workspaceOf } from '../workspaces/workspace-of';
 import { connectGithub, disconnectGithub, githubStatus } from './github';
 import { clearKey, keyOwner, keySlots, keyState, storeKey } from './provider-keys';
+import { cursorRepositories, githubRepositories } from './repositories';
 import { clearSandboxKey, enableSandboxAccount, sandboxAccount, storeSandboxKey } from './sandbox-account';
 import { keyMigrations } from './schema';
 import { signInModes } from './sign-in-modes';
@@ -166,6 +167,17 @@ export const keys: Family = {
       },
       ({ person, params, query }) => tokenUsage(db, workspaceOf(db, person, params.id).id, query.days),
     );
+    api.get<OrgQuery>('/workspace/github/repos', async ({ person, query }) => ({
+      repositories: await githubRepositories(shop, workspaceOf(db, person, query.orgId)),
+    }));
+    api.post(
+      '/repositories',
+      { schema: { body: z.object({ orgId: z.string().nullish() }) } },
+      async ({ person, body }) => ({
+        repositories: await cursorRepositories(shop, person, workspaceOf(db, person, body.orgId)),
+      }),
+    );
+
     api.post<OrgRequest>('/admin/orgs/:id/wallet', () => {
       throw forbidden('This server charges nothing, so there is no wallet to fill.');
     });

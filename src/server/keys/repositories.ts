@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { Workshop } from '../core/app';
 import { conflict } from '../core/failure';
+import type { Workspace } from '../workspaces/workspace-of';
 import { githubToken } from './github';
 import { checkOutside } from './outside-check';
 import { keyForRun } from './provider-keys';
-import type { Workspace } from '../workspaces/workspace-of';
 
 const CURSOR_API = 'https://api.cursor.com/v0';
 const PAGE = 100;

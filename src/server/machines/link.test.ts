@@ -5,9 +5,9 @@ import { io as openSocket } from 'socket.io-client';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentEvent } from '../../common/worker';
+import { playMachine, startTestMachine, workerReady } from '../testing/machine';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { type MachineLink, machineLink } from './link';
-import { playMachine, startTestMachine, workerReady } from '../testing/machine';
 
 let home: StandInHome;
 let server: TestServer;

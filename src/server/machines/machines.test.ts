@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { playMachine, workerReady } from '../testing/machine';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { keepMachine, machineById, mayOpenTerminal } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
-import { playMachine, workerReady } from '../testing/machine';
 
 let server: TestServer;
 let owner: TestPerson;

@@ -1,8 +1,8 @@
 import type { Transporter } from 'nodemailer';
 import type { InviteEmailResult } from '../../common/workspaces';
-import { createAttempts } from '../core/attempts';
-import { emailAddress } from '../accounts/people';
 import type { Workshop } from '../core/app';
+import { createAttempts } from '../core/attempts';
+import { emailAddress } from '../core/email-address';
 import { badInput, conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { NEW_AGENT, type PlayedMachine, playAgents } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 let server: TestServer;
 let owner: TestPerson;

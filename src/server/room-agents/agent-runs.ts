@@ -8,21 +8,21 @@ import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/una
 import type { Workshop } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { onceKept } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { recordUsage } from '../keys/usage';
+import { tellAgents } from '../rooms/info';
+import { roomAccess, roomById } from '../rooms/room';
+import { notifyFrom } from '../rooms/room-notice';
+import { runKeys } from '../rooms/run-keys';
+import { type SeatRow, seatOf } from '../rooms/seat';
 import { runOrigins } from '../runs/engine';
-import { onceKept } from '../core/transaction';
 import { addMessage, changeMessage, type MessageRow, roomChannel, tellRoom } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
 import { issueRunToken } from '../runs/token';
 import { publishArtifacts } from '../uploads/artifacts';
 import { refreshDiff } from './diffs';
-import { tellAgents } from '../rooms/info';
 import { composePrompt } from './prompt';
-import { roomAccess, roomById } from '../rooms/room';
-import { notifyFrom } from '../rooms/room-notice';
-import { runKeys } from '../rooms/run-keys';
-import { type SeatRow, seatOf } from '../rooms/seat';
 
 /** What else follows when an agent has ended its work. */
 export const workEnded = perServer<((seat: SeatRow, end: RunEnd) => Promise<void>)[]>(() => []);

@@ -1,11 +1,12 @@
+import { BACKEND_NAMES } from '../../common/backend-names';
 import type { Person, Workshop } from '../core/app';
 import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { machineById } from '../machines/machine';
-import { addMessage } from '../runs/messages';
 import { tellAgents } from '../rooms/info';
 import type { RoomRow } from '../rooms/room';
 import { type SeatRow, seatFolder } from '../rooms/seat';
+import { addMessage } from '../runs/messages';
 
 /** What somebody wrote to an agent that is meant for this server. */
 export interface CommandCall {
@@ -86,10 +87,3 @@ function ownCommands(shop: Workshop): [string, ChatCommand][] {
     ],
   ];
 }
-
-export const BACKEND_NAMES: Record<SeatRow['backend'], string> = {
-  cursor: 'Cursor',
-  'claude-code': 'Claude Code',
-  codex: 'Codex',
-  opencode: 'OpenCode',
-};

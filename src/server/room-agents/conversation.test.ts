@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../common/worker';
-import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
 

@@ -2,12 +2,12 @@ import type { Workshop } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
-import { roomChannel, tellRoom } from '../runs/messages';
 import { followBranch } from '../rooms/follow-branch';
 import { connectionsIn } from '../rooms/people';
 import { roomById } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
+import { roomChannel, tellRoom } from '../runs/messages';
 
 /** The agent's whole change as git sees it in its folder now; the seat follows the branch that it is on. */
 export async function readDiff(shop: Workshop, seat: SeatRow): Promise<string> {

@@ -3,9 +3,9 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { IntegrationJob } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { settleIntegrations } from './integrate';
-import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
 const REPOSITORY = 'https://github.com/team/project';

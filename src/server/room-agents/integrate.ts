@@ -5,19 +5,19 @@ import { pullRequestsOf } from '../agent-workspace/pull-requests';
 import type { Person, Workshop } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { newId } from '../core/secrets';
+import { keepTogether } from '../core/transaction';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
-import { runEngine } from '../runs/engine';
-import { keepTogether } from '../core/transaction';
-import { addMessage, roomChannel, tellRoom } from '../runs/messages';
-import type { RunEnd } from '../runs/run';
 import { cloudMeta, tellAgents } from '../rooms/info';
 import { type StoredJob, shownJob } from '../rooms/integration-job';
-import { requireFree, startAgent } from './messaging';
 import { personBehind } from '../rooms/person-behind';
 import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById } from '../rooms/room';
 import { baseOf, type SeatRow, seatOf, seatsOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
+import { runEngine } from '../runs/engine';
+import { addMessage, roomChannel, tellRoom } from '../runs/messages';
+import type { RunEnd } from '../runs/run';
+import { requireFree, startAgent } from './messaging';
 
 /** What a page is told about bringing an agent's work together with the others'. */
 export interface Integration {

@@ -5,19 +5,19 @@ import type { RunMode } from '../../common/worker';
 import type { Person, Workshop } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { runEngine } from '../runs/engine';
 import { keepTogether } from '../core/transaction';
-import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
-import { uploadIn, uploadRecord } from '../uploads/uploads';
-import { setStatus } from './agent-runs';
-import { commandIn } from './commands';
 import { tellAgents } from '../rooms/info';
 import { membersOfRoom } from '../rooms/people';
-import { DOC_MIME, type RoomRunDetails } from './prompt';
 import { type RoomAccess, requireActive, requireRoomRole } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { type SeatRow, seatFolder, seatOf, seatsOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
+import { runEngine } from '../runs/engine';
+import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
+import { uploadIn, uploadRecord } from '../uploads/uploads';
+import { setStatus } from './agent-runs';
+import { commandIn } from './commands';
+import { DOC_MIME, type RoomRunDetails } from './prompt';
 
 /** The channel of the posts that go to no agent. */
 export const SPACE_CHANNEL = 'space';

@@ -1,11 +1,11 @@
 import type { Person, Workshop } from '../core/app';
 import { conflict, notFound } from '../core/failure';
-import { runEngine } from '../runs/engine';
 import { keepTogether } from '../core/transaction';
-import { changeMessage, messageIn } from '../runs/messages';
-import { requireFree, startAgent } from './messaging';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
+import { runEngine } from '../runs/engine';
+import { changeMessage, messageIn } from '../runs/messages';
+import { requireFree, startAgent } from './messaging';
 
 function pendingPlan({ db }: Workshop, roomId: string, messageId: string) {
   const plan = messageIn(db, roomId, messageId)?.message;

@@ -2,12 +2,12 @@ import type { ChatMessage } from '../../common/chat';
 import type { RunPromptPayload } from '../../common/worker';
 import type { Workshop } from '../core/app';
 import { machineLink } from '../machines/link';
+import { type SeatRow, seatFolder } from '../rooms/seat';
 import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
 import { readStoredFile } from '../uploads/file-store';
 import { uploadIn } from '../uploads/uploads';
-import { type SeatRow, seatFolder } from '../rooms/seat';
 
 export const DOC_MIME = 'application/x-nuvra-doc';
 

@@ -3,12 +3,12 @@ import { conflict, Failure, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
-import { keepMessage, messageIn, roomChannel, tellRoom } from '../runs/messages';
-import { runById } from '../runs/run';
-import { refreshDiff } from './diffs';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
+import { keepMessage, messageIn, roomChannel, tellRoom } from '../runs/messages';
+import { runById } from '../runs/run';
+import { refreshDiff } from './diffs';
 
 const ANSWER_MS = 60_000;
 

@@ -3,10 +3,10 @@ import type { ChatMessage } from '../../common/chat';
 import { type AgentTool, agentTool, type ToolCaller } from '../agent-tools/tools';
 import type { Workshop } from '../core/app';
 import { conflict, notFound } from '../core/failure';
-import { messagesBefore } from '../runs/messages';
-import { messageAgent } from './messaging';
 import { personBehind } from '../rooms/person-behind';
 import { type SeatRow, seatsOf } from '../rooms/seat';
+import { messagesBefore } from '../runs/messages';
+import { messageAgent } from './messaging';
 
 const MOST_READ = 40_000;
 

@@ -2,12 +2,12 @@ import type { ChatMessage } from '../../common/chat';
 import type { RoomSnapshot } from '../../common/rooms';
 import { pendingApprovals } from '../approvals/approvals';
 import type { Workshop } from '../core/app';
-import { runEngine } from '../runs/engine';
-import { messagesBefore } from '../runs/messages';
 import { agentsOf, cloudMeta } from '../rooms/info';
 import { membersOfRoom } from '../rooms/people';
 import { openPings } from '../rooms/reviews';
 import type { RoomRow } from '../rooms/room';
+import { runEngine } from '../runs/engine';
+import { messagesBefore } from '../runs/messages';
 
 /** How many messages a page gets when it opens a room, and with each step back. */
 const WINDOW = 150;

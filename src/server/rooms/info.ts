@@ -10,8 +10,8 @@ import type {
 import type { AgentBackendKind } from '../../common/worker';
 import type { Workshop } from '../core/app';
 import type { Database } from '../core/database';
-import { pictureUrl } from '../pictures/picture';
 import { onceKept } from '../core/transaction';
+import { pictureUrl } from '../pictures/picture';
 import { roomChannel, tellRoom } from '../runs/messages';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { shownJob } from './integration-job';

@@ -4,8 +4,8 @@ import type { App, Person, Workshop } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
 import { newCode } from '../core/secrets';
-import { mailInvites } from '../mail/mail';
 import { keepTogether } from '../core/transaction';
+import { mailInvites } from '../mail/mail';
 import { joinRoom } from './people';
 import { requireRoomRole, roomById } from './room';
 

@@ -1,8 +1,8 @@
 import type { RoomVisibility } from '../../common/rooms';
 import type { Person, Workshop } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
-import { runEngine } from '../runs/engine';
 import { keepTogether } from '../core/transaction';
+import { runEngine } from '../runs/engine';
 import { putOut, tellPeople } from './people';
 import { requireRoomRole, roomAccess, roomById } from './room';
 

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomListItem, RoomMember, RoomParticipant } from '../../common/rooms';
+import { enter, NEW_AGENT, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { controlPatience } from './control';
-import { enter, NEW_AGENT, playAgents, type TestWindow } from '../testing/room';
 
 let server: TestServer;
 let owner: TestPerson;

@@ -4,8 +4,8 @@ import type { ControlMode, RoomRole } from '../../common/rooms';
 import { askRoom } from '../approvals/approvals';
 import { addMessage } from '../runs/messages';
 import { liveRunOf } from '../runs/run';
-import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 let server: TestServer;
 let machine: PlayedMachine;

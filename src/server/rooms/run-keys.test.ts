@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { runKeys } from './run-keys';
 import { seatOf } from './seat';
-import { NEW_AGENT, playAgents } from '../testing/room';
 
 let server: TestServer;
 let owner: TestPerson;

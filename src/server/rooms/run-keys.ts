@@ -1,18 +1,11 @@
-import type { AgentBackendKind } from '../../common/worker';
 import type { KeyProvider } from '../../common/workspaces';
 import type { Workshop } from '../core/app';
-import { keyForRun } from '../keys/provider-keys';
+import { keysOf } from '../keys/backend-keys';
 import { machineById } from '../machines/machine';
 import { roomAccess } from './room';
 import type { SeatRow } from './seat';
 
-/** Whose models each tool speaks to, and how it is given their keys. */
-const PROVIDERS: Record<AgentBackendKind, KeyProvider[]> = {
-  cursor: ['cursor'],
-  'claude-code': ['anthropic'],
-  codex: ['openai'],
-  opencode: ['anthropic', 'openai'],
-};
+/** How the tools are given each provider's key. */
 const VARIABLES: Record<KeyProvider, string[]> = {
   cursor: ['CURSOR_API_KEY'],
   anthropic: ['ANTHROPIC_API_KEY'],
@@ -22,11 +15,6 @@ const VARIABLES: Record<KeyProvider, string[]> = {
 const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
   anthropic: ['ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'],
 };
-
-/** The providers of whose keys one is enough, with the key that an agent of this workspace would get. */
-export function keysOf(shop: Workshop, backend: AgentBackendKind, personId: string, orgId: string) {
-  return PROVIDERS[backend].map((provider) => ({ provider, key: keyForRun(shop, personId, orgId, provider) }));
-}
 
 /**
  * The keys that go along with a run; blank ones take the machine's own away. An agent that uses the machine's own

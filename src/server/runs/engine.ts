@@ -4,9 +4,9 @@ import type { Workshop } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
+import { ifLost, keepTogether, onceKept } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
-import { ifLost, keepTogether, onceKept } from '../core/transaction';
 import { type LiveRun, resumeRun } from './live-run';
 import { addMessage, changeMessage, keepMessage, newMessageId, roomChannel, tellRoom } from './messages';
 import {

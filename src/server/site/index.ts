@@ -1,6 +1,7 @@
 import type { Family } from '../core/app';
 import { html } from '../core/pages/html';
 import { sendPage } from '../core/pages/page';
+import { registerInvitePage } from './workspace-invite-page';
 
 const PAGES: { path: string; title: string; text: string }[] = [
   { path: '/', title: 'Nuvra is running', text: 'This is its workspace server. Open the Nuvra app to use it.' },
@@ -26,7 +27,8 @@ const RETURNS = [
 export const site: Family = {
   name: 'site',
   migrations: [],
-  register(_api, _shop, pages) {
+  register(_api, shop, pages) {
+    registerInvitePage(pages, shop);
     for (const { path, title, text } of PAGES) {
       pages.get(path, (_request, reply) => sendPage(reply, { title, body: html`<h1>${title}</h1><p>${text}</p>` }));
     }

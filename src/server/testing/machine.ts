@@ -2,9 +2,9 @@ import { once } from 'node:events';
 import type { Socket } from 'socket.io-client';
 import type { WorkerReadyPayload } from '../../common/worker';
 import { createWorker, type WorkerHandle, type WorkerOptions } from '../../main/worker/worker';
-import { nextEvent, type TestPerson, type TestServer } from './server';
 import { machineLink } from '../machines/link';
 import { machineRoom, workers } from '../machines/machine';
+import { nextEvent, type TestPerson, type TestServer } from './server';
 
 export interface TestMachine {
   id: string;

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import type { Family } from '../core/app';
 import { notFound } from '../core/failure';
+import { onceKept } from '../core/transaction';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
-import { onceKept } from '../core/transaction';
 import { artifactAt, artifactsOf, nameOf } from './artifacts';
 import { readStoredFile, removeRoomFiles, sendFile } from './file-store';
 import { uploadMigrations } from './schema';

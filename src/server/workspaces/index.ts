@@ -6,7 +6,6 @@ import { nameText } from '../core/name-text';
 import { sendsMail } from '../mail/mail';
 import { replacePicture } from '../pictures/picture';
 import { createTeam } from './create';
-import { registerInvitePage } from '../site/workspace-invite-page';
 import { createInvite, inviteByEmail, invitesOf, revokeInvite } from './invites';
 import { joinableOrgs, joinByDomain, joinByInvite } from './join';
 import { deleteWorkspace, removeMember } from './leave';
@@ -50,9 +49,8 @@ type MemberRequest = { Params: z.infer<typeof memberParams> };
 export const workspaces: Family = {
   name: 'workspaces',
   migrations: workspaceMigrations,
-  register(api, shop, site) {
+  register(api, shop) {
     const { db } = shop;
-    registerInvitePage(site, shop);
 
     /** The workspace as the person sees it now, after whatever was changed. */
     const org = (person: { id: string }, orgId: string) => ({ org: orgRecord(shop, workspaceOf(db, person, orgId)) });

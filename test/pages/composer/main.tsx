@@ -4,11 +4,11 @@ import { type ComponentProps, createRef } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AuthState } from '../../../src/common/desktop';
 import { TabNavContext } from '../../../src/renderer/api/tab-nav';
+import { PloveInput, type PloveInputHandle } from '../../../src/renderer/room/composer/plove-input';
+import { slashCommandsFor } from '../../../src/renderer/room/composer/slash-commands';
 import { AuthProvider } from '../../../src/renderer/state/auth';
 import { applyStoredTheme, ThemeProvider } from '../../../src/renderer/state/theme';
 import { calls, changeable, record, recordingTab } from '../recording';
-import { PloveInput, type PloveInputHandle } from '../../../src/renderer/room/composer/plove-input';
-import { slashCommandsFor } from '../../../src/renderer/room/composer/slash-commands';
 
 type Props = Partial<ComponentProps<typeof PloveInput>>;
 

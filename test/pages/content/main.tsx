@@ -3,9 +3,9 @@ import './main.css';
 import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import { ThemeProvider } from '../../../src/renderer/state/theme';
 import { ArtifactPreview } from '../../../src/renderer/content/files/artifact-preview';
 import { Markdown } from '../../../src/renderer/content/markdown/markdown';
+import { ThemeProvider } from '../../../src/renderer/state/theme';
 
 const root = createRoot(document.getElementById('root')!);
 const show = (view: ReactNode) => flushSync(() => root.render(<ThemeProvider>{view}</ThemeProvider>));

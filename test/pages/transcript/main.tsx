@@ -4,10 +4,10 @@ import type { ComponentProps } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { TabNavContext } from '../../../src/renderer/api/tab-nav';
-import { ThemeProvider } from '../../../src/renderer/state/theme';
-import { calls, changeable, record, recordingTab } from '../recording';
 import { ChatPanel } from '../../../src/renderer/chat/chat-panel';
 import { applyChatDelta } from '../../../src/renderer/chat/timeline/stream-store';
+import { ThemeProvider } from '../../../src/renderer/state/theme';
+import { calls, changeable, record, recordingTab } from '../recording';
 
 const { show, useValue } = changeable<ComponentProps<typeof ChatPanel>>({ messages: [], agentStatus: 'idle' });
 const transcript = { calls, applyChatDelta, show };

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { listWorkspaceDir, readWorkspaceFile } from './files';
 import { writeFiles } from '../testing/git-fixture';
+import { listWorkspaceDir, readWorkspaceFile } from './files';
 
 const base = realpathSync(mkdtempSync(join(tmpdir(), 'nuvra-files-')));
 const repoPath = join(base, 'repo');

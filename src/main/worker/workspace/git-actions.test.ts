@@ -3,8 +3,8 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSyn
 import { join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { WorkerGitAction } from '../../../common/worker';
-import { runWorkspaceGitAction } from './git-actions';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from '../testing/git-fixture';
+import { runWorkspaceGitAction } from './git-actions';
 import { getWorkspaceGit } from './git-snapshot';
 
 const home = gitHome();

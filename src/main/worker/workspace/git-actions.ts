@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import type { WorkerGitAction, WorkerRequests } from '../../../common/worker';
+import { rememberGithubToken } from '../git-credentials';
 import { realPath, resolveInside } from '../work-roots';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { assertFolder, git, gitChecked, maskCredentials } from './git';
-import { rememberGithubToken } from '../git-credentials';
 import {
   assertCommitMessage,
   assertGitBranchName,

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { type CliFailure, execCli } from '../process';
 import { storedGithubCredentialEnv } from '../git-credentials';
+import { type CliFailure, execCli } from '../process';
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
 

@@ -3,9 +3,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from '../testing/git-fixture';
 import { WorkRoots } from '../work-roots';
 import { runWorkspaceGitAction } from './git-actions';
-import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from '../testing/git-fixture';
 import { finalizeGit, prepareRepo } from './repos';
 
 const home = gitHome();

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { WorkerRequests } from '../../../common/worker';
+import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { OUTSIDE_ROOTS, realPath, type WorkRoots } from '../work-roots';
 import { type CommitIdentity, githubIdentityFromToken, resolveCommitIdentity } from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { assertFolder, git, gitChecked, maskCredentials } from './git';
-import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { assertGitRef, assertRepoUrl } from './git-input';
 import { readGitStatus } from './git-status';
 

@@ -1,7 +1,7 @@
 import { createContext, memo, type ReactNode, useContext } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
-import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
 import { cn } from '../../lib/cn';
+import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
 import { AssistantTurn } from '../message/assistant-turn';
 import { MessageBubble, type MessagePlace, type SenderAvatar } from '../message/message-bubble';
 import { SLACK_INDENT } from '../message/slack-row';

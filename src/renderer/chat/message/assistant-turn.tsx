@@ -1,12 +1,12 @@
 import { memo } from 'react';
 import type { MemoryReceipt } from '../../../common/memory';
 import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
-import { FilesChangedChip } from './files-changed-chip';
 import { MemoryUsedChip } from '../ardix/memory-used-chip';
+import { itemKey, sameFacts, sameItems, type TurnChunk, type TurnFacts, turnFacts } from '../timeline/timeline';
+import { FilesChangedChip } from './files-changed-chip';
 import { MessageBubble, type MessagePlace } from './message-bubble';
 import { ResponseAvatar } from './response-avatar';
 import { SlackRow } from './slack-row';
-import { itemKey, sameFacts, sameItems, type TurnChunk, type TurnFacts, turnFacts } from '../timeline/timeline';
 import { TodoCard } from './todo-card';
 import { ToolCallGroup } from './tool-call-group';
 

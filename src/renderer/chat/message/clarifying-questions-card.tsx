@@ -1,10 +1,10 @@
 import { Check, CircleHelp } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { ClarifyingQuestion } from '../../../common/worker';
-import { cn } from '../../lib/cn';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { Textarea } from '../../kit/textarea';
+import { cn } from '../../lib/cn';
 
 /** By the question's text, as the agent gets its answers. */
 export type Answers = Record<string, string>;

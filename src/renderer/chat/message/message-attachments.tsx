@@ -1,6 +1,6 @@
 import type { ChatAttachment } from '../../../common/chat';
-import { AttachmentList, docViewerFile, roomViewerFile, skillViewerFile } from '../../content/files/attachments';
 import { DOC_ATTACHMENT_MIME, SKILL_ATTACHMENT_MIME } from '../../../common/message-kinds';
+import { AttachmentList, docViewerFile, roomViewerFile, skillViewerFile } from '../../content/files/attachments';
 
 function viewerFile(roomId: string, attachment: ChatAttachment) {
   const { id, name, mime } = attachment;

@@ -3,23 +3,23 @@ import { memo, type ReactNode } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import type { MemoryReceipt } from '../../../common/memory';
 import { Markdown } from '../../content/markdown/markdown';
-import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
-import { cn } from '../../lib/cn';
 import { UserAvatar } from '../../kit/user-avatar';
+import { cn } from '../../lib/cn';
+import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
 import { ArdixMention } from '../ardix/ardix-mention';
 import { AskArdixAction } from '../ardix/ask-ardix-action';
+import { MemoryUsedChip } from '../ardix/memory-used-chip';
+import { type StreamContent, useStreamContent } from '../timeline/stream-store';
+import { isArdixAnswer } from '../timeline/timeline';
 import { type Answers, ClarifyingQuestionsCard } from './clarifying-questions-card';
 import { CompactMarkdown } from './compact-markdown';
 import { CopyMarkdownButton } from './copy-markdown-button';
-import { MemoryUsedChip } from '../ardix/memory-used-chip';
 import { MessageAttachments } from './message-attachments';
 import { NuvraReply } from './nuvra-reply';
 import { PlanActions, PlanStatusBadge } from './plan';
 import { ResponseAvatar } from './response-avatar';
 import { formatTime, SLACK_INDENT, SlackRow } from './slack-row';
-import { type StreamContent, useStreamContent } from '../timeline/stream-store';
 import { ThinkingBlock } from './thinking-block';
-import { isArdixAnswer } from '../timeline/timeline';
 
 export interface SenderAvatar {
   name: string;

@@ -6,8 +6,8 @@ import { Markdown } from '../../content/markdown/markdown';
 import { AgentMark } from '../../kit/brand/agent-mark';
 import { Button } from '../../kit/button';
 import { AskArdixAction } from '../ardix/ask-ardix-action';
-import { SlackRow } from './slack-row';
 import { ArdixSourceRow } from '../ardix/sources';
+import { SlackRow } from './slack-row';
 
 /** The room's composer takes the text that comes with it. */
 export const HANDOFF_EVENT = 'nuvra-handoff';

@@ -1,5 +1,5 @@
-import { type ModelProvider, ModelProviderLogo, resolveModelProvider } from '../../widgets/logos/model-provider-logo';
 import { PloveLogo } from '../../kit/brand/logo';
+import { type ModelProvider, ModelProviderLogo, resolveModelProvider } from '../../widgets/logos/model-provider-logo';
 
 interface Props {
   modelId?: string;

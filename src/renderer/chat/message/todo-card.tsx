@@ -1,8 +1,8 @@
 import { Check, X } from 'lucide-react';
 import type { ChatMessage } from '../../../common/chat';
 import type { TodoItem } from '../../../common/worker';
-import { cn } from '../../lib/cn';
 import { Chip } from '../../kit/chip';
+import { cn } from '../../lib/cn';
 import { missingTodosText, resolveMessageTodos, statusLabel, todoSummary } from '../timeline/todos';
 
 export function StatusIcon({ status }: { status: TodoItem['status'] }) {

@@ -14,9 +14,9 @@ import { useState } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import { PatchView } from '../../content/code/patch-view';
 import { cn } from '../../lib/cn';
-import { ThinkingBlock } from './thinking-block';
 import type { ToolsEntry } from '../timeline/timeline';
 import { type ToolCategory, toolCallTitle, toolCategoryFor } from '../timeline/tool-message';
+import { ThinkingBlock } from './thinking-block';
 
 const ICONS: Record<ToolCategory, LucideIcon> = {
   todo: ListTodo,

@@ -1,8 +1,8 @@
 import { FileDiff } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import type { RoomServerEvents } from '../../../common/room-events';
-import { cn } from '../../lib/cn';
 import { GhostRows } from '../../kit/ghost-rows';
+import { cn } from '../../lib/cn';
 import { PatchView } from './patch-view';
 import type { DiffFormat } from './render-diff';
 import { changedLines, filesAt, type PatchFile, splitPatch } from './split-patch';

@@ -1,16 +1,16 @@
 import { Download, Package } from 'lucide-react';
 import { useMemo } from 'react';
 import { Button } from '../../kit/button';
-import { CodeView } from '../code/code-view';
-import { previewKindForFile, previewSizeLimit } from './file-kind';
 import { formatBytes } from '../../lib/format-bytes';
+import { useObjectUrl } from '../../lib/use-object-url';
+import { useOfBlob } from '../../lib/use-of-blob';
+import { CodeView } from '../code/code-view';
 import { artifactExtension, highlightLanguageFor } from '../code/highlight-language';
+import { previewKindForFile, previewSizeLimit } from './file-kind';
 import { MarkdownPreview } from './markdown-preview';
 import { parseDelimitedText } from './parse-delimited-text';
 import { SpreadsheetView } from './spreadsheet-view';
 import { TableView } from './table-view';
-import { useObjectUrl } from '../../lib/use-object-url';
-import { useOfBlob } from '../../lib/use-of-blob';
 
 interface FallbackProps {
   name: string;

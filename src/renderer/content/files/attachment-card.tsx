@@ -1,12 +1,12 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cn } from '../../lib/cn';
+import { formatBytes } from '../../lib/format-bytes';
 import { useLatest } from '../../lib/resource';
+import { useObjectUrl } from '../../lib/use-object-url';
+import { directFileUrl } from '../media/media-address';
 import { FileGlyph } from './file-glyph';
 import type { ViewerFile } from './file-viewer';
-import { formatBytes } from '../../lib/format-bytes';
-import { directFileUrl } from '../media/media-address';
-import { useObjectUrl } from '../../lib/use-object-url';
 
 const isPicture = (file: ViewerFile) => file.mime.startsWith('image/');
 

@@ -1,14 +1,14 @@
 import { BookOpen } from 'lucide-react';
 import { useState } from 'react';
 import type { ChatAttachment } from '../../../common/chat';
-import { fetchIssueAttachmentBlob, fetchRoomUploadBlob } from '../../api/room-files';
 import { DOC_ATTACHMENT_MIME, SKILL_ATTACHMENT_MIME } from '../../../common/message-kinds';
+import { fetchIssueAttachmentBlob, fetchRoomUploadBlob } from '../../api/room-files';
+import { useOpenDoc } from '../../navigation/open-doc';
+import { directFileUrl, parseAuthedArtifact } from '../media/media-address';
+import { loadPublicOrFallback, rememberViewerBlob, roomViewerKey } from '../media/viewer-blobs';
 import { AttachmentCard, AttachmentChip } from './attachment-card';
 import { DocGlyph } from './doc-glyph';
 import { FileViewer, type ViewerFile } from './file-viewer';
-import { directFileUrl, parseAuthedArtifact } from '../media/media-address';
-import { useOpenDoc } from '../../navigation/open-doc';
-import { loadPublicOrFallback, rememberViewerBlob, roomViewerKey } from '../media/viewer-blobs';
 
 function storedFile(attachment: ChatAttachment, key: string, download: () => Promise<Blob>): ViewerFile {
   const { id, name, mime, size } = attachment;

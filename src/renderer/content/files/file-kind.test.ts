@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { formatBytes } from '../../lib/format-bytes';
 import { fileGlyph } from './file-glyph';
 import { previewKindForFile, previewSizeLimit } from './file-kind';
-import { formatBytes } from '../../lib/format-bytes';
 
 test.each([
   ['a.csv', 'text/plain', 'csv'],

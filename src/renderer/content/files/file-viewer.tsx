@@ -1,18 +1,18 @@
 import { Check, ChevronLeft, ChevronRight, Download, LoaderCircle, X } from 'lucide-react';
 import { type ComponentProps, useEffect, useRef, useState } from 'react';
-import { saveBlob } from '../../lib/save-blob';
-import { cn } from '../../lib/cn';
 import { Button } from '../../kit/button';
 import { IconButton } from '../../kit/icon-button';
 import { Modal } from '../../kit/modal';
-import { failureText, useLatest } from '../../lib/resource';
+import { cn } from '../../lib/cn';
+import { formatBytes } from '../../lib/format-bytes';
 import { useKeyDown } from '../../lib/on-view';
+import { failureText, useLatest } from '../../lib/resource';
+import { saveBlob } from '../../lib/save-blob';
+import { useObjectUrl } from '../../lib/use-object-url';
+import { directFileUrl } from '../media/media-address';
 import { ArtifactPreview } from './artifact-preview';
 import { FileGlyph } from './file-glyph';
 import { previewKindForFile, previewKindLabel } from './file-kind';
-import { formatBytes } from '../../lib/format-bytes';
-import { directFileUrl } from '../media/media-address';
-import { useObjectUrl } from '../../lib/use-object-url';
 
 /** A file that knows how to download itself. */
 export interface ViewerFile {

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { Tabs } from '../../kit/tabs';
 import { workerQuestions } from '../../lib/ask-worker';
+import { useOfBlob } from '../../lib/use-of-blob';
 import type { Sheet } from './read-workbook';
 import { TableView } from './table-view';
-import { useOfBlob } from '../../lib/use-of-blob';
 
 const askWorkbookWorker = workerQuestions<ArrayBuffer, Sheet[]>(
   () => new Worker(new URL('./workbook.worker.ts', import.meta.url), { type: 'module' }),

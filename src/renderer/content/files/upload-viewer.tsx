@@ -1,7 +1,7 @@
 import { fetchRoomUploadBlob } from '../../api/room-files';
 import type { UploadToOpen } from '../media/auth-media';
-import { FileViewer } from './file-viewer';
 import { loadPublicOrFallback, roomViewerKey } from '../media/viewer-blobs';
+import { FileViewer } from './file-viewer';
 
 /** One upload that a text links to, in the file viewer. */
 export function UploadViewer({ upload, onClose }: { upload: UploadToOpen; onClose: () => void }) {

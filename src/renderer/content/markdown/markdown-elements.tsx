@@ -5,14 +5,14 @@ import { isAppPath } from '../../../common/app-path';
 import { desktop } from '../../api/platform';
 import { isExternalHref, splitHref, TabNavContext } from '../../api/tab-nav';
 import { cn } from '../../lib/cn';
+import { useOpenDoc } from '../../navigation/open-doc';
+import { findPage } from '../../navigation/pages';
 import { Link } from '../../navigation/router';
-import { matchRoute, NOT_FOUND } from '../../shell/routes';
 import { AuthMedia, type UploadToOpen } from '../media/auth-media';
+import { directFileUrl, parseRoomUpload } from '../media/media-address';
 import { CodeBlock } from './code-block';
 import { docIdFromHref, linkLabel, type MentionTarget, parseMentionHref } from './link-targets';
 import { fenceLanguage } from './markdown-blocks';
-import { directFileUrl, parseRoomUpload } from '../media/media-address';
-import { useOpenDoc } from '../../navigation/open-doc';
 
 export interface Mention extends MentionTarget {
   label: string;
@@ -74,7 +74,7 @@ function MarkdownLink({ href = '', children }: { href?: string; children?: React
       </a>
     );
   }
-  if (inTab && isAppPath(href) && matchRoute(splitHref(href).pathname).route !== NOT_FOUND) {
+  if (inTab && isAppPath(href) && findPage(splitHref(href).pathname)) {
     return (
       <Link href={href} target="_blank" className={LINK}>
         {children}

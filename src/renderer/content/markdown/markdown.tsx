@@ -12,16 +12,14 @@ import {
 import ReactMarkdown from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { cn } from '../../lib/cn';
-import { dynamic } from '../../kit/dynamic';
 import type { UploadToOpen } from '../media/auth-media';
+import { UploadViewerContext } from '../media/upload-viewer-context';
 import { CodeBlock } from './code-block';
 import { safeUrl } from './link-targets';
 import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks, withDefinitions } from './markdown-blocks';
 import { type MarkdownSettings, MarkdownSettingsContext, markdownElements } from './markdown-elements';
 import { mediaPlugin } from './media-plugin';
 import { isTangled } from './tangled-markdown';
-
-const UploadViewer = dynamic(async () => (await import('../files/upload-viewer')).UploadViewer, { loading: () => null });
 
 export interface MarkdownProps {
   content: string;
@@ -108,6 +106,7 @@ export function Markdown({ content, pendingArtifacts = false, className = 'text-
   const { groups, definitions } = useBlocks(content);
   const shown = useShownGroups(groups.length);
   const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);
+  const UploadViewer = useContext(UploadViewerContext);
   const [upload, setUpload] = useState<UploadToOpen | null>(null);
   const settings = useMemo(
     () => ({ pendingArtifacts, renderMention, openUpload: setUpload }),

@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { fetchRoomUploadBlob } from '../../api/room-files';
 import { cn } from '../../lib/cn';
 import { useLatest } from '../../lib/resource';
-import { artifactFileName, directFileUrl, isArtifactPath, parseAuthedArtifact, parseRoomUpload } from './media-address';
 import { useObjectUrl } from '../../lib/use-object-url';
+import { artifactFileName, directFileUrl, isArtifactPath, parseAuthedArtifact, parseRoomUpload } from './media-address';
 import { loadViewerBlob, roomViewerKey, viewerBlobAtHand } from './viewer-blobs';
 
 /** A room's upload that a person wants to see in the file viewer. */

@@ -1,5 +1,9 @@
 import { platformConfig } from '../../api/platform';
-import { fetchAutomationRunArtifactBlob, fetchIssueArtifactBlob, fetchRoomAgentArtifactBlob } from '../../api/room-files';
+import {
+  fetchAutomationRunArtifactBlob,
+  fetchIssueArtifactBlob,
+  fetchRoomAgentArtifactBlob,
+} from '../../api/room-files';
 import { decodeId } from '../../lib/decode-id';
 import { parseUrl } from '../../lib/parse-url';
 

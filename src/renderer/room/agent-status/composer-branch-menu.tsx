@@ -6,7 +6,6 @@ import {
   fetchWorkspaceGit,
   type WorkspaceGit,
 } from '../../api/agent-workspace';
-import { cn } from '../../lib/cn';
 import { moveFocus } from '../../kit/arrow-keys';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
@@ -14,6 +13,7 @@ import { menuRowClass } from '../../kit/menu-item';
 import { MenuSeparator } from '../../kit/menu-separator';
 import { Popover } from '../../kit/popover';
 import { showToast } from '../../kit/toast';
+import { cn } from '../../lib/cn';
 import { failureText, useAnswersFor } from '../../lib/resource';
 import { useRoomValue } from '../context/room-context';
 import { publishWorkspaceGit } from './workspace-git';

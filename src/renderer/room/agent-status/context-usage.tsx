@@ -1,7 +1,7 @@
 import { Gauge } from 'lucide-react';
 import type { AgentUsage } from '../../../common/rooms';
-import { formatTokenCount } from '../../lib/format-token-count';
 import { Tooltip } from '../../kit/tooltip';
+import { formatTokenCount } from '../../lib/format-token-count';
 
 /** What fills an agent's context window, in words; null before its first run. */
 export function contextUsage(usage?: AgentUsage): { label: string; details: string } | null {

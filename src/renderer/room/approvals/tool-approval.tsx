@@ -1,10 +1,10 @@
 import { ChevronDown } from 'lucide-react';
 import { Presence } from 'radix-ui/internal';
 import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
-import { cn } from '../../lib/cn';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { Chip } from '../../kit/chip';
+import { cn } from '../../lib/cn';
 import { AgentDisclosure } from './agent-disclosure';
 import { getStatusBadgeClass, getStatusCopy, StatusIcon, type ToolApprovalStatus } from './approval-status';
 

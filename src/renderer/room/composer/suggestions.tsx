@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { cn } from '../../lib/cn';
 import { Label } from '../../kit/label';
+import { cn } from '../../lib/cn';
 
 export interface Suggestion {
   id: string;

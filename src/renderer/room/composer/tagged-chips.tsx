@@ -1,5 +1,5 @@
-import { MentionFace } from './mention-face';
 import type { MentionOption } from '../context/mentions';
+import { MentionFace } from './mention-face';
 
 /** Whom the draft mentions. */
 export const TaggedChips = ({ tagged }: { tagged: readonly MentionOption[] }) => (

@@ -1,8 +1,8 @@
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useId, useState } from 'react';
 import { useLayer } from '../../lib/layers';
+import { type MentionOption, offeredMentions } from '../context/mentions';
 import { activeMentionQuery, type PromptText } from '../prompt/prompt-text';
 import { MentionFace } from './mention-face';
-import { type MentionOption, offeredMentions } from '../context/mentions';
 import { matchSlashCommands, type SlashCommand, slashQuery } from './slash-commands';
 import { type Suggestion, Suggestions } from './suggestions';
 

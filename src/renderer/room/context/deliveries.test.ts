@@ -3,9 +3,9 @@
 import { EventEmitter } from 'node:events';
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../../common/chat';
-import { createDeliveries } from './deliveries';
 import { message, snapshot } from '../../testing/room-server';
 import type { RoomSocket } from '../live/room-socket';
+import { createDeliveries } from './deliveries';
 
 const line = () => Object.assign(new EventEmitter(), { id: 'first', connected: true });
 const said = (text: string, ts: number, more: Partial<ChatMessage> = {}) =>

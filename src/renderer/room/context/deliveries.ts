@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../common/chat';
 import type { RoomServerEvents } from '../../../common/room-events';
-import type { Outgoing } from './handoff';
 import type { RoomSocket } from '../live/room-socket';
+import type { Outgoing } from './handoff';
 
 interface Delivery {
   /** Those that the room hasn't shown yet. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { messagesFrom } from './handoff';
 import { agent, message } from '../../testing/room-server';
+import { messagesFrom } from './handoff';
 
 const room = {
   agents: [

@@ -1,6 +1,6 @@
+import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
-import { isIntegratorAgent } from '../../../common/message-kinds';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { parseAgentMentions } from './mentions';
 import { canPloveWithRole } from './room-roles';

@@ -10,16 +10,16 @@ import {
   updateRoomModel,
   updateRoomSettings,
 } from '../../api/rooms';
-import { saveBlob } from '../../lib/save-blob';
 import type { Question } from '../../kit/use-confirm';
 import { failureText } from '../../lib/resource';
-import { changeDraft, type Draft, draftKey, getDraft } from './drafts';
-import { createDeliveries } from './deliveries';
-import { messagesFrom, type Outgoing, type Written } from './handoff';
+import { saveBlob } from '../../lib/save-blob';
 import type { LiveRoom } from '../live/live-room';
-import { canPloveWithRole } from './room-roles';
 import type { RoomSocket } from '../live/room-socket';
 import { drivesAgent } from '../live/room-state';
+import { createDeliveries } from './deliveries';
+import { changeDraft, type Draft, draftKey, getDraft } from './drafts';
+import { messagesFrom, type Outgoing, type Written } from './handoff';
+import { canPloveWithRole } from './room-roles';
 import type { RoomStore } from './room-store';
 import type { RoomChoices } from './room-view';
 import { closeVisibleId, pinVisibleId } from './split-panes';

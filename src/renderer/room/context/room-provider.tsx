@@ -3,17 +3,17 @@ import type { RoomServerEvents } from '../../../common/room-events';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import { ackRoomPing, fetchRoom, fetchRoomModels } from '../../api/rooms';
 import { useSearchParams } from '../../api/tab-nav';
-import { useAuth } from '../../state/auth';
 import { useConfirm } from '../../kit/use-confirm';
 import { failureText } from '../../lib/resource';
 import { useReadSearch, useRouter } from '../../navigation/router';
+import { useAuth } from '../../state/auth';
 import type { OnKicked } from '../live/live-room';
+import { useSocket } from '../live/use-socket';
 import { getCachedModels, setCachedModels } from './model-lists';
 import { createRoomCommands } from './room-commands';
 import { RoomContext, useRoomContext, useRoomValue } from './room-context';
 import { createRoomStore, type RoomStore } from './room-store';
 import type { RoomFrame } from './room-view';
-import { useSocket } from '../live/use-socket';
 
 interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'onRoomInfo'> {
   variant?: RoomFrame['variant'];

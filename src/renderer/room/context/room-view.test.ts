@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from 'vitest';
 import type { ReviewPing, RoomInfo } from '../../../common/rooms';
-import type { LiveRoom } from '../live/live-room';
 import { agent, message } from '../../testing/room-server';
+import type { LiveRoom } from '../live/live-room';
 import { EMPTY_ROOM, type RoomSocketState, withChange } from '../live/room-state';
 import { createRoomStore } from './room-store';
 import type { RoomFrame } from './room-view';

@@ -1,5 +1,6 @@
 /** What one view of a room shows, worked out of the live room, its record and what the person chose. Plain data. */
 
+import { isFeatureAgent, isIntegratorAgent } from '../../../common/message-kinds';
 import type {
   AgentRuntime,
   ApprovalMode,
@@ -11,12 +12,11 @@ import type {
   RoomRole,
 } from '../../../common/rooms';
 import type { ModelOption } from '../../../common/worker';
-import { isFeatureAgent, isIntegratorAgent } from '../../../common/message-kinds';
 import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
+import { drivesAgent, type RoomSocketState } from '../live/room-state';
 import { seedModels } from './model-lists';
 import { computeRoomAttention, type RoomAttention } from './room-attention';
 import { canPloveWithRole, canRequestDrive, ploveDeniedReason } from './room-roles';
-import { drivesAgent, type RoomSocketState } from '../live/room-state';
 import { syncVisibleIds } from './split-panes';
 import { readBroadcastEnabled, readRoomViewPrefs } from './view-prefs';
 

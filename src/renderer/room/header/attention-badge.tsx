@@ -1,5 +1,5 @@
-import { cn } from '../../lib/cn';
 import { Badge } from '../../kit/badge';
+import { cn } from '../../lib/cn';
 import type { RoomAttention } from '../context/room-attention';
 
 /** Three kinds wait for a person; the stronger the line, the sooner. */

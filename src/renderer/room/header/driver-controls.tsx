@@ -1,8 +1,8 @@
 import { Check, Crown, LoaderCircle, MousePointer2, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { createPortal } from 'react-dom';
-import { cn } from '../../lib/cn';
 import { Button } from '../../kit/button';
+import { cn } from '../../lib/cn';
 import { useLayerHost } from '../../lib/layers';
 
 interface Props {

@@ -1,7 +1,14 @@
 /** What a window knows of an open room, and how it changes with what the server says. All of it is plain data. */
 import type { ChatMessage, ToolApprovalRequest } from '../../../common/chat';
 import type { RoomServerEvents } from '../../../common/room-events';
-import type { CloudMeta, DriveRequest, ReviewPing, RoomAgent, RoomMember, RoomParticipant } from '../../../common/rooms';
+import type {
+  CloudMeta,
+  DriveRequest,
+  ReviewPing,
+  RoomAgent,
+  RoomMember,
+  RoomParticipant,
+} from '../../../common/rooms';
 import { type AgentRunStatus, nextAgentStatus, parseAgentStatus, runStatusOf } from './agent-status';
 import type { RoomSocket } from './room-socket';
 

@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../../common/chat';
 import type { OfflineChat } from '../../../common/desktop';
 import type { RoomServerEvents } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
+import { rememberOfflineTranscript, rememberOfflineUpsert } from '../../api/offline-replica';
 import { platformConfig } from '../../api/platform';
 import { applyChatDelta, peekStreamContent, resetStreamContents } from '../../chat/timeline/stream-store';
 import { createLoadFor } from '../../lib/resource';
@@ -16,7 +17,6 @@ import {
   replaceMessages,
   replaceWithCompleteHistory,
 } from './message-list';
-import { rememberOfflineTranscript, rememberOfflineUpsert } from '../../api/offline-replica';
 import type { RoomSocket } from './room-socket';
 import { listOf, type RoomSocketState } from './room-state';
 

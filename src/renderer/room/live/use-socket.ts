@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
-import { useAuth } from '../../state/auth';
 import { useHardNavigate } from '../../navigation/router';
+import { useAuth } from '../../state/auth';
 import { type LiveRoom, liveRoom, type OnKicked } from './live-room';
 import type { RoomSocketState } from './room-state';
 

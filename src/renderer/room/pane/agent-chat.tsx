@@ -1,6 +1,6 @@
-import { cn } from '../../lib/cn';
-import { Meadow } from '../../kit/brand/meadow';
 import { isSpaceMessage } from '../../../common/message-kinds';
+import { Meadow } from '../../kit/brand/meadow';
+import { cn } from '../../lib/cn';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
 import { AgentTranscript } from './agent-transcript';

@@ -1,10 +1,10 @@
+import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { RoomAgent } from '../../../common/rooms';
 import { cn } from '../../lib/cn';
-import { isIntegratorAgent } from '../../../common/message-kinds';
-import { resolveAgentRunStatus } from '../live/agent-status';
-import { statusTone } from '../header/status-tone';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { liveAgents } from '../context/room-view';
+import { statusTone } from '../header/status-tone';
+import { resolveAgentRunStatus } from '../live/agent-status';
 
 /** The room's agents, one of which is talked to. */
 export function AgentChips() {

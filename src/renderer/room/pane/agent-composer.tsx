@@ -2,14 +2,14 @@ import { type ReactNode, type Ref, useMemo } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import type { ModelOption } from '../../../common/worker';
 import { resolveAgentBackendProvider } from '../../widgets/logos/model-provider-logo';
-import { resolveAgentRunStatus } from '../live/agent-status';
-import type { MentionOption } from '../context/mentions';
 import { PloveInput, type PloveInputHandle } from '../composer/plove-input';
 import { slashCommandsFor } from '../composer/slash-commands';
 import { formatTypingIndicator } from '../composer/typing-indicator';
 import { mentionableAgents, type Written } from '../context/handoff';
+import type { MentionOption } from '../context/mentions';
 import { seedModels } from '../context/model-lists';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { resolveAgentRunStatus } from '../live/agent-status';
 import { useLockReason } from './use-lock-reason';
 
 const ARDIX: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };

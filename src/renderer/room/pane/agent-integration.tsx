@@ -1,9 +1,9 @@
-import type { RoomAgent } from '../../../common/rooms';
 import { isFeatureAgent } from '../../../common/message-kinds';
-import { resolveAgentRunStatus } from '../live/agent-status';
+import type { RoomAgent } from '../../../common/rooms';
 import { integrateButtonState } from '../agent-status/integrate-button-state';
 import { IntegrateButton } from '../composer/integrate-button';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { resolveAgentRunStatus } from '../live/agent-status';
 
 /** Hands an agent's branch on, for whoever manages the room; only where there is something to hand on. */
 export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact?: boolean }) {

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
-import { cn } from '../../lib/cn';
 import { showToast } from '../../kit/toast';
-import { failureText } from '../../lib/resource';
+import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
+import { failureText } from '../../lib/resource';
 import { AGENT_LABEL_MAX, normalizeAgentLabel } from '../side-panel/agent-label';
 
 interface Props {

@@ -1,8 +1,8 @@
 import { useCallback } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { ChatPanel } from '../../chat/chat-panel';
-import { resolveAgentRunStatus } from '../live/agent-status';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { resolveAgentRunStatus } from '../live/agent-status';
 import { RoomApproval } from './room-approval';
 import { useAvatars } from './use-avatars';
 import { useLockReason } from './use-lock-reason';

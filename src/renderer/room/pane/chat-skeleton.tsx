@@ -1,6 +1,6 @@
-import { cn } from '../../lib/cn';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { Skeleton } from '../../kit/skeleton';
+import { cn } from '../../lib/cn';
 
 const ROWS = [['w-[72%]'], ['w-[88%]', 'w-[44%]'], ['w-[56%]'], ['w-4/5']];
 

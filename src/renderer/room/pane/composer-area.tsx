@@ -1,18 +1,18 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type ArdixContext, onArdixContext } from '../../chat/ardix/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
-import { cn } from '../../lib/cn';
 import { Button } from '../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { cn } from '../../lib/cn';
 import { useOnView } from '../../lib/on-view';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
-import { MachineOfflineNotice } from './machine-offline-notice';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
-import { STARTER_PROMPTS } from './starter-prompts';
 import { AgentComposer } from './agent-composer';
+import { MachineOfflineNotice } from './machine-offline-notice';
+import { STARTER_PROMPTS } from './starter-prompts';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
 

@@ -1,10 +1,10 @@
 import { Plus } from 'lucide-react';
+import { isFeatureAgent } from '../../../common/message-kinds';
 import { Button } from '../../kit/button';
 import { Segmented } from '../../kit/segmented';
-import { isFeatureAgent } from '../../../common/message-kinds';
+import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AttentionBadge } from '../header/attention-badge';
 import { LAYOUTS } from '../header/layouts';
-import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AgentIntegration } from './agent-integration';
 import { SelectedDriverControls } from './selected-driver-controls';
 

@@ -1,5 +1,5 @@
-import { DriverControls } from '../header/driver-controls';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { DriverControls } from '../header/driver-controls';
 import { chatContent } from './agent-chat';
 
 /** Control of the selected agent. */

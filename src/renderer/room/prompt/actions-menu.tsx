@@ -1,8 +1,8 @@
 import { Plus } from 'lucide-react';
 import { type ReactNode, useId, useRef } from 'react';
-import { cn } from '../../lib/cn';
 import { menuRowClass } from '../../kit/menu-item';
 import { Tooltip } from '../../kit/tooltip';
+import { cn } from '../../lib/cn';
 import { PromptMenu } from './prompt-menu';
 
 export interface PromptAction {

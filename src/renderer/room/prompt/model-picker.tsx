@@ -1,8 +1,8 @@
 import { ChevronDown } from 'lucide-react';
 import { Fragment, type ReactNode, useId, useRef } from 'react';
-import { cn } from '../../lib/cn';
 import { Label } from '../../kit/label';
 import { menuRowClass } from '../../kit/menu-item';
+import { cn } from '../../lib/cn';
 import { PromptMenu } from './prompt-menu';
 
 export interface PromptModel {

@@ -4,20 +4,20 @@ import type { AgentAuthMode, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import { isPersonalWorkspace } from '../../../common/workspaces';
 import { fetchAuthStatus } from '../../api/keys';
-import { cn } from '../../lib/cn';
 import { Button } from '../../kit/button';
 import { Checkbox } from '../../kit/checkbox';
 import { Field } from '../../kit/field';
 import { Input } from '../../kit/input';
 import { Segmented } from '../../kit/segmented';
 import { Select } from '../../kit/select';
+import { cn } from '../../lib/cn';
 import { failureText, useLatest } from '../../lib/resource';
+import { Link } from '../../navigation/router';
+import { AgentFace } from '../../widgets/faces/agent-face';
 import { AGENT_BACKENDS, cloudBackendName, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
 import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
 import { machineToolForBackend } from '../../widgets/machines/machines';
 import { useMachines } from '../../widgets/machines/use-machines';
-import { Link } from '../../navigation/router';
-import { AgentFace } from '../../widgets/faces/agent-face';
 import { AgentFacePicker } from './agent-face-picker';
 import {
   type AgentForm,

@@ -10,10 +10,10 @@ import {
   FRAMES,
 } from '../../../common/agent-face';
 import type { AgentFaceConfig } from '../../../common/rooms';
-import { cn } from '../../lib/cn';
 import { Button } from '../../kit/button';
 import { Dialog } from '../../kit/dialog';
 import { Tabs } from '../../kit/tabs';
+import { cn } from '../../lib/cn';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { normalizeAgentFace, randomAgentFace } from '../../widgets/faces/agent-face-config';
 import {

@@ -2,9 +2,9 @@
 import type { AgentAuthMode, AgentFaceConfig, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
+import { faceForName } from '../../widgets/faces/face-tables';
 import { AGENT_BACKENDS, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
 import { machineUsable } from '../../widgets/machines/machine-choice';
-import { faceForName } from '../../widgets/faces/face-tables';
 import type { RepoChoice } from './repo-choices';
 
 export type AgentWorkspace = 'github' | 'folder' | 'none';

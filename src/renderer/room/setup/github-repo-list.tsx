@@ -2,16 +2,16 @@ import { ChevronDown, GitBranch, Lock } from 'lucide-react';
 import { type KeyboardEvent, useId, useState } from 'react';
 import { githubRepoFullName, parseGithubHttpsRepo } from '../../../common/github-repo';
 import type { WorkspaceGithubStatus } from '../../api/github';
-import { cn } from '../../lib/cn';
 import { Badge } from '../../kit/badge';
 import { Input, inputClass } from '../../kit/input';
 import { LongList } from '../../kit/long-list';
 import { menuRowClass } from '../../kit/menu-item';
 import { Popover } from '../../kit/popover';
+import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
+import { settingsHref } from '../../navigation/settings-href';
 import { fieldClass } from './form-look';
 import { filterAgentRepos, type RepoChoice } from './repo-choices';
-import { settingsHref } from '../../navigation/settings-href';
 
 interface Props {
   repos: readonly RepoChoice[];

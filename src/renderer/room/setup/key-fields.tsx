@@ -1,8 +1,8 @@
 import { clearAnthropicByokKey, clearByokKey, clearOpenaiByokKey } from '../../api/keys';
-import { cn } from '../../lib/cn';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
 import { Input } from '../../kit/input';
+import { cn } from '../../lib/cn';
 import type { AgentForm } from './agent-form';
 import { fieldClass } from './form-look';
 import type { KeyStatus } from './key-status';

@@ -2,11 +2,12 @@ import { Building2, LoaderCircle, MonitorOff } from 'lucide-react';
 import { useEffect, useEffectEvent, useId } from 'react';
 import type { AgentBackendKind, AgentToolInfo } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
-import { ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
-import { cn } from '../../lib/cn';
 import { Label } from '../../kit/label';
 import { LongList } from '../../kit/long-list';
 import { RadioRow } from '../../kit/radio-row';
+import { cn } from '../../lib/cn';
+import { Link } from '../../navigation/router';
+import { ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
 import { MachineAvatar } from '../../widgets/machines/machine-avatar';
 import {
   machinesForWorkspace,
@@ -22,7 +23,6 @@ import {
   machineOsLabel,
   machineToolForBackend,
 } from '../../widgets/machines/machines';
-import { Link } from '../../navigation/router';
 
 interface Props {
   /** All that the person may use; null while they load. */

@@ -2,11 +2,11 @@ import { parseGithubHttpsRepo } from '../../../common/github-repo';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
 import { prepareMachineRepo } from '../../api/machines';
 import { addRoomAgent, type NewRoomAgent, validateAgentScope } from '../../api/rooms';
+import { settingsHref } from '../../navigation/settings-href';
 import { cloudBackendName, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
 import type { AgentForm } from './agent-form';
 import type { KeyStatus } from './key-status';
-import { settingsHref } from '../../navigation/settings-href';
 
 export interface AgentPlace {
   roomId: string;

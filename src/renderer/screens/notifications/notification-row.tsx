@@ -11,8 +11,8 @@ import {
 import type { UserNotification } from '../../../common/workspaces';
 import { cn } from '../../lib/cn';
 import { timeAgo } from '../../lib/time-ago';
-import { markNotificationsRead, notificationHref } from '../../state/notifications';
 import { Link } from '../../navigation/router';
+import { markNotificationsRead, notificationHref } from '../../state/notifications';
 import { notificationPreview } from './notification-preview';
 
 const NEUTRAL = 'border border-line bg-surface text-secondary';

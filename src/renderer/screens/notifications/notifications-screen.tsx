@@ -2,22 +2,22 @@ import { Bell, CheckCheck } from 'lucide-react';
 import { useDeferredValue, useEffect, useState } from 'react';
 import type { UserNotification } from '../../../common/workspaces';
 import { useSearchParams } from '../../api/tab-nav';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
-import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
 import { PageHeader } from '../../kit/page-header';
 import { Segmented } from '../../kit/segmented';
 import { Skeleton } from '../../kit/skeleton';
+import { usePoll } from '../../lib/on-view';
 import {
   markNotificationsRead,
   refreshNotifications,
   useNotifications,
   useNotificationsError,
 } from '../../state/notifications';
-import { usePoll } from '../../lib/on-view';
 import { useWorkspaceScope } from '../../state/use-workspace-scope';
+import { NewTeamCard } from '../../widgets/page/create-team-card';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { dayLabel } from './day-label';
 import { NotificationRow } from './notification-row';
 

@@ -3,14 +3,14 @@ import type { RoomInfo } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
 import { openRoom, RoomOpenError } from '../../api/rooms';
 import { useParams } from '../../api/tab-nav';
-import { RoomChatPane } from '../../room/pane/room-chat-pane';
-import { RoomProvider } from '../../room/context/room-provider';
-import { useAuth } from '../../state/auth';
 import { Button } from '../../kit/button';
 import { usePoll } from '../../lib/on-view';
+import { Link } from '../../navigation/router';
+import { RoomProvider } from '../../room/context/room-provider';
+import { RoomChatPane } from '../../room/pane/room-chat-pane';
+import { useAuth } from '../../state/auth';
 import { forgetTeam, rememberTeam } from '../../state/recent-teams';
 import { getRoomSnapshot, rememberRoomSnapshot } from '../../state/room-snapshots';
-import { Link } from '../../navigation/router';
 import { RoomShellSkeleton } from './room-shell-skeleton';
 
 const RETRY_MS = 5000;

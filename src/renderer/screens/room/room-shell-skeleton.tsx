@@ -1,7 +1,7 @@
-import { ChatSkeleton } from '../../room/pane/chat-skeleton';
-import { cn } from '../../lib/cn';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { Skeleton } from '../../kit/skeleton';
+import { cn } from '../../lib/cn';
+import { ChatSkeleton } from '../../room/pane/chat-skeleton';
 
 /** A room on its way, with everything in its place. */
 export const RoomShellSkeleton = () => (

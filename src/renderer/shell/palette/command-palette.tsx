@@ -2,14 +2,14 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { MOD_KEY } from '../../api/platform';
-import { cn } from '../../lib/cn';
 import { Label } from '../../kit/label';
 import { Modal } from '../../kit/modal';
+import { cn } from '../../lib/cn';
 import { useOrgsError } from '../../state/orgs-store';
-import { type PaletteItem, paletteItems } from './palette-items';
-import { rankItems } from './palette-ranking';
 import { useSessions } from '../../state/sessions-store';
 import { useTheme } from '../../state/theme';
+import { type PaletteItem, paletteItems } from './palette-items';
+import { rankItems } from './palette-ranking';
 
 interface Props {
   open: boolean;

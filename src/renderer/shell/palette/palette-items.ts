@@ -1,8 +1,8 @@
 import { CircleDot, Layers, MessagesSquare, Monitor, Moon, Network, Sun } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
-import { ROUTES } from '../routes';
 import type { ResolvedTheme } from '../../state/theme';
+import { ROUTES } from '../routes';
 
 export interface PaletteItem {
   id: string;

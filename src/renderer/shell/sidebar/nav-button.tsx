@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react';
-import { cn } from '../../lib/cn';
 import { Count } from '../../kit/count';
 import { Tooltip } from '../../kit/tooltip';
+import { cn } from '../../lib/cn';
 import type { WorkerBadge } from '../../state/worker-status';
 
 const DOT: Record<WorkerBadge['tone'], string> = {

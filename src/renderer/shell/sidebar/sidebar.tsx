@@ -8,25 +8,25 @@ import {
   type WorkspaceScope,
   writeSelectedWorkspace,
 } from '../../api/workspace-scope';
-import { useAuth } from '../../state/auth';
-import { cn } from '../../lib/cn';
 import { AgentMark } from '../../kit/brand/agent-mark';
 import { IconButton } from '../../kit/icon-button';
-import { NavButton } from './nav-button';
-import { isAskPath, NAV_ITEMS } from './nav-items';
-import { startNotifications, useNotifications } from '../../state/notifications';
+import { cn } from '../../lib/cn';
 import { usePoll } from '../../lib/on-view';
+import { useShellActions } from '../../navigation/shell-actions';
+import { useAuth } from '../../state/auth';
+import { startNotifications, useNotifications } from '../../state/notifications';
 import { clearOrgs, isLostTeam, reloadOrgs, useOrgs } from '../../state/orgs-store';
-import { ResizeHandle } from './resize-handle';
 import { roomsOrgId } from '../../state/rooms-org-id';
 import { broadcastScope, scopeHandlerFor } from '../../state/scope-handlers';
 import { scopeOf } from '../../state/scope-of';
 import { clearSessions, refreshSessions } from '../../state/sessions-store';
-import { useShellActions } from '../../navigation/shell-actions';
+import { workerStatusLabel } from '../../state/worker-status';
+import { NavButton } from './nav-button';
+import { isAskPath, NAV_ITEMS } from './nav-items';
+import { ResizeHandle } from './resize-handle';
 import { COLLAPSED_WIDTH } from './sidebar-state';
 import { UpdateBanner } from './update-banner';
 import { UserMenu } from './user-menu';
-import { workerStatusLabel } from '../../state/worker-status';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
 const SESSIONS_POLL_MS = 10_000;

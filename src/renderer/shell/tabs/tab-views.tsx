@@ -10,9 +10,9 @@ import {
   useState,
 } from 'react';
 import { splitHref, type TabNav, TabNavContext } from '../../api/tab-nav';
+import { TabLoading } from '../../kit/brand/nuvra-loading';
 import { cn } from '../../lib/cn';
 import { focusHome, LayerHostContext } from '../../lib/layers';
-import { TabLoading } from '../../kit/brand/nuvra-loading';
 import { TabActiveProvider } from '../../lib/on-view';
 import { matchRoute } from '../routes';
 import { TabErrorBoundary } from './tab-error-boundary';

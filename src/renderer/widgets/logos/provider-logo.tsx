@@ -24,8 +24,8 @@ import {
   siTrello,
   siX,
 } from 'simple-icons';
-import { cn } from '../../lib/cn';
 import { Picture } from '../../kit/picture';
+import { cn } from '../../lib/cn';
 
 interface Mark {
   path: string;

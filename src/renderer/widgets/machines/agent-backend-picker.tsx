@@ -1,11 +1,11 @@
 import { CircleAlert, LoaderCircle } from 'lucide-react';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import type { AgentBackendOption } from '../../../common/workspaces';
-import { ModelProviderLogo } from '../logos/model-provider-logo';
-import { cn } from '../../lib/cn';
 import { RadioCards } from '../../kit/radio-cards';
 import { Select } from '../../kit/select';
+import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
+import { ModelProviderLogo } from '../logos/model-provider-logo';
 import { cloudBackendLogo, cloudBackendName } from './agent-backends';
 
 export interface AgentBackendChoice {

@@ -1,5 +1,5 @@
-import { ModelProviderLogo } from '../logos/model-provider-logo';
 import { cn } from '../../lib/cn';
+import { ModelProviderLogo } from '../logos/model-provider-logo';
 import { cloudBackendLogo, cloudBackendName } from './agent-backends';
 
 /** A chosen backend and model in one small line. */

@@ -1,6 +1,6 @@
 import { memo, useId } from 'react';
-import { cn } from '../../lib/cn';
 import { hash } from '../../kit/seeded-art';
+import { cn } from '../../lib/cn';
 import type { MachineStatus } from './machine-ui';
 
 const SCREENS = [

@@ -1,11 +1,11 @@
 import { Cloud } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import type { Machine } from '../../../common/workspaces';
-import { cn } from '../../lib/cn';
 import { Badge } from '../../kit/badge';
 import { Label } from '../../kit/label';
 import { LongList } from '../../kit/long-list';
 import { RadioRow } from '../../kit/radio-row';
+import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { MachineAvatar } from './machine-avatar';
 import { machineStatus } from './machine-ui';

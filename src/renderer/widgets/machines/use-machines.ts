@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
 import { fetchMachines } from '../../api/machines';
-import { useAuth } from '../../state/auth';
-import { createLoadFor, failureText } from '../../lib/resource';
 import { usePoll } from '../../lib/on-view';
+import { createLoadFor, failureText } from '../../lib/resource';
 import { createStore, type Store, useStore } from '../../lib/store';
+import { useAuth } from '../../state/auth';
 import { machinesForWorkspace } from './machine-choice';
 
 /**

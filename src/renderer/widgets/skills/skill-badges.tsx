@@ -1,7 +1,7 @@
 import { BadgeCheck, BookOpen } from 'lucide-react';
 import type { Skill, SkillPublisher } from '../../../common/skills';
-import { cn } from '../../lib/cn';
 import { Picture } from '../../kit/picture';
+import { cn } from '../../lib/cn';
 
 const VISIBILITY: Record<string, string> = { private: 'Private', workspace: 'Workspace' };
 

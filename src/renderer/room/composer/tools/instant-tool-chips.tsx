@@ -1,7 +1,7 @@
 import type { RoomInstantState } from '../../../../common/hosted-apps';
 import { setRoomInstant } from '../../../api/integrations';
-import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import type { Latest } from '../../../lib/resource';
+import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { AttachChip } from './attach-chip';
 import { useAppLooks } from './hosted-app-names';
 

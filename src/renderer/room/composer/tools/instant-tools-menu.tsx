@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { InstantApp, InstantTool, RoomInstantState } from '../../../../common/hosted-apps';
 import { fetchInstantTools, searchInstantApps, setRoomInstant } from '../../../api/integrations';
-import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { Toggle } from '../../../kit/toggle';
 import { failureText, type Latest, useAnswersFor, useLatest } from '../../../lib/resource';
+import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { ComposerPanel } from './composer-panel';
 import { rememberApps } from './hosted-app-names';
 import { PanelNote } from './panel-note';

@@ -1,8 +1,8 @@
 import { BookOpen } from 'lucide-react';
 import type { AttachedSkill } from '../../../../common/skills';
-import { visibilityLabel } from '../../../widgets/skills/skill-badges';
 import { detachSkillFromAgent } from '../../../api/skills';
 import type { Latest } from '../../../lib/resource';
+import { visibilityLabel } from '../../../widgets/skills/skill-badges';
 import { AttachChip } from './attach-chip';
 import type { SkillOwner } from './use-agent-skills';
 

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import type { AttachedSkill, Skill } from '../../../../common/skills';
-import { PublisherMark, visibilityLabel } from '../../../widgets/skills/skill-badges';
 import {
   type AgentSkill,
   attachSkillToAgent,
@@ -13,6 +12,7 @@ import { Button } from '../../../kit/button';
 import { Toggle } from '../../../kit/toggle';
 import { failureText, type Latest, useAnswersFor, useLatest } from '../../../lib/resource';
 import { Link } from '../../../navigation/router';
+import { PublisherMark, visibilityLabel } from '../../../widgets/skills/skill-badges';
 import { ComposerPanel } from './composer-panel';
 import { PanelNote } from './panel-note';
 import type { SkillOwner } from './use-agent-skills';

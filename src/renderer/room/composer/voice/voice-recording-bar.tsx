@@ -1,6 +1,6 @@
 import { ArrowUp, Square, X } from 'lucide-react';
-import { cn } from '../../../lib/cn';
 import { IconButton } from '../../../kit/icon-button';
+import { cn } from '../../../lib/cn';
 import { Waveform } from './waveform';
 
 interface Props {

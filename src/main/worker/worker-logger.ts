@@ -1,0 +1,3 @@
+import type { WorkerLogLevel } from '../../common/desktop';
+
+export type WorkerLogger = Record<WorkerLogLevel, (message: string) => void>;
