@@ -12,9 +12,9 @@ import type { TestPerson, TestServer } from '../src/server/testing/server';
 
 const LISTENERS = 50;
 const DELTAS = 100;
-const MOST_RELAY_MS = 5;
+const MAX_RELAY_MS = 5;
 const MESSAGES = 4000;
-const MOST_TIMES_READING = 2;
+const MAX_TIMES_READING = 2;
 
 /** What people wait for in a room: an agent's words, and the room itself. */
 export async function run(): Promise<{ name: string; value: string; limit?: string; ok?: boolean }[]> {
@@ -38,14 +38,14 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
       {
         name: `one more word of a reply to ${LISTENERS} listeners`,
         value: `${relay.toFixed(1)} ms`,
-        limit: `${MOST_RELAY_MS} ms`,
-        ok: relay <= MOST_RELAY_MS,
+        limit: `${MAX_RELAY_MS} ms`,
+        ok: relay <= MAX_RELAY_MS,
       },
       {
         name: `opening a room of ${MESSAGES} messages, against reading its rows`,
         value: `${(opening / reading).toFixed(2)} times (${opening.toFixed(1)} ms)`,
-        limit: `${MOST_TIMES_READING} times`,
-        ok: opening <= reading * MOST_TIMES_READING,
+        limit: `${MAX_TIMES_READING} times`,
+        ok: opening <= reading * MAX_TIMES_READING,
       },
     ];
   } finally {
@@ -93,7 +93,7 @@ async function relayTime(server: TestServer, owner: TestPerson, { playMachine }:
 
   /** When each batch left, by the length of its text. */
   const sent = new Map<number, number>();
-  const { adapter } = server.shop.io.of('/');
+  const { adapter } = server.ctx.io.of('/');
   const broadcast = adapter.broadcast.bind(adapter);
   adapter.broadcast = (packet, options) => {
     if (packet.data?.[0] === 'chat-delta') sent.set(packet.data[2].length, Number(process.hrtime.bigint() / 1000n));
@@ -132,11 +132,11 @@ function answerFolders(machine: Socket): void {
 async function openingTimes(
   server: TestServer,
   owner: TestPerson,
-  { keepTogether, addMessage }: typeof Keeping & typeof Messages,
+  { transaction, addMessage }: typeof Keeping & typeof Messages,
 ): Promise<[number, number]> {
-  const { shop } = server;
+  const { ctx } = server;
   const roomId = (await owner.call('POST', '/rooms', { name: 'Long session' })).body.id;
-  keepTogether(shop, () => {
+  transaction(ctx, () => {
     for (let i = 0; i < MESSAGES; i++) {
       const call: Partial<ChatMessage> = {
         role: 'tool',
@@ -147,10 +147,10 @@ async function openingTimes(
         role: 'assistant',
         content: `Message ${i}. ${'Some words more. '.repeat(20)}`,
       };
-      addMessage(shop, { roomId, role: 'assistant', content: '', status: 'done', ...(i % 2 ? call : reply) });
+      addMessage(ctx, { roomId, role: 'assistant', content: '', status: 'done', ...(i % 2 ? call : reply) });
     }
   });
-  const rows = shop.db.prepare('SELECT * FROM messages WHERE room_id = ? ORDER BY ts');
+  const rows = ctx.db.prepare('SELECT * FROM messages WHERE room_id = ? ORDER BY ts');
   const reading: number[] = [];
   const opening: number[] = [];
   for (let round = 0; round < 25; round++) {

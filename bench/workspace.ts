@@ -8,8 +8,8 @@ import { searchWorkspaceFiles } from '../src/main/worker/workspace/search';
 
 const FILES = 50_000;
 const COMMITS = 10_000;
-const MOST_TIMES_GIT = 1.3;
-const MOST_SEARCH_MS = 100;
+const MAX_TIMES_GIT = 1.3;
+const MAX_SEARCH_MS = 100;
 
 const execute = promisify(execFile);
 
@@ -50,15 +50,15 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
       {
         name: `git snapshot of ${FILES} files and ${COMMITS} commits, against git by hand`,
         value: `${(snapshot / hand).toFixed(2)} times (${snapshot.toFixed(0)} ms)`,
-        limit: `${MOST_TIMES_GIT} times`,
-        ok: snapshot <= hand * MOST_TIMES_GIT,
+        limit: `${MAX_TIMES_GIT} times`,
+        ok: snapshot <= hand * MAX_TIMES_GIT,
       },
       { name: `first search among ${FILES} file names`, value: `${first.toFixed(0)} ms` },
       {
         name: 'slowest of the searches after it',
         value: `${slowest.toFixed(0)} ms`,
-        limit: `${MOST_SEARCH_MS} ms`,
-        ok: slowest <= MOST_SEARCH_MS,
+        limit: `${MAX_SEARCH_MS} ms`,
+        ok: slowest <= MAX_SEARCH_MS,
       },
     ];
   } finally {

@@ -239,7 +239,7 @@ describe('with formats', () => {
 
   test('speech joins the text when it ends; cancelled, it leaves everything as it was', async () => {
     let speech!: Speech;
-    recogniser(pages.server.shop).listen = (given) => {
+    recogniser(pages.server.ctx).listen = (given) => {
       speech = given;
       return { hear() {}, finish: async () => speech.final('*spoken* words'), close() {} };
     };

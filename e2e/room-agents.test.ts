@@ -118,7 +118,7 @@ describe('an agent that the server runs itself', () => {
     const { id: agentId } = (
       await owner.call('POST', `/rooms/${roomId}/agents`, { ...seat, repoUrl: 'https://github.com/team/project' })
     ).body;
-    const agentHome = hostedHome(server.shop, agentId);
+    const agentHome = hostedHome(server.ctx, agentId);
     mkdirSync(join(agentHome, '.claude'), { recursive: true });
     writeFileSync(join(agentHome, '.gitconfig'), gitconfig);
     writeFileSync(
@@ -137,6 +137,6 @@ describe('an agent that the server runs itself', () => {
       'Done. I wrote **hello.txt** and changed its greeting.',
     ]);
     expect(window.agents[0]).toMatchObject({ runtime: 'cloud', branch: expect.stringMatching(/^nuvra\//) });
-    expect(JSON.stringify(window.agents)).not.toContain(server.shop.config.dataDir);
+    expect(JSON.stringify(window.agents)).not.toContain(server.ctx.config.dataDir);
   });
 });

@@ -2,7 +2,7 @@ import { accounts } from './accounts/index';
 import { agentTools } from './agent-tools/index';
 import { agentWorkspace } from './agent-workspace/index';
 import { approvals } from './approvals/index';
-import type { Family } from './core/app';
+import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
 import { hosted } from './hosted/index';
 import { integrations } from './integrations/index';
@@ -20,7 +20,7 @@ import { uploads } from './uploads/index';
 import { workspaces } from './workspaces/index';
 
 /** In the order of starting. Whatever starts runs stands before `hosted`, which ends the lost ones at the start. */
-export const families: Family[] = [
+export const features: Feature[] = [
   pictures,
   accounts,
   workspaces,

@@ -2,7 +2,7 @@ import { personByToken } from './accounts/tokens';
 import { configFromEnv } from './core/config';
 import { AlreadyRunning } from './core/data-folder';
 import { startServer } from './core/server';
-import { families } from './features';
+import { features } from './features';
 
 /** What whoever started the server can do about it. */
 function explain(error: unknown): string {
@@ -19,7 +19,7 @@ process.on('uncaughtException', (error) => console.error('[server]', error));
 const hasLauncher = process.connected;
 
 try {
-  const server = await startServer(configFromEnv(), families, ({ db }, token) => personByToken(db, token));
+  const server = await startServer(configFromEnv(), features, ({ db }, token) => personByToken(db, token));
   console.log(`Nuvra server listening on ${server.url}`);
   let stopping = false;
   const stop = async () => {

@@ -11,7 +11,7 @@ import { git, gitChecked } from './workspace/git';
  */
 
 const LIST_NAME = 'added-files';
-const MOST_REMEMBERED = 5000;
+const MAX_REMEMBERED = 5000;
 
 /** What git tracks or would track, each name with NUL at its end. */
 const LIST_FILES = ['ls-files', '-co', '--exclude-standard', '-z'];
@@ -51,5 +51,5 @@ function read(): string[] {
 }
 
 function write(paths: string[]): void {
-  writePrivateFile(getConfigDir(), LIST_NAME, paths.slice(-MOST_REMEMBERED).join('\0'));
+  writePrivateFile(getConfigDir(), LIST_NAME, paths.slice(-MAX_REMEMBERED).join('\0'));
 }

@@ -29,9 +29,9 @@ const RECONNECT_MIN_MS = 2000;
 const RECONNECT_MAX_MS = 30_000;
 /** A connection that lasted this long was a good one. */
 const STEADY_AFTER_MS = 60_000;
-const MOST_RUNS = 16;
+const MAX_RUNS = 16;
 /** A server that has confirmed none of so many never will. */
-const MOST_UNCONFIRMED = 500;
+const MAX_UNCONFIRMED = 500;
 
 export interface WorkerOptions {
   /** Origin without a trailing slash. */
@@ -184,7 +184,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       return;
     }
     unconfirmed.add(item);
-    if (!isConfirming && unconfirmed.size > MOST_UNCONFIRMED) unconfirmed.clear();
+    if (!isConfirming && unconfirmed.size > MAX_UNCONFIRMED) unconfirmed.clear();
     (socket as Socket).emit(event, payload, () => {
       isConfirming = true;
       unconfirmed.delete(item);
@@ -263,7 +263,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:settings', ({ allowedRoots, maxConcurrent }) => {
     roots.setServerRoots(Array.isArray(allowedRoots) ? allowedRoots.filter((root) => typeof root === 'string') : []);
     if (typeof maxConcurrent === 'number' && maxConcurrent > 0) {
-      runs.limit = Math.min(MOST_RUNS, Math.max(1, Math.floor(maxConcurrent)));
+      runs.limit = Math.min(MAX_RUNS, Math.max(1, Math.floor(maxConcurrent)));
     }
     const folders = roots.effective.length > 0 ? ` · folders: ${roots.effective.join(', ')}` : '';
     log.detail(`  Settings: up to ${runs.limit} agents${folders}`);

@@ -15,7 +15,7 @@ interface Toast {
 }
 
 const SHOWN_MS = 5000;
-const MOST = 3;
+const MAX_TOASTS = 3;
 
 const toasts = createStore<readonly Toast[]>([]);
 let lastId = 0;
@@ -25,7 +25,7 @@ const drop = (id: number) => toasts.set(toasts.get().filter((toast) => toast.id 
 /** Says in passing that something happened. What a person has to act on belongs beside the thing itself. */
 export function showToast(text: string, tone: Toast['tone'] = 'info'): void {
   const id = ++lastId;
-  toasts.set([...toasts.get(), { id, tone, text }].slice(-MOST));
+  toasts.set([...toasts.get(), { id, tone, text }].slice(-MAX_TOASTS));
   setTimeout(() => drop(id), SHOWN_MS);
 }
 

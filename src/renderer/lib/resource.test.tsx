@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
-import { createLoadFor, failureText, useAnswersFor, useLatest } from './resource';
+import { createLoadFor, failureText, useAnswersFor, useResource } from './resource';
 
 afterEach(cleanup);
 
@@ -21,7 +21,7 @@ function slowServer() {
 
 test('data of another workspace are never shown under the new name, whenever they arrive', async () => {
   const { open, ask } = slowServer();
-  const view = renderHook(({ org }) => useLatest(org, ask), { initialProps: { org: 'a' } });
+  const view = renderHook(({ org }) => useResource(org, ask), { initialProps: { org: 'a' } });
   await open[0]!.answer('rooms of a');
   expect(view.result.current.data).toBe('rooms of a');
   const updateA = view.result.current.update;
@@ -39,7 +39,7 @@ test('data of another workspace are never shown under the new name, whenever the
 
 test('a failed load keeps the last good data and says its sentence; a later good one takes it back', async () => {
   const { open, ask } = slowServer();
-  const { result } = renderHook(() => useLatest('a', ask));
+  const { result } = renderHook(() => useResource('a', ask));
   await open[0]!.answer('first');
   act(() => void result.current.reload());
   await open[1]!.fail('The server is restarting.');

@@ -67,7 +67,7 @@ export function useAnswersFor(
   );
 }
 
-export interface Latest<T> {
+export interface Resource<T> {
   /** The last good answer for the current key; null until there is one. */
   data: T | null;
   /** The sentence of the last load when it failed, else "". The data stay. */
@@ -85,11 +85,11 @@ export interface Latest<T> {
  * milliseconds while on view. With another key the former data are gone in the same frame, never shown under the new
  * name. A null key means that it isn't known yet what to ask for.
  */
-export function useLatest<T>(
+export function useResource<T>(
   key: string | null,
   ask: (key: string) => Promise<T>,
   { every = 0 }: { every?: number } = {},
-): Latest<T> {
+): Resource<T> {
   const [held, setHeld] = useState({ key, data: null as T | null, error: '' });
   if (held.key !== key) setHeld({ key, data: null, error: '' });
 

@@ -14,7 +14,7 @@ export interface NotificationsState {
 }
 
 const EMPTY: NotificationsState = { items: [], unread: 0 };
-const MOST_ITEMS = 50;
+const MAX_ITEMS = 50;
 
 const store = createStore({ inbox: EMPTY, error: '' });
 
@@ -47,7 +47,7 @@ function receive(notice: UserNotification): void {
   heard += 1;
   const { items, unread } = store.get().inbox;
   const others = items.filter(({ id }) => id !== notice.id);
-  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, MOST_ITEMS), unread: unread + 1 });
+  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, MAX_ITEMS), unread: unread + 1 });
 }
 
 async function load(ask: () => Promise<NotificationsState>): Promise<void> {

@@ -1,5 +1,5 @@
 import type { FastifyReply } from 'fastify';
-import type { App, Workshop } from '../core/app';
+import type { App, ServerContext } from '../core/app';
 import { badInput } from '../core/failure';
 import { html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
@@ -13,17 +13,17 @@ import { hashPassword, isPassword, PASSWORD_MIN } from './passwords';
 import { type PersonRow, personByEmail } from './people';
 import { fieldsOf, mayTry, newPassword, personOrSignIn, TOO_MANY } from './sign-in-pages';
 
-async function setPassword(shop: Workshop, personId: string, password: string): Promise<void> {
-  shop.db.prepare('UPDATE people SET password = ? WHERE id = ?').run(await hashPassword(password), personId);
-  endAllSignIns(shop, personId);
+async function setPassword(ctx: ServerContext, personId: string, password: string): Promise<void> {
+  ctx.db.prepare('UPDATE people SET password = ? WHERE id = ?').run(await hashPassword(password), personId);
+  endAllSignIns(ctx, personId);
 }
 
 const passwordField = html`<label>New password
 <input name="password" type="password" autocomplete="new-password" required minlength="${PASSWORD_MIN}"></label>`;
 
 /** The account as a browser shows it: the password, and whose address it is. Names and photos are changed in the app. */
-export function registerAccountPages(site: App, shop: Workshop): void {
-  const { db } = shop;
+export function registerAccountPages(site: App, ctx: ServerContext): void {
+  const { db } = ctx;
 
   function sendProfile(reply: FastifyReply, person: PersonRow, said?: { failure?: string; notice?: string }) {
     return sendPage(reply, {
@@ -33,7 +33,7 @@ export function registerAccountPages(site: App, shop: Workshop): void {
 <p>${person.email}</p>
 ${
   !person.email_confirmed_at &&
-  sendsMail(shop) &&
+  sendsMail(ctx) &&
   html`<form method="post" action="/profile/confirm-email"><button class="quiet">Confirm this address by e-mail</button></form>`
 }
 <form method="post" action="/profile/password">
@@ -49,35 +49,35 @@ ${passwordField}
   }
 
   site.get('/profile', (request, reply) => {
-    const person = personOrSignIn(shop, request, reply);
+    const person = personOrSignIn(ctx, request, reply);
     return person ? sendProfile(reply, person) : reply;
   });
 
   site.post('/profile/confirm-email', async (request, reply) => {
-    const person = personOrSignIn(shop, request, reply);
+    const person = personOrSignIn(ctx, request, reply);
     if (!person) return reply;
-    if (!mayTry(shop, request, person.email)) return sendProfile(reply, person, { failure: TOO_MANY });
-    if (!(await confirmationMail(shop, person))) {
+    if (!mayTry(ctx, request, person.email)) return sendProfile(reply, person, { failure: TOO_MANY });
+    if (!(await confirmationMail(ctx, person))) {
       return sendProfile(reply, person, { failure: 'The mail couldn’t be sent. Try again later.' });
     }
     return sendProfile(reply, person, { notice: 'We’ve sent you a link. Open it in this browser.' });
   });
 
   site.post('/profile/password', async (request, reply) => {
-    const person = personOrSignIn(shop, request, reply);
+    const person = personOrSignIn(ctx, request, reply);
     if (!person) return reply;
     const { current = '', password } = fieldsOf(request);
     const refuse = (failure: string) => sendProfile(reply, person, { failure });
     const wanted = newPassword.safeParse(password);
     if (!wanted.success) return refuse(wanted.error.issues[0]!.message);
-    if (!mayTry(shop, request, person.email)) return refuse(TOO_MANY);
+    if (!mayTry(ctx, request, person.email)) return refuse(TOO_MANY);
     if (!(await isPassword(current, person.password))) return refuse('That isn’t your current password.');
-    await setPassword(shop, person.id, wanted.data);
-    startBrowserSession(shop, reply, person.id);
+    await setPassword(ctx, person.id, wanted.data);
+    startBrowserSession(ctx, reply, person.id);
     return sendProfile(reply, person, { notice: 'Your password is changed. The app asks you to sign in again.' });
   });
 
-  if (!sendsMail(shop)) return;
+  if (!sendsMail(ctx)) return;
 
   site.get('/new-password', (_request, reply) =>
     sendPage(reply, {
@@ -93,11 +93,11 @@ ${passwordField}
 
   site.post('/new-password', (request, reply) => {
     const email = (fieldsOf(request).email ?? '').trim().toLowerCase().slice(0, 254);
-    if (!mayTry(shop, request, email)) throw badInput(TOO_MANY);
+    if (!mayTry(ctx, request, email)) throw badInput(TOO_MANY);
     const person = personByEmail(db, email);
     if (person) {
-      const link = `${shop.webUrl()}/new-password/${issueCode(db, person.id, 'new-password')}`;
-      sendMail(shop, person.email, {
+      const link = `${ctx.webUrl()}/new-password/${issueCode(db, person.id, 'new-password')}`;
+      sendMail(ctx, person.email, {
         subject: 'A new password for Nuvra',
         text: `Hello ${person.name},\n\nset a new password here within an hour:\n${link}\n\nIf you didn’t ask for this, ignore this mail.`,
       }).catch((error) => console.error('[mail]', error));
@@ -123,10 +123,10 @@ ${passwordField}
     if (!wanted.success) throw badInput(wanted.error.issues[0]!.message);
     const personId = claimCode(db, request.params.code, 'new-password');
     if (!personId) throw expired();
-    await setPassword(shop, personId, wanted.data);
+    await setPassword(ctx, personId, wanted.data);
     // Whoever has the link reads the mail of that address.
-    confirmEmail(shop, personId);
-    startBrowserSession(shop, reply, personId);
+    confirmEmail(ctx, personId);
+    startBrowserSession(ctx, reply, personId);
     return reply.redirect('/profile', 303);
   });
 }

@@ -1,5 +1,5 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode, newCode } from '../core/secrets';
 import type { PersonRow } from './people';
@@ -25,22 +25,22 @@ export function browserPerson(db: Database, request: FastifyRequest): PersonRow 
   return person ?? null;
 }
 
-function setCookie(shop: Workshop, reply: FastifyReply, value: string, maxAge: number): void {
-  const secure = shop.webUrl().startsWith('https:') ? '; Secure' : '';
+function setCookie(ctx: ServerContext, reply: FastifyReply, value: string, maxAge: number): void {
+  const secure = ctx.webUrl().startsWith('https:') ? '; Secure' : '';
   reply.header('Set-Cookie', `${COOKIE}=${value}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${maxAge}${secure}`);
 }
 
-export function startBrowserSession(shop: Workshop, reply: FastifyReply, personId: string): void {
+export function startBrowserSession(ctx: ServerContext, reply: FastifyReply, personId: string): void {
   const code = newCode();
-  shop.db.prepare('DELETE FROM browser_sessions WHERE expires_at < ?').run(Date.now());
-  shop.db
+  ctx.db.prepare('DELETE FROM browser_sessions WHERE expires_at < ?').run(Date.now());
+  ctx.db
     .prepare('INSERT INTO browser_sessions (hash, person_id, expires_at) VALUES (?, ?, ?)')
     .run(hashCode(code), personId, Date.now() + LIFETIME_S * 1000);
-  setCookie(shop, reply, code, LIFETIME_S);
+  setCookie(ctx, reply, code, LIFETIME_S);
 }
 
-export function endBrowserSession(shop: Workshop, request: FastifyRequest, reply: FastifyReply): void {
+export function endBrowserSession(ctx: ServerContext, request: FastifyRequest, reply: FastifyReply): void {
   const code = sessionCode(request);
-  if (code) shop.db.prepare('DELETE FROM browser_sessions WHERE hash = ?').run(hashCode(code));
-  setCookie(shop, reply, '', 0);
+  if (code) ctx.db.prepare('DELETE FROM browser_sessions WHERE hash = ?').run(hashCode(code));
+  setCookie(ctx, reply, '', 0);
 }

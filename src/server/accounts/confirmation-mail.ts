@@ -1,4 +1,4 @@
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { sendMail, sendsMail } from '../mail/mail';
 import { issueCode } from './one-time-codes';
 import type { PersonRow } from './people';
@@ -7,11 +7,11 @@ import type { PersonRow } from './people';
  * Asks a person to show that the address is theirs, and says whether the mail went out. Without mail nobody's address is
  * ever confirmed.
  */
-export async function confirmationMail(shop: Workshop, { id, email, name }: PersonRow): Promise<boolean> {
-  if (!sendsMail(shop)) return false;
+export async function confirmationMail(ctx: ServerContext, { id, email, name }: PersonRow): Promise<boolean> {
+  if (!sendsMail(ctx)) return false;
   try {
-    const link = `${shop.webUrl()}/confirm-email/${issueCode(shop.db, id, 'confirm-email')}`;
-    await sendMail(shop, email, {
+    const link = `${ctx.webUrl()}/confirm-email/${issueCode(ctx.db, id, 'confirm-email')}`;
+    await sendMail(ctx, email, {
       subject: 'Confirm your e-mail address for Nuvra',
       text: `Hello ${name},\n\nopen this link to confirm your address:\n${link}\n\nIf you have no Nuvra account, ignore this mail.`,
     });

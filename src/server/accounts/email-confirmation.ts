@@ -1,4 +1,4 @@
-import type { App, Workshop } from '../core/app';
+import type { App, ServerContext } from '../core/app';
 import { badInput } from '../core/failure';
 import { html } from '../core/pages/html';
 import { sendPage } from '../core/pages/page';
@@ -8,23 +8,23 @@ import type { PersonRow } from './people';
 import { personOrSignIn } from './sign-in-pages';
 
 /** Marks the address as the person's own, which also opens the workspaces that allow its domain. */
-export function confirmEmail(shop: Workshop, personId: string): void {
-  shop.db
+export function confirmEmail(ctx: ServerContext, personId: string): void {
+  ctx.db
     .prepare('UPDATE people SET email_confirmed_at = ifnull(email_confirmed_at, ?) WHERE id = ?')
     .run(Date.now(), personId);
-  joinAllByDomain(shop.db, personId);
+  joinAllByDomain(ctx.db, personId);
 }
 
-export function registerEmailConfirmation(site: App, shop: Workshop): void {
+export function registerEmailConfirmation(site: App, ctx: ServerContext): void {
   // Mail scanners open links, and a link sent to a stranger's address must not confirm it for whoever typed it in:
   // so the person must be signed in here and press the button.
   const check = (person: PersonRow, code: string) => {
-    if (ownerOfCode(shop.db, code, 'confirm-email') !== person.id) {
+    if (ownerOfCode(ctx.db, code, 'confirm-email') !== person.id) {
       throw badInput('This link has expired, or it belongs to another account.');
     }
   };
   site.get<{ Params: { code: string } }>('/confirm-email/:code', (request, reply) => {
-    const person = personOrSignIn(shop, request, reply);
+    const person = personOrSignIn(ctx, request, reply);
     if (!person) return reply;
     check(person, request.params.code);
     return sendPage(reply, {
@@ -35,11 +35,11 @@ export function registerEmailConfirmation(site: App, shop: Workshop): void {
     });
   });
   site.post<{ Params: { code: string } }>('/confirm-email/:code', (request, reply) => {
-    const person = personOrSignIn(shop, request, reply);
+    const person = personOrSignIn(ctx, request, reply);
     if (!person) return reply;
     check(person, request.params.code);
-    claimCode(shop.db, request.params.code, 'confirm-email');
-    confirmEmail(shop, person.id);
+    claimCode(ctx.db, request.params.code, 'confirm-email');
+    confirmEmail(ctx, person.id);
     return reply.redirect('/profile', 303);
   });
 }

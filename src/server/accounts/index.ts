@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Family, Workshop } from '../core/app';
+import type { Feature, ServerContext } from '../core/app';
 import { badInput, Failure } from '../core/failure';
 import { sendsMail } from '../mail/mail';
 import { pictureUrl, replacePicture } from '../pictures/picture';
@@ -14,8 +14,8 @@ import { issueToken, personByToken } from './tokens';
 
 const PHONE = /^\+[1-9]\d{6,14}$/;
 
-function profile(shop: Workshop, { id, email, name, picture_id }: PersonRow) {
-  return { user: { id, email, name }, name, avatarUrl: pictureUrl(shop, picture_id) };
+function profile(ctx: ServerContext, { id, email, name, picture_id }: PersonRow) {
+  return { user: { id, email, name }, name, avatarUrl: pictureUrl(ctx, picture_id) };
 }
 
 const voiceApproval = ({ phone, phone_opt_in }: PersonRow) => ({
@@ -25,14 +25,14 @@ const voiceApproval = ({ phone, phone_opt_in }: PersonRow) => ({
   callingConfigured: false,
 });
 
-export const accounts: Family = {
+export const accounts: Feature = {
   name: 'accounts',
   migrations: accountMigrations,
-  register(api, shop, site) {
-    const { db } = shop;
-    registerSignInPages(site, shop);
-    registerEmailConfirmation(site, shop);
-    registerAccountPages(site, shop);
+  register(api, ctx, site) {
+    const { db } = ctx;
+    registerSignInPages(site, ctx);
+    registerEmailConfirmation(site, ctx);
+    registerAccountPages(site, ctx);
 
     api.post(
       '/auth/pairing/claim',
@@ -40,12 +40,12 @@ export const accounts: Family = {
       (request) => {
         const personId = claimCode(db, request.body.code, 'open-app');
         if (!personId) throw badInput('That sign-in link has expired. Try signing in again.');
-        return { token: issueToken(db, personId), ...profile(shop, personById(db, personId)!) };
+        return { token: issueToken(db, personId), ...profile(ctx, personById(db, personId)!) };
       },
     );
 
     api.post('/auth/logout', (request, reply) => {
-      endToken(shop, request.person.tokenId);
+      endToken(ctx, request.person.tokenId);
       return reply.status(204).send();
     });
 
@@ -56,24 +56,24 @@ export const accounts: Family = {
       if (!token) throw badInput('Sign in first.');
       const person = personByToken(db, token);
       if (!person) throw new Failure(401, 'Sign in again.');
-      return profile(shop, personById(db, person.id)!);
+      return profile(ctx, personById(db, person.id)!);
     });
 
     api.patch('/auth/profile', { schema: { body: z.object({ name: personName }) } }, (request) => {
       db.prepare('UPDATE people SET name = ? WHERE id = ?').run(request.body.name, request.person.id);
       // What is said over open connections bears the new name too.
-      for (const { data } of shop.io.sockets.sockets.values()) {
+      for (const { data } of ctx.io.sockets.sockets.values()) {
         if (data.person.id === request.person.id) data.person.name = request.body.name;
       }
-      return profile(shop, personById(db, request.person.id)!);
+      return profile(ctx, personById(db, request.person.id)!);
     });
     api.put('/auth/profile/avatar', { schema: { body: z.object({ dataUrl: z.string() }) } }, (request) => {
       replacePicture(db, { table: 'people', id: request.person.id }, request.body.dataUrl);
-      return profile(shop, personById(db, request.person.id)!);
+      return profile(ctx, personById(db, request.person.id)!);
     });
     api.delete('/auth/profile/avatar', (request) => {
       replacePicture(db, { table: 'people', id: request.person.id }, null);
-      return profile(shop, personById(db, request.person.id)!);
+      return profile(ctx, personById(db, request.person.id)!);
     });
 
     api.get('/auth/voice-approval', (request) => voiceApproval(personById(db, request.person.id)!));
@@ -91,6 +91,6 @@ export const accounts: Family = {
       },
     );
 
-    api.get('/auth/mail-status', () => ({ enabled: sendsMail(shop) }));
+    api.get('/auth/mail-status', () => ({ enabled: sendsMail(ctx) }));
   },
 };

@@ -1,4 +1,4 @@
-import type { App, Workshop } from '../core/app';
+import type { App, ServerContext } from '../core/app';
 import { html } from '../core/pages/html';
 import { sendPage } from '../core/pages/page';
 import { browserPerson } from './browser-session';
@@ -17,10 +17,10 @@ export interface InvitePage {
   next(name: string): string;
 }
 
-export function serveInvitePage(site: App, shop: Workshop, { path, about, join, next }: InvitePage): void {
+export function serveInvitePage(site: App, ctx: ServerContext, { path, about, join, next }: InvitePage): void {
   site.get<Request>(`${path}/:code`, (request, reply) => {
     const { name, pictureId, line } = about(request.params.code);
-    const person = browserPerson(shop.db, request);
+    const person = browserPerson(ctx.db, request);
     const back = encodeURIComponent(request.url);
     return sendPage(reply, {
       title: `Join ${name}`,
@@ -38,7 +38,7 @@ ${
   });
 
   site.post<Request>(`${path}/:code`, (request, reply) => {
-    const person = personOrSignIn(shop, request, reply);
+    const person = personOrSignIn(ctx, request, reply);
     if (!person) return reply;
     const { name } = about(request.params.code);
     join(person.id, request.params.code);

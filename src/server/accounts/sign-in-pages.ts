@@ -1,6 +1,6 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
-import type { App, Workshop } from '../core/app';
+import type { App, ServerContext } from '../core/app';
 import { createAttempts } from '../core/attempts';
 import { emailAddress } from '../core/email-address';
 import { badInput } from '../core/failure';
@@ -26,8 +26,8 @@ const attempts = perServer(() => ({
 export const TOO_MANY = 'There were too many tries. Wait a quarter of an hour, then try again.';
 
 /** Counts a try at somebody's account. False when there were too many. */
-export function mayTry(shop: Workshop, request: FastifyRequest, email: string): boolean {
-  const { account, address } = attempts(shop);
+export function mayTry(ctx: ServerContext, request: FastifyRequest, email: string): boolean {
+  const { account, address } = attempts(ctx);
   return address.take(request.ip) && account.take(`${request.ip} ${email}`);
 }
 
@@ -50,8 +50,8 @@ function desktopState(query: URLSearchParams): string | null {
   return /^[0-9a-f]{32}$/.test(state) && query.get('scheme') === 'nuvra' ? state : null;
 }
 
-function sendOpenApp(shop: Workshop, reply: FastifyReply, person: PersonRow, state: string) {
-  const link = `nuvra://auth?code=${issueCode(shop.db, person.id, 'open-app')}&state=${state}`;
+function sendOpenApp(ctx: ServerContext, reply: FastifyReply, person: PersonRow, state: string) {
+  const link = `nuvra://auth?code=${issueCode(ctx.db, person.id, 'open-app')}&state=${state}`;
   return sendPage(reply, {
     title: 'Open Nuvra',
     goTo: link,
@@ -62,10 +62,10 @@ function sendOpenApp(shop: Workshop, reply: FastifyReply, person: PersonRow, sta
 }
 
 /** Goes on to where the person was headed: back to the app, or to a page of this site. */
-function arrive(shop: Workshop, reply: FastifyReply, person: PersonRow, next: string) {
-  const url = new URL(next, shop.webUrl());
+function arrive(ctx: ServerContext, reply: FastifyReply, person: PersonRow, next: string) {
+  const url = new URL(next, ctx.webUrl());
   const state = url.pathname === '/desktop-auth' && desktopState(url.searchParams);
-  return state ? sendOpenApp(shop, reply, person, state) : reply.redirect(next, 303);
+  return state ? sendOpenApp(ctx, reply, person, state) : reply.redirect(next, 303);
 }
 
 const nextOf = (value: unknown) => sitePath(value) ?? '/profile';
@@ -78,7 +78,7 @@ interface Again {
   email?: string;
 }
 
-function sendSignIn(shop: Workshop, reply: FastifyReply, next: string, again?: Again) {
+function sendSignIn(ctx: ServerContext, reply: FastifyReply, next: string, again?: Again) {
   return sendPage(reply, {
     title: 'Sign in',
     status: again ? (again.status ?? 400) : 200,
@@ -91,7 +91,7 @@ ${failureLine(again?.failure)}
 <button>Sign in</button>
 </form>
 <p>New here? <a href="/sign-up?next=${encodeURIComponent(next)}">Create an account</a></p>
-${shop.config.mail && html`<p><a href="/new-password">Forgot your password?</a></p>`}`,
+${ctx.config.mail && html`<p><a href="/new-password">Forgot your password?</a></p>`}`,
   });
 }
 
@@ -113,20 +113,20 @@ ${failureLine(again?.failure)}
 }
 
 /** The person of this browser. Without one the sign-in page is sent, which leads back here. */
-export function personOrSignIn(shop: Workshop, request: FastifyRequest, reply: FastifyReply): PersonRow | null {
-  const person = browserPerson(shop.db, request);
-  if (!person) sendSignIn(shop, reply, nextOf(request.url));
+export function personOrSignIn(ctx: ServerContext, request: FastifyRequest, reply: FastifyReply): PersonRow | null {
+  const person = browserPerson(ctx.db, request);
+  if (!person) sendSignIn(ctx, reply, nextOf(request.url));
   return person;
 }
 
-export function registerSignInPages(site: App, shop: Workshop): void {
-  const { db } = shop;
+export function registerSignInPages(site: App, ctx: ServerContext): void {
+  const { db } = ctx;
 
   site.get('/desktop-auth', (request, reply) => {
-    const state = desktopState(new URL(request.url, shop.webUrl()).searchParams);
+    const state = desktopState(new URL(request.url, ctx.webUrl()).searchParams);
     if (!state) throw badInput('This sign-in link isn’t complete. Start again from the Nuvra app.');
     const person = browserPerson(db, request);
-    if (!person) return sendSignIn(shop, reply, desktopPath(state));
+    if (!person) return sendSignIn(ctx, reply, desktopPath(state));
     // Opening the address alone signs nobody in: any site can lead a browser here.
     return sendPage(reply, {
       title: 'Open Nuvra',
@@ -141,27 +141,25 @@ export function registerSignInPages(site: App, shop: Workshop): void {
   });
 
   site.post('/desktop-auth', (request, reply) => {
-    const person = personOrSignIn(shop, request, reply);
-    return person ? arrive(shop, reply, person, nextOf(request.url)) : reply;
+    const person = personOrSignIn(ctx, request, reply);
+    return person ? arrive(ctx, reply, person, nextOf(request.url)) : reply;
   });
 
-  site.get<{ Querystring: Fields }>('/sign-in', (request, reply) =>
-    sendSignIn(shop, reply, nextOf(request.query.next)),
-  );
+  site.get<{ Querystring: Fields }>('/sign-in', (request, reply) => sendSignIn(ctx, reply, nextOf(request.query.next)));
   site.get<{ Querystring: Fields }>('/sign-up', (request, reply) => sendSignUp(reply, nextOf(request.query.next)));
 
   site.post('/sign-in', async (request, reply) => {
     const { email = '', password = '', next } = fieldsOf(request);
     const name = email.trim().toLowerCase().slice(0, 254);
     const refuse = (failure: string, status?: number) =>
-      sendSignIn(shop, reply, nextOf(next), { failure, status, email });
-    if (!mayTry(shop, request, name)) return refuse(TOO_MANY, 429);
+      sendSignIn(ctx, reply, nextOf(next), { failure, status, email });
+    if (!mayTry(ctx, request, name)) return refuse(TOO_MANY, 429);
     const person = personByEmail(db, name);
     const right = await isPassword(password.slice(0, PASSWORD_MAX), person?.password);
     if (!person || !right) return refuse('That e-mail address and password don’t belong together.');
-    attempts(shop).account.forget(`${request.ip} ${name}`);
-    startBrowserSession(shop, reply, person.id);
-    return arrive(shop, reply, person, nextOf(next));
+    attempts(ctx).account.forget(`${request.ip} ${name}`);
+    startBrowserSession(ctx, reply, person.id);
+    return arrive(ctx, reply, person, nextOf(next));
   });
 
   site.post('/sign-up', async (request, reply) => {
@@ -170,17 +168,17 @@ export function registerSignInPages(site: App, shop: Workshop): void {
       sendSignUp(reply, nextOf(next), { ...fields, failure, status });
     const form = signUpForm.safeParse(fields);
     if (!form.success) return refuse(form.error.issues[0]!.message);
-    if (!attempts(shop).address.take(request.ip)) return refuse(TOO_MANY, 429);
+    if (!attempts(ctx).address.take(request.ip)) return refuse(TOO_MANY, 429);
     const person = createPerson(db, { ...form.data, password: await hashPassword(form.data.password) });
     if (!person) return refuse('That e-mail address has an account already. Sign in instead.');
     // The way into the app doesn't wait for the mail; the account page sends another.
-    void confirmationMail(shop, person);
-    startBrowserSession(shop, reply, person.id);
-    return arrive(shop, reply, person, nextOf(next));
+    void confirmationMail(ctx, person);
+    startBrowserSession(ctx, reply, person.id);
+    return arrive(ctx, reply, person, nextOf(next));
   });
 
   site.post('/sign-out', (request, reply) => {
-    endBrowserSession(shop, request, reply);
+    endBrowserSession(ctx, request, reply);
     return reply.redirect(nextOf(fieldsOf(request).next), 303);
   });
 }

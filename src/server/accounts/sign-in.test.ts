@@ -77,7 +77,7 @@ test('a code works once, for a few minutes', async () => {
   const code = codeOf((await browser.signIn(email)).link);
   expect((await claim(code)).status).toBe(200);
   const late = codeOf((await browser.signIn(email)).link);
-  server.shop.db.prepare('UPDATE one_time_codes SET expires_at = ?').run(Date.now() - 1);
+  server.ctx.db.prepare('UPDATE one_time_codes SET expires_at = ?').run(Date.now() - 1);
   for (const dead of [code, late, 'invented', '']) {
     expect(await claim(dead)).toEqual({
       status: 400,

@@ -21,7 +21,7 @@ let sent: { personId: string; to: string }[];
 beforeAll(async () => {
   server = await startTestServer();
   owner = await server.person('Owner');
-  hubProviders(server.shop).push({
+  hubProviders(server.ctx).push({
     id: 'post',
     toolsFor: ({ personId }) => [
       agentTool({
@@ -133,7 +133,7 @@ test('what goes to others waits as a draft, which a person changes and sends onc
 
 test('the workspace’s rule and the room’s approvals stand before every call', async () => {
   const hub = await connect(run, 'plove_hub');
-  const policy = toolPolicy(server.shop);
+  const policy = toolPolicy(server.ctx);
   const mail = { name: 'post__send_mail', arguments: { to: 'editor@example.com' } };
   const rule = vi.spyOn(policy, 'externalWrites').mockReturnValue('disabled');
   expect(await hub.call('call_tool', mail)).toMatch(/doesn’t let agents write/);

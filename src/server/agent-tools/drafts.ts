@@ -1,8 +1,8 @@
 import type { ActionDraft } from '../../common/chat';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { conflict, Failure, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { addMessage, changeMessage, messageIn } from '../runs/messages';
 import { type AgentTool, hubToolsFor, type ToolCaller } from './tools';
 
@@ -20,13 +20,13 @@ interface DraftRow {
 
 /** Holds a call for a person: they read it in the chat, may change it, and send it or don't. */
 export function holdAsDraft(
-  shop: Workshop,
+  ctx: ServerContext,
   caller: ToolCaller,
   provider: string,
   tool: AgentTool,
   input: Record<string, unknown>,
 ): void {
-  const seat = shop.db.prepare<[string], { label: string }>('SELECT label FROM seats WHERE id = ?').get(caller.agentId);
+  const seat = ctx.db.prepare<[string], { label: string }>('SELECT label FROM seats WHERE id = ?').get(caller.agentId);
   const shown = tool.draft?.(input) ?? { kind: 'message', title: tool.name };
   const draft: ActionDraft = {
     id: newId('draft_'),
@@ -37,9 +37,9 @@ export function holdAsDraft(
     ...(seat && { fromLabel: seat.label }),
     ...(caller.run && { runId: caller.run.id }),
   };
-  keepTogether(shop, () => {
+  transaction(ctx, () => {
     const { id } = addMessage(
-      shop,
+      ctx,
       {
         roomId: caller.roomId,
         agentId: caller.agentId,
@@ -50,7 +50,7 @@ export function holdAsDraft(
       },
       { runId: caller.run?.id },
     );
-    shop.db
+    ctx.db
       .prepare(
         `INSERT INTO action_drafts (id, room_id, agent_id, org_id, person_id, message_id, provider, tool, status)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'draft')`,
@@ -61,25 +61,25 @@ export function holdAsDraft(
 
 /** Moves a draft on in one step, so that two people can't send it twice. */
 function move(
-  shop: Workshop,
+  ctx: ServerContext,
   { id, room_id, message_id }: Pick<DraftRow, 'id' | 'room_id' | 'message_id'>,
   from: ActionDraft['status'][],
   change: Pick<ActionDraft, 'status'> & Partial<ActionDraft>,
 ): ActionDraft {
-  return keepTogether(shop, () => {
-    const { changes } = shop.db
+  return transaction(ctx, () => {
+    const { changes } = ctx.db
       .prepare('UPDATE action_drafts SET status = ? WHERE id = ? AND status IN (SELECT value FROM json_each(?))')
       .run(change.status, id, JSON.stringify(from));
     if (changes === 0) throw conflict('Somebody has dealt with this already.');
-    const drafts = messageIn(shop.db, room_id, message_id)?.message.actionDrafts ?? [];
+    const drafts = messageIn(ctx.db, room_id, message_id)?.message.actionDrafts ?? [];
     const { error: _, ...before } = drafts.find((draft) => draft.id === id)!;
     const moved: ActionDraft = { ...before, ...change };
-    changeMessage(shop, message_id, { actionDrafts: drafts.map((draft) => (draft.id === id ? moved : draft)) });
+    changeMessage(ctx, message_id, { actionDrafts: drafts.map((draft) => (draft.id === id ? moved : draft)) });
     return moved;
   });
 }
 
-function draftIn({ db }: Workshop, roomId: string, id: string): DraftRow {
+function draftIn({ db }: ServerContext, roomId: string, id: string): DraftRow {
   const row = db
     .prepare<string[], DraftRow>('SELECT * FROM action_drafts WHERE id = ? AND room_id = ?')
     .get(id, roomId);
@@ -89,42 +89,42 @@ function draftIn({ db }: Workshop, roomId: string, id: string): DraftRow {
 
 const WAITING: ActionDraft['status'][] = ['draft', 'failed'];
 
-export function discardDraft(shop: Workshop, person: { name: string }, roomId: string, id: string): ActionDraft {
-  return move(shop, draftIn(shop, roomId, id), WAITING, { status: 'discarded', decidedByName: person.name });
+export function discardDraft(ctx: ServerContext, person: { name: string }, roomId: string, id: string): ActionDraft {
+  return move(ctx, draftIn(ctx, roomId, id), WAITING, { status: 'discarded', decidedByName: person.name });
 }
 
 /** Carries the held call out with the arguments as the person left them. Only the service's yes counts as sent. */
 export async function sendDraft(
-  shop: Workshop,
+  ctx: ServerContext,
   person: { name: string },
   roomId: string,
   id: string,
   args: Record<string, unknown>,
 ): Promise<ActionDraft> {
-  const row = draftIn(shop, roomId, id);
-  move(shop, row, WAITING, { status: 'sending', args, decidedByName: person.name });
+  const row = draftIn(ctx, roomId, id);
+  move(ctx, row, WAITING, { status: 'sending', args, decidedByName: person.name });
   const caller: ToolCaller = { personId: row.person_id, orgId: row.org_id, roomId, agentId: row.agent_id };
   try {
-    const found = (await hubToolsFor(shop, caller)).find(
+    const found = (await hubToolsFor(ctx, caller)).find(
       (each) => each.id === row.provider && each.tool.name === row.tool,
     );
     if (!found) throw conflict(`${row.provider} isn’t connected any more.`);
     const input = found.tool.input.safeParse(args);
     if (!input.success) throw conflict(`“${input.error.issues[0]?.path.join('.')}” isn’t filled in properly.`);
     await found.tool.call(caller, input.data);
-    return move(shop, row, ['sending'], { status: 'sent' });
+    return move(ctx, row, ['sending'], { status: 'sent' });
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] draft', error);
     const sentence = error instanceof Failure ? error.message : 'The service gave no proper answer.';
-    return move(shop, row, ['sending'], { status: 'failed', error: sentence });
+    return move(ctx, row, ['sending'], { status: 'failed', error: sentence });
   }
 }
 
 /** Nobody knows whether what was on its way when the server went down has arrived. */
-export function settleDrafts(shop: Workshop): void {
-  const lost = shop.db.prepare<[], DraftRow>("SELECT * FROM action_drafts WHERE status = 'sending'").all();
+export function settleDrafts(ctx: ServerContext): void {
+  const lost = ctx.db.prepare<[], DraftRow>("SELECT * FROM action_drafts WHERE status = 'sending'").all();
   for (const row of lost) {
-    move(shop, row, ['sending'], {
+    move(ctx, row, ['sending'], {
       status: 'failed',
       error: 'The server was restarted while this was being sent. Check whether it arrived before you send it again.',
     });

@@ -1,5 +1,5 @@
 import { askRoom, isAllowedForSession, whyHeld } from '../approvals/approvals';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { roomById } from '../rooms/room';
 import { holdAsDraft } from './drafts';
 import { type AgentTool, type ToolCaller, toolPolicy } from './tools';
@@ -12,7 +12,7 @@ type Held = { answer: string };
  * refused, by the workspace's rule for outside services and by the room's approval mode.
  */
 export async function passGate(
-  shop: Workshop,
+  ctx: ServerContext,
   caller: ToolCaller,
   tool: AgentTool,
   input: Record<string, unknown>,
@@ -21,7 +21,7 @@ export async function passGate(
 ): Promise<Held | null> {
   if (tool.effect === 'read') return null;
   if (tool.effect === 'outside') {
-    const rule = toolPolicy(shop).externalWrites(caller.orgId);
+    const rule = toolPolicy(ctx).externalWrites(caller.orgId);
     if (rule === 'disabled') {
       return {
         answer:
@@ -29,7 +29,7 @@ export async function passGate(
       };
     }
     if (rule === 'approval') {
-      holdAsDraft(shop, caller, provider ?? 'plove', tool, input);
+      holdAsDraft(ctx, caller, provider ?? 'plove', tool, input);
       return {
         answer:
           'This waits as a draft until a person has reviewed and sent it. Nothing was sent yet; go on without it.',
@@ -37,10 +37,10 @@ export async function passGate(
     }
   }
   // Other runs have no room whose people could be asked.
-  const room = roomById(shop.db, caller.roomId);
+  const room = roomById(ctx.db, caller.roomId);
   const name = provider ? `${provider}__${tool.name}` : tool.name;
-  if (!caller.run || room?.approval_mode !== 'all' || isAllowedForSession(shop.db, room.id, name)) return null;
+  if (!caller.run || room?.approval_mode !== 'all' || isAllowedForSession(ctx.db, room.id, name)) return null;
   const call = { toolName: name, detail: JSON.stringify(input, null, 2), path: '' };
-  const outcome = await askRoom(shop, caller.run, call, signal);
+  const outcome = await askRoom(ctx, caller.run, call, signal);
   return outcome === 'approved' ? null : { answer: whyHeld(outcome) };
 }

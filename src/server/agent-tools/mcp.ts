@@ -1,7 +1,7 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
 import type { McpServerSpec } from '../../common/worker';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
@@ -12,18 +12,18 @@ export type ToolServerName = 'plove_room' | 'plove_hub';
 
 /** The tool servers of a run, with the secret that lets only its own tools in. */
 export async function toolServersFor(
-  shop: Workshop,
+  ctx: ServerContext,
   run: RunRow,
   token: string,
 ): Promise<Record<string, McpServerSpec>> {
   const names: ToolServerName[] = ['plove_room'];
-  if (hubProviders(shop).length > 0 && (await hubToolsFor(shop, callerOf(run))).length > 0) names.push('plove_hub');
+  if (hubProviders(ctx).length > 0 && (await hubToolsFor(ctx, callerOf(run))).length > 0) names.push('plove_hub');
   return Object.fromEntries(
     names.map((name) => [
       name,
       {
         type: 'http' as const,
-        url: `${shop.serverUrl()}/api/agent-tools/${name}`,
+        url: `${ctx.serverUrl()}/api/agent-tools/${name}`,
         headers: { Authorization: `Bearer ${token}` },
       },
     ]),
@@ -33,7 +33,7 @@ export async function toolServersFor(
 const jsonSchema = ({ input }: AgentTool) => z.toJSONSchema(input, { io: 'input' }) as { type: 'object' };
 
 /** The hub keeps the many tools of outside services out of the agent's context until it looks for them. */
-function hubTools(shop: Workshop, caller: ToolCaller, signal: AbortSignal): AgentTool[] {
+function hubTools(ctx: ServerContext, caller: ToolCaller, signal: AbortSignal): AgentTool[] {
   return [
     agentTool({
       name: 'search_tools',
@@ -43,7 +43,7 @@ function hubTools(shop: Workshop, caller: ToolCaller, signal: AbortSignal): Agen
       effect: 'read',
       async call(_caller, { provider, query = '' }) {
         const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-        const found = (await hubToolsFor(shop, caller)).filter(
+        const found = (await hubToolsFor(ctx, caller)).filter(
           ({ id, tool }) =>
             (!provider || id === provider.trim().toLowerCase()) &&
             words.every((word) => `${id} ${tool.name} ${tool.description}`.toLowerCase().includes(word)),
@@ -62,9 +62,9 @@ function hubTools(shop: Workshop, caller: ToolCaller, signal: AbortSignal): Agen
       // The tool behind it passes the gate itself.
       effect: 'read',
       async call(_caller, { name, arguments: args }) {
-        const found = (await hubToolsFor(shop, caller)).find(({ id, tool }) => `${id}__${tool.name}` === name);
+        const found = (await hubToolsFor(ctx, caller)).find(({ id, tool }) => `${id}__${tool.name}` === name);
         if (!found) throw new Failure(404, `There is no tool “${name}”. Look for it with search_tools.`);
-        return callTool(shop, caller, found.tool, args, signal, found.id);
+        return callTool(ctx, caller, found.tool, args, signal, found.id);
       },
     }),
   ];
@@ -72,7 +72,7 @@ function hubTools(shop: Workshop, caller: ToolCaller, signal: AbortSignal): Agen
 
 /** Reads the arguments, lets the call pass the gate, and carries it out. */
 async function callTool(
-  shop: Workshop,
+  ctx: ServerContext,
   caller: ToolCaller,
   tool: AgentTool,
   args: unknown,
@@ -81,7 +81,7 @@ async function callTool(
 ): Promise<unknown> {
   const input = tool.input.safeParse(args ?? {});
   if (!input.success) throw new Failure(400, z.prettifyError(input.error));
-  const held = await passGate(shop, caller, tool, input.data, signal, provider);
+  const held = await passGate(ctx, caller, tool, input.data, signal, provider);
   return held ? held.answer : tool.call(caller, input.data);
 }
 
@@ -90,7 +90,7 @@ const underWay = perServer(() => new Map<string, AbortController>());
 
 /** Answers one request of an agent tool. Nothing is kept between two of them, so a restart goes unnoticed. */
 export async function serveTools(
-  shop: Workshop,
+  ctx: ServerContext,
   run: RunRow,
   name: ToolServerName,
   request: FastifyRequest,
@@ -104,12 +104,12 @@ export async function serveTools(
   const caller = callerOf(run);
   const left = new AbortController();
   reply.raw.once('close', () => left.abort());
-  const tools = name === 'plove_hub' ? hubTools(shop, caller, left.signal) : roomTools(shop);
+  const tools = name === 'plove_hub' ? hubTools(ctx, caller, left.signal) : roomTools(ctx);
 
-  const server = new Server({ name, version: shop.config.version }, { capabilities: { tools: {} } });
+  const server = new Server({ name, version: ctx.config.version }, { capabilities: { tools: {} } });
   const keyOf = (requestId: unknown) => `${run.id}/${name}/${requestId}`;
   server.setNotificationHandler(schemas.CancelledNotificationSchema, ({ params }) =>
-    underWay(shop).get(keyOf(params.requestId))?.abort(),
+    underWay(ctx).get(keyOf(params.requestId))?.abort(),
   );
   server.setRequestHandler(schemas.ListToolsRequestSchema, () => ({
     tools: tools.map((tool) => ({ name: tool.name, description: tool.description, inputSchema: jsonSchema(tool) })),
@@ -118,16 +118,16 @@ export async function serveTools(
     const text = (content: unknown) => [
       { type: 'text' as const, text: typeof content === 'string' ? content : JSON.stringify(content ?? 'Done') },
     ];
-    underWay(shop).set(keyOf(requestId), left);
+    underWay(ctx).set(keyOf(requestId), left);
     try {
       const tool = tools.find((each) => each.name === params.name);
       if (!tool) throw new Failure(404, `There is no tool “${params.name}”.`);
-      return { content: text(await callTool(shop, caller, tool, params.arguments, left.signal)) };
+      return { content: text(await callTool(ctx, caller, tool, params.arguments, left.signal)) };
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
       return { isError: true, content: text(sentenceFor(error)) };
     } finally {
-      underWay(shop).delete(keyOf(requestId));
+      underWay(ctx).delete(keyOf(requestId));
     }
   });
 

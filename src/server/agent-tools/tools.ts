@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import type { ActionDraft } from '../../common/chat';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
 
@@ -33,7 +33,7 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
 /** Keeps the types of a tool's input together. */
 export const agentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool as unknown as AgentTool;
 
-/** The tools that every run gets from `plove_room`. Each family adds its own; their names begin with "plove_". */
+/** The tools that every run gets from `plove_room`. Each feature adds its own; their names begin with "plove_". */
 export const roomTools = perServer<AgentTool[]>(() => []);
 
 /** An outside service whose tools run through `plove_hub`. */
@@ -61,9 +61,9 @@ export const callerOf = (run: RunRow): ToolCaller => ({
   run,
 });
 
-export async function hubToolsFor(shop: Workshop, caller: ToolCaller): Promise<{ id: string; tool: AgentTool }[]> {
+export async function hubToolsFor(ctx: ServerContext, caller: ToolCaller): Promise<{ id: string; tool: AgentTool }[]> {
   const lists = await Promise.all(
-    hubProviders(shop).map(async ({ id, toolsFor }) => (await toolsFor(caller)).map((tool) => ({ id, tool }))),
+    hubProviders(ctx).map(async ({ id, toolsFor }) => (await toolsFor(caller)).map((tool) => ({ id, tool }))),
   );
   return lists.flat();
 }

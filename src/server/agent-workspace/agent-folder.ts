@@ -1,5 +1,5 @@
 import type { WorkerRequestName, WorkerRequests } from '../../common/worker';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
@@ -35,12 +35,12 @@ export interface AgentFolder {
  * who puts an agent there shares its folder with the room's people, on their own computer too.
  */
 export function agentFolder(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   { roomId, agentId }: AgentParams,
   action: 'read' | 'work',
 ): AgentFolder {
-  const { db } = shop;
+  const { db } = ctx;
   const access = requireRoomRole(db, person, roomId, action);
   if (action === 'work') requireActive(access);
   const seat = seatOf(db, roomId, agentId);
@@ -52,8 +52,8 @@ export function agentFolder(
     seat,
     machine,
     async ask(name, payload) {
-      if (seat.runtime === 'cloud') await wakeHosted(shop, seat, access.room.org_id);
-      return machineLink(shop).request(machine.id, name, { ...payload, repoPath: path } as never);
+      if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, access.room.org_id);
+      return machineLink(ctx).request(machine.id, name, { ...payload, repoPath: path } as never);
     },
   };
 }

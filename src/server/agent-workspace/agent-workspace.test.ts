@@ -109,7 +109,7 @@ function pushFromElsewhere(files: Record<string, string>): void {
 }
 
 test('a repository is cloned for a new agent, onto a branch of its own', async () => {
-  const { repoUrl, branch, startingRef } = preparedRepo(server.shop.db, laptop.id, folder)!;
+  const { repoUrl, branch, startingRef } = preparedRepo(server.ctx.db, laptop.id, folder)!;
   expect({ repoUrl, startingRef }).toEqual({ repoUrl: REPOSITORY, startingRef: 'main' });
   expect(runGit(folder, 'branch', '--show-current')).toBe(branch);
   expect((await look('git')).body).toMatchObject({ branch, changes: [], commits: [{ subject: 'Start' }] });
@@ -170,7 +170,7 @@ test('a conflict with the integration branch is resolved from the panel', async 
     status: 409,
     body: { error: expect.stringContaining('no integration branch') },
   });
-  server.shop.db.prepare("UPDATE rooms SET integration_branch = 'main' WHERE id = ?").run(room);
+  server.ctx.db.prepare("UPDATE rooms SET integration_branch = 'main' WHERE id = ?").run(room);
   writeFileSync(join(folder, 'README.md'), 'Ours\n');
   await act('commit', { message: 'Ours' });
   pushFromElsewhere({ 'README.md': 'Theirs\n' });
@@ -229,7 +229,7 @@ test('who may look into an agent’s folder, and who may act there', async () =>
 
 test('who has left the team takes their computer along', async () => {
   await playMachine(stranger, 'theirs');
-  const move = server.shop.db.prepare('UPDATE seats SET machine_id = ? WHERE id = ?');
+  const move = server.ctx.db.prepare('UPDATE seats SET machine_id = ? WHERE id = ?');
   move.run('theirs', agent);
   expect(await look('git')).toMatchObject({ status: 409, body: { error: expect.stringContaining('has left') } });
   const window = await owner.socket({ roomId: room });

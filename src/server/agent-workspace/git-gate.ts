@@ -1,7 +1,7 @@
 import type { WorkerGitAction } from '../../common/worker';
 import { askRoom, isAllowedForSession } from '../approvals/approvals';
 import { isDangerous, readCall } from '../approvals/danger';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import type { AgentFolder } from './agent-folder';
 import { readGit } from './git';
@@ -42,7 +42,7 @@ function commandOf(action: HeldAction, branch: string | null): string {
 
 /** Holds what a person does in the git panel until the room has decided, where its approval mode asks for that. */
 export async function passGitGate(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   folder: AgentFolder,
   action: HeldAction,
@@ -52,13 +52,13 @@ export async function passGitGate(
   const mode = room.approval_mode;
   if (mode === 'off' || (mode === 'all' ? HARMLESS.has(action.action) : !RISKY.has(action.action))) return;
   const isPush = PUSHES.has(action.action);
-  const branch = isPush ? (await readGit(shop, folder)).branch : null;
+  const branch = isPush ? (await readGit(ctx, folder)).branch : null;
   const push = readCall({ command: commandOf({ action: 'push' }, branch) });
   if (mode === 'dangerous' && isPush && !isDangerous(push, branch)) return;
   const toolName = `git ${action.action}`;
-  if (isAllowedForSession(shop.db, room.id, toolName)) return;
+  if (isAllowedForSession(ctx.db, room.id, toolName)) return;
   const asker = { room_id: room.id, agent_id: seat.id, personName: person.name };
-  const outcome = await askRoom(shop, asker, { toolName, detail: commandOf(action, branch), path: '' }, signal);
+  const outcome = await askRoom(ctx, asker, { toolName, detail: commandOf(action, branch), path: '' }, signal);
   if (outcome === 'denied') throw forbidden('Somebody in the session denied this.');
   if (outcome !== 'approved') throw conflict('Nobody decided about this in time.');
 }

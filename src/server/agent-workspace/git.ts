@@ -1,9 +1,9 @@
 import type { WorkerGitAction, WorkspaceGitSnapshot } from '../../common/worker';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
 import { followBranch } from '../rooms/follow-branch';
-import { tellAgents } from '../rooms/info';
+import { broadcastAgents } from '../rooms/info';
 import { baseOf, seatOf } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { githubTokenOn } from './github-token-on';
@@ -19,11 +19,11 @@ export interface AgentGit extends WorkspaceGitSnapshot {
 const MAX_DIFF = 400_000;
 const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
 
-export async function readGit(shop: Workshop, folder: AgentFolder): Promise<AgentGit> {
+export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<AgentGit> {
   const { integration_branch: integrationBranch } = folder.room;
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
-  const branch = followBranch(shop, folder.seat, snapshot.branch);
-  const { pr_url: prUrl } = seatOf(shop.db, folder.room.id, folder.seat.id);
+  const branch = followBranch(ctx, folder.seat, snapshot.branch);
+  const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
   return { ...snapshot, branch, ...(prUrl && { prUrl }) };
 }
 
@@ -32,34 +32,34 @@ export async function readCommit(folder: AgentFolder, sha: string): Promise<{ di
   return { diff, truncated: diff.length >= MAX_DIFF };
 }
 
-export async function actOnGit(shop: Workshop, folder: AgentFolder, action: WorkerGitAction): Promise<void> {
-  const token = REACHES_REMOTE.has(action.action) && githubTokenOn(shop, folder.machine, folder.room.org_id);
+export async function actOnGit(ctx: ServerContext, folder: AgentFolder, action: WorkerGitAction): Promise<void> {
+  const token = REACHES_REMOTE.has(action.action) && githubTokenOn(ctx, folder.machine, folder.room.org_id);
   await folder.ask('worker:workspace-git-action', { ...action, ...token });
 }
 
 /** Pushes the agent's branch and opens a pull request for it. */
 export async function openPullRequest(
-  shop: Workshop,
+  ctx: ServerContext,
   folder: AgentFolder,
   text: { title: string; body: string },
 ): Promise<void> {
   const { room, seat } = folder;
   const base = room.integration_branch ?? baseOf(seat);
   // First of all, since a machine that is away says so here.
-  const { branch: head } = await readGit(shop, folder);
-  const github = pullRequestsOf(shop, room.org_id, seat.repo_url ?? (await readOrigin(shop, folder)));
+  const { branch: head } = await readGit(ctx, folder);
+  const github = pullRequestsOf(ctx, room.org_id, seat.repo_url ?? (await readOrigin(ctx, folder)));
   if (!head) throw conflict('Checkout a branch before opening a pull request');
   if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
-  await actOnGit(shop, folder, { action: 'push' });
+  await actOnGit(ctx, folder, { action: 'push' });
   const prUrl = await github.open({ ...text, head, base });
-  shop.db.prepare('UPDATE seats SET pr_url = ? WHERE id = ? AND branch = ?').run(prUrl, seat.id, head);
-  tellAgents(shop, room.id);
+  ctx.db.prepare('UPDATE seats SET pr_url = ? WHERE id = ? AND branch = ?').run(prUrl, seat.id, head);
+  broadcastAgents(ctx, room.id);
 }
 
 /** Where a folder that somebody picked was cloned from, by git's own settings; empty when they don't tell. */
-async function readOrigin(shop: Workshop, { machine, seat }: AgentFolder): Promise<string> {
+async function readOrigin(ctx: ServerContext, { machine, seat }: AgentFolder): Promise<string> {
   const settings = { repoPath: seat.repo_path!, path: '.git/config' };
-  const config = await machineLink(shop)
+  const config = await machineLink(ctx)
     .request(machine.id, 'worker:workspace-file', settings)
     .then(
       ({ file }) => file.content ?? '',

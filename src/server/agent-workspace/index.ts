@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { untilClosed } from '../approvals/approvals';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
 import { type MachineRow, machineFor } from '../machines/machine';
@@ -29,70 +29,70 @@ const prepareRequest = z.object({
 });
 
 /** What people see and do in the folders where agents work: files, git, terminals, and folders for new agents. */
-export const agentWorkspace: Family = {
+export const agentWorkspace: Feature = {
   name: 'agent-workspace',
   migrations: [preparedRepoMigration, terminalSyncMigration],
-  register(api, shop) {
-    const { db } = shop;
-    const link = machineLink(shop);
-    serveTerminals(shop);
+  register(api, ctx) {
+    const { db } = ctx;
+    const link = machineLink(ctx);
+    serveTerminals(ctx);
 
     const agent = '/rooms/:roomId/agents/:agentId';
     api.get(
       `${agent}/workspace/files`,
       { schema: { params: agentParams, querystring: path } },
-      ({ person, params, query }) => agentFolder(shop, person, params, 'read').ask('worker:workspace-dir', query),
+      ({ person, params, query }) => agentFolder(ctx, person, params, 'read').ask('worker:workspace-dir', query),
     );
     api.get(
       `${agent}/workspace/file`,
       { schema: { params: agentParams, querystring: path } },
       async ({ person, params, query }) =>
-        (await agentFolder(shop, person, params, 'read').ask('worker:workspace-file', query)).file,
+        (await agentFolder(ctx, person, params, 'read').ask('worker:workspace-file', query)).file,
     );
     api.get(
       `${agent}/workspace/search`,
       { schema: { params: agentParams, querystring: z.object({ q: z.string().default('') }) } },
       ({ person, params, query }) =>
-        agentFolder(shop, person, params, 'read').ask('worker:workspace-search', { query: query.q }),
+        agentFolder(ctx, person, params, 'read').ask('worker:workspace-search', { query: query.q }),
     );
     api.get(`${agent}/workspace/git`, { schema: { params: agentParams } }, ({ person, params }) =>
-      readGit(shop, agentFolder(shop, person, params, 'read')),
+      readGit(ctx, agentFolder(ctx, person, params, 'read')),
     );
     api.get(
       `${agent}/workspace/git/show`,
       { schema: { params: agentParams, querystring: z.object({ sha: z.string() }) } },
-      ({ person, params, query }) => readCommit(agentFolder(shop, person, params, 'read'), query.sha),
+      ({ person, params, query }) => readCommit(agentFolder(ctx, person, params, 'read'), query.sha),
     );
     api.post(
       `${agent}/workspace/git/pr`,
       { schema: { params: agentParams, body: pullRequestText } },
       async ({ person, params, body }, reply) => {
-        const asked = agentFolder(shop, person, params, 'work');
-        await passGitGate(shop, person, asked, { action: 'pr', title: body.title }, untilClosed(reply));
+        const asked = agentFolder(ctx, person, params, 'work');
+        await passGitGate(ctx, person, asked, { action: 'pr', title: body.title }, untilClosed(reply));
         // The room may have taken its time.
-        const folder = agentFolder(shop, person, params, 'work');
-        await openPullRequest(shop, folder, body);
-        return readGit(shop, folder);
+        const folder = agentFolder(ctx, person, params, 'work');
+        await openPullRequest(ctx, folder, body);
+        return readGit(ctx, folder);
       },
     );
     api.post(
       `${agent}/workspace/git/:action`,
       { schema: { params: agentParams.extend({ action: z.string() }) } },
       async ({ person, params, body }, reply) => {
-        const asked = agentFolder(shop, person, params, 'work');
+        const asked = agentFolder(ctx, person, params, 'work');
         const action = readGitAction(params.action, body, asked.room.integration_branch);
-        await passGitGate(shop, person, asked, action, untilClosed(reply));
-        const folder = agentFolder(shop, person, params, 'work');
-        await actOnGit(shop, folder, action);
-        return readGit(shop, folder);
+        await passGitGate(ctx, person, asked, action, untilClosed(reply));
+        const folder = agentFolder(ctx, person, params, 'work');
+        await actOnGit(ctx, folder, action);
+        return readGit(ctx, folder);
       },
     );
 
     api.get(`${agent}/sandbox/auth`, { schema: { params: agentParams } }, ({ person, params }) =>
-      sandboxAuth(shop, person, params.roomId, params.agentId),
+      sandboxAuth(ctx, person, params.roomId, params.agentId),
     );
     api.post(`${agent}/sandbox/terminal-sync`, { schema: { params: agentParams } }, async ({ person, params }) => ({
-      imported: await syncTerminal(shop, person, params.roomId, params.agentId),
+      imported: await syncTerminal(ctx, person, params.roomId, params.agentId),
     }));
 
     api.get(
@@ -109,7 +109,7 @@ export const agentWorkspace: Family = {
       async ({ person, params, body }) => {
         const machine = machineFor(db, person, params.id);
         const { id: orgId } = workspaceOf(db, person, body.orgId);
-        return { path: await prepareRepo(shop, machine, { ...body, orgId }) };
+        return { path: await prepareRepo(ctx, machine, { ...body, orgId }) };
       },
     );
 

@@ -1,4 +1,4 @@
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 import { machineLink } from '../machines/link';
@@ -24,7 +24,7 @@ export interface PreparedRepo {
 
 /** Clones a repository on a machine, into a folder and onto a branch of its own, and gives the folder's path. */
 export async function prepareRepo(
-  shop: Workshop,
+  ctx: ServerContext,
   machine: MachineRow,
   wanted: { repoUrl: string; startingRef: string; orgId: string },
 ): Promise<string> {
@@ -33,14 +33,14 @@ export async function prepareRepo(
   const startingRef = wanted.startingRef.trim();
   const name = /([\w.-]+?)(?:\.git)?\/*$/.exec(repoUrl)?.[1]?.replace(/^\.+/, '') || 'repository';
   const branch = `nuvra/${id}`;
-  const { path } = await machineLink(shop).request(machine.id, 'worker:prepare-repo', {
+  const { path } = await machineLink(ctx).request(machine.id, 'worker:prepare-repo', {
     dir: `${name}-${id}`,
     repoUrl,
     ...(startingRef && { ref: startingRef }),
     branch,
-    ...githubTokenOn(shop, machine, wanted.orgId),
+    ...githubTokenOn(ctx, machine, wanted.orgId),
   });
-  shop.db
+  ctx.db
     .prepare(
       'INSERT OR REPLACE INTO prepared_repos (machine_id, path, repo_url, starting_ref, branch) VALUES (?, ?, ?, ?, ?)',
     )

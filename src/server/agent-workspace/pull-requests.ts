@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { githubToken } from '../keys/github';
 
@@ -24,14 +24,14 @@ function repositoryOnGithub(url: string): string | null {
 }
 
 /** The pull requests of a repository, by the workspace's GitHub connection. Fails with a sentence without one. */
-export function pullRequestsOf(shop: Workshop, orgId: string, repoUrl: string) {
+export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: string) {
   const repository = repositoryOnGithub(repoUrl);
   if (!repository) throw conflict('This agent’s repository isn’t on GitHub, so it has no pull requests.');
-  const token = githubToken(shop, orgId);
+  const token = githubToken(ctx, orgId);
   if (!token) throw conflict('Connect GitHub in the workspace’s settings to open pull requests.');
 
   async function ask(method: 'GET' | 'POST', query: string, body?: object) {
-    const response = await fetch(`${shop.config.githubApi}/repos/${repository}/pulls${query}`, {
+    const response = await fetch(`${ctx.config.githubApi}/repos/${repository}/pulls${query}`, {
       method,
       headers: { Accept: 'application/vnd.github+json', Authorization: `Bearer ${token}`, 'User-Agent': 'Nuvra' },
       body: body && JSON.stringify(body),

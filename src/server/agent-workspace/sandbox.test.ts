@@ -53,8 +53,8 @@ beforeAll(async () => {
   const seat = { label: 'Agent', face: null, backend: 'claude-code', runtime: 'cloud', authMode: 'server' };
   const wanted = { ...seat, repoUrl: 'https://github.com/team/project' };
   agent = (await owner.call('POST', `/rooms/${room}/agents`, wanted)).body.id;
-  mkdirSync(hostedHome(server.shop, agent), { recursive: true });
-  writeFileSync(join(hostedHome(server.shop, agent), '.gitconfig'), gitconfig);
+  mkdirSync(hostedHome(server.ctx, agent), { recursive: true });
+  writeFileSync(join(hostedHome(server.ctx, agent), '.gitconfig'), gitconfig);
 });
 afterAll(async () => {
   await server?.close();

@@ -1,10 +1,10 @@
 import { execFile } from 'node:child_process';
 import { avatarColor } from '../../common/avatar-colors';
 import type { AgentBackendKind } from '../../common/worker';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { hostedEnv, hostedHome, wakeHosted } from '../hosted/hosted';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
@@ -59,11 +59,11 @@ export function sandboxSeat(db: Database, person: Person, roomId: string, agentI
 }
 
 /** Whether the agent's own tool is signed in, and how people sign it in or go on with its conversation. */
-export async function sandboxAuth(shop: Workshop, person: Person, roomId: string, agentId: string) {
-  const { seat, room, commands } = sandboxSeat(shop.db, person, roomId, agentId);
+export async function sandboxAuth(ctx: ServerContext, person: Person, roomId: string, agentId: string) {
+  const { seat, room, commands } = sandboxSeat(ctx.db, person, roomId, agentId);
   const { login, resume, status, signedIn } = commands;
-  await wakeHosted(shop, seat, room.org_id);
-  const found = signedIn.exec(await run(hostedHome(shop, seat.id), status));
+  await wakeHosted(ctx, seat, room.org_id);
+  const found = signedIn.exec(await run(hostedHome(ctx, seat.id), status));
   const sessionId = seat.session_id && /^[\w-]+$/.test(seat.session_id) ? seat.session_id : null;
   return {
     mode: seat.auth_mode === 'cli' ? 'subscription' : 'api_key',
@@ -78,14 +78,19 @@ export async function sandboxAuth(shop: Workshop, person: Person, roomId: string
 const AFTER_RUN_MS = 1000;
 
 /** Brings what people and the agent said in the terminal into the chat, once, and tells how much that was. */
-export async function syncTerminal(shop: Workshop, person: Person, roomId: string, agentId: string): Promise<number> {
-  const { db } = shop;
+export async function syncTerminal(
+  ctx: ServerContext,
+  person: Person,
+  roomId: string,
+  agentId: string,
+): Promise<number> {
+  const { db } = ctx;
   const { seat } = sandboxSeat(db, person, roomId, agentId);
   const syncedTo = () =>
     db.prepare<[string], { at: number }>('SELECT synced_to AS at FROM terminal_syncs WHERE agent_id = ?').get(seat.id)
       ?.at ?? 0;
-  const said = await saidAfter(seat.backend, hostedHome(shop, seat.id), syncedTo());
-  return keepTogether(shop, () => {
+  const said = await saidAfter(seat.backend, hostedHome(ctx, seat.id), syncedTo());
+  return transaction(ctx, () => {
     // Somebody else may have synced meanwhile.
     const since = syncedTo();
     // The runs of the agent are the same conversation; the chat has them already.
@@ -98,7 +103,7 @@ export async function syncTerminal(shop: Workshop, person: Person, roomId: strin
     const added = said.filter(({ at }) => isNew(at));
     for (const { role, text } of added) {
       const sender = { senderName: person.name, senderColor: avatarColor(person.id), senderUserId: person.id };
-      addMessage(shop, {
+      addMessage(ctx, {
         roomId: roomId,
         agentId: seat.id,
         role,

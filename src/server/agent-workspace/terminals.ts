@@ -1,6 +1,6 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { Failure, forbidden, sentenceFor } from '../core/failure';
 import { wakeHosted } from '../hosted/hosted';
 import { machineFor, mayOpenTerminal } from '../machines/machine';
@@ -15,7 +15,7 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
 /** How many characters of output may wait for a slow connection. */
-const MOST_WAITING = 2_000_000;
+const MAX_WAITING = 2_000_000;
 /** How long somebody may still look on who has lost the right to. */
 const RECHECK_MS = 1000;
 
@@ -44,13 +44,13 @@ interface Terminals<Terminal> {
 }
 
 /** Opens shells for the pages of a room: on the machines that people use, and where this server runs an agent. */
-export function serveTerminals(shop: Workshop): void {
-  const { db } = shop;
-  onRoomConnection(shop, (connection) => {
+export function serveTerminals(ctx: ServerContext): void {
+  const { db } = ctx;
+  onRoomConnection(ctx, (connection) => {
     const { person, roomId } = connection;
     const checkRoom = () => requireActive(requireRoomRole(db, person, roomId, 'work'));
 
-    serve(shop, connection, {
+    serve(ctx, connection, {
       events: 'machine-terminal',
       terminal: machineTerminal,
       endsOnClose: true,
@@ -76,7 +76,7 @@ export function serveTerminals(shop: Workshop): void {
       },
     });
 
-    serve(shop, connection, {
+    serve(ctx, connection, {
       events: 'sandbox-terminal',
       terminal: sandboxTerminal,
       // People are told that it runs on.
@@ -84,7 +84,7 @@ export function serveTerminals(shop: Workshop): void {
       check: ({ agentId }) => void sandboxSeat(db, person, roomId, agentId),
       async place({ agentId, terminalId }) {
         const { seat, room } = sandboxSeat(db, person, roomId, agentId);
-        await wakeHosted(shop, seat, room.org_id);
+        await wakeHosted(ctx, seat, room.org_id);
         return {
           key: ['sandbox', roomId, agentId, terminalId].join('/'),
           roomId,
@@ -92,7 +92,7 @@ export function serveTerminals(shop: Workshop): void {
           machineId: seat.machine_id!,
           cwd: seatFolder(seat)!,
           // The agent's tool speaks here with the same keys as in its runs.
-          env: runKeys(shop, seat, room.org_id),
+          env: runKeys(ctx, seat, room.org_id),
           keepMs: DAY,
         };
       },
@@ -111,7 +111,7 @@ interface Shown {
   early: string;
 }
 
-function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: Terminals<Terminal>): void {
+function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, terminals: Terminals<Terminal>): void {
   const socket = connection.socket as unknown as Socket;
   const { events, terminal, check, place, endsOnClose } = terminals;
   const shown = new Map<string, Shown>();
@@ -126,7 +126,7 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
   function leave(id: string, endNow = false): void {
     const left = shown.get(id);
     shown.delete(id);
-    if (left?.key) shells(shop).leave(left.key, left.viewer, { endNow });
+    if (left?.key) shells(ctx).leave(left.key, left.viewer, { endNow });
   }
 
   function refuse(id: string, error: unknown): void {
@@ -154,7 +154,7 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
               return refuse(id, error);
             }
           }
-          if (mine.waiting > MOST_WAITING) return;
+          if (mine.waiting > MAX_WAITING) return;
           mine.waiting += data.length;
           socket.emit(`${events}-output`, { ...which, data });
         },
@@ -166,8 +166,8 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
       const found = await place(which, opening);
       if (shown.get(id) !== mine) return;
       mine.key = found.key;
-      shells(shop).open(found, mine.size, mine.viewer);
-      shells(shop).type(found.key, mine.early);
+      shells(ctx).open(found, mine.size, mine.viewer);
+      shells(ctx).type(found.key, mine.early);
     } catch (error) {
       if (shown.get(id) === mine) refuse(id, error);
     }
@@ -178,7 +178,7 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
     if (!terminal) return;
     try {
       check(which);
-      if (terminal.key) shells(shop).type(terminal.key, data);
+      if (terminal.key) shells(ctx).type(terminal.key, data);
       else terminal.early += data;
     } catch (error) {
       refuse(id, error);
@@ -189,7 +189,7 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
     const resized = shown.get(id);
     if (!resized) return;
     resized.size = size;
-    if (resized.key) shells(shop).resize(resized.key, size);
+    if (resized.key) shells(ctx).resize(resized.key, size);
   });
 
   on('close', z.unknown(), (id) => leave(id, endsOnClose));
@@ -197,9 +197,9 @@ function serve<Terminal>(shop: Workshop, connection: RoomConnection, terminals: 
   // A page that can't keep up with a flood is shown where it has got to, instead of all of it much later.
   socket.conn.on('drain', () => {
     for (const terminal of shown.values()) {
-      const hasMissed = terminal.waiting > MOST_WAITING;
+      const hasMissed = terminal.waiting > MAX_WAITING;
       terminal.waiting = 0;
-      if (hasMissed && terminal.key) shells(shop).redraw(terminal.key, terminal.viewer);
+      if (hasMissed && terminal.key) shells(ctx).redraw(terminal.key, terminal.viewer);
     }
   });
 

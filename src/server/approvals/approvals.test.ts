@@ -81,7 +81,7 @@ test('an edit waits until somebody decides; the first decision counts', async ()
 });
 
 test('the line of a call that waits is kept open', async () => {
-  gateBeat(server.shop).everyMs = 20;
+  gateBeat(server.ctx).everyMs = 20;
   const { gate } = await start();
   const answer = await fetch(gate!.url, {
     method: 'POST',

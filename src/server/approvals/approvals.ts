@@ -1,17 +1,17 @@
 import type { FastifyReply } from 'fastify';
 import type { ToolApprovalRequest } from '../../common/chat';
 import { mayInRoom } from '../../common/room-rights';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
-import { keepTogether, onceKept } from '../core/transaction';
+import { afterCommit, transaction } from '../core/transaction';
 import { membersOfRoom } from '../rooms/people';
 import { requireRoomRole, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { seatOf } from '../rooms/seat';
-import { addMessage, changeMessage, roomChannel, tellRoom } from '../runs/messages';
+import { addMessage, changeMessage, roomChannel, toChannel } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 
 interface ApprovalRow {
@@ -77,19 +77,19 @@ export function untilClosed({ raw }: FastifyReply): AbortSignal {
 
 /** Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. */
 export function askRoom(
-  shop: Workshop,
+  ctx: ServerContext,
   asker: Asker,
   call: { toolName: string; detail: string; path: string },
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const { db } = shop;
+  const { db } = ctx;
   // The run may have ended while its call was looked at, or its tool have given up.
   if (signal.aborted || (asker.id && runById(db, asker.id)?.ended_at !== null)) return Promise.resolve('expired');
   const id = newId('apr_');
-  keepTogether(shop, () => {
+  transaction(ctx, () => {
     const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending' };
     const message = addMessage(
-      shop,
+      ctx,
       {
         roomId: asker.room_id,
         agentId: asker.agent_id,
@@ -112,21 +112,25 @@ export function askRoom(
       message: message.id,
       now: Date.now(),
     });
-    onceKept(shop, () => {
-      tellRoom(shop, roomChannel(asker.room_id)).emit('tool-approval-requested', request);
-      tellDeciders(shop, asker, call);
+    afterCommit(ctx, () => {
+      toChannel(ctx, roomChannel(asker.room_id)).emit('tool-approval-requested', request);
+      tellDeciders(ctx, asker, call);
     });
   });
   return new Promise((decide) => {
-    waiting(shop).set(id, decide);
-    signal.addEventListener('abort', () => settle(shop, id, 'expired'), { once: true });
+    waiting(ctx).set(id, decide);
+    signal.addEventListener('abort', () => settle(ctx, id, 'expired'), { once: true });
   });
 }
 
-function tellDeciders(shop: Workshop, asker: Asker, call: { toolName: string; detail: string; path: string }): void {
-  const room = roomById(shop.db, asker.room_id)!;
-  const name = asker.personName ?? seatOf(shop.db, asker.room_id, asker.agent_id).label;
-  const deciders = membersOfRoom(shop, asker.room_id).filter(({ role, drivingAgentIds }) =>
+function tellDeciders(
+  ctx: ServerContext,
+  asker: Asker,
+  call: { toolName: string; detail: string; path: string },
+): void {
+  const room = roomById(ctx.db, asker.room_id)!;
+  const name = asker.personName ?? seatOf(ctx.db, asker.room_id, asker.agent_id).label;
+  const deciders = membersOfRoom(ctx, asker.room_id).filter(({ role, drivingAgentIds }) =>
     mayInRoom('decide', {
       role,
       canManage: false,
@@ -135,7 +139,7 @@ function tellDeciders(shop: Workshop, asker: Asker, call: { toolName: string; de
     }),
   );
   notifyFrom(
-    shop,
+    ctx,
     room,
     deciders.map(({ userId }) => userId),
     { kind: 'approval', title: `${name} asks to use ${call.toolName}`, body: call.path || call.detail },
@@ -143,13 +147,13 @@ function tellDeciders(shop: Workshop, asker: Asker, call: { toolName: string; de
 }
 
 /** Ends a request once: whoever comes second changes nothing. */
-function settle(shop: Workshop, id: string, outcome: Outcome, decidedByName?: string): boolean {
+function settle(ctx: ServerContext, id: string, outcome: Outcome, decidedByName?: string): boolean {
   const answer = (given: Outcome) => {
-    waiting(shop).get(id)?.(given);
-    waiting(shop).delete(id);
+    waiting(ctx).get(id)?.(given);
+    waiting(ctx).delete(id);
   };
-  return keepTogether(shop, () => {
-    const row = shop.db
+  return transaction(ctx, () => {
+    const row = ctx.db
       .prepare<unknown[], ApprovalRow>(
         "UPDATE approvals SET status = ?, decided_by_name = ? WHERE id = ? AND status = 'pending' RETURNING *",
       )
@@ -160,9 +164,9 @@ function settle(shop: Workshop, id: string, outcome: Outcome, decidedByName?: st
       return false;
     }
     const request = requestRecord(row);
-    changeMessage(shop, row.message_id, { approval: request });
-    onceKept(shop, () => {
-      tellRoom(shop, roomChannel(row.room_id)).emit('tool-approval-resolved', request);
+    changeMessage(ctx, row.message_id, { approval: request });
+    afterCommit(ctx, () => {
+      toChannel(ctx, roomChannel(row.room_id)).emit('tool-approval-resolved', request);
       answer(outcome);
     });
     return true;
@@ -170,19 +174,19 @@ function settle(shop: Workshop, id: string, outcome: Outcome, decidedByName?: st
 }
 
 export function decideApproval(
-  shop: Workshop,
+  ctx: ServerContext,
   person: { id: string; name: string },
   roomId: string,
   decision: { id: string; approved: boolean; alwaysAllow: boolean },
 ): void {
-  const { db } = shop;
+  const { db } = ctx;
   const row = db
     .prepare<string[], ApprovalRow>('SELECT * FROM approvals WHERE id = ? AND room_id = ?')
     .get(decision.id, roomId);
   if (!row) throw notFound('That request doesn’t exist any more.');
   requireRoomRole(db, person, roomId, 'decide', row.agent_id);
-  keepTogether(shop, () => {
-    if (!settle(shop, row.id, decision.approved ? 'approved' : 'denied', person.name)) {
+  transaction(ctx, () => {
+    if (!settle(ctx, row.id, decision.approved ? 'approved' : 'denied', person.name)) {
       throw conflict(
         row.status === 'expired' ? 'That request has expired.' : `${row.decided_by_name} has decided that already.`,
       );
@@ -194,13 +198,13 @@ export function decideApproval(
 }
 
 /** Ends the open requests of a run that is over, or of every run that this process doesn't know. */
-export function expireApprovals(shop: Workshop, runId?: string): void {
-  const open = shop.db
+export function expireApprovals(ctx: ServerContext, runId?: string): void {
+  const open = ctx.db
     .prepare<unknown[], { id: string }>(
       `SELECT id FROM approvals WHERE status = 'pending' ${runId === undefined ? '' : 'AND run_id = ?'}`,
     )
     .all(...(runId === undefined ? [] : [runId]));
-  for (const { id } of open) settle(shop, id, 'expired');
+  for (const { id } of open) settle(ctx, id, 'expired');
 }
 
 /** What was allowed "for this session" ends with it. */

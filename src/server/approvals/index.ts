@@ -2,7 +2,7 @@ import { PassThrough, type Readable } from 'node:stream';
 import { z } from 'zod';
 import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
 import { asRecord } from '../../main/worker/events/json';
-import type { Family, Workshop } from '../core/app';
+import type { Feature, ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
@@ -16,13 +16,13 @@ import { noteQuestion } from './unasked';
 /** Where a run's tool asks before it edits a file or runs a command. */
 export const GATE_PATH = '/agent-gate';
 
-const MOST_SHOWN = 20_000;
+const MAX_SHOWN = 20_000;
 
 /** Some commands hurt only on a branch that others build on, and the agent may have switched to it itself. */
-async function isRisky(shop: Workshop, run: RunRow, call: LocalCall): Promise<boolean> {
+async function isRisky(ctx: ServerContext, run: RunRow, call: LocalCall): Promise<boolean> {
   if (isDangerous(call, '')) return true;
   if (!isDangerous(call, null)) return false;
-  const branch = await machineLink(shop)
+  const branch = await machineLink(ctx)
     .request(run.machine_id, 'worker:workspace-git', { repoPath: run.folder })
     .then(
       ({ snapshot }) => snapshot.branch,
@@ -35,10 +35,10 @@ async function isRisky(shop: Workshop, run: RunRow, call: LocalCall): Promise<bo
 export const gateBeat = perServer(() => ({ everyMs: 25_000 }));
 
 /** The answer for the tool. People take their time, and lines on which nothing moves are cut: white space keeps it. */
-function answerOnceDecided(shop: Workshop, decision: ReturnType<typeof askRoom>): Readable {
+function answerOnceDecided(ctx: ServerContext, decision: ReturnType<typeof askRoom>): Readable {
   const answer = new PassThrough();
   answer.write(' ');
-  const beat = setInterval(() => answer.write(' '), gateBeat(shop).everyMs);
+  const beat = setInterval(() => answer.write(' '), gateBeat(ctx).everyMs);
   void decision.then((outcome) => {
     clearInterval(beat);
     answer.end(JSON.stringify(outcome === 'approved' ? { allow: true } : { allow: false, reason: whyHeld(outcome) }));
@@ -46,13 +46,13 @@ function answerOnceDecided(shop: Workshop, decision: ReturnType<typeof askRoom>)
   return answer;
 }
 
-export const approvals: Family = {
+export const approvals: Feature = {
   name: 'approvals',
   migrations: approvalMigrations,
-  register(api, shop) {
-    const { db } = shop;
+  register(api, ctx) {
+    const { db } = ctx;
     // Their calls were refused when this server went away.
-    expireApprovals(shop);
+    expireApprovals(ctx);
 
     api.post(
       GATE_PATH,
@@ -61,27 +61,27 @@ export const approvals: Family = {
         const left = untilClosed(reply);
         const run = callingRun(db, request);
         const { tool, input } = request.body;
-        noteQuestion(shop, run.id);
+        noteQuestion(ctx, run.id);
         const room = roomById(db, run.room_id);
         if (!room || room.approval_mode === 'off' || isAllowedForSession(db, room.id, tool)) return { allow: true };
         const call = readCall(input);
-        if (room.approval_mode === 'dangerous' && !(await isRisky(shop, run, call))) return { allow: true };
+        if (room.approval_mode === 'dangerous' && !(await isRisky(ctx, run, call))) return { allow: true };
         // Its tool has given up meanwhile, and nobody needs to decide.
         if (left.aborted) return { allow: false };
         const args = asRecord(input);
         const shown =
           call.command || (isEditTool(tool) && diffFromToolArgs(tool, args)) || JSON.stringify(input ?? {}, null, 2);
         const decision = askRoom(
-          shop,
+          ctx,
           run,
           {
             toolName: tool,
-            detail: shown.length > MOST_SHOWN ? `${shown.slice(0, MOST_SHOWN)}\n…` : shown,
+            detail: shown.length > MAX_SHOWN ? `${shown.slice(0, MAX_SHOWN)}\n…` : shown,
             path: call.paths.join(', '),
           },
           left,
         );
-        return reply.type('application/json').send(answerOnceDecided(shop, decision));
+        return reply.type('application/json').send(answerOnceDecided(ctx, decision));
       },
     );
   },

@@ -41,10 +41,10 @@ export type App = FastifyInstance<
   ZodTypes
 >;
 
-/** Which connection of the root namespace a family serves, told by the query key that it carries. */
+/** Which connection of the root namespace a feature serves, told by the query key that it carries. */
 export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 
-/** What one family does that others must act on. Listeners run at once, in the transaction that keeps it. */
+/** What one feature does that others must act on. Listeners run at once, in the transaction that keeps it. */
 export interface ServerEvents {
   /** The person was put out of a workspace; their rights there have ended already. */
   'member-gone': [orgId: string, personId: string];
@@ -52,8 +52,8 @@ export interface ServerEvents {
   'workspace-ending': [orgId: string];
 }
 
-/** What every family can use. Families use each other by importing functions that take this or the database. */
-export interface Workshop {
+/** What every feature can use. Features use each other by importing functions that take this or the database. */
+export interface ServerContext {
   config: ServerConfig;
   db: Database;
   secrets: Secrets;
@@ -72,10 +72,10 @@ export interface Workshop {
   onClose(stop: () => void | Promise<void>): void;
 }
 
-/** One family of the server: its tables and what it answers. */
-export interface Family extends Schema {
+/** One feature of the server: its tables and what it answers. */
+export interface Feature extends Schema {
   /** Routes are given below the API's base; pages for browsers go to `site`. */
-  register(api: App, shop: Workshop, site: App): void;
+  register(api: App, ctx: ServerContext, site: App): void;
 }
 
 /** What the API takes: files travel inside JSON. Everybody can post to the pages, so they take little. */

@@ -2,7 +2,7 @@ import Sqlite from 'better-sqlite3';
 
 export type Database = Sqlite.Database;
 
-/** The tables of one family. Steps are only ever added at the end: each runs once, in order. */
+/** The tables of one feature. Steps are only ever added at the end: each runs once, in order. */
 export interface Schema {
   name: string;
   migrations: string[];

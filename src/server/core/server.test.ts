@@ -3,10 +3,10 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
-import { families } from '../features';
+import { features } from '../features';
 import { keyForRun } from '../keys/provider-keys';
 import { nextEvent, startTestServer } from '../testing/server';
-import type { Family } from './app';
+import type { Feature } from './app';
 import { startServer } from './server';
 
 async function serve(options?: Parameters<typeof startTestServer>[0]) {
@@ -27,13 +27,13 @@ test('a restart keeps address, sign-ins and keys, and the clients come back by t
   await nextEvent(socket, 'connect');
   expect(server.url).toBe(address);
   expect((await person.call('GET', '/auth/me')).body.user.id).toBe(person.id);
-  expect(keyForRun(server.shop, person.id, '', 'openai')).toBe('sk-0123456789abcdef');
-  expect(statSync(join(server.shop.config.dataDir, 'secret.key')).mode & 0o777).toBe(0o600);
+  expect(keyForRun(server.ctx, person.id, '', 'openai')).toBe('sk-0123456789abcdef');
+  expect(statSync(join(server.ctx.config.dataDir, 'secret.key')).mode & 0o777).toBe(0o600);
 });
 
 test('a port that is taken is left, and the new one remembered', async () => {
   const server = await serve();
-  const { dataDir } = server.shop.config;
+  const { dataDir } = server.ctx.config;
   const squatter = createServer().listen(0, '127.0.0.1');
   await new Promise((done) => squatter.once('listening', done));
   onTestFinished(() => void squatter.close());
@@ -46,12 +46,12 @@ test('a port that is taken is left, and the new one remembered', async () => {
 
 test('a second server for the same data names the first', async () => {
   const server = await serve();
-  const second = startServer({ ...server.shop.config, port: 0 }, [], () => null);
+  const second = startServer({ ...server.ctx.config, port: 0 }, [], () => null);
   await expect(second).rejects.toMatchObject({ url: server.url });
 });
 
 test('requests as the app sends them', async () => {
-  const echo: Family = {
+  const echo: Feature = {
     name: 'echo',
     migrations: [],
     register(api) {
@@ -65,7 +65,7 @@ test('requests as the app sends them', async () => {
       });
     },
   };
-  const server = await serve({ families: [...families, echo] });
+  const server = await serve({ features: [...features, echo] });
   const { token, call } = await server.person('Owner');
   const send = async (method: string, path: string, init: RequestInit = {}) => {
     const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json', ...init.headers };

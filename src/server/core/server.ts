@@ -6,10 +6,10 @@ import {
   API_BODY_LIMIT,
   type App,
   createApp,
-  type Family,
+  type Feature,
   type Person,
   type RootSocketKind,
-  type Workshop,
+  type ServerContext,
 } from './app';
 import { DEFAULT_PORT, type ServerConfig } from './config';
 import { type DataFolder, readText, takeDataFolder } from './data-folder';
@@ -23,7 +23,7 @@ export interface RunningServer {
 }
 
 /** Whom a token lets in; it is whatever the client sent. */
-type Authenticate = (shop: Workshop, token: unknown) => Person | null;
+type Authenticate = (ctx: ServerContext, token: unknown) => Person | null;
 
 /** The page origin of the app; its own windows get these headers from the host, ordinary browsers from here. */
 const CORS = {
@@ -39,22 +39,22 @@ const PREFLIGHT = {
 /** Fails with `AlreadyRunning` when another server works with the same data folder. */
 export async function startServer(
   config: ServerConfig,
-  families: Family[],
+  features: Feature[],
   authenticate: Authenticate,
 ): Promise<RunningServer> {
   const folder = await takeDataFolder(config.dataDir);
   try {
-    return await run(config, folder, families, authenticate);
+    return await run(config, folder, features, authenticate);
   } catch (error) {
     folder.release();
     throw error;
   }
 }
 
-async function run(config: ServerConfig, folder: DataFolder, families: Family[], authenticate: Authenticate) {
+async function run(config: ServerConfig, folder: DataFolder, features: Feature[], authenticate: Authenticate) {
   const secrets = openSecrets(folder.path('secret.key'));
   const db = openDatabase(folder.path('server.db'));
-  migrate(db, families);
+  migrate(db, features);
 
   const app = createApp(config);
   const io = new SocketServer(app.server, {
@@ -63,9 +63,9 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
     cors: { origin: CORS['Access-Control-Allow-Origin'] },
   });
   const stops: (() => void | Promise<void>)[] = [];
-  const rootSockets = new Map<RootSocketKind, Parameters<Workshop['onRootSocket']>[1]>();
+  const rootSockets = new Map<RootSocketKind, Parameters<ServerContext['onRootSocket']>[1]>();
   let url = '';
-  const shop: Workshop = {
+  const ctx: ServerContext = {
     config,
     db,
     secrets,
@@ -79,7 +79,7 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
 
   io.use((socket, next) =>
     orHangUp(socket, () => {
-      const person = authenticate(shop, socket.handshake.auth.token);
+      const person = authenticate(ctx, socket.handshake.auth.token);
       if (!person) return next(new Error('Sign in again.'));
       socket.data.person = person;
       next();
@@ -102,7 +102,7 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
     if (request.method === 'OPTIONS') return reply.headers(PREFLIGHT).status(204).send();
     // Pages know people by a cookie, which browsers also send along when another site posts.
     const changes = request.method !== 'GET' && request.method !== 'HEAD';
-    if (changes && !request.url.startsWith('/api/') && !isOwnOrigin(request.headers, shop.webUrl())) {
+    if (changes && !request.url.startsWith('/api/') && !isOwnOrigin(request.headers, ctx.webUrl())) {
       throw forbidden('That form came from another site. Go back and try again.');
     }
   });
@@ -113,11 +113,11 @@ async function run(config: ServerConfig, folder: DataFolder, families: Family[],
       });
       api.addHook('onRequest', async (request) => {
         if (request.routeOptions.config.open) return;
-        const person = authenticate(shop, request.headers.authorization?.match(/^Bearer (.+)$/i)?.[1]);
+        const person = authenticate(ctx, request.headers.authorization?.match(/^Bearer (.+)$/i)?.[1]);
         if (!person) throw new Failure(401, 'Sign in again.');
         request.person = person;
       });
-      for (const family of families) family.register(api as unknown as App, shop, app);
+      for (const feature of features) feature.register(api as unknown as App, ctx, app);
     },
     { prefix: '/api' },
   );

@@ -1,46 +1,46 @@
-import type { Workshop } from './app';
+import type { ServerContext } from './app';
 import { perServer } from './per-server';
 
-type Step = () => void;
+type Callback = () => void;
 
-/** What waits until the current work is kept or lost; null while none is under way. */
-const waiting = perServer<{ work: { told: Step[]; undone: Step[] } | null }>(() => ({ work: null }));
+/** The callbacks of the open transaction; null while there is none. */
+const current = perServer<{ open: { committed: Callback[]; rolledBack: Callback[] } | null }>(() => ({ open: null }));
 
-/** Keeps everything that `work` writes, or nothing of it. What it tells people goes out once it is kept. */
-export function keepTogether<T>(shop: Workshop, work: () => T): T {
-  const state = waiting(shop);
-  if (state.work) return work();
-  const told: Step[] = [];
-  const undone: Step[] = [];
-  state.work = { told, undone };
+/** Stores everything that `work` writes, or nothing of it. Inside another transaction it is part of that one. */
+export function transaction<T>(ctx: ServerContext, work: () => T): T {
+  const state = current(ctx);
+  if (state.open) return work();
+  const committed: Callback[] = [];
+  const rolledBack: Callback[] = [];
+  state.open = { committed, rolledBack };
   let result: T;
   try {
-    result = shop.db.transaction(work)();
+    result = ctx.db.transaction(work)();
   } catch (error) {
-    for (const undo of undone) undo();
+    for (const undo of rolledBack) undo();
     throw error;
   } finally {
-    state.work = null;
+    state.open = null;
   }
-  for (const tell of told) {
+  for (const callback of committed) {
     try {
-      tell();
+      callback();
     } catch (error) {
-      // It is kept all the same, and the others must hear of it.
+      // The commit stands, so the other callbacks must still run.
       console.error('[server]', error);
     }
   }
   return result;
 }
 
-/** Tells people something as soon as it is true for good. */
-export function onceKept(shop: Workshop, tell: Step): void {
-  const { work } = waiting(shop);
-  if (work) work.told.push(tell);
-  // Somebody else's transaction is over with this turn of the loop.
-  else if (shop.db.inTransaction) queueMicrotask(tell);
-  else tell();
+/** Runs once the open transaction has committed, so that nobody is sent what a rollback takes back. */
+export function afterCommit(ctx: ServerContext, callback: Callback): void {
+  const { open } = current(ctx);
+  if (open) open.committed.push(callback);
+  // A bare transaction of the database is over with this turn of the loop.
+  else if (ctx.db.inTransaction) queueMicrotask(callback);
+  else callback();
 }
 
-/** Brings what is held in memory back in line when the current work can't be kept. */
-export const ifLost = (shop: Workshop, undo: Step) => void waiting(shop).work?.undone.push(undo);
+/** Brings what is held in memory back in line when the open transaction rolls back. */
+export const onRollback = (ctx: ServerContext, undo: Callback) => void current(ctx).open?.rolledBack.push(undo);

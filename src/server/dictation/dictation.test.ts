@@ -23,7 +23,7 @@ test('without a recogniser people are told so', async () => {
 test('what was said before the start counts, and the last words come before the end', async () => {
   let heard = '';
   let isClosed = false;
-  recogniser(server.shop).listen = (speech) => ({
+  recogniser(server.ctx).listen = (speech) => ({
     hear(samples) {
       heard += samples.toString();
       speech.partial(heard);

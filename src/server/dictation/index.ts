@@ -2,33 +2,33 @@ import type { Namespace, Socket } from 'socket.io';
 import { z } from 'zod';
 import type { DictationClientEvents, DictationServerEvents } from '../../common/dictation';
 import { personByToken } from '../accounts/tokens';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { orHangUp } from '../core/server';
 import { type Listener, recogniser } from './recogniser';
 
 /** After a stop the page waits 800 ms. */
 const LAST_WORDS_MS = 700;
 /** What was said before the start is heard is kept; that takes seconds at most. */
-const MOST_EARLY_BLOCKS = 400;
+const MAX_EARLY_BLOCKS = 400;
 
 const block = z.object({ audio: z.string().max(200_000) });
 
 type DictationSocket = Socket<DictationClientEvents, DictationServerEvents>;
 
-export const dictation: Family = {
+export const dictation: Feature = {
   name: 'dictation',
   migrations: [],
-  register(_api, shop) {
-    const namespace: Namespace<DictationClientEvents, DictationServerEvents> = shop.io.of('/dictation');
+  register(_api, ctx) {
+    const namespace: Namespace<DictationClientEvents, DictationServerEvents> = ctx.io.of('/dictation');
     namespace.use((socket, next) =>
       orHangUp(socket, () => {
-        const person = personByToken(shop.db, socket.handshake.auth.token);
+        const person = personByToken(ctx.db, socket.handshake.auth.token);
         if (!person) return next(new Error('Sign in again.'));
         socket.join([`person:${person.id}`, `token:${person.tokenId}`]);
         next();
       }),
     );
-    namespace.on('connection', (socket) => serve(socket, recogniser(shop).listen));
+    namespace.on('connection', (socket) => serve(socket, recogniser(ctx).listen));
   },
 };
 
@@ -49,7 +49,7 @@ function serve(socket: DictationSocket, listen: ReturnType<typeof recogniser>['l
     if (!data) return;
     const samples = Buffer.from(data.audio, 'base64');
     if (listener) listener.hear(samples);
-    else if (early.length < MOST_EARLY_BLOCKS) early.push(samples);
+    else if (early.length < MAX_EARLY_BLOCKS) early.push(samples);
   });
   socket.on('dictation-start', () => {
     if (listener) return;

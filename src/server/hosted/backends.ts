@@ -3,7 +3,7 @@ import type { AgentBackendKind, AgentToolId, ModelOption } from '../../common/wo
 import type { AgentBackendOption } from '../../common/workspaces';
 import { detectAgentTools } from '../../main/worker/agent-tools';
 import { listModels } from '../../main/worker/models/models';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
 import { perServer } from '../core/per-server';
 import { keysOf } from '../keys/backend-keys';
@@ -45,8 +45,8 @@ const installed = perServer(() => ({
   ) as Record<AgentBackendKind, () => Promise<ModelOption[]>>,
 }));
 
-export const hostedModels = (shop: Workshop, backend: AgentBackendKind): Promise<ModelOption[]> =>
-  installed(shop)
+export const hostedModels = (ctx: ServerContext, backend: AgentBackendKind): Promise<ModelOption[]> =>
+  installed(ctx)
     .models[backend]()
     .catch(() => [AUTO]);
 
@@ -59,21 +59,21 @@ const KEY_NAMES: Record<AgentBackendKind, string> = {
 
 /** What this server can run itself for a person of a workspace; what it can't, with the reason. */
 export async function agentBackends(
-  shop: Workshop,
+  ctx: ServerContext,
   person: { id: string },
   workspace: Workspace,
 ): Promise<AgentBackendOption[]> {
-  const tools = hostsAgents(shop) ? await installed(shop).tools() : [];
-  const modes = signInModes(shop.db, person.id);
+  const tools = hostsAgents(ctx) ? await installed(ctx).tools() : [];
+  const modes = signInModes(ctx.db, person.id);
   return Promise.all(
     BACKENDS.map(async ({ backend, tool }) => {
       const label = BACKEND_NAMES[backend];
       const isInstalled = tools.some(({ id, installed }) => id === tool && installed);
-      const hasKey = keysOf(shop, backend, person.id, workspace.id).some(({ key }) => key);
+      const hasKey = keysOf(ctx, backend, person.id, workspace.id).some(({ key }) => key);
       const signsIn =
         (backend === 'claude-code' && modes.userClaudeAuthMode === 'subscription') ||
         (backend === 'codex' && modes.userCodexAuthMode === 'subscription');
-      const reason = !hostsAgents(shop)
+      const reason = !hostsAgents(ctx)
         ? HOSTS_NONE
         : !isInstalled
           ? `${label} isn’t installed on the workspace’s server.`
@@ -89,7 +89,7 @@ export async function agentBackends(
         reason,
         auth: signsIn ? 'subscription' : backend === 'opencode' && !hasKey ? 'free' : 'api_key',
         defaultModel: AUTO.id,
-        models: isInstalled ? await hostedModels(shop, backend) : [AUTO],
+        models: isInstalled ? await hostedModels(ctx, backend) : [AUTO],
       };
     }),
   );

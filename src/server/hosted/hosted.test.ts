@@ -56,7 +56,7 @@ test.each([
 ])('a server that %s hosts agents only when its owner wants that', async (_what, config) => {
   server = await startTestServer();
   // As if it had been started that way, which no test does.
-  Object.assign(server.shop.config, config);
+  Object.assign(server.ctx.config, config);
   const owner = await server.person('Owner');
   const roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
   const seat = { label: 'Bolt', backend: 'opencode', runtime: 'cloud', authMode: 'server' };

@@ -5,7 +5,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -20,8 +20,8 @@ import type { HostedWorkerOrder } from './worker-process';
 export const HOSTS_NONE =
   'This server doesn’t run agents itself. Start it with NUVRA_HOST_AGENTS=1 to allow that, or use a machine.';
 
-export function requireHosting(shop: Workshop): void {
-  if (!hostsAgents(shop)) throw conflict(HOSTS_NONE);
+export function requireHosting(ctx: ServerContext): void {
+  if (!hostsAgents(ctx)) throw conflict(HOSTS_NONE);
 }
 
 /** An agent of ours, as far as running it goes. */
@@ -46,9 +46,9 @@ interface RunningWorker {
   usedAt: number;
 }
 
-const workers = perServer((shop) => {
+const workers = perServer((ctx) => {
   const running = new Map<string, RunningWorker>();
-  const { events } = machineLink(shop);
+  const { events } = machineLink(ctx);
   const use = (machineId: string) => {
     const worker = running.get(machineId);
     if (worker) worker.usedAt = Date.now();
@@ -57,32 +57,32 @@ const workers = perServer((shop) => {
   events.on('terminal-output', use);
   const tidy = setInterval(() => {
     for (const [machineId, { usedAt }] of running) {
-      const isBusy = runEngine(shop).isBusy(machineId) || shells(shop).areOpenOn(machineId);
-      if (!isBusy && Date.now() - usedAt > IDLE_MS) restHosted(shop, machineId);
+      const isBusy = runEngine(ctx).isBusy(machineId) || shells(ctx).areOpenOn(machineId);
+      if (!isBusy && Date.now() - usedAt > IDLE_MS) restHosted(ctx, machineId);
     }
   }, 60_000);
   tidy.unref();
-  shop.onClose(() => {
+  ctx.onClose(() => {
     clearInterval(tidy);
-    for (const machineId of running.keys()) restHosted(shop, machineId);
+    for (const machineId of running.keys()) restHosted(ctx, machineId);
   });
   return running;
 });
 
-const folderOf = ({ config }: Workshop, agentId: string) => join(config.dataDir, 'agents', agentId);
+const folderOf = ({ config }: ServerContext, agentId: string) => join(config.dataDir, 'agents', agentId);
 /** Where the agent's tools keep what is theirs: settings, sign-ins, conversations. */
-export const hostedHome = (shop: Workshop, agentId: string) => join(folderOf(shop, agentId), 'home');
+export const hostedHome = (ctx: ServerContext, agentId: string) => join(folderOf(ctx, agentId), 'home');
 
 /** Makes the machine and the folder of a new agent that this server runs. Nothing starts before they are needed. */
 export function createHostedMachine(
-  shop: Workshop,
+  ctx: ServerContext,
   agentId: string,
   personId: string,
 ): { machineId: string; folder: string } {
-  requireHosting(shop);
+  requireHosting(ctx);
   const machineId = newId('host_');
-  const work = join(folderOf(shop, agentId), 'work');
-  shop.db
+  const work = join(folderOf(ctx, agentId), 'work');
+  ctx.db
     .prepare(
       `INSERT INTO machines (id, person_id, name, hostname, os, arch, client, max_concurrent, allowed_roots,
          hosted_agent, last_seen_at, created_at)
@@ -101,25 +101,25 @@ export function createHostedMachine(
 }
 
 /** Starts the agent's worker if it isn't there, and gives it its checkout. */
-export async function wakeHosted(shop: Workshop, agent: HostedAgent, orgId: string): Promise<void> {
-  requireHosting(shop);
+export async function wakeHosted(ctx: ServerContext, agent: HostedAgent, orgId: string): Promise<void> {
+  requireHosting(ctx);
   const machineId = agent.machine_id!;
-  const worker = workers(shop).get(machineId) ?? start(shop, agent.id, machineId);
+  const worker = workers(ctx).get(machineId) ?? start(ctx, agent.id, machineId);
   worker.usedAt = Date.now();
   await worker.connected;
-  worker.checkout ??= prepareCheckout(shop, agent, orgId).finally(() => {
+  worker.checkout ??= prepareCheckout(ctx, agent, orgId).finally(() => {
     worker.checkout = undefined;
   });
   await worker.checkout;
 }
 
-async function prepareCheckout(shop: Workshop, agent: HostedAgent, orgId: string): Promise<void> {
+async function prepareCheckout(ctx: ServerContext, agent: HostedAgent, orgId: string): Promise<void> {
   // Stays behind when the server dies meanwhile: what there is then is no whole repository.
-  const unfinished = join(folderOf(shop, agent.id), 'unfinished');
+  const unfinished = join(folderOf(ctx, agent.id), 'unfinished');
   if (existsSync(join(agent.repo_path!, '.git')) && !existsSync(unfinished)) return;
   await writeFile(unfinished, '');
-  const token = githubToken(shop, orgId);
-  await machineLink(shop).request(agent.machine_id!, 'worker:prepare-repo', {
+  const token = githubToken(ctx, orgId);
+  await machineLink(ctx).request(agent.machine_id!, 'worker:prepare-repo', {
     dir: 'project',
     ...(agent.repo_url && { repoUrl: agent.repo_url }),
     ...(agent.starting_ref && { ref: agent.starting_ref }),
@@ -155,9 +155,9 @@ function workerProgram(): { path: string; execArgv: string[] } {
 }
 
 /** In one turn of the loop, so that several who need the worker at once get the same one. */
-function start(shop: Workshop, agentId: string, machineId: string): RunningWorker {
-  const { db } = shop;
-  const home = hostedHome(shop, agentId);
+function start(ctx: ServerContext, agentId: string, machineId: string): RunningWorker {
+  const { db } = ctx;
+  const home = hostedHome(ctx, agentId);
   const credential = MACHINE_CREDENTIAL + newCode();
   db.prepare('UPDATE machines SET credential_hash = ? WHERE id = ?').run(hashCode(credential), machineId);
   mkdirSync(home, { recursive: true, mode: 0o700 });
@@ -170,22 +170,22 @@ function start(shop: Workshop, agentId: string, machineId: string): RunningWorke
     execArgv,
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });
-  const worker: RunningWorker = { child, usedAt: Date.now(), connected: untilConnected(shop, machineId, child) };
-  workers(shop).set(machineId, worker);
+  const worker: RunningWorker = { child, usedAt: Date.now(), connected: untilConnected(ctx, machineId, child) };
+  workers(ctx).set(machineId, worker);
   child.once('exit', () => {
     // Another one may have taken its place already.
-    if (workers(shop).get(machineId) !== worker) return;
-    workers(shop).delete(machineId);
-    runEngine(shop).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
+    if (workers(ctx).get(machineId) !== worker) return;
+    workers(ctx).delete(machineId);
+    runEngine(ctx).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
   });
-  const order: HostedWorkerOrder = { serverUrl: shop.serverUrl(), token: credential, machineId };
+  const order: HostedWorkerOrder = { serverUrl: ctx.serverUrl(), token: credential, machineId };
   child.send(order);
   return worker;
 }
 
-async function untilConnected(shop: Workshop, machineId: string, child: ChildProcess): Promise<void> {
+async function untilConnected(ctx: ServerContext, machineId: string, child: ChildProcess): Promise<void> {
   const stop = new AbortController();
-  const { events } = machineLink(shop);
+  const { events } = machineLink(ctx);
   const ready = new Promise<void>((done) => {
     const hear = (id: string) => id === machineId && done();
     events.on('ready', hear);
@@ -214,22 +214,22 @@ async function untilConnected(shop: Workshop, machineId: string, child: ChildPro
 }
 
 /** Ends the agent's worker; its folder stays. */
-export function restHosted(shop: Workshop, machineId: string): void {
-  const worker = workers(shop).get(machineId);
+export function restHosted(ctx: ServerContext, machineId: string): void {
+  const worker = workers(ctx).get(machineId);
   // Whoever needs the agent from now on gets a new one.
-  workers(shop).delete(machineId);
+  workers(ctx).delete(machineId);
   worker?.child.kill();
 }
 
 /** Removes what the agents of a workspace had here. */
-export async function removeHosted(shop: Workshop, agents: { id: string; machine_id: string }[]): Promise<void> {
+export async function removeHosted(ctx: ServerContext, agents: { id: string; machine_id: string }[]): Promise<void> {
   for (const { id, machine_id } of agents) {
-    const worker = workers(shop).get(machine_id);
+    const worker = workers(ctx).get(machine_id);
     if (worker) {
       const left = once(worker.child, 'exit');
       worker.child.kill();
       await left;
     }
-    await rm(folderOf(shop, id), { recursive: true, force: true });
+    await rm(folderOf(ctx, id), { recursive: true, force: true });
   }
 }

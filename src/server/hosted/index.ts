@@ -1,23 +1,23 @@
-import type { Family } from '../core/app';
-import { onceKept } from '../core/transaction';
+import type { Feature } from '../core/app';
+import { afterCommit } from '../core/transaction';
 import { runEngine } from '../runs/engine';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentBackends } from './backends';
 import { removeHosted } from './hosted';
 
 /** The agents that this server runs itself: where the app says "cloud". */
-export const hosted: Family = {
+export const hosted: Feature = {
   name: 'hosted',
   migrations: [],
-  register(api, shop) {
-    const { db, events } = shop;
+  register(api, ctx) {
+    const { db, events } = ctx;
     const machines = db.prepare<[], { id: string }>('SELECT id FROM machines WHERE hosted_agent IS NOT NULL').all();
     for (const { id } of machines) {
-      runEngine(shop).failOn(id, 'The server was restarted while the agent worked. Tell it to go on.');
+      runEngine(ctx).failOn(id, 'The server was restarted while the agent worked. Tell it to go on.');
     }
 
     api.get<{ Querystring: { orgId?: string } }>('/agent-backends', async ({ person, query }) => ({
-      backends: await agentBackends(shop, person, workspaceOf(db, person, query.orgId)),
+      backends: await agentBackends(ctx, person, workspaceOf(db, person, query.orgId)),
     }));
 
     events.on('workspace-ending', (orgId) => {
@@ -30,8 +30,8 @@ export const hosted: Family = {
       db.prepare('DELETE FROM machines WHERE id IN (SELECT value FROM json_each(?))').run(
         JSON.stringify(agents.map(({ machine_id }) => machine_id)),
       );
-      onceKept(shop, () => {
-        removeHosted(shop, agents).catch((error) => console.error('[server] hosted agents', error));
+      afterCommit(ctx, () => {
+        removeHosted(ctx, agents).catch((error) => console.error('[server] hosted agents', error));
       });
     });
   },

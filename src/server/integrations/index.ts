@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { InstantApp, RoomInstantState } from '../../common/hosted-apps';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { conflict, notFound } from '../core/failure';
 import { requireRoomRole } from '../rooms/room';
 import { workspaceOf } from '../workspaces/workspace-of';
@@ -14,7 +14,7 @@ const NO_PROVIDER = 'This server offers no hosted tools.';
  * Hosted apps are run by a service that the server has an account with. There is none yet, so nothing is offered and the
  * policy of no workspace can allow it.
  */
-export const integrations: Family = {
+export const integrations: Feature = {
   name: 'integrations',
   migrations: [],
   register(api, { db }) {

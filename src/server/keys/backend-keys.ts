@@ -1,6 +1,6 @@
 import type { AgentBackendKind } from '../../common/worker';
 import type { KeyProvider } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { keyForRun } from './provider-keys';
 
 /** Whose models each tool speaks to. */
@@ -12,6 +12,6 @@ const PROVIDERS: Record<AgentBackendKind, KeyProvider[]> = {
 };
 
 /** The providers of whose keys one is enough, with the key that an agent of this workspace would get. */
-export function keysOf(shop: Workshop, backend: AgentBackendKind, personId: string, orgId: string) {
-  return PROVIDERS[backend].map((provider) => ({ provider, key: keyForRun(shop, personId, orgId, provider) }));
+export function keysOf(ctx: ServerContext, backend: AgentBackendKind, personId: string, orgId: string) {
+  return PROVIDERS[backend].map((provider) => ({ provider, key: keyForRun(ctx, personId, orgId, provider) }));
 }

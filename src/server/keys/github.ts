@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { GithubStatus } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { keyHint } from '../core/secrets';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
@@ -14,18 +14,18 @@ interface Connection {
   avatar_url: string | null;
 }
 
-const connectionOf = ({ db }: Workshop, orgId: string) =>
+const connectionOf = ({ db }: ServerContext, orgId: string) =>
   db.prepare<[string], Connection>('SELECT * FROM github_connections WHERE org_id = ?').get(orgId);
 
 /** The workspace's GitHub token, for reading repositories and for git. Null while GitHub isn't connected. */
-export function githubToken(shop: Workshop, orgId: string): string | null {
-  const connection = connectionOf(shop, orgId);
-  return connection ? shop.secrets.open(connection.sealed) : null;
+export function githubToken(ctx: ServerContext, orgId: string): string | null {
+  const connection = connectionOf(ctx, orgId);
+  return connection ? ctx.secrets.open(connection.sealed) : null;
 }
 
 /** This server has no GitHub App and no OAuth of its own: a token is the only way in. */
-export function githubStatus(shop: Workshop, workspace: Workspace): GithubStatus {
-  const connection = connectionOf(shop, workspace.id);
+export function githubStatus(ctx: ServerContext, workspace: Workspace): GithubStatus {
+  const connection = connectionOf(ctx, workspace.id);
   return {
     connected: connection !== undefined,
     ...(connection && { login: connection.login, hint: connection.hint }),
@@ -42,17 +42,17 @@ const githubUser = z.object({
   avatar_url: z.string().startsWith('https://').nullish().catch(null),
 });
 
-export async function connectGithub(shop: Workshop, workspace: Workspace, text: string): Promise<void> {
+export async function connectGithub(ctx: ServerContext, workspace: Workspace, text: string): Promise<void> {
   const token = readKey(text, 'GitHub token');
-  const answer = await checkOutside('GitHub', `${shop.config.githubApi}/user`, { Authorization: `Bearer ${token}` });
+  const answer = await checkOutside('GitHub', `${ctx.config.githubApi}/user`, { Authorization: `Bearer ${token}` });
   const user = githubUser.safeParse(answer);
   if (!user.success) throw new Failure(502, 'GitHub didn’t say whose token that is. Try again later.');
-  shop.db
+  ctx.db
     .prepare(
       'INSERT OR REPLACE INTO github_connections (org_id, sealed, hint, login, avatar_url) VALUES (?, ?, ?, ?, ?)',
     )
-    .run(workspace.id, shop.secrets.seal(token), keyHint(token), user.data.login, user.data.avatar_url ?? null);
+    .run(workspace.id, ctx.secrets.seal(token), keyHint(token), user.data.login, user.data.avatar_url ?? null);
 }
 
-export const disconnectGithub = (shop: Workshop, workspace: Workspace) =>
-  shop.db.prepare('DELETE FROM github_connections WHERE org_id = ?').run(workspace.id);
+export const disconnectGithub = (ctx: ServerContext, workspace: Workspace) =>
+  ctx.db.prepare('DELETE FROM github_connections WHERE org_id = ?').run(workspace.id);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { KeyProvider } from '../../common/workspaces';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { hostsAgents } from '../core/config';
 import { forbidden } from '../core/failure';
 import { requireManager, workspaceOf } from '../workspaces/workspace-of';
@@ -31,15 +31,15 @@ const orgId = z.string().nullish();
 const orgParams = z.object({ id: z.string() });
 const keyBody = z.object({ apiKey: z.string() });
 
-export const keys: Family = {
+export const keys: Feature = {
   name: 'keys',
   migrations: keyMigrations,
-  register(api, shop) {
-    const { db } = shop;
+  register(api, ctx) {
+    const { db } = ctx;
 
     for (const { provider, ownPath, own, orgPath, org } of SLOTS) {
       api.post(`/auth/${ownPath}`, { schema: { body: keyBody } }, ({ person, body }) => {
-        const { configured, hint } = storeKey(shop, person.id, provider, body.apiKey);
+        const { configured, hint } = storeKey(ctx, person.id, provider, body.apiKey);
         return { [`${own}Configured`]: configured, [`${own}Hint`]: hint };
       });
       api.delete(`/auth/${ownPath}`, ({ person }, reply) => {
@@ -48,7 +48,7 @@ export const keys: Family = {
       });
       api.put(`/orgs/:id/${orgPath}`, { schema: { params: orgParams, body: keyBody } }, ({ person, params, body }) => {
         const workspace = requireManager(workspaceOf(db, person, params.id));
-        const { configured, hint } = storeKey(shop, keyOwner(workspace, person), provider, body.apiKey);
+        const { configured, hint } = storeKey(ctx, keyOwner(workspace, person), provider, body.apiKey);
         return { [`${org}Configured`]: configured, [`${org}Hint`]: hint };
       });
       api.delete<OrgRequest>(`/orgs/:id/${orgPath}`, ({ person, params }, reply) => {
@@ -57,7 +57,7 @@ export const keys: Family = {
         return reply.status(204).send();
       });
     }
-    shop.events.on('workspace-ending', (id) => {
+    ctx.events.on('workspace-ending', (id) => {
       db.prepare('DELETE FROM provider_keys WHERE owner_id = ?').run(id);
     });
 
@@ -82,7 +82,7 @@ export const keys: Family = {
         serverKeyConfigured: shared('cursor'),
         ...signInModes(db, person.id),
         // "The cloud" is this server.
-        blaxelConfigured: hostsAgents(shop),
+        blaxelConfigured: hostsAgents(ctx),
         byokAvailable: true,
       };
     });
@@ -106,37 +106,37 @@ export const keys: Family = {
 
     api.get<OrgQuery>('/workspace', ({ person, query }) => {
       const workspace = workspaceOf(db, person, query.orgId);
-      return { github: githubStatus(shop, workspace), keys: keySlots(db, workspace, person) };
+      return { github: githubStatus(ctx, workspace), keys: keySlots(db, workspace, person) };
     });
 
     api.get<OrgQuery>('/workspace/github', ({ person, query }) =>
-      githubStatus(shop, workspaceOf(db, person, query.orgId)),
+      githubStatus(ctx, workspaceOf(db, person, query.orgId)),
     );
     api.post(
       '/workspace/github',
       { schema: { body: z.object({ token: z.string(), orgId }) } },
       async ({ person, body }) => {
         const workspace = requireManager(workspaceOf(db, person, body.orgId));
-        await connectGithub(shop, workspace, body.token);
-        return githubStatus(shop, workspace);
+        await connectGithub(ctx, workspace, body.token);
+        return githubStatus(ctx, workspace);
       },
     );
     api.delete<OrgQuery>('/workspace/github', ({ person, query }) => {
       const workspace = requireManager(workspaceOf(db, person, query.orgId));
-      disconnectGithub(shop, workspace);
-      return githubStatus(shop, workspace);
+      disconnectGithub(ctx, workspace);
+      return githubStatus(ctx, workspace);
     });
 
     api.get<OrgQuery>('/workspace/sandbox-account', ({ person, query }) =>
-      sandboxAccount(shop, workspaceOf(db, person, query.orgId)),
+      sandboxAccount(ctx, workspaceOf(db, person, query.orgId)),
     );
     api.put(
       '/workspace/sandbox-account',
       { schema: { body: z.object({ orgId, enabled: z.boolean() }) } },
       ({ person, body }) => {
         const workspace = requireManager(workspaceOf(db, person, body.orgId));
-        enableSandboxAccount(shop, workspace, body.enabled);
-        return sandboxAccount(shop, workspace);
+        enableSandboxAccount(ctx, workspace, body.enabled);
+        return sandboxAccount(ctx, workspace);
       },
     );
     api.put(
@@ -144,14 +144,14 @@ export const keys: Family = {
       { schema: { body: z.object({ orgId, apiKey: z.string(), workspace: z.string() }) } },
       async ({ person, body }) => {
         const workspace = requireManager(workspaceOf(db, person, body.orgId));
-        await storeSandboxKey(shop, workspace, body);
-        return sandboxAccount(shop, workspace);
+        await storeSandboxKey(ctx, workspace, body);
+        return sandboxAccount(ctx, workspace);
       },
     );
     api.delete<OrgQuery>('/workspace/sandbox-account/key', ({ person, query }) => {
       const workspace = requireManager(workspaceOf(db, person, query.orgId));
-      clearSandboxKey(shop, workspace);
-      return sandboxAccount(shop, workspace);
+      clearSandboxKey(ctx, workspace);
+      return sandboxAccount(ctx, workspace);
     });
 
     api.get<OrgRequest>('/orgs/:id/entitlements', ({ person, params }) =>
@@ -168,13 +168,13 @@ export const keys: Family = {
       ({ person, params, query }) => tokenUsage(db, workspaceOf(db, person, params.id).id, query.days),
     );
     api.get<OrgQuery>('/workspace/github/repos', async ({ person, query }) => ({
-      repositories: await githubRepositories(shop, workspaceOf(db, person, query.orgId)),
+      repositories: await githubRepositories(ctx, workspaceOf(db, person, query.orgId)),
     }));
     api.post(
       '/repositories',
       { schema: { body: z.object({ orgId: z.string().nullish() }) } },
       async ({ person, body }) => ({
-        repositories: await cursorRepositories(shop, person, workspaceOf(db, person, body.orgId)),
+        repositories: await cursorRepositories(ctx, person, workspaceOf(db, person, body.orgId)),
       }),
     );
 

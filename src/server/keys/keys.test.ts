@@ -71,15 +71,15 @@ test('keys leave only a hint behind, in answers and on the disk', async () => {
     userClaudeAuthMode: 'api_key',
   });
 
-  const folder = server.shop.config.dataDir;
+  const folder = server.ctx.config.dataDir;
   const stored = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'));
   expect(stored.join('').includes('secret-value')).toBe(false);
 
   // A run takes the person's own key first.
-  expect(keyForRun(server.shop, member.id, team, 'anthropic')).toBe(own);
+  expect(keyForRun(server.ctx, member.id, team, 'anthropic')).toBe(own);
   await member.call('DELETE', '/auth/anthropic-byok-key');
-  expect(keyForRun(server.shop, member.id, team, 'anthropic')).toBe(shared);
-  expect(keyForRun(server.shop, member.id, member.personalId, 'anthropic')).toBeNull();
+  expect(keyForRun(server.ctx, member.id, team, 'anthropic')).toBe(shared);
+  expect(keyForRun(server.ctx, member.id, member.personalId, 'anthropic')).toBeNull();
 });
 
 test('the personal workspace uses the person’s keys, however it is named', async () => {
@@ -98,16 +98,16 @@ test('a GitHub token is tried before it is kept', async () => {
   expect(await post('bad-token')).toEqual({ status: 400, body: { error: 'GitHub doesn’t accept that.' } });
   expect((await post('two words')).status).toBe(400);
   expect((await post('good-token-0123456789', member)).status).toBe(403);
-  expect(githubToken(server.shop, team)).toBeNull();
+  expect(githubToken(server.ctx, team)).toBeNull();
 
   expect((await post('good-token-0123456789')).body).toMatchObject({ connected: true, login: 'octo', hint: '…6789' });
-  expect(githubToken(server.shop, team)).toBe('good-token-0123456789');
+  expect(githubToken(server.ctx, team)).toBe('good-token-0123456789');
   expect((await member.call('GET', `/workspace/github?orgId=${team}`)).body.canManage).toBe(false);
 
-  const { githubApi } = server.shop.config;
-  server.shop.config.githubApi = `${githubApi}/broken`;
+  const { githubApi } = server.ctx.config;
+  server.ctx.config.githubApi = `${githubApi}/broken`;
   expect((await post('good-token-0123456789')).status).toBe(502);
-  server.shop.config.githubApi = githubApi;
+  server.ctx.config.githubApi = githubApi;
   expect((await owner.call('DELETE', `/workspace/github?orgId=${team}`)).body.connected).toBe(false);
 });
 
@@ -125,9 +125,9 @@ test('a sandbox account is switched on only with a key that works', async () => 
 test('token usage is summed by model, backend and place', async () => {
   const turn = { orgId: team, personId: owner.id, modelId: 'a', backend: 'codex', inputTokens: 10, outputTokens: 1 };
   expect((await owner.call('GET', `/orgs/${team}/token-usage`)).body.byModel).toEqual([]);
-  recordUsage(server.shop.db, { ...turn, surface: 'room', costCents: 0.4 });
-  recordUsage(server.shop.db, { ...turn, surface: 'room', costCents: 0.4 });
-  recordUsage(server.shop.db, { ...turn, surface: 'issue', costCents: 0 });
+  recordUsage(server.ctx.db, { ...turn, surface: 'room', costCents: 0.4 });
+  recordUsage(server.ctx.db, { ...turn, surface: 'room', costCents: 0.4 });
+  recordUsage(server.ctx.db, { ...turn, surface: 'issue', costCents: 0 });
   const { totals, byModel } = (await owner.call('GET', `/orgs/${team}/token-usage?days=30`)).body;
   expect(totals).toEqual({ inputTokens: 30, outputTokens: 3, turns: 3, costCents: 0.8 });
   expect(byModel.map((row: { surface: string; turns: number }) => [row.surface, row.turns])).toEqual([

@@ -1,5 +1,5 @@
 import type { KeyProvider, ProviderKey } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
 import { keyHint } from '../core/secrets';
@@ -33,7 +33,12 @@ export function readKey(text: string, what = 'API key'): string {
   return key;
 }
 
-export function storeKey({ db, secrets }: Workshop, ownerId: string, provider: KeyProvider, apiKey: string): KeyState {
+export function storeKey(
+  { db, secrets }: ServerContext,
+  ownerId: string,
+  provider: KeyProvider,
+  apiKey: string,
+): KeyState {
   const key = readKey(apiKey);
   db.prepare('INSERT OR REPLACE INTO provider_keys (owner_id, provider, sealed, hint) VALUES (?, ?, ?, ?)').run(
     ownerId,
@@ -49,7 +54,7 @@ export const clearKey = (db: Database, ownerId: string, provider: KeyProvider) =
 
 /** The key for a person's run in a workspace: their own goes before the one that the team shares. */
 export function keyForRun(
-  { db, secrets }: Workshop,
+  { db, secrets }: ServerContext,
   personId: string,
   orgId: string,
   provider: KeyProvider,

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import type { Workspace } from '../workspaces/workspace-of';
 import { githubToken } from './github';
@@ -8,20 +8,20 @@ import { keyForRun } from './provider-keys';
 
 const CURSOR_API = 'https://api.cursor.com/v0';
 const PAGE = 100;
-const MOST_PAGES = 10;
+const MAX_PAGES = 10;
 
 const githubRepos = z.array(
   z.object({ html_url: z.string(), full_name: z.string(), private: z.boolean(), default_branch: z.string() }),
 );
 
 /** The repositories that the workspace's GitHub connection reaches, last pushed first. */
-export async function githubRepositories(shop: Workshop, { id }: Workspace) {
-  const token = githubToken(shop, id);
+export async function githubRepositories(ctx: ServerContext, { id }: Workspace) {
+  const token = githubToken(ctx, id);
   if (!token) throw conflict('Connect GitHub to list repositories');
   const repositories = [];
-  for (let page = 1; page <= MOST_PAGES; page++) {
+  for (let page = 1; page <= MAX_PAGES; page++) {
     const answer = githubRepos.safeParse(
-      await checkOutside('GitHub', `${shop.config.githubApi}/user/repos?sort=pushed&per_page=${PAGE}&page=${page}`, {
+      await checkOutside('GitHub', `${ctx.config.githubApi}/user/repos?sort=pushed&per_page=${PAGE}&page=${page}`, {
         Authorization: `Bearer ${token}`,
       }),
     );
@@ -42,8 +42,8 @@ export async function githubRepositories(shop: Workshop, { id }: Workspace) {
 const cursorRepos = z.object({ repositories: z.array(z.object({ repository: z.string() })) });
 
 /** Those that the Cursor account of the workspace knows. */
-export async function cursorRepositories(shop: Workshop, person: { id: string }, { id }: Workspace) {
-  const key = keyForRun(shop, person.id, id, 'cursor');
+export async function cursorRepositories(ctx: ServerContext, person: { id: string }, { id }: Workspace) {
+  const key = keyForRun(ctx, person.id, id, 'cursor');
   if (!key) throw conflict('Add a Cursor key to list the repositories that Cursor knows.');
   const answer = cursorRepos.safeParse(
     await checkOutside('Cursor', `${CURSOR_API}/repositories`, { Authorization: `Bearer ${key}` }),

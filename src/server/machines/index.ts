@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { badInput, notFound } from '../core/failure';
 import { nameText } from '../core/name-text';
 import { isManager, requireManager, requireTeam, roleIn, workspaceOf } from '../workspaces/workspace-of';
@@ -63,13 +63,13 @@ const connectRequest = z.object({
 const machineParams = z.object({ id: z.string() });
 type MachineRequest = { Params: z.infer<typeof machineParams> };
 
-export const machines: Family = {
+export const machines: Feature = {
   name: 'machines',
   migrations: machineMigrations,
-  register(api, shop, site) {
-    const { db, events } = shop;
+  register(api, ctx, site) {
+    const { db, events } = ctx;
     // Opens the workers' door.
-    machineLink(shop);
+    machineLink(ctx);
 
     /** People who left meanwhile drop out of the choice; the app may still send them. */
     const membersAmong = (orgId: string, ids: string[]) => [...new Set(ids)].filter((id) => roleIn(db, orgId, id));
@@ -78,7 +78,7 @@ export const machines: Family = {
       const workspace = workspaceOf(db, person, query.orgId);
       const canAddTeam = !workspace.isPersonal && isManager(workspace);
       return {
-        machines: machinesOf(shop, person, query.orgId),
+        machines: machinesOf(ctx, person, query.orgId),
         tokens: [...pendingTokens(db, person, null), ...(canAddTeam ? pendingTokens(db, person, workspace.id) : [])],
         canAddTeam,
       };
@@ -108,19 +108,19 @@ export const machines: Family = {
           machine.id,
         );
         const changed = machineById(db, machine.id)!;
-        if (body.maxConcurrent !== undefined || body.allowedRoots) sendMachineSettings(shop, changed);
-        return { machine: machineRecord(shop, person, changed) };
+        if (body.maxConcurrent !== undefined || body.allowedRoots) sendMachineSettings(ctx, changed);
+        return { machine: machineRecord(ctx, person, changed) };
       },
     );
 
     api.delete<MachineRequest>('/machines/:id', ({ person, params }, reply) => {
-      removeMachine(shop, managedMachine(db, person, params.id));
+      removeMachine(ctx, managedMachine(db, person, params.id));
       return reply.status(204).send();
     });
 
     api.get<MachineRequest>('/machines/:id/runs', ({ person, params }) => {
       const { id } = machineFor(db, person, params.id);
-      return { runs: runBooks(shop).flatMap((book) => book.roomRunsOn(id)) };
+      return { runs: runBooks(ctx).flatMap((book) => book.roomRunsOn(id)) };
     });
 
     api.post('/machines/tokens', { schema: { body: tokenRequest } }, ({ person, body }) => {
@@ -128,7 +128,7 @@ export const machines: Family = {
       const memberIds = orgId ? membersAmong(orgId, body.memberIds) : [];
       return db.transaction(() => {
         const { token, info } = createSetupToken(db, person, { ...body, orgId, memberIds });
-        return { info, commands: setupCommands(shop, token) };
+        return { info, commands: setupCommands(ctx, token) };
       })();
     });
 
@@ -147,7 +147,7 @@ export const machines: Family = {
     );
 
     site.get('/install.sh', (_request, reply) =>
-      reply.type('text/plain; charset=utf-8').send(installScript(shop.config.cliPackage)),
+      reply.type('text/plain; charset=utf-8').send(installScript(ctx.config.cliPackage)),
     );
 
     // Who is out of a team connects no more machines to it.
@@ -156,7 +156,7 @@ export const machines: Family = {
     });
     events.on('workspace-ending', (orgId) => {
       const rows = db.prepare<[string], { id: string }>('SELECT id FROM machines WHERE org_id = ?').all(orgId);
-      for (const { id } of rows) removeMachine(shop, machineById(db, id)!);
+      for (const { id } of rows) removeMachine(ctx, machineById(db, id)!);
     });
   },
 };

@@ -19,7 +19,7 @@ beforeAll(async () => {
   server = await startTestServer({ config: { cliPackage: '@example/worker' } });
   owner = await server.person('Owner');
   stranger = await server.person('Stranger');
-  link = machineLink(server.shop);
+  link = machineLink(server.ctx);
 });
 afterEach(() => vi.useRealTimers());
 afterAll(async () => {

@@ -11,7 +11,7 @@ import {
   type WorkerToServer,
 } from '../../common/worker';
 import { personByToken } from '../accounts/tokens';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { isStoreDown } from '../core/database';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -91,20 +91,20 @@ interface Question {
 type WorkerSocket = Socket<WorkerToServer, ServerToWorker>;
 type SignedIn = Parameters<typeof keepMachine>[1];
 
-export const machineLink = perServer((shop): MachineLink => {
+export const machineLink = perServer((ctx): MachineLink => {
   const events: MachineLink['events'] = new EventEmitter();
   const questions = new Map<string, Question>();
 
-  workers(shop).use((socket, next) =>
+  workers(ctx).use((socket, next) =>
     orHangUp(socket, () => {
-      const entry = enter(shop, socket.handshake.auth.token);
+      const entry = enter(ctx, socket.handshake.auth.token);
       if ('refusal' in entry) return next(new Error(entry.refusal));
       Object.assign(socket.data, entry);
       next();
     }),
   );
 
-  workers(shop).on('connection', (socket) => {
+  workers(ctx).on('connection', (socket) => {
     const { signedIn, rooms } = socket.data as Entry;
     socket.join(rooms);
     // The first word of every connection; whatever comes before it belongs to no machine.
@@ -120,18 +120,18 @@ export const machineLink = perServer((shop): MachineLink => {
   function welcome(socket: WorkerSocket, signedIn: SignedIn, ready: WorkerReadyPayload): void {
     let machine: ReturnType<typeof keepMachine>;
     try {
-      machine = keepMachine(shop.db, signedIn, ready);
+      machine = keepMachine(ctx.db, signedIn, ready);
     } catch (error) {
       if (!(error instanceof Failure)) throw error;
       dismiss(socket, error.message);
       return;
     }
     // An earlier connection is a dead one that nobody has noticed yet, or a second program with the same id.
-    workers(shop).in(machineRoom(machine.id)).disconnectSockets(true);
+    workers(ctx).in(machineRoom(machine.id)).disconnectSockets(true);
     listen(socket, machine.id);
     socket.join(machineRoom(machine.id));
     // Until the settings come, a new worker knows no limits: nothing may be sent before them.
-    sendMachineSettings(shop, machine);
+    sendMachineSettings(ctx, machine);
     events.emit('ready', machine.id, ready.activeRuns);
   }
 
@@ -163,7 +163,7 @@ export const machineLink = perServer((shop): MachineLink => {
         confirm();
       });
 
-    onReport('worker:info', (info) => keepReport(shop.db, machineId, info));
+    onReport('worker:info', (info) => keepReport(ctx.db, machineId, info));
     onReport('worker:agent-event', (payload, stored) => events.emit('agent-event', machineId, payload, stored));
     onReport('worker:file-diff', (payload, stored) => events.emit('file-diff', machineId, payload, stored));
     onReport('worker:files-reverted', (payload) => events.emit('files-reverted', machineId, payload));
@@ -177,7 +177,7 @@ export const machineLink = perServer((shop): MachineLink => {
         if (asked === machineId) fail(conflict('The machine went offline before it answered.'));
       }
       events.emit('gone', machineId);
-      keepReport(shop.db, machineId, {});
+      keepReport(ctx.db, machineId, {});
     });
   }
 
@@ -194,13 +194,10 @@ export const machineLink = perServer((shop): MachineLink => {
 
   const link: MachineLink = {
     events,
-    online: (machineId) => isOnline(shop, machineId),
+    online: (machineId) => isOnline(ctx, machineId),
     send(machineId, event, payload) {
       if (!link.online(machineId)) return false;
-      (workers(shop).in(machineRoom(machineId)) as { emit(event: string, payload: unknown): void }).emit(
-        event,
-        payload,
-      );
+      (workers(ctx).in(machineRoom(machineId)) as { emit(event: string, payload: unknown): void }).emit(event, payload);
       return true;
     },
     request(machineId, name, payload) {
@@ -239,7 +236,7 @@ interface Entry {
 }
 
 /** Whom a worker's token lets in. A refusal is for good, as it is with every socket. */
-function enter({ db }: Workshop, token: unknown): Entry | { refusal: string } {
+function enter({ db }: ServerContext, token: unknown): Entry | { refusal: string } {
   if (typeof token === 'string' && isMachineCredential(token)) {
     const machine = machineByCredential(db, token);
     // A worker that reads "was removed" gives up.

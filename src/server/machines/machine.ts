@@ -1,11 +1,11 @@
 import type { Namespace } from 'socket.io';
 import type { ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
 import type { Machine } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { onceKept } from '../core/transaction';
+import { afterCommit } from '../core/transaction';
 import { isManager, roleIn, workspaceOf, workspacesOf } from '../workspaces/workspace-of';
 
 export interface MachineRow {
@@ -32,9 +32,10 @@ export interface MachineRow {
 }
 
 /** The connected workers. The socket of each machine is in the room that `machineRoom` names. */
-export const workers = ({ io }: Workshop): Namespace<WorkerToServer, ServerToWorker> => io.of('/worker');
+export const workers = ({ io }: ServerContext): Namespace<WorkerToServer, ServerToWorker> => io.of('/worker');
 export const machineRoom = (machineId: string) => `machine:${machineId}`;
-export const isOnline = (shop: Workshop, machineId: string) => workers(shop).adapter.rooms.has(machineRoom(machineId));
+export const isOnline = (ctx: ServerContext, machineId: string) =>
+  workers(ctx).adapter.rooms.has(machineRoom(machineId));
 
 type WorkerInfo = Parameters<WorkerToServer['worker:info']>[0];
 
@@ -95,7 +96,7 @@ export function managedMachine(db: Database, person: { id: string }, machineId: 
   return machine;
 }
 
-export function machineRecord(shop: Workshop, person: { id: string }, row: MachineRow): Machine {
+export function machineRecord(ctx: ServerContext, person: { id: string }, row: MachineRow): Machine {
   return {
     id: row.id,
     name: row.name ?? row.hostname,
@@ -106,10 +107,10 @@ export function machineRecord(shop: Workshop, person: { id: string }, row: Machi
     hostname: row.hostname,
     client: row.client,
     headless: row.credential_hash !== null,
-    online: isOnline(shop, row.id),
+    online: isOnline(ctx, row.id),
     lastSeenAt: row.last_seen_at,
     createdAt: row.created_at,
-    activeRuns: runBooks(shop).reduce((sum, book) => sum + book.countOn(row.id), 0),
+    activeRuns: runBooks(ctx).reduce((sum, book) => sum + book.countOn(row.id), 0),
     maxConcurrent: row.max_concurrent,
     agents: JSON.parse(row.agents),
     stats: row.stats && JSON.parse(row.stats),
@@ -118,13 +119,13 @@ export function machineRecord(shop: Workshop, person: { id: string }, row: Machi
     memberIds: JSON.parse(row.member_ids),
     keyPolicy: row.key_policy,
     terminalEnabled: row.terminal_enabled === 1,
-    canManage: mayManageMachine(shop.db, person.id, row),
+    canManage: mayManageMachine(ctx.db, person.id, row),
   };
 }
 
 /** The person's own machines and the team's that they may use; without an `orgId` those of all their teams. */
-export function machinesOf(shop: Workshop, person: { id: string }, orgId?: string): Machine[] {
-  const { db } = shop;
+export function machinesOf(ctx: ServerContext, person: { id: string }, orgId?: string): Machine[] {
+  const { db } = ctx;
   const scopes = orgId ? [workspaceOf(db, person, orgId)] : workspacesOf(db, person);
   return db
     .prepare<string[], MachineRow>(
@@ -134,7 +135,7 @@ export function machinesOf(shop: Workshop, person: { id: string }, orgId?: strin
     )
     .all(person.id, JSON.stringify(scopes.map(({ id }) => id)))
     .filter((row) => mayUseMachine(db, person.id, row))
-    .map((row) => machineRecord(shop, person, row));
+    .map((row) => machineRecord(ctx, person, row));
 }
 
 /** The ids that this server gives. Nobody's own computer may take one over after its machine is gone. */
@@ -185,8 +186,8 @@ export function keepReport(db: Database, machineId: string, { agents, stats }: W
 }
 
 /** Tells a worker what it may do: whenever it connects, and whenever that changes. */
-export const sendMachineSettings = (shop: Workshop, machine: MachineRow) =>
-  workers(shop)
+export const sendMachineSettings = (ctx: ServerContext, machine: MachineRow) =>
+  workers(ctx)
     .in(machineRoom(machine.id))
     .emit('worker:settings', {
       allowedRoots: JSON.parse(machine.allowed_roots),
@@ -194,10 +195,10 @@ export const sendMachineSettings = (shop: Workshop, machine: MachineRow) =>
     });
 
 /** Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back. */
-export function removeMachine(shop: Workshop, machine: MachineRow): void {
-  shop.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
-  onceKept(shop, () => {
-    const connection = workers(shop).in(machineRoom(machine.id));
+export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
+  ctx.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
+  afterCommit(ctx, () => {
+    const connection = workers(ctx).in(machineRoom(machine.id));
     connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
     connection.disconnectSockets(true);
   });

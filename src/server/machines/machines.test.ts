@@ -34,7 +34,7 @@ const idsFor = async (who: TestPerson, query = '') =>
   (await who.call('GET', `/machines${query}`)).body.machines.map(({ id }: { id: string }) => id);
 
 test('a worker that connects again keeps what its person has set', async () => {
-  const { db } = server.shop;
+  const { db } = server.ctx;
   keepMachine(db, { personId: owner.id }, workerReady('desktop-1', { agents: [claude] }));
   const patch = { name: 'Studio', maxConcurrent: 2, allowedRoots: ['/work', '/work'] };
   expect((await owner.call('PATCH', '/machines/desktop-1', patch)).status).toBe(200);
@@ -91,7 +91,7 @@ test('who sees and changes a team’s machine', async () => {
   expect(chosen.body.machine.memberIds).toEqual([member.id]);
   expect(await seen()).toEqual([true, true]);
 
-  const shell = (who: TestPerson) => mayOpenTerminal(server.shop.db, who.id, machineById(server.shop.db, machineId)!);
+  const shell = (who: TestPerson) => mayOpenTerminal(server.ctx.db, who.id, machineById(server.ctx.db, machineId)!);
   expect([shell(owner), shell(member)]).toEqual([true, false]);
   await patch(owner, { terminalEnabled: true });
   expect([shell(member), shell(stranger)]).toEqual([true, false]);
@@ -107,12 +107,12 @@ test.each([
   [{ allowedRoots: ['code'] }],
   [{ visibility: 'admins' }],
 ])('settings that make no sense are refused: %j', async (patch) => {
-  keepMachine(server.shop.db, { personId: owner.id }, workerReady('desktop-3'));
+  keepMachine(server.ctx.db, { personId: owner.id }, workerReady('desktop-3'));
   expect((await owner.call('PATCH', '/machines/desktop-3', patch)).status).toBe(400);
 });
 
 test('a server signs in as itself until it is removed', async () => {
-  const { db } = server.shop;
+  const { db } = server.ctx;
   const { redeem } = await connectServer({ maxUses: 2 });
   const { machineId, credential } = (await redeem()).body;
   expect(isMachineCredential(credential) && machineByCredential(db, credential)?.id).toBe(machineId);

@@ -1,19 +1,19 @@
 import { posixShellQuote } from '../../main/worker/process';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 
 /** A value as one word of a shell's command line. */
 const quote = (value: string) => (/^[\w@%+=:,./-]+$/.test(value) ? value : posixShellQuote(value));
 
 /** The command lines that set a machine up, by the ways that the app offers. */
-export function setupCommands(shop: Workshop, token: string) {
-  const cli = shop.config.cliPackage;
+export function setupCommands(ctx: ServerContext, token: string) {
+  const cli = ctx.config.cliPackage;
   if (!cli) {
     throw conflict(
       'This server offers no command-line worker yet. Computers with the Nuvra app connect by themselves.',
     );
   }
-  const access = `--token ${quote(token)} --server ${quote(shop.serverUrl())}`;
+  const access = `--token ${quote(token)} --server ${quote(ctx.serverUrl())}`;
   const tools = [
     'curl -fsS https://cursor.com/install | bash',
     'curl -fsSL https://claude.ai/install.sh | bash',
@@ -26,7 +26,7 @@ export function setupCommands(shop: Workshop, token: string) {
     .concat(`[ -s ~/.config/plove/machine.json ] || nuvra connect ${access}`, 'exec nuvra start')
     .join('\n');
   return {
-    script: `curl -fsSL ${quote(`${shop.webUrl()}/install.sh`)} | sh -s -- ${access}`,
+    script: `curl -fsSL ${quote(`${ctx.webUrl()}/install.sh`)} | sh -s -- ${access}`,
     manual: [
       { title: 'Put the tools’ folders on PATH', command: `${path}\necho ${quote(path)} >> ~/.profile` },
       { title: 'Install the agent tools', command: tools },

@@ -45,8 +45,8 @@ interface Shell extends ShellPlace {
 }
 
 /** The shells that people have open from rooms. They outlive the pages that show them. */
-export const shells = perServer((shop) => {
-  const link = machineLink(shop);
+export const shells = perServer((ctx) => {
+  const link = machineLink(ctx);
   const byKey = new Map<string, Shell>();
   const bySession = new Map<string, Shell>();
 

@@ -84,7 +84,7 @@ test('a confirmed address opens the workspaces of its domain, an unconfirmed one
 
 test('joining by domain: whoever was removed stays out', async () => {
   const late = await server.person('Late');
-  const { db } = server.shop;
+  const { db } = server.ctx;
   const join = () => late.call('POST', `/orgs/${team}/join-by-domain`);
   db.prepare("UPDATE people SET email = 'late@company.example' WHERE id = ?").run(late.id);
   expect((await join()).status).toBe(403);

@@ -1,6 +1,6 @@
 import type { Transporter } from 'nodemailer';
 import type { InviteEmailResult } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { createAttempts } from '../core/attempts';
 import { emailAddress } from '../core/email-address';
 import { badInput, conflict } from '../core/failure';
@@ -17,10 +17,10 @@ const transporter = perServer(async ({ config }): Promise<Transporter> => {
   return createTransport(config.mail!.smtpUrl, { from: config.mail!.from });
 });
 
-export const sendsMail = (shop: Workshop) => shop.config.mail !== null;
+export const sendsMail = (ctx: ServerContext) => ctx.config.mail !== null;
 
-export async function sendMail(shop: Workshop, to: string, mail: Mail): Promise<void> {
-  await (await transporter(shop)).sendMail({ to, ...mail });
+export async function sendMail(ctx: ServerContext, to: string, mail: Mail): Promise<void> {
+  await (await transporter(ctx)).sendMail({ to, ...mail });
 }
 
 /** Everybody with an account can invite whom they like: it must not pay to send the world mail this way. */
@@ -31,12 +31,12 @@ const invited = perServer(() => createAttempts(200, 24 * 60 * 60_000));
  * `undo` takes back what it made when the mail can't be sent.
  */
 export async function mailInvites(
-  shop: Workshop,
+  ctx: ServerContext,
   from: { id: string },
   emails: string[],
   invite: (email: string) => { mail: Mail; undo: () => void } | { refusal: string },
 ): Promise<InviteEmailResult> {
-  if (!sendsMail(shop)) throw conflict('This server can’t send e-mail. Share an invite link instead.');
+  if (!sendsMail(ctx)) throw conflict('This server can’t send e-mail. Share an invite link instead.');
   if (emails.length > 50) throw badInput('Invite at most 50 people at a time.');
   const result: InviteEmailResult = { sent: [], failed: [] };
   const typed = new Set(emails.map((email) => email.trim()).filter(Boolean));
@@ -46,12 +46,12 @@ export async function mailInvites(
       if (!address.success) return result.failed.push({ email, error: 'That isn’t an e-mail address' });
       const made = invite(address.data);
       if ('refusal' in made) return result.failed.push({ email, error: made.refusal });
-      if (!invited(shop).take(from.id)) {
+      if (!invited(ctx).take(from.id)) {
         made.undo();
         return result.failed.push({ email, error: 'You’ve invited many people today. Share a link instead' });
       }
       try {
-        await sendMail(shop, address.data, made.mail);
+        await sendMail(ctx, address.data, made.mail);
         result.sent.push(email);
       } catch (error) {
         console.error('[mail]', error);

@@ -1,11 +1,11 @@
 import { z } from 'zod';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { Failure } from '../core/failure';
 import { memberRoom, workspaceRoom } from '../workspaces/leave';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { inboxOf, noticesRoom } from './notify';
 
-export const notices: Family = {
+export const notices: Feature = {
   name: 'notices',
   migrations: [
     `CREATE TABLE notices (
@@ -25,8 +25,8 @@ export const notices: Family = {
      CREATE INDEX notices_by_age ON notices (created_at);
      CREATE INDEX notices_of_org ON notices (org_id);`,
   ],
-  register(api, shop) {
-    const { db, events } = shop;
+  register(api, ctx) {
+    const { db, events } = ctx;
 
     api.get('/notifications', ({ person }) => inboxOf(db, person.id));
 
@@ -46,10 +46,10 @@ export const notices: Family = {
       db.prepare('DELETE FROM notices WHERE org_id = ? AND person_id = ?').run(orgId, personId);
     });
 
-    shop.onRootSocket('notifications', (socket, person) => socket.join(noticesRoom(person.id)));
+    ctx.onRootSocket('notifications', (socket, person) => socket.join(noticesRoom(person.id)));
 
     // The events of a workspace; the host uses the one of the personal workspace to hear notices.
-    shop.onRootSocket('workspace', (socket, person, orgId) => {
+    ctx.onRootSocket('workspace', (socket, person, orgId) => {
       try {
         const { id } = workspaceOf(db, person, orgId);
         socket.join([noticesRoom(person.id), workspaceRoom(id), memberRoom(id, person.id)]);

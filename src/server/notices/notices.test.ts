@@ -37,19 +37,19 @@ test('a notice is stored, then pushed once to each connection of its people', as
   await listen(one, { notifications: '1' }, 'other window');
   const last = await listen(two, { notifications: '1' }, 'somebody else');
 
-  notify(server.shop, [one.id, one.id], notice('Approve'));
-  notify(server.shop, [two.id], notice('Later'));
+  notify(server.ctx, [one.id, one.id], notice('Approve'));
+  notify(server.ctx, [two.id], notice('Later'));
   await expect.poll(() => heard.length).toBe(4);
   expect(heard.sort()).toEqual(['host: Approve', 'other window: Approve', 'somebody else: Later', 'window: Approve']);
   last.disconnect();
 });
 
 test('the inbox holds a month, and people mark only their own', async () => {
-  const { db } = server.shop;
+  const { db } = server.ctx;
   db.prepare('DELETE FROM notices').run();
-  notify(server.shop, [one.id, two.id], notice('Old'));
+  notify(server.ctx, [one.id, two.id], notice('Old'));
   db.prepare('UPDATE notices SET created_at = created_at - ?').run(31 * 24 * 60 * 60 * 1000);
-  for (const title of ['First', 'Second', 'Third']) notify(server.shop, [one.id, two.id], notice(title));
+  for (const title of ['First', 'Second', 'Third']) notify(server.ctx, [one.id, two.id], notice(title));
 
   const inbox = (await one.call('GET', '/notifications')).body;
   expect([inbox.unread, ...inbox.items.map((item: { title: string }) => item.title)]).toEqual([
@@ -71,7 +71,7 @@ test('notices of a workspace go with the membership', async () => {
   const team = (await one.call('POST', '/orgs', { name: 'Team' })).body.org.id;
   const { code } = (await one.call('POST', `/orgs/${team}/invites`, {})).body.invite;
   await two.call('POST', `/orgs/invites/${code}/join`);
-  notify(server.shop, [one.id, two.id], notice('About the team', { orgId: team }));
+  notify(server.ctx, [one.id, two.id], notice('About the team', { orgId: team }));
   const titles = async (who: TestPerson) =>
     (await who.call('GET', '/notifications')).body.items.map((item: { title: string }) => item.title);
   await one.call('DELETE', `/orgs/${team}/members/${two.id}`);

@@ -1,5 +1,5 @@
 import type { UserNotification } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 
@@ -14,7 +14,7 @@ export interface NewNotice extends Pick<UserNotification, 'kind' | 'title' | 'bo
 }
 
 /** Tells people something. It is in their inbox before it is pushed, since the app reads its lists again at the push. */
-export function notify({ db, io }: Workshop, personIds: Iterable<string>, notice: NewNotice): void {
+export function notify({ db, io }: ServerContext, personIds: Iterable<string>, notice: NewNotice): void {
   const { orgId = null, roomId = null, href = null, kind, title, body, roomName } = notice;
   const createdAt = Date.now();
   const insert = db.prepare(

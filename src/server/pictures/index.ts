@@ -1,8 +1,8 @@
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { notFound } from '../core/failure';
 
 /** Pictures of people and workspaces, read by anyone who knows the address. */
-export const pictures: Family = {
+export const pictures: Feature = {
   name: 'pictures',
   migrations: [
     `CREATE TABLE pictures (

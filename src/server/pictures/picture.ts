@@ -1,4 +1,4 @@
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
 import { newCode } from '../core/secrets';
@@ -7,8 +7,8 @@ const MAX_BYTES = 1024 * 1024;
 const MAX_SIDE = 512;
 
 /** An `<img>` sends no token, so the address itself is what lets people see the picture. */
-export function pictureUrl(shop: Workshop, id: string | null): string | null {
-  return id && `${shop.serverUrl()}/pictures/${id}`;
+export function pictureUrl(ctx: ServerContext, id: string | null): string | null {
+  return id && `${ctx.serverUrl()}/pictures/${id}`;
 }
 
 /** Puts the picture of a person or a workspace in the place of the one before; null only removes that. */

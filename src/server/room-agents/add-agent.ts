@@ -4,17 +4,17 @@ import { BACKEND_NAMES } from '../../common/backend-names';
 import type { AgentFaceConfig, RoomAgent } from '../../common/rooms';
 import type { KeyProvider } from '../../common/workspaces';
 import { preparedRepo } from '../agent-workspace/prepared-repos';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict } from '../core/failure';
 import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { createHostedMachine, requireHosting } from '../hosted/hosted';
 import { storeKey } from '../keys/provider-keys';
 import { machineLink } from '../machines/link';
 import { machineFor } from '../machines/machine';
-import { tellAgents } from '../rooms/info';
+import { broadcastAgents } from '../rooms/info';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { agentRecord, seatOf, seatsOf } from '../rooms/seat';
 
@@ -78,7 +78,7 @@ const KEYS: [keyof NewAgent & `${string}piKey`, KeyProvider][] = [
 ];
 
 /** Where the agent works: on a machine of the person or the team, or on this server. */
-async function findPlace(shop: Workshop, person: Person, agentId: string, wanted: NewAgent) {
+async function findPlace(ctx: ServerContext, person: Person, agentId: string, wanted: NewAgent) {
   const scope = readScope(wanted.scopePath);
   if (wanted.runtime === 'cloud') {
     if (!wanted.repoUrl && wanted.backend !== 'cursor') {
@@ -87,7 +87,7 @@ async function findPlace(shop: Workshop, person: Person, agentId: string, wanted
     if (wanted.repoUrl && !/^https:\/\/[\w.-]+\/[\w./-]+$/.test(wanted.repoUrl)) {
       throw badInput('That isn’t the web address of a repository.');
     }
-    requireHosting(shop);
+    requireHosting(ctx);
     return {
       machineId: null,
       repoPath: null,
@@ -99,12 +99,12 @@ async function findPlace(shop: Workshop, person: Person, agentId: string, wanted
   }
   if (!wanted.machineId) throw badInput('Choose the machine on which the agent works.');
   if (!wanted.repoPath) throw badInput('Pick the folder in which the agent works.');
-  const machine = machineFor(shop.db, person, wanted.machineId);
-  const prepared = preparedRepo(shop.db, machine.id, wanted.repoPath);
+  const machine = machineFor(ctx.db, person, wanted.machineId);
+  const prepared = preparedRepo(ctx.db, machine.id, wanted.repoPath);
   if (prepared) return { machineId: machine.id, repoPath: wanted.repoPath, scope, ...prepared };
   // The machine itself knows whether the folder is there and allowed.
-  await machineLink(shop).request(machine.id, 'worker:list-dirs', { path: wanted.repoPath });
-  const branch = await machineLink(shop)
+  await machineLink(ctx).request(machine.id, 'worker:list-dirs', { path: wanted.repoPath });
+  const branch = await machineLink(ctx)
     .request(machine.id, 'worker:workspace-git', { repoPath: wanted.repoPath })
     .then(
       ({ snapshot }) => (snapshot.branch === 'HEAD' ? null : snapshot.branch),
@@ -113,13 +113,18 @@ async function findPlace(shop: Workshop, person: Person, agentId: string, wanted
   return { machineId: machine.id, repoPath: wanted.repoPath, scope, repoUrl: null, startingRef: null, branch };
 }
 
-export async function addAgent(shop: Workshop, person: Person, roomId: string, wanted: NewAgent): Promise<RoomAgent> {
-  const { db } = shop;
+export async function addAgent(
+  ctx: ServerContext,
+  person: Person,
+  roomId: string,
+  wanted: NewAgent,
+): Promise<RoomAgent> {
+  const { db } = ctx;
   requireActive(requireRoomRole(db, person, roomId, 'manage'));
   requireFreeScope(db, roomId, wanted.runtime === 'local' ? readScope(wanted.scopePath) : null);
   const id = newId('agt_');
-  const place = await findPlace(shop, person, id, wanted);
-  return keepTogether(shop, () => {
+  const place = await findPlace(ctx, person, id, wanted);
+  return transaction(ctx, () => {
     // The machine may have taken its time to answer.
     requireActive(requireRoomRole(db, person, roomId, 'manage'));
     requireFreeScope(db, roomId, place.scope);
@@ -127,10 +132,10 @@ export async function addAgent(shop: Workshop, person: Person, roomId: string, w
     if (wanted.authMode === 'byok') {
       for (const [field, provider] of KEYS) {
         const key = wanted[field];
-        if (typeof key === 'string' && key.trim()) storeKey(shop, person.id, provider, key);
+        if (typeof key === 'string' && key.trim()) storeKey(ctx, person.id, provider, key);
       }
     }
-    const host = place.machineId ? null : createHostedMachine(shop, id, person.id);
+    const host = place.machineId ? null : createHostedMachine(ctx, id, person.id);
     db.prepare(
       `INSERT INTO seats (id, room_id, label, face, backend, runtime, auth_mode, plan_mode, model_id, machine_id,
          repo_path, scope_path, repo_url, starting_ref, branch, auto_create_pr, seed_context, created_by, created_at)
@@ -157,7 +162,7 @@ export async function addAgent(shop: Workshop, person: Person, roomId: string, w
       person: person.id,
       now: Date.now(),
     });
-    tellAgents(shop, roomId);
+    broadcastAgents(ctx, roomId);
     return agentRecord(db, seatOf(db, roomId, id));
   });
 }

@@ -5,19 +5,19 @@ import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
 import { GATE_PATH } from '../approvals/index';
 import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { onceKept } from '../core/transaction';
+import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { recordUsage } from '../keys/usage';
-import { tellAgents } from '../rooms/info';
+import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
 import { type SeatRow, seatOf } from '../rooms/seat';
 import { runOrigins } from '../runs/engine';
-import { addMessage, changeMessage, type MessageRow, roomChannel, tellRoom } from '../runs/messages';
+import { addMessage, changeMessage, type MessageRow, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
 import { issueRunToken } from '../runs/token';
 import { publishArtifacts } from '../uploads/artifacts';
@@ -30,106 +30,114 @@ export const workEnded = perServer<((seat: SeatRow, end: RunEnd) => Promise<void
 /** What each agent is doing at the moment, as a line. */
 const activities = perServer(() => new Map<string, string>());
 
-export function setStatus(shop: Workshop, roomId: string, agentId: string, status: AgentStatus, detail?: string): void {
-  shop.db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, agentId);
-  if (status !== 'running') activities(shop).delete(agentId);
-  onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('agent-status', agentId, status, detail ?? null));
+export function setStatus(
+  ctx: ServerContext,
+  roomId: string,
+  agentId: string,
+  status: AgentStatus,
+  detail?: string,
+): void {
+  ctx.db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, agentId);
+  if (status !== 'running') activities(ctx).delete(agentId);
+  afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('agent-status', agentId, status, detail ?? null));
 }
 
 /** The line that goes with an agent's status: what it does, or why it failed. */
-export function statusDetail(shop: Workshop, { id, room_id, status }: SeatRow): string | null {
-  if (status === 'running') return activities(shop).get(id) ?? null;
+export function statusDetail(ctx: ServerContext, { id, room_id, status }: SeatRow): string | null {
+  if (status === 'running') return activities(ctx).get(id) ?? null;
   if (status !== 'error') return null;
-  return latestRunOf(shop.db, room_id, id)?.error ?? null;
+  return latestRunOf(ctx.db, room_id, id)?.error ?? null;
 }
 
 /** The runs of the agents in rooms. */
-export function serveRoomRuns(shop: Workshop): void {
-  const { db } = shop;
+export function serveRoomRuns(ctx: ServerContext): void {
+  const { db } = ctx;
 
   const origin: RunOrigin = {
-    async equip(run) {
+    async prepare(run) {
       const room = roomById(db, run.room_id)!;
       const seat = seatOf(db, run.room_id, run.agent_id);
-      if (seat.runtime === 'cloud') await wakeHosted(shop, seat, room.org_id);
+      if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
       const token = issueRunToken(db, run);
       const [composed, mcpServers] = await Promise.all([
-        composePrompt(shop, run, seat),
-        toolServersFor(shop, run, token),
+        composePrompt(ctx, run, seat),
+        toolServersFor(ctx, run, token),
       ]);
       const isHeld = room.approval_mode !== 'off';
-      if (isHeld) expectQuestions(shop, run.id);
+      if (isHeld) expectQuestions(ctx, run.id);
       return {
         ...composed,
         mcpServers,
-        env: runKeys(shop, seat, room.org_id),
-        ...(isHeld && { gate: { url: `${shop.serverUrl()}/api${GATE_PATH}`, token } }),
+        env: runKeys(ctx, seat, room.org_id),
+        ...(isHeld && { gate: { url: `${ctx.serverUrl()}/api${GATE_PATH}`, token } }),
       };
     },
 
-    hear(run, news) {
+    onEvent(run, event) {
       const { room_id: roomId, agent_id: agentId } = run;
-      switch (news.kind) {
+      switch (event.kind) {
         case 'session': {
           const { changes } = db
             .prepare('UPDATE seats SET session_id = ? WHERE id = ? AND session_id IS NOT ?')
-            .run(news.sessionId, agentId, news.sessionId);
-          if (changes > 0) tellAgents(shop, roomId);
+            .run(event.sessionId, agentId, event.sessionId);
+          if (changes > 0) broadcastAgents(ctx, roomId);
           break;
         }
         case 'cli_commands': {
-          const catalog = JSON.stringify(news.catalog);
+          const catalog = JSON.stringify(event.catalog);
           const { changes } = db
             .prepare('UPDATE seats SET cli_commands = ? WHERE id = ? AND cli_commands IS NOT ?')
             .run(catalog, agentId, catalog);
-          if (changes > 0) tellAgents(shop, roomId);
+          if (changes > 0) broadcastAgents(ctx, roomId);
           break;
         }
         case 'activity':
-          if (news.task) db.prepare('UPDATE seats SET focus = ? WHERE id = ?').run(news.task, agentId);
-          activities(shop).set(agentId, news.text);
-          onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('agent-status', agentId, 'running', news.text));
+          if (event.task) db.prepare('UPDATE seats SET focus = ? WHERE id = ?').run(event.task, agentId);
+          activities(ctx).set(agentId, event.text);
+          afterCommit(ctx, () =>
+            toChannel(ctx, roomChannel(roomId)).emit('agent-status', agentId, 'running', event.text),
+          );
           break;
         case 'acted':
-          if (actedUnasked(shop, run.id, news.tool)) {
+          if (actedUnasked(ctx, run.id, event.tool)) {
             const { label } = seatOf(db, roomId, agentId);
             const content = `${label} acts without asking: its tool on that machine has no check that could hold its edits and commands back. Update the tool there, or work with another one.`;
-            addMessage(shop, { roomId, agentId, role: 'system', content }, { runId: run.id });
+            addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
           }
           break;
         case 'edit':
-          refreshDiff(shop, roomId, agentId);
+          refreshDiff(ctx, roomId, agentId);
           break;
         case 'end':
-          endOfRun(shop, run, news);
+          endOfRun(ctx, run, event);
       }
     },
   };
-  runOrigins(shop).set('room', origin);
+  runOrigins(ctx).set('room', origin);
 }
 
-function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
+function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   const { outcome, error, result, usage } = end;
-  const { db } = shop;
+  const { db } = ctx;
   const { room_id: roomId, agent_id: agentId } = run;
   const seat = seatOf(db, roomId, agentId);
-  expireApprovals(shop, run.id);
-  forgetQuestions(shop, run.id);
-  const reply = outcome === 'done' ? lastReply(shop, run.id) : null;
-  if (reply && run.mode === 'plan') changeMessage(shop, reply.id, { planStatus: 'pending' });
+  expireApprovals(ctx, run.id);
+  forgetQuestions(ctx, run.id);
+  const reply = outcome === 'done' ? lastReply(ctx, run.id) : null;
+  if (reply && run.mode === 'plan') changeMessage(ctx, reply.id, { planStatus: 'pending' });
   if (outcome === 'aborted' && error === undefined) {
-    addMessage(shop, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
+    addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
-  if (usage) keepUsage(shop, run, seat, usage);
-  setStatus(shop, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
-  tellAgents(shop, roomId);
-  onceKept(shop, () => {
-    refreshDiff(shop, roomId, agentId, 0);
-    for (const follow of workEnded(shop)) {
+  if (usage) keepUsage(ctx, run, seat, usage);
+  setStatus(ctx, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
+  broadcastAgents(ctx, roomId);
+  afterCommit(ctx, () => {
+    refreshDiff(ctx, roomId, agentId, 0);
+    for (const follow of workEnded(ctx)) {
       follow(seatOf(db, roomId, agentId), end).catch((reason) => console.error('[server] end of work', reason));
     }
     if (outcome === 'done') {
-      publishArtifacts(shop, run).catch((reason) => {
+      publishArtifacts(ctx, run).catch((reason) => {
         // Without its machine the agent publishes nothing.
         if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
       });
@@ -137,7 +145,7 @@ function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
     // Whoever started it may have been put out of the room since.
     const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
     if (outcome === 'aborted' || !run.person_id || !access) return;
-    notifyFrom(shop, access.room, [run.person_id], {
+    notifyFrom(ctx, access.room, [run.person_id], {
       kind: outcome === 'done' ? 'run_finished' : 'run_failed',
       title: outcome === 'done' ? `${seat.label} is done` : `${seat.label} failed`,
       body: error ?? reply?.content ?? result ?? '',
@@ -145,7 +153,7 @@ function endOfRun(shop: Workshop, run: RunRow, end: RunEnd): void {
   });
 }
 
-function lastReply({ db }: Workshop, runId: string): ChatMessage | null {
+function lastReply({ db }: ServerContext, runId: string): ChatMessage | null {
   const rows = db
     .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
     .iterate(runId);
@@ -157,9 +165,9 @@ function lastReply({ db }: Workshop, runId: string): ChatMessage | null {
 }
 
 /** Codex counts over its whole conversation: what the run itself took is the difference. */
-function keepUsage(shop: Workshop, run: RunRow, seat: SeatRow, counted: RunUsage): void {
-  const { db } = shop;
-  const before = run.backend === 'codex' ? earlierUsage(shop, run) : null;
+function keepUsage(ctx: ServerContext, run: RunRow, seat: SeatRow, counted: RunUsage): void {
+  const { db } = ctx;
+  const before = run.backend === 'codex' ? earlierUsage(ctx, run) : null;
   const own = (field: 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheWriteTokens') =>
     Math.max(0, counted[field] - (before?.[field] ?? 0));
   const usage: AgentUsage = {
@@ -182,7 +190,7 @@ function keepUsage(shop: Workshop, run: RunRow, seat: SeatRow, counted: RunUsage
 }
 
 /** What the tool had counted when this run took its conversation up; null for a new one. */
-function earlierUsage({ db }: Workshop, run: RunRow): RunUsage | null {
+function earlierUsage({ db }: ServerContext, run: RunRow): RunUsage | null {
   if (!run.session_id) return null;
   const earlier = db
     .prepare<unknown[], { usage: string }>(

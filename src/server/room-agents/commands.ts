@@ -1,9 +1,9 @@
 import { BACKEND_NAMES } from '../../common/backend-names';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { machineById } from '../machines/machine';
-import { tellAgents } from '../rooms/info';
+import { broadcastAgents } from '../rooms/info';
 import type { RoomRow } from '../rooms/room';
 import { type SeatRow, seatFolder } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
@@ -24,10 +24,10 @@ export interface ChatCommand {
   run(call: CommandCall): void | Promise<void>;
 }
 
-/** The commands by their names. Families add theirs. */
-export const chatCommands = perServer((shop) => new Map<string, ChatCommand>(ownCommands(shop)));
+/** The commands by their names. Features add theirs. */
+export const chatCommands = perServer((ctx) => new Map<string, ChatCommand>(ownCommands(ctx)));
 
-/** Names that mean this server and never the agent's tool, whether a family serves them here or not. */
+/** Names that mean this server and never the agent's tool, whether a feature serves them here or not. */
 const RESERVED: Record<string, string> = {
   issue: 'This server can’t file issues from a chat yet.',
   ask: 'This server has no team memory to ask yet.',
@@ -35,22 +35,22 @@ const RESERVED: Record<string, string> = {
 };
 
 /** The command that a message begins with; null for words that are the agent's. */
-export function commandIn(shop: Workshop, text: string): { command: ChatCommand; rest: string } | null {
+export function commandIn(ctx: ServerContext, text: string): { command: ChatCommand; rest: string } | null {
   const [, slash, mention, rest = ''] =
     /^\s*(?:\/([a-z][\w-]*)|@(ardix|vorn|nuvra))(?![\w-])\s*([\s\S]*)$/i.exec(text) ?? [];
   // People also ask the team memory by its name.
   const name = mention ? 'ask' : slash?.toLowerCase();
   if (!name) return null;
-  const command = chatCommands(shop).get(name);
+  const command = chatCommands(ctx).get(name);
   if (command) return { command, rest: rest.trim() };
   if (name in RESERVED) throw conflict(RESERVED[name]!);
   return null;
 }
 
-function ownCommands(shop: Workshop): [string, ChatCommand][] {
-  const { db } = shop;
+function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
+  const { db } = ctx;
   const note = ({ room, seat }: CommandCall, content: string) =>
-    addMessage(shop, { roomId: room.id, agentId: seat.id, role: 'system', content });
+    addMessage(ctx, { roomId: room.id, agentId: seat.id, role: 'system', content });
 
   return [
     [
@@ -59,7 +59,7 @@ function ownCommands(shop: Workshop): [string, ChatCommand][] {
         anytime: false,
         run(call) {
           db.prepare('UPDATE seats SET session_id = NULL, usage = NULL, focus = NULL WHERE id = ?').run(call.seat.id);
-          tellAgents(shop, call.room.id);
+          broadcastAgents(ctx, call.room.id);
           note(call, `New conversation. ${call.seat.label} has forgotten what was said before.`);
         },
       },

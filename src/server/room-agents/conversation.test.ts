@@ -221,7 +221,7 @@ test('a long history comes in steps, for the room and for each agent', async () 
   const quiet = await addAgent({ label: 'Sage' });
   const { addMessage } = await import('../runs/messages');
   const add = (who: string, content: string) =>
-    addMessage(server.shop, { roomId, agentId: who, role: 'assistant', content, status: 'done' });
+    addMessage(server.ctx, { roomId, agentId: who, role: 'assistant', content, status: 'done' });
   for (let i = 0; i < 3; i++) add(quiet, `Old ${i}`);
   for (let i = 0; i < 400; i++) add(agentId, `Message ${i}`);
   const unheard = await addAgent({ label: 'Dash' });

@@ -3,20 +3,20 @@ import { mayInRoom } from '../../common/room-rights';
 import type { RoomAgent } from '../../common/rooms';
 import { roomTools } from '../agent-tools/tools';
 import { forgetAllowedTools } from '../approvals/approvals';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { conflict } from '../core/failure';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { hostedModels } from '../hosted/backends';
 import { restHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
 import { shells } from '../machines/shells';
-import { agentsOf, roomInfo, tellAgents } from '../rooms/info';
+import { agentsOf, broadcastAgents, roomInfo } from '../rooms/info';
 import { putOut } from '../rooms/people';
 import { drives, requireActive, requireRoomRole } from '../rooms/room';
 import { type SeatRow, seatOf, seatsOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
-import { roomChannel, tellRoom } from '../runs/messages';
+import { roomChannel, toChannel } from '../runs/messages';
 import { addAgent, agentLabel, newAgent, readScope, requireFreeScope } from './add-agent';
 import { serveRoomRuns, setStatus, workEnded } from './agent-runs';
 import { chatCommands } from './commands';
@@ -32,24 +32,23 @@ type RoomRequest = { Params: z.infer<typeof roomParams> };
 type SeatRequest = { Params: z.infer<typeof seatParams> };
 
 /** A room's agents: adding them, their messages and runs, and everything that ends their work. */
-export const roomAgents: Family = {
+export const roomAgents: Feature = {
   name: 'room-agents',
   migrations: [],
-  register(api, shop) {
-    const { db } = shop;
-    serveRoomRuns(shop);
-    roomTools(shop).push(...teamTools(shop));
-    settleIntegrations(shop);
-    workEnded(shop).push((seat, end) => afterWork(shop, seat, end));
-    chatCommands(shop).set('integrate', {
+  register(api, ctx) {
+    const { db } = ctx;
+    serveRoomRuns(ctx);
+    roomTools(ctx).push(...teamTools(ctx));
+    settleIntegrations(ctx);
+    workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
+    chatCommands(ctx).set('integrate', {
       anytime: false,
-      run: async ({ person, room, seat }) => void (await integrateAgent(shop, person, room.id, seat.id)),
+      run: async ({ person, room, seat }) => void (await integrateAgent(ctx, person, room.id, seat.id)),
     });
 
     /** The room as the person sees it now, after whatever was changed. */
-    const info = (person: { id: string }, roomId: string) =>
-      roomInfo(shop, requireRoomRole(db, person, roomId, 'read'));
-    const tell = (roomId: string) => tellRoom(shop, roomChannel(roomId));
+    const info = (person: { id: string }, roomId: string) => roomInfo(ctx, requireRoomRole(db, person, roomId, 'read'));
+    const tell = (roomId: string) => toChannel(ctx, roomChannel(roomId));
     const mayDirect = (person: { id: string }, roomId: string, agentId: string) => {
       const access = requireRoomRole(db, person, roomId, 'read');
       const drivesAgent = drives(db, person.id, agentId);
@@ -58,16 +57,16 @@ export const roomAgents: Family = {
 
     /** Ends all that goes on in a room and shows everyone out. The agents keep their seats. */
     function stop(roomId: string, status: 'stopped' | 'archived'): void {
-      keepTogether(shop, () => {
-        runEngine(shop).abort(roomId);
+      transaction(ctx, () => {
+        runEngine(ctx).abort(roomId);
         db.prepare('UPDATE rooms SET status = ? WHERE id = ?').run(status, roomId);
         db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ?').run(roomId);
         forgetAllowedTools(db, roomId);
-        putOut(shop, roomId, null, 'Session stopped');
+        putOut(ctx, roomId, null, 'Session stopped');
       });
-      shells(shop).endIn(roomId);
+      shells(ctx).endIn(roomId);
       for (const { runtime, machine_id } of seatsOf(db, roomId)) {
-        if (runtime === 'cloud' && machine_id) restHosted(shop, machine_id);
+        if (runtime === 'cloud' && machine_id) restHosted(ctx, machine_id);
       }
     }
 
@@ -90,7 +89,7 @@ export const roomAgents: Family = {
         // Without a name all are meant that the person may direct.
         const own = body.agentId ? seats : seats.filter(({ id }) => mayDirect(person, params.id, id));
         requireRoomRole(db, person, params.id, 'direct', (own[0] ?? seats[0])?.id);
-        for (const { id } of own) runEngine(shop).abort(params.id, id);
+        for (const { id } of own) runEngine(ctx).abort(params.id, id);
         return reply.status(204).send();
       },
     );
@@ -101,9 +100,9 @@ export const roomAgents: Family = {
         const { room } = requireRoomRole(db, person, params.id, 'read');
         const seat = query.agentId ? seatOf(db, params.id, query.agentId) : seatsOf(db, params.id).at(-1);
         if (!seat) return { models: [{ id: 'auto', displayName: 'Auto' }] };
-        if (seat.runtime === 'cloud') return { models: await hostedModels(shop, seat.backend) };
+        if (seat.runtime === 'cloud') return { models: await hostedModels(ctx, seat.backend) };
         const machine = seatMachine(db, seat, room);
-        return machineLink(shop).request(machine.id, 'worker:list-models', { backend: seat.backend });
+        return machineLink(ctx).request(machine.id, 'worker:list-models', { backend: seat.backend });
       },
     );
     api.patch(
@@ -130,7 +129,7 @@ export const roomAgents: Family = {
           const seat = seatOf(db, params.id, agentId);
           if (seat.backend !== 'cursor') throw conflict(`${seat.label} doesn’t work with Cursor.`);
           db.prepare('UPDATE seats SET session_id = ? WHERE id = ?').run(cursorSessionId, seat.id);
-          tellAgents(shop, params.id);
+          broadcastAgents(ctx, params.id);
         }
         db.prepare('UPDATE rooms SET cursor_session_id = ? WHERE id = ?').run(cursorSessionId, params.id);
         if (agentId) tell(params.id).emit('cursor-session-updated', agentId, cursorSessionId);
@@ -154,7 +153,7 @@ export const roomAgents: Family = {
       },
     );
     api.post('/rooms/:id/agents', { schema: { params: roomParams, body: newAgent } }, ({ person, params, body }) =>
-      addAgent(shop, person, params.id, body),
+      addAgent(ctx, person, params.id, body),
     );
     api.patch(
       '/rooms/:id/agents/:agentId',
@@ -172,26 +171,26 @@ export const roomAgents: Family = {
           body.planMode === undefined ? seat.plan_mode : +body.planMode,
           seat.id,
         );
-        tellAgents(shop, params.id);
-        return agentsOf(shop, requireRoomRole(db, person, params.id, 'read').room).find(({ id }) => id === seat.id)!;
+        broadcastAgents(ctx, params.id);
+        return agentsOf(ctx, requireRoomRole(db, person, params.id, 'read').room).find(({ id }) => id === seat.id)!;
       },
     );
     api.post<SeatRequest>('/rooms/:id/agents/:agentId/stop', ({ person, params }, reply) => {
       requireRoomRole(db, person, params.id, 'manage');
       const seat: SeatRow = seatOf(db, params.id, params.agentId);
-      keepTogether(shop, () => {
-        runEngine(shop).abort(params.id, seat.id);
-        setStatus(shop, params.id, seat.id, 'stopped');
+      transaction(ctx, () => {
+        runEngine(ctx).abort(params.id, seat.id);
+        setStatus(ctx, params.id, seat.id, 'stopped');
         db.prepare('UPDATE seats SET driver_id = NULL WHERE id = ?').run(seat.id);
-        tellAgents(shop, params.id);
+        broadcastAgents(ctx, params.id);
       });
-      shells(shop).endIn(params.id, seat.id);
-      if (seat.runtime === 'cloud' && seat.machine_id) restHosted(shop, seat.machine_id);
+      shells(ctx).endIn(params.id, seat.id);
+      if (seat.runtime === 'cloud' && seat.machine_id) restHosted(ctx, seat.machine_id);
       return reply.status(204).send();
     });
 
     api.post<SeatRequest>('/rooms/:id/agents/:agentId/integrate', ({ person, params }) =>
-      integrateAgent(shop, person, params.id, params.agentId),
+      integrateAgent(ctx, person, params.id, params.agentId),
     );
   },
 };

@@ -186,7 +186,7 @@ test('a restart of the server ends what was waiting, with a word', async () => {
   await vi.waitFor(() => expect(release.held).toBe(1));
   expect(await integrate(two)).toMatchObject({ status: 'queued' });
   // As if it had been killed: nothing ends in good order.
-  const { integration_job: job } = server.shop.db
+  const { integration_job: job } = server.ctx.db
     .prepare('SELECT integration_job FROM rooms WHERE id = ?')
     .get(roomId) as {
     integration_job: string;
@@ -194,8 +194,8 @@ test('a restart of the server ends what was waiting, with a word', async () => {
   release.all();
   await lost;
   await owner.call('POST', `/rooms/${roomId}/stop`);
-  server.shop.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
-  settleIntegrations(server.shop);
+  server.ctx.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
+  settleIntegrations(server.ctx);
   const { room, messages } = (await owner.call('GET', `/rooms/${roomId}/export`)).body;
   expect(room.integrationJob).toEqual({ status: 'idle', queue: [] });
   expect(messages.slice(-2).map(({ content }: { content: string }) => content)).toEqual([

@@ -2,20 +2,20 @@ import type { IntegrationJob } from '../../common/rooms';
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
 import { pullRequestsOf } from '../agent-workspace/pull-requests';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { newId } from '../core/secrets';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
-import { cloudMeta, tellAgents } from '../rooms/info';
+import { broadcastAgents, cloudMeta } from '../rooms/info';
 import { type StoredJob, shownJob } from '../rooms/integration-job';
 import { personBehind } from '../rooms/person-behind';
 import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById } from '../rooms/room';
 import { baseOf, type SeatRow, seatOf, seatsOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
-import { addMessage, roomChannel, tellRoom } from '../runs/messages';
+import { addMessage, roomChannel, toChannel } from '../runs/messages';
 import type { RunEnd } from '../runs/run';
 import { requireFree, startAgent } from './messaging';
 
@@ -32,11 +32,11 @@ export interface Integration {
 const IDLE: StoredJob = { status: 'idle', queue: [] };
 const jobOf = (room: RoomRow): StoredJob => (room.integration_job ? JSON.parse(room.integration_job) : IDLE);
 
-function keepJob(shop: Workshop, roomId: string, job: StoredJob): void {
+function keepJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
   const text = JSON.stringify(job);
-  shop.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(text, roomId);
-  const room = roomById(shop.db, roomId)!;
-  tellRoom(shop, roomChannel(roomId)).emit('integration-updated', {
+  ctx.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(text, roomId);
+  const room = roomById(ctx.db, roomId)!;
+  toChannel(ctx, roomChannel(roomId)).emit('integration-updated', {
     roomId,
     ...(room.integration_branch && { branch: room.integration_branch }),
     ...(room.integration_pr_url && { prUrl: room.integration_pr_url }),
@@ -46,14 +46,14 @@ function keepJob(shop: Workshop, roomId: string, job: StoredJob): void {
 }
 
 /** Commits and pushes what the agent has done. Answers whether there was anything new. */
-async function pushWork(shop: Workshop, room: RoomRow, seat: SeatRow, message: string): Promise<boolean> {
-  if (seat.runtime === 'cloud') await wakeHosted(shop, seat, room.org_id);
-  const machine = seatMachine(shop.db, seat, room);
-  const { pushed } = await machineLink(shop).request(machine.id, 'worker:finalize-git', {
+async function pushWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<boolean> {
+  if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
+  const machine = seatMachine(ctx.db, seat, room);
+  const { pushed } = await machineLink(ctx).request(machine.id, 'worker:finalize-git', {
     repoPath: seat.repo_path!,
     branch: seat.branch!,
     message,
-    ...githubTokenOn(shop, machine, room.org_id),
+    ...githubTokenOn(ctx, machine, room.org_id),
   });
   return pushed;
 }
@@ -63,11 +63,16 @@ interface PullRequestText {
   body: string;
 }
 
-async function openPullRequest(shop: Workshop, room: RoomRow, seat: SeatRow, text: PullRequestText): Promise<string> {
-  const github = pullRequestsOf(shop, room.org_id, seat.repo_url!);
+async function openPullRequest(
+  ctx: ServerContext,
+  room: RoomRow,
+  seat: SeatRow,
+  text: PullRequestText,
+): Promise<string> {
+  const github = pullRequestsOf(ctx, room.org_id, seat.repo_url!);
   const prUrl = await github.open({ ...text, head: seat.branch!, base: baseOf(seat) });
-  shop.db.prepare('UPDATE seats SET pr_url = ? WHERE id = ?').run(prUrl, seat.id);
-  tellAgents(shop, room.id);
+  ctx.db.prepare('UPDATE seats SET pr_url = ? WHERE id = ?').run(prUrl, seat.id);
+  broadcastAgents(ctx, room.id);
   return prUrl;
 }
 
@@ -77,73 +82,73 @@ const ownWork = (room: RoomRow, seat: SeatRow): PullRequestText => ({
 });
 
 /** Opens the pull request of an agent in the cloud that is to have one when it is done. */
-async function offerCloudWork(shop: Workshop, room: RoomRow, seat: SeatRow): Promise<void> {
+async function offerCloudWork(ctx: ServerContext, room: RoomRow, seat: SeatRow): Promise<void> {
   const text = ownWork(room, seat);
-  if (!(await pushWork(shop, room, seat, seat.focus || text.title))) return;
-  await openPullRequest(shop, room, seat, text);
-  const meta = cloudMeta(shop.db, room.id);
-  if (meta) tellRoom(shop, roomChannel(room.id)).emit('cloud-meta', meta);
+  if (!(await pushWork(ctx, room, seat, seat.focus || text.title))) return;
+  await openPullRequest(ctx, room, seat, text);
+  const meta = cloudMeta(ctx.db, room.id);
+  if (meta) toChannel(ctx, roomChannel(room.id)).emit('cloud-meta', meta);
 }
 
 /** What follows from an agent having ended its work: the cloud's pull request, or the next branch to bring in. */
-export async function afterWork(shop: Workshop, seat: SeatRow, end: RunEnd): Promise<void> {
-  const room = roomById(shop.db, seat.room_id)!;
-  if (seat.kind === 'integrator') return afterMerge(shop, room, seat, end);
+export async function afterWork(ctx: ServerContext, seat: SeatRow, end: RunEnd): Promise<void> {
+  const room = roomById(ctx.db, seat.room_id)!;
+  if (seat.kind === 'integrator') return afterMerge(ctx, room, seat, end);
   const isWanted = seat.runtime === 'cloud' && seat.auto_create_pr && seat.repo_url && seat.branch;
   if (!isWanted || end.outcome !== 'done') return;
   try {
-    await offerCloudWork(shop, room, seat);
+    await offerCloudWork(ctx, room, seat);
   } catch (error) {
     if (!(error instanceof Failure)) throw error;
-    note(shop, seat, `The pull request couldn’t be opened. ${error.message}`);
+    note(ctx, seat, `The pull request couldn’t be opened. ${error.message}`);
   }
 }
 
-const note = (shop: Workshop, { room_id: roomId, id: agentId }: Pick<SeatRow, 'room_id' | 'id'>, content: string) =>
-  addMessage(shop, { roomId, agentId, role: 'system', content });
+const note = (ctx: ServerContext, { room_id: roomId, id: agentId }: Pick<SeatRow, 'room_id' | 'id'>, content: string) =>
+  addMessage(ctx, { roomId, agentId, role: 'system', content });
 
 /** Brings an agent's work on its way into the repository: alone as its own pull request, else together with the others'. */
 export async function integrateAgent(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   roomId: string,
   agentId: string,
 ): Promise<Integration> {
-  const access = requireRoomRole(shop.db, person, roomId, 'manage');
+  const access = requireRoomRole(ctx.db, person, roomId, 'manage');
   requireActive(access);
-  const seat = seatOf(shop.db, roomId, agentId);
+  const seat = seatOf(ctx.db, roomId, agentId);
   if (seat.kind === 'integrator') throw conflict('This agent brings the others’ work together itself.');
   if (!seat.repo_url || !seat.branch) throw conflict(`${seat.label} has no repository with a branch of its own.`);
   requireFree(seat);
-  const others = seatsOf(shop.db, roomId).filter(({ kind, status }) => kind === null && status !== 'stopped');
+  const others = seatsOf(ctx.db, roomId).filter(({ kind, status }) => kind === null && status !== 'stopped');
   if (others.length === 1) {
     const text = ownWork(access.room, seat);
-    await pushWork(shop, access.room, seat, text.title);
+    await pushWork(ctx, access.room, seat, text.title);
     return {
-      ...shownState(shop, roomId),
+      ...shownState(ctx, roomId),
       status: 'pr_ready',
-      prUrl: await openPullRequest(shop, access.room, seat, text),
+      prUrl: await openPullRequest(ctx, access.room, seat, text),
     };
   }
 
-  const job = jobOf(roomById(shop.db, roomId)!);
+  const job = jobOf(roomById(ctx.db, roomId)!);
   const entry = { sourceAgentId: seat.id, sourceLabel: seat.label, personId: person.id };
   if (job.status === 'running') {
     const isThere = job.sourceAgentId === seat.id || job.queue.some(({ sourceAgentId }) => sourceAgentId === seat.id);
-    if (!isThere) keepJob(shop, roomId, { ...job, queue: [...job.queue, entry] });
-    return { status: 'queued', queuedBehind: { label: job.sourceLabel! }, ...shownState(shop, roomId) };
+    if (!isThere) keepJob(ctx, roomId, { ...job, queue: [...job.queue, entry] });
+    return { status: 'queued', queuedBehind: { label: job.sourceLabel! }, ...shownState(ctx, roomId) };
   }
-  keepJob(shop, roomId, { ...entry, status: 'running', queue: job.queue });
+  keepJob(ctx, roomId, { ...entry, status: 'running', queue: job.queue });
   try {
-    await merge(shop, person, access, seat);
+    await merge(ctx, person, access, seat);
   } catch (error) {
-    await nextJob(shop, roomId);
+    await nextJob(ctx, roomId);
     throw error;
   }
-  return { status: 'running', ...shownState(shop, roomId) };
+  return { status: 'running', ...shownState(ctx, roomId) };
 }
 
-function shownState({ db }: Workshop, roomId: string): Omit<Integration, 'status'> {
+function shownState({ db }: ServerContext, roomId: string): Omit<Integration, 'status'> {
   const room = roomById(db, roomId)!;
   return {
     ...(room.integration_branch && { integrationBranch: room.integration_branch }),
@@ -154,24 +159,24 @@ function shownState({ db }: Workshop, roomId: string): Omit<Integration, 'status
 }
 
 /** Has the integrator take an agent's branch in; a new one gets a checkout on the same machine. */
-async function merge(shop: Workshop, person: Person, access: RoomAccess, source: SeatRow): Promise<void> {
-  const { db } = shop;
+async function merge(ctx: ServerContext, person: Person, access: RoomAccess, source: SeatRow): Promise<void> {
+  const { db } = ctx;
   const { room } = access;
-  await pushWork(shop, room, source, `Work of ${source.label}`);
+  await pushWork(ctx, room, source, `Work of ${source.label}`);
   // One that somebody stopped never works again, so another takes its place.
   const known = seatsOf(db, room.id).find(({ id, status }) => id === room.integration_agent_id && status !== 'stopped');
-  const integrator = known ?? (await createIntegrator(shop, person, room, source));
+  const integrator = known ?? (await createIntegrator(ctx, person, room, source));
   if (integrator.repo_url !== source.repo_url) {
     throw conflict(`${source.label} works on another repository than the session’s integration branch.`);
   }
-  runEngine(shop).requireMachine(integrator.machine_id);
+  runEngine(ctx).requireMachine(integrator.machine_id);
   requireFree(integrator);
   // The machines may have taken their time.
   requireActive(requireRoomRole(db, person, room.id, 'manage'));
-  keepTogether(shop, () => {
-    note(shop, integrator, `Bringing in the work of ${source.label} (\`${source.branch}\`).`);
-    keepJob(shop, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true });
-    startAgent(shop, person, access, integrator, {
+  transaction(ctx, () => {
+    note(ctx, integrator, `Bringing in the work of ${source.label} (\`${source.branch}\`).`);
+    keepJob(ctx, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true });
+    startAgent(ctx, person, access, integrator, {
       prompt: `Merge the work of another agent into the branch ${integrator.branch}, on which you are.
 
 1. Fetch from origin, and merge origin/${source.branch} into ${integrator.branch}.
@@ -188,22 +193,22 @@ Then say in a few sentences what came together and what you had to decide.`,
 }
 
 /** A place of the integrator's own: a checkout of the same repository on the same machine, or on the server. */
-async function placeFor(shop: Workshop, person: Person, room: RoomRow, source: SeatRow, agentId: string) {
+async function placeFor(ctx: ServerContext, person: Person, room: RoomRow, source: SeatRow, agentId: string) {
   if (source.runtime === 'cloud') {
-    const { machineId, folder } = createHostedMachine(shop, agentId, person.id);
+    const { machineId, folder } = createHostedMachine(ctx, agentId, person.id);
     return { machineId, path: folder, branch: `nuvra/${agentId.slice(-8)}` };
   }
-  const machine = seatMachine(shop.db, source, room);
+  const machine = seatMachine(ctx.db, source, room);
   const wanted = { repoUrl: source.repo_url!, startingRef: baseOf(source), orgId: room.org_id };
-  const path = await prepareRepo(shop, machine, wanted);
-  return { machineId: machine.id, path, branch: preparedRepo(shop.db, machine.id, path)!.branch };
+  const path = await prepareRepo(ctx, machine, wanted);
+  return { machineId: machine.id, path, branch: preparedRepo(ctx.db, machine.id, path)!.branch };
 }
 
-async function createIntegrator(shop: Workshop, person: Person, room: RoomRow, source: SeatRow): Promise<SeatRow> {
-  const { db } = shop;
+async function createIntegrator(ctx: ServerContext, person: Person, room: RoomRow, source: SeatRow): Promise<SeatRow> {
+  const { db } = ctx;
   const id = newId('agt_');
-  const place = await placeFor(shop, person, room, source, id);
-  keepTogether(shop, () => {
+  const place = await placeFor(ctx, person, room, source, id);
+  transaction(ctx, () => {
     db.prepare(
       `INSERT INTO seats (id, room_id, label, kind, backend, runtime, auth_mode, model_id, machine_id, repo_path,
          repo_url, starting_ref, branch, created_by, created_at)
@@ -214,59 +219,59 @@ async function createIntegrator(shop: Workshop, person: Person, room: RoomRow, s
       'UPDATE rooms SET integration_agent_id = ?, integration_branch = ?, integration_pr_url = NULL WHERE id = ?',
     ).run(id, place.branch, room.id);
     // The page turns to the new agent as soon as it has the answer.
-    tellAgents(shop, room.id);
+    broadcastAgents(ctx, room.id);
   });
   return seatOf(db, room.id, id);
 }
 
 /** The integrator is done with a branch: what came of it is pushed and offered, and the next one follows. */
-async function afterMerge(shop: Workshop, room: RoomRow, seat: SeatRow, { outcome }: RunEnd): Promise<void> {
+async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { outcome }: RunEnd): Promise<void> {
   const job = jobOf(room);
   // People may also talk to it.
   if (!job.isMerging) return;
   try {
     if (outcome !== 'done') return;
-    await pushWork(shop, room, seat, `Merge the work of ${job.sourceLabel}`);
+    await pushWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
     const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
-    const prUrl = await openPullRequest(shop, room, seat, text);
-    shop.db.prepare('UPDATE rooms SET integration_pr_url = ? WHERE id = ?').run(prUrl, room.id);
-    note(shop, seat, `The work of ${job.sourceLabel} is in: ${prUrl}`);
+    const prUrl = await openPullRequest(ctx, room, seat, text);
+    ctx.db.prepare('UPDATE rooms SET integration_pr_url = ? WHERE id = ?').run(prUrl, room.id);
+    note(ctx, seat, `The work of ${job.sourceLabel} is in: ${prUrl}`);
   } catch (error) {
     if (!(error instanceof Failure)) throw error;
-    note(shop, seat, `The merge couldn’t be offered as a pull request. ${error.message}`);
+    note(ctx, seat, `The merge couldn’t be offered as a pull request. ${error.message}`);
   } finally {
-    await nextJob(shop, room.id);
+    await nextJob(ctx, room.id);
   }
 }
 
 /** Goes on with the next agent that waits; one that can’t be merged now is passed over with a word. */
-async function nextJob(shop: Workshop, roomId: string): Promise<void> {
-  const { db } = shop;
+async function nextJob(ctx: ServerContext, roomId: string): Promise<void> {
+  const { db } = ctx;
   const [next, ...queue] = jobOf(roomById(db, roomId)!).queue;
-  if (!next) return keepJob(shop, roomId, IDLE);
-  keepJob(shop, roomId, { ...next, status: 'running', queue });
+  if (!next) return keepJob(ctx, roomId, IDLE);
+  keepJob(ctx, roomId, { ...next, status: 'running', queue });
   try {
     const person = personBehind(db, next.personId);
     const access = requireRoomRole(db, person, roomId, 'manage');
     requireActive(access);
     const seat = seatOf(db, roomId, next.sourceAgentId);
     requireFree(seat);
-    await merge(shop, person, access, seat);
+    await merge(ctx, person, access, seat);
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] integration', error);
     const reason = error instanceof Failure ? error.message : 'Try it again.';
     note(
-      shop,
+      ctx,
       { room_id: roomId, id: next.sourceAgentId },
       `The work of ${next.sourceLabel} couldn’t be brought in. ${reason}`,
     );
-    await nextJob(shop, roomId);
+    await nextJob(ctx, roomId);
   }
 }
 
 /** A job whose run nobody knows any more has ended with the server, and those that waited behind it. */
-export function settleIntegrations(shop: Workshop): void {
-  const rooms = shop.db
+export function settleIntegrations(ctx: ServerContext): void {
+  const rooms = ctx.db
     .prepare<[], RoomRow>(
       `SELECT * FROM rooms r WHERE json_extract(integration_job, '$.status') = 'running'
          AND (json_extract(integration_job, '$.isMerging') IS NULL
@@ -277,8 +282,8 @@ export function settleIntegrations(shop: Workshop): void {
     const { sourceAgentId, sourceLabel, queue } = jobOf(room);
     for (const lost of [{ sourceAgentId: sourceAgentId!, sourceLabel }, ...queue]) {
       const content = `The work of ${lost.sourceLabel} couldn’t be brought in: the server was restarted. Try it again.`;
-      note(shop, { room_id: room.id, id: lost.sourceAgentId }, content);
+      note(ctx, { room_id: room.id, id: lost.sourceAgentId }, content);
     }
-    keepJob(shop, room.id, IDLE);
+    keepJob(ctx, room.id, IDLE);
   }
 }

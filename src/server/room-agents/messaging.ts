@@ -2,11 +2,11 @@ import { z } from 'zod';
 import { avatarColor } from '../../common/avatar-colors';
 import type { ChatAttachment, ChatMessage, SpaceMeta } from '../../common/chat';
 import type { RunMode } from '../../common/worker';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { keepTogether } from '../core/transaction';
-import { tellAgents } from '../rooms/info';
+import { transaction } from '../core/transaction';
+import { broadcastAgents } from '../rooms/info';
 import { membersOfRoom } from '../rooms/people';
 import { type RoomAccess, requireActive, requireRoomRole } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
@@ -45,21 +45,21 @@ export const ploveExtras = z
   .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });
 export type Extras = z.output<typeof ploveExtras>;
 
-/** The docs that people attach, told by the family that keeps them. */
+/** The docs that people attach, told by the feature that keeps them. */
 export const docReader = perServer<{ titleFor(person: Person, docId: string): string | null }>(() => ({
   titleFor: () => null,
 }));
 
 /** One message to a worker takes no more than 32 MB, and files grow by a third on their way. */
-const MOST_ATTACHED = 20 * 1024 * 1024;
+const MAX_ATTACHED = 20 * 1024 * 1024;
 
-function attachmentsOf(shop: Workshop, person: Person, roomId: string, extras: Extras): ChatAttachment[] {
-  const files = extras.attachmentIds.map((fileId) => uploadRecord(uploadIn(shop.db, roomId, fileId)));
-  if (files.reduce((sum, { size }) => sum + size, 0) > MOST_ATTACHED) {
+function attachmentsOf(ctx: ServerContext, person: Person, roomId: string, extras: Extras): ChatAttachment[] {
+  const files = extras.attachmentIds.map((fileId) => uploadRecord(uploadIn(ctx.db, roomId, fileId)));
+  if (files.reduce((sum, { size }) => sum + size, 0) > MAX_ATTACHED) {
     throw badInput('The attached files are too large for one message: 20 MB is the most.');
   }
   const docs = extras.docIds.map((docId) => {
-    const name = docReader(shop).titleFor(person, docId);
+    const name = docReader(ctx).titleFor(person, docId);
     if (name === null) throw conflict('That doc doesn’t exist any more.');
     return { id: docId, name, mime: DOC_MIME, size: 0, url: `/docs/${docId}` };
   });
@@ -77,12 +77,12 @@ const said = (
   senderUserId: person.id,
 });
 
-function tellMentioned(shop: Workshop, person: Person, { room }: RoomAccess, message: ChatMessage): void {
+function tellMentioned(ctx: ServerContext, person: Person, { room }: RoomAccess, message: ChatMessage): void {
   const mentioned = new Set(message.space?.mentionUserIds);
   if (mentioned.size === 0) return;
-  const people = membersOfRoom(shop, room.id).filter(({ userId }) => mentioned.has(userId) && userId !== person.id);
+  const people = membersOfRoom(ctx, room.id).filter(({ userId }) => mentioned.has(userId) && userId !== person.id);
   notifyFrom(
-    shop,
+    ctx,
     room,
     people.map(({ userId }) => userId),
     { kind: 'event', title: `${person.name} mentioned you`, body: message.content },
@@ -90,15 +90,15 @@ function tellMentioned(shop: Workshop, person: Person, { room }: RoomAccess, mes
 }
 
 /** A post in the room's spaces, for people. */
-export function postInSpace(shop: Workshop, person: Person, roomId: string, text: string, extras: Extras): void {
-  const access = requireRoomRole(shop.db, person, roomId, 'read');
+export function postInSpace(ctx: ServerContext, person: Person, roomId: string, text: string, extras: Extras): void {
+  const access = requireRoomRole(ctx.db, person, roomId, 'read');
   requireActive(access);
   if (!text.trim()) throw badInput('Write something first.');
   // Nobody answers yet, so the question isn't taken.
-  if (/^\s*@(ardix|vorn|nuvra)(?![\w-])/i.test(text)) commandIn(shop, text);
-  const attachments = attachmentsOf(shop, person, roomId, extras);
+  if (/^\s*@(ardix|vorn|nuvra)(?![\w-])/i.test(text)) commandIn(ctx, text);
+  const attachments = attachmentsOf(ctx, person, roomId, extras);
   const message = addMessage(
-    shop,
+    ctx,
     said(person, {
       roomId,
       agentId: SPACE_CHANNEL,
@@ -107,7 +107,7 @@ export function postInSpace(shop: Workshop, person: Person, roomId: string, text
       space: { ...extras.space, origin: 'space' },
     }),
   );
-  tellMentioned(shop, person, access, message);
+  tellMentioned(ctx, person, access, message);
 }
 
 /** Refuses with a sentence what the agent can't take on now, before anything is stored. */
@@ -118,7 +118,7 @@ export function requireFree(seat: SeatRow): void {
 
 /** Starts the agent's next run. Everything that the caller stores along with it is kept together with it. */
 export function startAgent(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   { room }: RoomAccess,
   seat: SeatRow,
@@ -126,9 +126,9 @@ export function startAgent(
 ): void {
   const folder = seatFolder(seat);
   if (!seat.machine_id || !folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
-  seatMachine(shop.db, seat, room);
+  seatMachine(ctx.db, seat, room);
   const wantsMap = seat.seed_context === 1 && !work.prompt.startsWith('/');
-  runEngine(shop).start({
+  runEngine(ctx).start({
     origin: 'room',
     roomId: room.id,
     agentId: seat.id,
@@ -143,24 +143,24 @@ export function startAgent(
     prompt: work.prompt,
     details: { ...work.details, ...(wantsMap && { wantsMap }) } satisfies RoomRunDetails,
   });
-  shop.db
+  ctx.db
     .prepare('UPDATE seats SET instructed_by = ?, focus = ?, seed_context = seed_context AND NOT ? WHERE id = ?')
     .run(person.id, work.focus.replace(/\s+/g, ' ').trim().slice(0, 120), +wantsMap, seat.id);
-  shop.db.prepare('UPDATE rooms SET active_at = ? WHERE id = ?').run(Date.now(), room.id);
-  setStatus(shop, room.id, seat.id, 'running');
-  tellAgents(shop, room.id);
+  ctx.db.prepare('UPDATE rooms SET active_at = ? WHERE id = ?').run(Date.now(), room.id);
+  setStatus(ctx, room.id, seat.id, 'running');
+  broadcastAgents(ctx, room.id);
 }
 
 /** A person's message to an agent. It is stored and shown to everyone, or refused with nothing stored. */
 export async function messageAgent(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   roomId: string,
   agentId: string | null,
   text: string,
   extras: Extras,
 ): Promise<void> {
-  const { db } = shop;
+  const { db } = ctx;
   const access = requireRoomRole(db, person, roomId, 'read');
   requireActive(access);
   if (!text.trim()) throw badInput('Write something first.');
@@ -169,7 +169,7 @@ export async function messageAgent(
   const seat = agentId === null ? only : seatOf(db, roomId, agentId);
   requireRoomRole(db, person, roomId, 'direct', seat?.id);
 
-  const attachments = attachmentsOf(shop, person, roomId, extras);
+  const attachments = attachmentsOf(ctx, person, roomId, extras);
   const message = said(person, {
     roomId,
     ...(seat && { agentId: seat.id }),
@@ -177,16 +177,16 @@ export async function messageAgent(
     ...(attachments.length > 0 && { attachments }),
     ...(extras.space && { space: extras.space }),
   });
-  if (!seat) return tellMentioned(shop, person, access, addMessage(shop, message));
+  if (!seat) return tellMentioned(ctx, person, access, addMessage(ctx, message));
 
-  const asked = commandIn(shop, text);
+  const asked = commandIn(ctx, text);
   if (!asked?.command.anytime) requireFree(seat);
-  if (!asked) runEngine(shop).requireMachine(seat.machine_id);
-  const stored = keepTogether(shop, () => {
-    const added = addMessage(shop, message);
-    if (extras.echo) echo(shop, person, roomId, extras.echo);
+  if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
+  const stored = transaction(ctx, () => {
+    const added = addMessage(ctx, message);
+    if (extras.echo) echo(ctx, person, roomId, extras.echo);
     if (!asked) {
-      startAgent(shop, person, access, seat, {
+      startAgent(ctx, person, access, seat, {
         prompt: text,
         mode: seat.plan_mode ? 'plan' : 'agent',
         details: { messageId: added.id },
@@ -195,20 +195,25 @@ export async function messageAgent(
     }
     return added;
   });
-  tellMentioned(shop, person, access, stored);
+  tellMentioned(ctx, person, access, stored);
   await asked?.command.run({ person, room: access.room, seat, rest: asked.rest });
 }
 
 const ONE_HANDOFF_MS = 10_000;
 
 /** What the person wrote stands in the chat where they wrote it too, once however many agents it went to. */
-function echo(shop: Workshop, person: Person, roomId: string, { agentId, content }: NonNullable<Extras['echo']>): void {
-  const seat = seatOf(shop.db, roomId, agentId);
-  const isThere = messagesBefore(shop.db, { roomId, agentId: seat.id }, null, 5).messages.some(
+function echo(
+  ctx: ServerContext,
+  person: Person,
+  roomId: string,
+  { agentId, content }: NonNullable<Extras['echo']>,
+): void {
+  const seat = seatOf(ctx.db, roomId, agentId);
+  const isThere = messagesBefore(ctx.db, { roomId, agentId: seat.id }, null, 5).messages.some(
     (message) =>
       message.senderUserId === person.id && message.content === content && message.ts > Date.now() - ONE_HANDOFF_MS,
   );
   if (!isThere && content.trim()) {
-    addMessage(shop, said(person, { roomId, agentId: seat.id, content, space: { origin: 'agent' } }));
+    addMessage(ctx, said(person, { roomId, agentId: seat.id, content, space: { origin: 'agent' } }));
   }
 }

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../common/chat';
 import type { RunPromptPayload } from '../../common/worker';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
 import { type SeatRow, seatFolder } from '../rooms/seat';
 import { messageIn } from '../runs/messages';
@@ -20,13 +20,13 @@ export interface RoomRunDetails {
 
 /** The person's words, with what else the agent needs to follow them: files, docs, and what came before elsewhere. */
 export async function composePrompt(
-  shop: Workshop,
+  ctx: ServerContext,
   run: RunRow,
   seat: SeatRow,
 ): Promise<Pick<RunPromptPayload, 'prompt' | 'attachments'>> {
   const { messageId, wantsMap }: RoomRunDetails = JSON.parse(run.details ?? '{}');
-  const message = messageId ? messageIn(shop.db, run.room_id, messageId)?.message : undefined;
-  const files = await readFiles(shop, run.room_id, message);
+  const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
+  const files = await readFiles(ctx, run.room_id, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_MIME);
   const parts = [
     run.prompt,
@@ -35,19 +35,19 @@ export async function composePrompt(
     docs.length > 0 &&
       `The person attached these team docs. Read them with plove_read_doc:\n${docs.map(({ id, name }) => `- ${name} (${id})`).join('\n')}`,
     // A command of the agent's tool takes what follows it as its own.
-    !run.prompt.startsWith('/') && skillsNote(shop.db, seat.id),
-    handedOver(shop, run.room_id, message),
-    threadBefore(shop, run.room_id, message),
-    wantsMap && (await mapOf(shop, seat)),
+    !run.prompt.startsWith('/') && skillsNote(ctx.db, seat.id),
+    handedOver(ctx, run.room_id, message),
+    threadBefore(ctx, run.room_id, message),
+    wantsMap && (await mapOf(ctx, seat)),
   ];
   return { prompt: parts.filter(Boolean).join('\n\n'), attachments: files };
 }
 
-async function readFiles(shop: Workshop, roomId: string, message: ChatMessage | undefined) {
+async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessage | undefined) {
   const uploads = (message?.attachments ?? []).filter(({ url }) => url.startsWith(`/api/rooms/${roomId}/uploads/`));
   return Promise.all(
     uploads.map(async ({ id, name }) => {
-      const bytes = await readStoredFile(shop, roomId, uploadIn(shop.db, roomId, id).id);
+      const bytes = await readStoredFile(ctx, roomId, uploadIn(ctx.db, roomId, id).id);
       // Two files may have one name, and a dot at its end means something to some systems.
       const label = name.replaceAll('..', '.').replace(/[. ]+$/, '') || 'file';
       return { relPath: `.plove-uploads/${id.slice(-6)}-${label}`, data: bytes.toString('base64') };
@@ -55,11 +55,11 @@ async function readFiles(shop: Workshop, roomId: string, message: ChatMessage | 
   );
 }
 
-const MOST_QUOTED = 20_000;
-const quote = (text: string) => (text.length > MOST_QUOTED ? `${text.slice(0, MOST_QUOTED)}\n…` : text);
+const MAX_QUOTED = 20_000;
+const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}\n…` : text);
 
 /** The result of another agent with which this one is to go on. */
-function handedOver({ db }: Workshop, roomId: string, message: ChatMessage | undefined): string | undefined {
+function handedOver({ db }: ServerContext, roomId: string, message: ChatMessage | undefined): string | undefined {
   const { handoff } = message?.space ?? {};
   const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
   if (!result?.content) return undefined;
@@ -67,7 +67,7 @@ function handedOver({ db }: Workshop, roomId: string, message: ChatMessage | und
   return `This is the result of ${from?.label ?? 'another agent'} that you are to go on from:\n\n${quote(result.content)}`;
 }
 
-function threadBefore({ db }: Workshop, roomId: string, message: ChatMessage | undefined): string | undefined {
+function threadBefore({ db }: ServerContext, roomId: string, message: ChatMessage | undefined): string | undefined {
   const threadId = message?.space?.threadId;
   const root = threadId ? messageIn(db, roomId, threadId) : null;
   if (!root) return undefined;
@@ -85,15 +85,15 @@ function threadBefore({ db }: Workshop, roomId: string, message: ChatMessage | u
     : undefined;
 }
 
-const MOST_ENTRIES = 200;
-const MOST_FOLDERS = 20;
+const MAX_ENTRIES = 200;
+const MAX_FOLDERS = 20;
 
 /** The top of the repository, two folders deep, so that the first run needn't look around. */
-async function mapOf(shop: Workshop, seat: SeatRow): Promise<string | undefined> {
+async function mapOf(ctx: ServerContext, seat: SeatRow): Promise<string | undefined> {
   const repoPath = seatFolder(seat);
   if (!repoPath || !seat.machine_id) return undefined;
   const list = (path: string) =>
-    machineLink(shop)
+    machineLink(ctx)
       .request(seat.machine_id!, 'worker:workspace-dir', { repoPath, path })
       .then(
         ({ entries }) => entries,
@@ -102,13 +102,13 @@ async function mapOf(shop: Workshop, seat: SeatRow): Promise<string | undefined>
   const top = await list('');
   const lines: string[] = [];
   const folders = top.filter(({ type, name }) => type === 'dir' && !/^(\.|node_modules$|dist$|build$)/.test(name));
-  const inside = await Promise.all(folders.slice(0, MOST_FOLDERS).map(({ path }) => list(path)));
+  const inside = await Promise.all(folders.slice(0, MAX_FOLDERS).map(({ path }) => list(path)));
   for (const entry of top) {
     lines.push(entry.type === 'dir' ? `${entry.path}/` : entry.path);
     const below = inside[folders.indexOf(entry)] ?? [];
     lines.push(...below.map(({ path, type }) => (type === 'dir' ? `${path}/` : path)));
   }
   if (lines.length === 0) return undefined;
-  const shown = lines.slice(0, MOST_ENTRIES).join('\n');
-  return `For orientation, your folder begins like this:\n${shown}${lines.length > MOST_ENTRIES ? '\n…' : ''}`;
+  const shown = lines.slice(0, MAX_ENTRIES).join('\n');
+  return `For orientation, your folder begins like this:\n${shown}${lines.length > MAX_ENTRIES ? '\n…' : ''}`;
 }

@@ -1,4 +1,4 @@
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { wakeHosted } from '../hosted/hosted';
@@ -6,24 +6,29 @@ import { machineLink } from '../machines/link';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
-import { keepMessage, messageIn, roomChannel, tellRoom } from '../runs/messages';
+import { messageIn, roomChannel, saveMessage, toChannel } from '../runs/messages';
 import { runById } from '../runs/run';
 import { refreshDiff } from './diffs';
 
 const ANSWER_MS = 60_000;
 
 /** The reverts that machines are at, by the message that each belongs to. */
-const underWay = perServer((shop) => {
+const underWay = perServer((ctx) => {
   const waiting = new Map<string, (error: string | undefined) => void>();
-  machineLink(shop).events.on('files-reverted', (machineId, { messageId, error }) =>
+  machineLink(ctx).events.on('files-reverted', (machineId, { messageId, error }) =>
     waiting.get(`${machineId}/${messageId}`)?.(error),
   );
   return waiting;
 });
 
 /** Puts the files of one tool call back as they were before it. */
-export async function revertChanges(shop: Workshop, person: Person, roomId: string, messageId: string): Promise<void> {
-  const { db } = shop;
+export async function revertChanges(
+  ctx: ServerContext,
+  person: Person,
+  roomId: string,
+  messageId: string,
+): Promise<void> {
+  const { db } = ctx;
   const found = messageIn(db, roomId, messageId);
   const agentId = found?.agent_id;
   const run = found?.run_id ? runById(db, found.run_id) : undefined;
@@ -35,9 +40,9 @@ export async function revertChanges(shop: Workshop, person: Person, roomId: stri
   if (message.reverted) throw conflict('That change was put back already.');
   const seat = seatOf(db, roomId, agentId);
   seatMachine(db, seat, access.room);
-  if (seat.runtime === 'cloud') await wakeHosted(shop, seat, access.room.org_id);
+  if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, access.room.org_id);
 
-  const waiting = underWay(shop);
+  const waiting = underWay(ctx);
   const key = `${run.machine_id}/${messageId}`;
   if (waiting.has(key)) throw conflict('That change is being put back.');
   const error = await new Promise<string | undefined>((done) => {
@@ -50,7 +55,7 @@ export async function revertChanges(shop: Workshop, person: Person, roomId: stri
       clearTimeout(timer);
       done(answer);
     });
-    const isSent = machineLink(shop).send(run.machine_id, 'worker:revert-files', {
+    const isSent = machineLink(ctx).send(run.machine_id, 'worker:revert-files', {
       roomId,
       agentId,
       filePaths: [path],
@@ -62,7 +67,7 @@ export async function revertChanges(shop: Workshop, person: Person, roomId: stri
   if (error) throw new Failure(409, error);
 
   // The latest state: more may have happened to it meanwhile.
-  keepMessage(shop, { ...messageIn(db, roomId, messageId)!.message, reverted: true });
-  tellRoom(shop, roomChannel(roomId)).emit('changes-reverted', { messageId });
-  refreshDiff(shop, roomId, agentId, 0);
+  saveMessage(ctx, { ...messageIn(db, roomId, messageId)!.message, reverted: true });
+  toChannel(ctx, roomChannel(roomId)).emit('changes-reverted', { messageId });
+  refreshDiff(ctx, roomId, agentId, 0);
 }

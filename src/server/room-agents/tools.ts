@@ -1,18 +1,18 @@
 import { z } from 'zod';
 import type { ChatMessage } from '../../common/chat';
 import { type AgentTool, agentTool, type ToolCaller } from '../agent-tools/tools';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { conflict, notFound } from '../core/failure';
 import { personBehind } from '../rooms/person-behind';
 import { type SeatRow, seatsOf } from '../rooms/seat';
 import { messagesBefore } from '../runs/messages';
 import { messageAgent } from './messaging';
 
-const MOST_READ = 40_000;
+const MAX_READ = 40_000;
 
 /** What agents of a room can do with each other. */
-export function teamTools(shop: Workshop): AgentTool[] {
-  const { db } = shop;
+export function teamTools(ctx: ServerContext): AgentTool[] {
+  const { db } = ctx;
 
   function teammate({ roomId, agentId }: ToolCaller, name: string): SeatRow {
     const wanted = name.trim().replace(/^@/, '').toLowerCase();
@@ -47,7 +47,7 @@ export function teamTools(shop: Workshop): AgentTool[] {
         const seat = teammate(caller, agent);
         const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id }, null, 60);
         const said = messages.flatMap((message) => line(message, seat.label));
-        return said.join('\n\n').slice(-MOST_READ) || 'Nothing was said there yet.';
+        return said.join('\n\n').slice(-MAX_READ) || 'Nothing was said there yet.';
       },
     }),
     agentTool({
@@ -60,7 +60,7 @@ export function teamTools(shop: Workshop): AgentTool[] {
         const seat = teammate(caller, agent);
         // It counts as the person's own message.
         const person = personBehind(db, caller.personId);
-        await messageAgent(shop, person, caller.roomId, seat.id, message, { attachmentIds: [], docIds: [] });
+        await messageAgent(ctx, person, caller.roomId, seat.id, message, { attachmentIds: [], docIds: [] });
         return `${seat.label} has begun.`;
       },
     }),

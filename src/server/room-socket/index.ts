@@ -1,9 +1,9 @@
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { serveRoomSockets } from './socket';
 
 /** The live connection of a page to a room. */
-export const roomSocket: Family = {
+export const roomSocket: Feature = {
   name: 'room-socket',
   migrations: [],
-  register: (_api, shop) => serveRoomSockets(shop),
+  register: (_api, ctx) => serveRoomSockets(ctx),
 };

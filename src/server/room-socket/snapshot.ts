@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../common/chat';
 import type { RoomSnapshot } from '../../common/rooms';
 import { pendingApprovals } from '../approvals/approvals';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { agentsOf, cloudMeta } from '../rooms/info';
 import { membersOfRoom } from '../rooms/people';
 import { openPings } from '../rooms/reviews';
@@ -14,11 +14,11 @@ const WINDOW = 150;
 export const HISTORY_PAGE = 100;
 
 /** The room as somebody finds it who comes in now. */
-export function roomSnapshot(shop: Workshop, room: RoomRow): RoomSnapshot {
-  const { db } = shop;
-  runEngine(shop).flush(room.id);
+export function roomSnapshot(ctx: ServerContext, room: RoomRow): RoomSnapshot {
+  const { db } = ctx;
+  runEngine(ctx).flush(room.id);
   const { messages, hasMore } = messagesBefore(db, { roomId: room.id }, null, WINDOW);
-  const agents = agentsOf(shop, room);
+  const agents = agentsOf(ctx, room);
   const oldest = messages[0]?.ts ?? 0;
   const meta = cloudMeta(db, room.id);
   const hasOlder = db.prepare<unknown[], unknown>(
@@ -35,12 +35,12 @@ export function roomSnapshot(shop: Workshop, room: RoomRow): RoomSnapshot {
     pendingApprovals: pendingApprovals(db, room.id),
     openPings: openPings(db, room.id),
     ...(meta && { cloudMeta: meta }),
-    members: membersOfRoom(shop, room.id),
+    members: membersOfRoom(ctx, room.id),
   };
 }
 
 /** The current state of an agent's messages since a moment: for a page that missed how they went on. */
-export function messagesSince({ db }: Workshop, roomId: string, agentId: string, ts: number): ChatMessage[] {
+export function messagesSince({ db }: ServerContext, roomId: string, agentId: string, ts: number): ChatMessage[] {
   return db
     .prepare<unknown[], { body: string }>(
       'SELECT body FROM messages WHERE room_id = ? AND agent_id = ? AND ts >= ? ORDER BY ts LIMIT 500',

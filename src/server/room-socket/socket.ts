@@ -1,7 +1,7 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import { decideApproval } from '../approvals/approvals';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { wakeHosted } from '../hosted/hosted';
 import { statusDetail } from '../room-agents/agent-runs';
 import { readDiff } from '../room-agents/diffs';
@@ -23,21 +23,21 @@ const id = z.string().min(1).max(200);
 const idOrNone = z.string().max(200).nullable();
 
 /** Lets people into rooms: connecting is joining. */
-export function serveRoomSockets(shop: Workshop): void {
-  shop.onRootSocket('roomId', (socket, person, roomId) => {
+export function serveRoomSockets(ctx: ServerContext): void {
+  ctx.onRootSocket('roomId', (socket, person, roomId) => {
     const connection: RoomConnection = { socket: socket as unknown as RoomConnection['socket'], person, roomId };
     // What the page sent while it was offline comes right behind this event.
-    for (const connect of roomSocketHandlers(shop)) connect(connection);
-    welcome(shop, connection, person, socket);
+    for (const connect of roomSocketHandlers(ctx)) connect(connection);
+    welcome(ctx, connection, person, socket);
   });
-  onRoomConnection(shop, (connection) => {
-    listenToTranscript(shop, connection);
-    listenToPeople(shop, connection);
+  onRoomConnection(ctx, (connection) => {
+    listenToTranscript(ctx, connection);
+    listenToPeople(ctx, connection);
   });
 }
 
-function welcome(shop: Workshop, connection: RoomConnection, person: Person, plain: Socket): void {
-  const { db } = shop;
+function welcome(ctx: ServerContext, connection: RoomConnection, person: Person, plain: Socket): void {
+  const { db } = ctx;
   const { roomId, socket } = connection;
   const access = roomAccess(db, person, roomId);
   if (!access) {
@@ -45,33 +45,33 @@ function welcome(shop: Workshop, connection: RoomConnection, person: Person, pla
     socket.disconnect(true);
     return;
   }
-  if (!access.hasJoined) joinRoom(shop, person.id, roomId, 'editor', false);
-  const snapshot = roomSnapshot(shop, access.room);
+  if (!access.hasJoined) joinRoom(ctx, person.id, roomId, 'editor', false);
+  const snapshot = roomSnapshot(ctx, access.room);
   socket.emit('room-snapshot', snapshot);
   // A page keeps the last status that it heard, and a run may have ended while it was away.
-  for (const seat of seatsOf(db, roomId)) socket.emit('agent-status', seat.id, seat.status, statusDetail(shop, seat));
+  for (const seat of seatsOf(db, roomId)) socket.emit('agent-status', seat.id, seat.status, statusDetail(ctx, seat));
   for (const { id, role, status, content, thinking } of snapshot.messages) {
     if (role === 'assistant' && status === 'streaming') {
       socket.emit('chat-delta', id, content, status, thinking ? { thinking } : null);
     }
   }
   plain.join([roomChannel(roomId), personInRoom(roomId, person.id)]);
-  enterRoom(shop, connection);
+  enterRoom(ctx, connection);
   plain.on('disconnect', () => {
-    exitRoom(shop, connection);
-    awayFromControls(shop, roomId, person.id);
+    exitRoom(ctx, connection);
+    awayFromControls(ctx, roomId, person.id);
   });
 }
 
-function listenToTranscript(shop: Workshop, connection: RoomConnection): void {
-  const { db } = shop;
+function listenToTranscript(ctx: ServerContext, connection: RoomConnection): void {
+  const { db } = ctx;
   const { socket, person, roomId } = connection;
   const mayRead = () => requireRoomRole(db, person, roomId, 'read');
 
   const bound = z.object({ agentId: id.optional(), beforeTs: z.number().optional() });
   listen(connection, 'load-chat-history', [bound], ({ agentId, beforeTs }) => {
     mayRead();
-    runEngine(shop).flush(roomId);
+    runEngine(ctx).flush(roomId);
     const scope = agentId === undefined ? {} : { agentId };
     socket.emit('chat-history-page', {
       ...messagesBefore(db, { roomId, ...scope }, beforeTs ?? null, HISTORY_PAGE),
@@ -80,27 +80,27 @@ function listenToTranscript(shop: Workshop, connection: RoomConnection): void {
   });
   listen(connection, 'resync-agent-messages', [z.object({ agentId: id, sinceTs: z.number() })], (since) => {
     mayRead();
-    runEngine(shop).flush(roomId);
-    socket.emit('chat-resync', { messages: messagesSince(shop, roomId, since.agentId, since.sinceTs) });
+    runEngine(ctx).flush(roomId);
+    socket.emit('chat-resync', { messages: messagesSince(ctx, roomId, since.agentId, since.sinceTs) });
   });
   listen(connection, 'request-diff', [idOrNone], async (agentId) => {
     const { room } = mayRead();
     const seat = agentId ? seatOf(db, roomId, agentId) : seatsOf(db, roomId)[0];
     if (!seat) return;
-    if (seat.runtime === 'cloud') await wakeHosted(shop, seat, room.org_id);
-    socket.emit('diff-update', await readDiff(shop, seat), seat.id);
+    if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
+    socket.emit('diff-update', await readDiff(ctx, seat), seat.id);
   });
   listen(connection, 'revert-changes', [z.object({ messageId: id })], ({ messageId }) =>
-    revertChanges(shop, person, roomId, messageId),
+    revertChanges(ctx, person, roomId, messageId),
   );
 
   listen(connection, 'plove-message', [messageText, messageText.nullable(), ploveExtras], (first, second, extras) =>
     second === null
-      ? messageAgent(shop, person, roomId, null, first, extras)
-      : messageAgent(shop, person, roomId, first, second, extras),
+      ? messageAgent(ctx, person, roomId, null, first, extras)
+      : messageAgent(ctx, person, roomId, first, second, extras),
   );
   listen(connection, 'space-message', [messageText, ploveExtras], (post, extras) =>
-    postInSpace(shop, person, roomId, post, extras),
+    postInSpace(ctx, person, roomId, post, extras),
   );
   const others = () => socket.to(roomChannel(roomId));
   listen(connection, 'typing', [id], (agentId) => {
@@ -112,31 +112,31 @@ function listenToTranscript(shop: Workshop, connection: RoomConnection): void {
   });
 
   listen(connection, 'approve-plan', [z.object({ messageId: id })], ({ messageId }) =>
-    approvePlan(shop, person, roomId, messageId),
+    approvePlan(ctx, person, roomId, messageId),
   );
   listen(connection, 'dismiss-plan', [z.object({ messageId: id })], ({ messageId }) =>
-    dismissPlan(shop, person, roomId, messageId),
+    dismissPlan(ctx, person, roomId, messageId),
   );
   const always = z.object({ alwaysAllow: z.boolean().optional() }).nullable();
   listen(connection, 'tool-approval-decision', [id, z.boolean(), always], (requestId, approved, options) =>
-    decideApproval(shop, person, roomId, { id: requestId, approved, alwaysAllow: options?.alwaysAllow === true }),
+    decideApproval(ctx, person, roomId, { id: requestId, approved, alwaysAllow: options?.alwaysAllow === true }),
   );
 }
 
-function listenToPeople(shop: Workshop, connection: RoomConnection): void {
+function listenToPeople(ctx: ServerContext, connection: RoomConnection): void {
   const { person, roomId } = connection;
-  listen(connection, 'request-drive', [idOrNone], (agentId) => requestDrive(shop, connection, agentId || null));
-  listen(connection, 'release-drive', [idOrNone], (agentId) => releaseDrive(shop, connection, agentId || null));
+  listen(connection, 'request-drive', [idOrNone], (agentId) => requestDrive(ctx, connection, agentId || null));
+  listen(connection, 'release-drive', [idOrNone], (agentId) => releaseDrive(ctx, connection, agentId || null));
   listen(connection, 'grant-drive', [id, idOrNone], (first, second) => {
-    if (second) grantDrive(shop, connection, first, second);
-    else grantDrive(shop, connection, null, first);
+    if (second) grantDrive(ctx, connection, first, second);
+    else grantDrive(ctx, connection, null, first);
   });
 
   const request = z.object({ note: z.string().trim().default(''), targetUserIds: z.array(id).max(500).default([]) });
-  listen(connection, 'flag-review', [request], (review) => flagReview(shop, person, roomId, review));
-  listen(connection, 'ack-review', [id], (pingId) => void ackReview(shop, person, roomId, pingId));
-  listen(connection, 'dismiss-review', [id], (pingId) => dismissReview(shop, person, roomId, pingId));
+  listen(connection, 'flag-review', [request], (review) => flagReview(ctx, person, roomId, review));
+  listen(connection, 'ack-review', [id], (pingId) => void ackReview(ctx, person, roomId, pingId));
+  listen(connection, 'dismiss-review', [id], (pingId) => dismissReview(ctx, person, roomId, pingId));
 
-  listen(connection, 'leave-room', [], () => leaveRoom(shop, person, roomId));
-  listen(connection, 'remove-member', [id], (personId) => removeFromRoom(shop, person, roomId, personId));
+  listen(connection, 'leave-room', [], () => leaveRoom(ctx, person, roomId));
+  listen(connection, 'remove-member', [id], (personId) => removeFromRoom(ctx, person, roomId, personId));
 }

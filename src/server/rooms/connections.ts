@@ -1,7 +1,7 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import type { RoomClientEvents, RoomServerEvents } from '../../common/room-events';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { badInput, Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 
@@ -17,10 +17,10 @@ type Connect = (connection: RoomConnection) => void;
 export const roomSocketHandlers = perServer<Connect[]>(() => []);
 
 /**
- * Lets a family listen to the room's connections. It is called in the connect event itself and must put its listeners
+ * Lets a feature listen to the room's connections. It is called in the connect event itself and must put its listeners
  * in place at once: what the page sent while it was offline arrives right after.
  */
-export const onRoomConnection = (shop: Workshop, connect: Connect) => void roomSocketHandlers(shop).push(connect);
+export const onRoomConnection = (ctx: ServerContext, connect: Connect) => void roomSocketHandlers(ctx).push(connect);
 
 /**
  * Answers an event of a page. What can't be read is dropped; a refusal reaches its sender as a sentence. Arguments that

@@ -1,34 +1,34 @@
 import { Readable } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ChatMessage } from '../../common/chat';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { runEngine } from '../runs/engine';
 import { agentsOf, roomInfo } from './info';
 import type { RoomAccess } from './room';
 
 /** A shorter list counts as the whole history, so it must be that. */
-const MOST_MESSAGES = 2000;
+const MAX_MESSAGES = 2000;
 const CHUNK = 50;
 
 /**
  * The newest messages with a summary that people can read. The app copies rooms in the background this way, so it is
  * written piece by piece and holds nobody else up.
  */
-export function exportRoom(shop: Workshop, access: RoomAccess): Readable {
-  const { db } = shop;
+export function exportRoom(ctx: ServerContext, access: RoomAccess): Readable {
+  const { db } = ctx;
   const { room } = access;
-  runEngine(shop).flush(room.id);
+  runEngine(ctx).flush(room.id);
   const first = db
     .prepare<unknown[], { ts: number }>('SELECT ts FROM messages WHERE room_id = ? ORDER BY ts DESC LIMIT 1 OFFSET ?')
-    .get(room.id, MOST_MESSAGES - 1);
+    .get(room.id, MAX_MESSAGES - 1);
   const last = db.prepare<[string], { ts: number | null }>('SELECT max(ts) AS ts FROM messages WHERE room_id = ?');
   const until = last.get(room.id)!.ts ?? 0;
   const read = db.prepare<unknown[], { ts: number; body: string }>(
     `SELECT ts, body FROM messages WHERE room_id = ? AND ts >= ? AND ts <= ? ORDER BY ts LIMIT ${CHUNK}`,
   );
-  const agents = agentsOf(shop, room);
+  const agents = agentsOf(ctx, room);
   const labels = new Map(agents.map(({ id, label }) => [id, label]));
-  const about = JSON.stringify({ ...roomInfo(shop, access), agents });
+  const about = JSON.stringify({ ...roomInfo(ctx, access), agents });
 
   async function* write() {
     const summary = [`# ${room.name}`];

@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';
-import { roomChannel, tellRoom } from '../runs/messages';
+import { roomChannel, toChannel } from '../runs/messages';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { watchAbsentDrivers } from './control';
 import { exportRoom } from './export';
@@ -33,24 +33,23 @@ const newRoom = z.object({
   visibility: visibility.nullish(),
 });
 
-export const rooms: Family = {
+export const rooms: Feature = {
   name: 'rooms',
   migrations: roomMigrations,
-  register(api, shop, site) {
-    const { db, events } = shop;
-    watchAbsentDrivers(shop);
-    registerRoomInvitePage(site, shop);
+  register(api, ctx, site) {
+    const { db, events } = ctx;
+    watchAbsentDrivers(ctx);
+    registerRoomInvitePage(site, ctx);
 
     /** The room as the person sees it now, after whatever was changed. */
-    const info = (person: { id: string }, roomId: string) =>
-      roomInfo(shop, requireRoomRole(db, person, roomId, 'read'));
-    const tell = (roomId: string) => tellRoom(shop, roomChannel(roomId));
-    api.get<OrgQuery>('/rooms', ({ person, query }) => roomList(shop, person, query.orgId));
+    const info = (person: { id: string }, roomId: string) => roomInfo(ctx, requireRoomRole(db, person, roomId, 'read'));
+    const tell = (roomId: string) => toChannel(ctx, roomChannel(roomId));
+    api.get<OrgQuery>('/rooms', ({ person, query }) => roomList(ctx, person, query.orgId));
 
     api.post('/rooms', { schema: { body: newRoom } }, ({ person, body }) => {
       const workspace = workspaceOf(db, person, body.orgId);
       const id = newId('room_');
-      keepTogether(shop, () => {
+      transaction(ctx, () => {
         db.prepare(
           `INSERT INTO rooms (id, org_id, owner_id, name, visibility, control_mode, approval_mode, active_at, created_at)
            VALUES (@id, @org, @person, @name, @visibility, @controlMode, @approvalMode, @now, @now)`,
@@ -74,7 +73,7 @@ export const rooms: Family = {
     api.post<RoomRequest>('/rooms/:id/open', ({ person, params }) => {
       const { hasJoined, room } = requireRoomRole(db, person, params.id, 'read');
       if (room.status === 'stopped') db.prepare("UPDATE rooms SET status = 'active' WHERE id = ?").run(room.id);
-      if (!hasJoined) joinRoom(shop, person.id, room.id, 'editor', false);
+      if (!hasJoined) joinRoom(ctx, person.id, room.id, 'editor', false);
       return info(person, room.id);
     });
 
@@ -101,7 +100,7 @@ export const rooms: Family = {
       '/rooms/:id/visibility',
       { schema: { params: roomParams, body: z.object({ visibility }) } },
       ({ person, params, body }) => {
-        setVisibility(shop, person, params.id, body.visibility);
+        setVisibility(ctx, person, params.id, body.visibility);
         return info(person, params.id);
       },
     );
@@ -122,32 +121,32 @@ export const rooms: Family = {
           )
           .all({ ids: JSON.stringify(query.ids.split(',').slice(0, 200)), org: room.org_id, room: room.id });
         return {
-          people: people.map(({ picture, ...each }) => ({ ...each, avatarUrl: pictureUrl(shop, picture) })),
+          people: people.map(({ picture, ...each }) => ({ ...each, avatarUrl: pictureUrl(ctx, picture) })),
         };
       },
     );
 
     api.post<RoomRequest & { Params: { pingId: string } }>('/rooms/:id/pings/:pingId/ack', ({ person, params }) => ({
-      ping: ackReview(shop, person, params.id, params.pingId),
+      ping: ackReview(ctx, person, params.id, params.pingId),
     }));
 
     api.get<RoomRequest>('/rooms/:id/members', ({ person, params }) => {
       requireRoomRole(db, person, params.id, 'read');
-      return { members: membersOfRoom(shop, params.id) };
+      return { members: membersOfRoom(ctx, params.id) };
     });
     api.patch(
       '/rooms/:id/members/:userId',
       { schema: { params: roomParams.extend({ userId: z.string() }), body: z.object({ role: memberRole }) } },
       ({ person, params, body }) => {
-        changeRole(shop, person, params.id, params.userId, body.role);
-        return { members: membersOfRoom(shop, params.id) };
+        changeRole(ctx, person, params.id, params.userId, body.role);
+        return { members: membersOfRoom(ctx, params.id) };
       },
     );
     api.post(
       '/rooms/:id/members/remove',
       { schema: { params: roomParams, body: z.object({ userId: z.string() }) } },
       ({ person, params, body }, reply) => {
-        removeFromRoom(shop, person, params.id, body.userId);
+        removeFromRoom(ctx, person, params.id, body.userId);
         return reply.status(204).send();
       },
     );
@@ -155,7 +154,7 @@ export const rooms: Family = {
     api.get<RoomRequest>('/rooms/:id/export', ({ person, params }, reply) =>
       reply
         .type('application/json; charset=utf-8')
-        .send(exportRoom(shop, requireRoomRole(db, person, params.id, 'read'))),
+        .send(exportRoom(ctx, requireRoomRole(db, person, params.id, 'read'))),
     );
 
     api.post(
@@ -183,22 +182,22 @@ export const rooms: Family = {
           body: z.object({ emails: z.array(z.string()), role: memberRole.default('viewer') }),
         },
       },
-      ({ person, params, body }) => inviteByEmail(shop, person, params.id, body),
+      ({ person, params, body }) => inviteByEmail(ctx, person, params.id, body),
     );
     api.delete<{ Params: { code: string } }>('/auth/invite/:code', ({ person, params }, reply) => {
       revokeInvite(db, person, params.code);
       return reply.status(204).send();
     });
     api.post<{ Params: { code: string } }>('/auth/invite/:code/join', ({ person, params }) => ({
-      roomId: joinByInvite(shop, person.id, params.code),
+      roomId: joinByInvite(ctx, person.id, params.code),
     }));
 
-    events.on('member-gone', (orgId, personId) => leaveWorkspaceRooms(shop, orgId, personId));
+    events.on('member-gone', (orgId, personId) => leaveWorkspaceRooms(ctx, orgId, personId));
     events.on('workspace-ending', (orgId) => {
       const ending = db.prepare<[string], { id: string }>('SELECT id FROM rooms WHERE org_id = ?').all(orgId);
       for (const { id } of ending) {
         db.prepare('DELETE FROM messages WHERE room_id = ?').run(id);
-        putOut(shop, id, null, 'This workspace was deleted');
+        putOut(ctx, id, null, 'This workspace was deleted');
       }
     });
   },

@@ -8,11 +8,11 @@ import type {
   RoomSeat,
 } from '../../common/rooms';
 import type { AgentBackendKind } from '../../common/worker';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { onceKept } from '../core/transaction';
+import { afterCommit } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';
-import { roomChannel, tellRoom } from '../runs/messages';
+import { roomChannel, toChannel } from '../runs/messages';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { shownJob } from './integration-job';
 import { peopleOnline } from './people';
@@ -20,7 +20,7 @@ import { type RoomAccess, type RoomRow, roomById } from './room';
 import { agentRecord, type SeatRow, seatsOf } from './seat';
 
 /** In an archived room nobody works any more, whatever the seats say. */
-export function agentsOf({ db }: Workshop, room: Pick<RoomRow, 'id' | 'status'>): RoomAgent[] {
+export function agentsOf({ db }: ServerContext, room: Pick<RoomRow, 'id' | 'status'>): RoomAgent[] {
   return seatsOf(db, room.id).map((seat) => {
     const agent = agentRecord(db, seat);
     return room.status === 'archived' ? { ...agent, status: 'stopped' } : agent;
@@ -28,10 +28,10 @@ export function agentsOf({ db }: Workshop, room: Pick<RoomRow, 'id' | 'status'>)
 }
 
 /** Shows the room its agents as they are now. */
-export function tellAgents(shop: Workshop, roomId: string): void {
-  onceKept(shop, () => {
-    const room = roomById(shop.db, roomId);
-    if (room) tellRoom(shop, roomChannel(roomId)).emit('agents', agentsOf(shop, room));
+export function broadcastAgents(ctx: ServerContext, roomId: string): void {
+  afterCommit(ctx, () => {
+    const room = roomById(ctx.db, roomId);
+    if (room) toChannel(ctx, roomChannel(roomId)).emit('agents', agentsOf(ctx, room));
   });
 }
 
@@ -58,7 +58,7 @@ function repoOf(seat: Pick<SeatRow, 'repo_url' | 'repo_path' | 'runtime'> | unde
 const distinct = <T>(values: T[]) => [...new Set(values)];
 
 /** The room as the person sees it who may open it. */
-export function roomInfo({ db }: Workshop, { room, role, canManage }: RoomAccess): RoomInfo {
+export function roomInfo({ db }: ServerContext, { room, role, canManage }: RoomAccess): RoomInfo {
   const seats = seatsOf(db, room.id);
   // What the next agent is offered first.
   const latest = seats.findLast(({ kind }) => kind === null);
@@ -122,7 +122,7 @@ interface ListedSeat {
   person_id: string | null;
 }
 
-const MOST_FACES = 12;
+const MAX_FACES = 12;
 
 function byRoom<Row, T>(rows: Row[], read: (row: Row) => [roomId: string, value: T]): Map<string, T[]> {
   const rooms = new Map<string, T[]>();
@@ -139,8 +139,8 @@ function byRoom<Row, T>(rows: Row[], read: (row: Row) => [roomId: string, value:
  * The sessions of a workspace that the person may open, latest activity first. Those that other people invited them to
  * stand with the personal ones. Every window asks every few seconds, so a few questions to the store do for all of them.
  */
-export function roomList(shop: Workshop, person: { id: string }, orgId: string | undefined): RoomListItem[] {
-  const { db } = shop;
+export function roomList(ctx: ServerContext, person: { id: string }, orgId: string | undefined): RoomListItem[] {
+  const { db } = ctx;
   const workspace = workspaceOf(db, person, orgId);
   const rooms = db
     .prepare<unknown[], ListedRoom>(
@@ -186,14 +186,14 @@ export function roomList(shop: Workshop, person: { id: string }, orgId: string |
       'SELECT id, name, picture_id FROM people WHERE id IN (SELECT value FROM json_each(?))',
     )
     .all(JSON.stringify([...named]))) {
-    people.set(person.id, { ...person, avatarUrl: pictureUrl(shop, person.picture_id) });
+    people.set(person.id, { ...person, avatarUrl: pictureUrl(ctx, person.picture_id) });
   }
   return rooms.map((room) => {
-    const online = peopleOnline(shop, room.id);
+    const online = peopleOnline(ctx, room.id);
     const own = seats.get(room.id) ?? [];
     const roster = members.get(room.id) ?? [];
     const there = roster.filter((id) => online.has(id));
-    const others = roster.filter((id) => !online.has(id)).slice(0, Math.max(0, MOST_FACES - there.length));
+    const others = roster.filter((id) => !online.has(id)).slice(0, Math.max(0, MAX_FACES - there.length));
     const latest = own.findLast(({ kind }) => kind === null);
     return {
       id: room.id,

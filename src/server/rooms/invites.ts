@@ -1,10 +1,10 @@
 import type { InviteEmailResult } from '../../common/workspaces';
 import { serveInvitePage } from '../accounts/invite-page';
-import type { App, Person, Workshop } from '../core/app';
+import type { App, Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
 import { newCode } from '../core/secrets';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { mailInvites } from '../mail/mail';
 import { joinRoom } from './people';
 import { requireRoomRole, roomById } from './room';
@@ -86,9 +86,9 @@ function gainsNothing(db: Database, personId: string, invite: InviteRow): boolea
 }
 
 /** Lets somebody in with an invite and says which room it is. Who gains nothing by it uses nothing up. */
-export function joinByInvite(shop: Workshop, personId: string, code: string): string {
-  const { db } = shop;
-  return keepTogether(shop, () => {
+export function joinByInvite(ctx: ServerContext, personId: string, code: string): string {
+  const { db } = ctx;
+  return transaction(ctx, () => {
     const known = db.prepare<[string], InviteRow>('SELECT * FROM room_invites WHERE code = ?').get(code);
     if (known && gainsNothing(db, personId, known)) return known.room_id;
     const invite = openInvite(db, code);
@@ -104,40 +104,40 @@ export function joinByInvite(shop: Workshop, personId: string, code: string): st
       throw forbidden('You were removed from this session. Ask for a new invite.');
     }
     db.prepare('UPDATE room_invites SET uses = uses + 1 WHERE code = ?').run(code);
-    joinRoom(shop, personId, invite.room_id, invite.role, true);
+    joinRoom(ctx, personId, invite.room_id, invite.role, true);
     return invite.room_id;
   });
 }
 
 /** Sends each address a link of its own that works once. */
 export function inviteByEmail(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   roomId: string,
   { emails, role }: { emails: string[]; role: InviteRole },
 ): Promise<InviteEmailResult> {
-  const { db } = shop;
+  const { db } = ctx;
   const { room } = requireRoomRole(db, person, roomId, 'manage');
-  return mailInvites(shop, person, emails, () => {
+  return mailInvites(ctx, person, emails, () => {
     const { code } = createInvite(db, roomId, { role, maxUses: 1, expiresAt: Date.now() + MAILED_MS });
     return {
       undo: () => db.prepare('DELETE FROM room_invites WHERE code = ?').run(code),
       mail: {
         subject: `${person.name} invites you to “${room.name}” on Nuvra`,
-        text: `${person.name} invites you to a session with people and AI agents: ${room.name}.\n\nJoin here within two weeks:\n${shop.webUrl()}/invite/${code}`,
+        text: `${person.name} invites you to a session with people and AI agents: ${room.name}.\n\nJoin here within two weeks:\n${ctx.webUrl()}/invite/${code}`,
       },
     };
   });
 }
 
-export function registerRoomInvitePage(site: App, shop: Workshop): void {
-  serveInvitePage(site, shop, {
+export function registerRoomInvitePage(site: App, ctx: ServerContext): void {
+  serveInvitePage(site, ctx, {
     path: '/invite',
     about: (code) => ({
-      name: roomById(shop.db, openInvite(shop.db, code).room_id)!.name,
+      name: roomById(ctx.db, openInvite(ctx.db, code).room_id)!.name,
       line: 'You’re invited to a session in Nuvra, where people and AI agents work on code together.',
     }),
-    join: (personId, code) => joinByInvite(shop, personId, code),
+    join: (personId, code) => joinByInvite(ctx, personId, code),
     next: (name) => `Open the Nuvra app: ${name} stands among your sessions there.`,
   });
 }

@@ -1,14 +1,14 @@
 import type { RoomVisibility } from '../../common/rooms';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
-import { keepTogether } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { runEngine } from '../runs/engine';
-import { putOut, tellPeople } from './people';
+import { broadcastPeople, putOut } from './people';
 import { requireRoomRole, roomAccess, roomById } from './room';
 
 /** Takes somebody out of a room, with the control that they had and the computers that they lent it. */
-function takeOut(shop: Workshop, roomId: string, personId: string, reason?: string): void {
-  const { db } = shop;
+function takeOut(ctx: ServerContext, roomId: string, personId: string, reason?: string): void {
+  const { db } = ctx;
   db.prepare('DELETE FROM room_members WHERE room_id = ? AND person_id = ?').run(roomId, personId);
   db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
   if (!roomAccess(db, { id: personId }, roomId)) {
@@ -19,20 +19,20 @@ function takeOut(shop: Workshop, roomId: string, personId: string, reason?: stri
          WHERE s.room_id = ? AND m.person_id = ? AND m.org_id IS NULL AND m.hosted_agent IS NULL`,
       )
       .all(roomId, personId);
-    for (const { id } of lent) runEngine(shop).abort(roomId, id);
+    for (const { id } of lent) runEngine(ctx).abort(roomId, id);
   }
-  tellPeople(shop, roomId);
-  putOut(shop, roomId, personId, reason);
+  broadcastPeople(ctx, roomId);
+  putOut(ctx, roomId, personId, reason);
 }
 
 /** The person leaves by themselves, and may come back where the room is open to them. */
-export function leaveRoom(shop: Workshop, person: Person, roomId: string): void {
-  const { role } = requireRoomRole(shop.db, person, roomId, 'read');
+export function leaveRoom(ctx: ServerContext, person: Person, roomId: string): void {
+  const { role } = requireRoomRole(ctx.db, person, roomId, 'read');
   if (role === 'owner') throw conflict('The host can’t leave the session. Stop or archive it instead.');
-  keepTogether(shop, () => takeOut(shop, roomId, person.id));
+  transaction(ctx, () => takeOut(ctx, roomId, person.id));
 }
 
-function requireOther({ db }: Workshop, person: Person, roomId: string, personId: string): void {
+function requireOther({ db }: ServerContext, person: Person, roomId: string, personId: string): void {
   requireRoomRole(db, person, roomId, 'manage');
   if (personId === person.id) throw badInput('You can’t change your own place in the session.');
   if (personId === roomById(db, roomId)!.owner_id) throw forbidden('Nobody can change or remove the host.');
@@ -40,41 +40,41 @@ function requireOther({ db }: Workshop, person: Person, roomId: string, personId
   if (!member) throw notFound('That person isn’t in the session.');
 }
 
-export function removeFromRoom(shop: Workshop, person: Person, roomId: string, personId: string): void {
-  requireOther(shop, person, roomId, personId);
-  keepTogether(shop, () => {
-    shop.db
+export function removeFromRoom(ctx: ServerContext, person: Person, roomId: string, personId: string): void {
+  requireOther(ctx, person, roomId, personId);
+  transaction(ctx, () => {
+    ctx.db
       .prepare('INSERT OR REPLACE INTO room_removals (room_id, person_id, at) VALUES (?, ?, ?)')
       .run(roomId, personId, Date.now());
-    takeOut(shop, roomId, personId, 'You were removed from the session');
+    takeOut(ctx, roomId, personId, 'You were removed from the session');
   });
 }
 
 export function changeRole(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   roomId: string,
   personId: string,
   role: 'editor' | 'viewer',
 ): void {
-  requireOther(shop, person, roomId, personId);
-  keepTogether(shop, () => {
-    shop.db.prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?').run(role, roomId, personId);
+  requireOther(ctx, person, roomId, personId);
+  transaction(ctx, () => {
+    ctx.db.prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?').run(role, roomId, personId);
     if (role === 'viewer') {
-      shop.db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
+      ctx.db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
     }
-    tellPeople(shop, roomId);
+    broadcastPeople(ctx, roomId);
   });
 }
 
 /** A room that turns private keeps the people who were invited, and nobody else. */
-export function setVisibility(shop: Workshop, person: Person, roomId: string, visibility: RoomVisibility): void {
-  const { db } = shop;
+export function setVisibility(ctx: ServerContext, person: Person, roomId: string, visibility: RoomVisibility): void {
+  const { db } = ctx;
   const { room } = requireRoomRole(db, person, roomId, 'manage');
   if (room.org_id.startsWith('pers_') && visibility === 'team') {
     throw badInput('This session is in your personal workspace. Invite people to it instead.');
   }
-  keepTogether(shop, () => {
+  transaction(ctx, () => {
     db.prepare('UPDATE rooms SET visibility = ? WHERE id = ?').run(visibility, roomId);
     if (visibility === 'team') return;
     const uninvited = db
@@ -82,13 +82,13 @@ export function setVisibility(shop: Workshop, person: Person, roomId: string, vi
         "SELECT person_id FROM room_members WHERE room_id = ? AND invited = 0 AND role <> 'owner'",
       )
       .all(roomId);
-    for (const { person_id } of uninvited) takeOut(shop, roomId, person_id, 'This session is private now');
+    for (const { person_id } of uninvited) takeOut(ctx, roomId, person_id, 'This session is private now');
   });
 }
 
 /** Who is out of a workspace is out of all its rooms; their own go to the workspace's owner. */
-export function leaveWorkspaceRooms(shop: Workshop, orgId: string, personId: string): void {
-  const { db } = shop;
+export function leaveWorkspaceRooms(ctx: ServerContext, orgId: string, personId: string): void {
+  const { db } = ctx;
   const rooms = db
     .prepare<string[], { id: string; role: string }>(
       `SELECT r.id, m.role FROM rooms r JOIN room_members m ON m.room_id = r.id AND m.person_id = ?
@@ -106,6 +106,6 @@ export function leaveWorkspaceRooms(shop: Workshop, orgId: string, personId: str
          ON CONFLICT DO UPDATE SET role = 'owner'`,
       ).run(id, heir.person_id, Date.now());
     }
-    takeOut(shop, id, personId, 'You left the workspace');
+    takeOut(ctx, id, personId, 'You left the workspace');
   }
 }

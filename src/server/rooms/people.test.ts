@@ -174,13 +174,13 @@ test('control of an agent is asked for, granted and given up', async () => {
   await vi.waitFor(() => expect([drivers(one), heard(two, 'drive-granted')]).toEqual([['Other'], 1]));
   expect(heard(host, 'drive-granted')).toBe(1);
 
-  controlPatience(server.shop).requestMs = 100;
+  controlPatience(server.ctx).requestMs = 100;
   one.socket.emit('request-drive', agentId);
   await vi.waitFor(() => expect(heard(one, 'drive-released')).toBe(1));
-  controlPatience(server.shop).awayMs = 50;
+  controlPatience(server.ctx).awayMs = 50;
   two.socket.disconnect();
   await vi.waitFor(() =>
-    expect(server.shop.db.prepare('SELECT driver_id FROM seats WHERE id = ?').get(agentId)).toEqual({
+    expect(server.ctx.db.prepare('SELECT driver_id FROM seats WHERE id = ?').get(agentId)).toEqual({
       driver_id: null,
     }),
   );

@@ -1,37 +1,37 @@
 import { avatarColor } from '../../common/avatar-colors';
 import type { RoomMember, RoomParticipant, RoomRole } from '../../common/rooms';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
-import { onceKept } from '../core/transaction';
+import { afterCommit } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';
-import { roomChannel, tellRoom } from '../runs/messages';
+import { roomChannel, toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
 import { personInRoom } from './room';
 
 /** The connections of each room, by their ids. */
 const connected = perServer(() => new Map<string, Map<string, RoomConnection>>());
 
-export const connectionsIn = (shop: Workshop, roomId: string): RoomConnection[] => [
-  ...(connected(shop).get(roomId)?.values() ?? []),
+export const connectionsIn = (ctx: ServerContext, roomId: string): RoomConnection[] => [
+  ...(connected(ctx).get(roomId)?.values() ?? []),
 ];
 
 /** People and not windows: several of them may be one person's. */
-export const peopleOnline = (shop: Workshop, roomId: string) =>
-  new Set(connectionsIn(shop, roomId).map(({ person }) => person.id));
+export const peopleOnline = (ctx: ServerContext, roomId: string) =>
+  new Set(connectionsIn(ctx, roomId).map(({ person }) => person.id));
 
-export function enterRoom(shop: Workshop, connection: RoomConnection): void {
+export function enterRoom(ctx: ServerContext, connection: RoomConnection): void {
   const { roomId, socket } = connection;
-  const room = connected(shop).get(roomId) ?? new Map<string, RoomConnection>();
-  connected(shop).set(roomId, room.set(socket.id, connection));
-  tellPeopleSoon(shop, roomId);
+  const room = connected(ctx).get(roomId) ?? new Map<string, RoomConnection>();
+  connected(ctx).set(roomId, room.set(socket.id, connection));
+  tellPeopleSoon(ctx, roomId);
 }
 
-export function exitRoom(shop: Workshop, { roomId, socket }: RoomConnection): void {
-  const room = connected(shop).get(roomId);
+export function exitRoom(ctx: ServerContext, { roomId, socket }: RoomConnection): void {
+  const room = connected(ctx).get(roomId);
   if (!room?.delete(socket.id)) return;
-  if (room.size === 0) connected(shop).delete(roomId);
-  tellPeopleSoon(shop, roomId);
+  if (room.size === 0) connected(ctx).delete(roomId);
+  tellPeopleSoon(ctx, roomId);
 }
 
 /** The agents of a room that each person has control of. */
@@ -56,10 +56,10 @@ interface MemberRow {
 }
 
 /** The roster: the host, then the others in the order in which they came. */
-export function membersOfRoom(shop: Workshop, roomId: string): RoomMember[] {
-  const online = peopleOnline(shop, roomId);
-  const driven = drivenBy(shop.db, roomId);
-  return shop.db
+export function membersOfRoom(ctx: ServerContext, roomId: string): RoomMember[] {
+  const online = peopleOnline(ctx, roomId);
+  const driven = drivenBy(ctx.db, roomId);
+  return ctx.db
     .prepare<[string], MemberRow>(
       `SELECT p.id, p.name, p.email, p.picture_id, m.role FROM room_members m JOIN people p ON p.id = m.person_id
        WHERE m.room_id = ? ORDER BY m.role <> 'owner', m.joined_at, p.id`,
@@ -69,16 +69,16 @@ export function membersOfRoom(shop: Workshop, roomId: string): RoomMember[] {
       userId: id,
       name,
       email,
-      avatarUrl: pictureUrl(shop, picture_id),
+      avatarUrl: pictureUrl(ctx, picture_id),
       role,
       online: online.has(id),
       drivingAgentIds: driven.get(id) ?? [],
     }));
 }
 
-function participantsOf(shop: Workshop, roomId: string, members: RoomMember[]): RoomParticipant[] {
+function participantsOf(ctx: ServerContext, roomId: string, members: RoomMember[]): RoomParticipant[] {
   const byId = new Map(members.map((member) => [member.userId, member]));
-  return connectionsIn(shop, roomId).flatMap(({ socket, person }) => {
+  return connectionsIn(ctx, roomId).flatMap(({ socket, person }) => {
     const member = byId.get(person.id);
     if (!member) return [];
     const drivingAgentIds = member.drivingAgentIds ?? [];
@@ -97,11 +97,11 @@ function participantsOf(shop: Workshop, roomId: string, members: RoomMember[]): 
 }
 
 /** Shows everyone who is there, who belongs to the room and who has control of which agent. */
-export function tellPeople(shop: Workshop, roomId: string): void {
-  onceKept(shop, () => {
-    const members = membersOfRoom(shop, roomId);
-    const room = tellRoom(shop, roomChannel(roomId));
-    room.emit('presence', participantsOf(shop, roomId, members));
+export function broadcastPeople(ctx: ServerContext, roomId: string): void {
+  afterCommit(ctx, () => {
+    const members = membersOfRoom(ctx, roomId);
+    const room = toChannel(ctx, roomChannel(roomId));
+    room.emit('presence', participantsOf(ctx, roomId, members));
     room.emit('members-updated', members);
   });
 }
@@ -109,39 +109,39 @@ export function tellPeople(shop: Workshop, roomId: string): void {
 const soon = perServer(() => new Map<string, NodeJS.Timeout>());
 
 /** After a restart of the server everybody comes back at once: they are told once, not once for each. */
-function tellPeopleSoon(shop: Workshop, roomId: string): void {
-  const waiting = soon(shop);
+function tellPeopleSoon(ctx: ServerContext, roomId: string): void {
+  const waiting = soon(ctx);
   if (waiting.has(roomId)) return;
   const timer = setTimeout(() => {
     waiting.delete(roomId);
-    if (shop.db.open) tellPeople(shop, roomId);
+    if (ctx.db.open) broadcastPeople(ctx, roomId);
   }, 20);
   waiting.set(roomId, timer);
 }
 
 /** Makes somebody a member. An invite raises a role but never lowers one. */
 export function joinRoom(
-  shop: Workshop,
+  ctx: ServerContext,
   personId: string,
   roomId: string,
   role: 'editor' | 'viewer',
   invited: boolean,
 ): void {
-  const { db } = shop;
+  const { db } = ctx;
   if (invited) db.prepare('DELETE FROM room_removals WHERE room_id = ? AND person_id = ?').run(roomId, personId);
   db.prepare(
     `INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET invited = max(invited, excluded.invited),
        role = CASE WHEN role = 'viewer' AND excluded.invited THEN excluded.role ELSE role END`,
   ).run(roomId, personId, role, +invited, Date.now());
-  tellPeople(shop, roomId);
+  broadcastPeople(ctx, roomId);
 }
 
 /** Ends the connections of a person, or of everyone, in a room. They don't come back by themselves. */
-export function putOut(shop: Workshop, roomId: string, personId: string | null, reason?: string): void {
-  onceKept(shop, () => {
+export function putOut(ctx: ServerContext, roomId: string, personId: string | null, reason?: string): void {
+  afterCommit(ctx, () => {
     const channel = personId === null ? roomChannel(roomId) : personInRoom(roomId, personId);
-    tellRoom(shop, channel).emit('kicked', reason ?? null);
-    shop.io.in(channel).disconnectSockets(true);
+    toChannel(ctx, channel).emit('kicked', reason ?? null);
+    ctx.io.in(channel).disconnectSockets(true);
   });
 }

@@ -1,10 +1,10 @@
 import type { ReviewPing } from '../../common/rooms';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
-import { keepTogether, onceKept } from '../core/transaction';
-import { roomChannel, tellRoom } from '../runs/messages';
+import { afterCommit, transaction } from '../core/transaction';
+import { roomChannel, toChannel } from '../runs/messages';
 import { membersOfRoom } from './people';
 import { requireActive, requireRoomRole } from './room';
 import { notifyFrom } from './room-notice';
@@ -48,18 +48,18 @@ function pingIn(db: Database, roomId: string, id: string): PingRow {
 
 /** Asks people to look at the room. Without targets everyone is meant. */
 export function flagReview(
-  shop: Workshop,
+  ctx: ServerContext,
   person: Person,
   roomId: string,
   { note, targetUserIds }: { note: string; targetUserIds: string[] },
 ): void {
-  const access = requireRoomRole(shop.db, person, roomId, 'engage');
+  const access = requireRoomRole(ctx.db, person, roomId, 'engage');
   requireActive(access);
   if (note.length > 2000) throw badInput('The note can have at most 2000 characters.');
-  const members = membersOfRoom(shop, roomId).map(({ userId }) => userId);
+  const members = membersOfRoom(ctx, roomId).map(({ userId }) => userId);
   const targets = [...new Set(targetUserIds)];
   if (targets.some((id) => !members.includes(id))) throw badInput('Only people of this session can be asked.');
-  keepTogether(shop, () => {
+  transaction(ctx, () => {
     const row: PingRow = {
       id: newId('ping_'),
       room_id: roomId,
@@ -71,16 +71,16 @@ export function flagReview(
       status: 'open',
       created_at: Date.now(),
     };
-    shop.db
+    ctx.db
       .prepare(
         `INSERT INTO review_pings (id, room_id, actor_id, actor_name, targets, note, acks, status, created_at)
          VALUES (@id, @room_id, @actor_id, @actor_name, @targets, @note, @acks, @status, @created_at)`,
       )
       .run(row);
-    onceKept(shop, () => {
-      tellRoom(shop, roomChannel(roomId)).emit('review-flagged', pingRecord(row));
+    afterCommit(ctx, () => {
+      toChannel(ctx, roomChannel(roomId)).emit('review-flagged', pingRecord(row));
       const asked = (targets.length > 0 ? targets : members).filter((id) => id !== person.id);
-      notifyFrom(shop, access.room, asked, {
+      notifyFrom(ctx, access.room, asked, {
         kind: 'review',
         title: `${person.name} asks for a review`,
         body: note,
@@ -91,25 +91,25 @@ export function flagReview(
 }
 
 /** Notes that somebody has looked, once. */
-export function ackReview(shop: Workshop, person: Person, roomId: string, id: string): ReviewPing {
-  requireRoomRole(shop.db, person, roomId, 'read');
-  return keepTogether(shop, () => {
-    const row = pingIn(shop.db, roomId, id);
+export function ackReview(ctx: ServerContext, person: Person, roomId: string, id: string): ReviewPing {
+  requireRoomRole(ctx.db, person, roomId, 'read');
+  return transaction(ctx, () => {
+    const row = pingIn(ctx.db, roomId, id);
     const ping = pingRecord(row);
     if (ping.acks.some(({ userId }) => userId === person.id)) return ping;
     ping.acks.push({ userId: person.id, name: person.name });
-    shop.db.prepare('UPDATE review_pings SET acks = ? WHERE id = ?').run(JSON.stringify(ping.acks), id);
-    onceKept(shop, () => tellRoom(shop, roomChannel(roomId)).emit('review-acked', ping));
+    ctx.db.prepare('UPDATE review_pings SET acks = ? WHERE id = ?').run(JSON.stringify(ping.acks), id);
+    afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('review-acked', ping));
     return ping;
   });
 }
 
-export function dismissReview(shop: Workshop, person: Person, roomId: string, id: string): void {
-  const { canManage } = requireRoomRole(shop.db, person, roomId, 'read');
-  const row = pingIn(shop.db, roomId, id);
+export function dismissReview(ctx: ServerContext, person: Person, roomId: string, id: string): void {
+  const { canManage } = requireRoomRole(ctx.db, person, roomId, 'read');
+  const row = pingIn(ctx.db, roomId, id);
   if (row.actor_id !== person.id && !canManage) {
     throw forbidden('Only who asked for the review, or the host, can dismiss it.');
   }
-  shop.db.prepare("UPDATE review_pings SET status = 'dismissed' WHERE id = ?").run(id);
-  tellRoom(shop, roomChannel(roomId)).emit('review-dismissed', { id });
+  ctx.db.prepare("UPDATE review_pings SET status = 'dismissed' WHERE id = ?").run(id);
+  toChannel(ctx, roomChannel(roomId)).emit('review-dismissed', { id });
 }

@@ -90,7 +90,7 @@ const DEEDS: [RoomAction, string, (room: Room, person: TestPerson, window: TestW
     'dismisses a plan',
     ({ roomId, agentId }, _, window) => {
       const plan = { roomId, agentId, role: 'assistant', content: 'Plan', planStatus: 'pending' } as const;
-      return tried(window, 'dismiss-plan', { messageId: addMessage(server.shop, plan).id });
+      return tried(window, 'dismiss-plan', { messageId: addMessage(server.ctx, plan).id });
     },
   ],
   ['direct', 'stops agents', ({ roomId }, person) => ok(person.call('POST', `/rooms/${roomId}/abort`))],
@@ -103,7 +103,7 @@ const DEEDS: [RoomAction, string, (room: Room, person: TestPerson, window: TestW
       host.socket.emit('plove-message', agentId, 'Work', null);
       await run;
       const call = { toolName: 'Bash', detail: 'ls', path: '' };
-      void askRoom(server.shop, liveRunOf(server.shop.db, roomId, agentId)!, call, new AbortController().signal);
+      void askRoom(server.ctx, liveRunOf(server.ctx.db, roomId, agentId)!, call, new AbortController().signal);
       await vi.waitFor(() => expect(window.approvals).toHaveLength(1));
       const isIn = await tried(window, 'tool-approval-decision', window.approvals[0]!.id, true, null);
       await owner.call('POST', `/rooms/${roomId}/abort`);
@@ -144,7 +144,7 @@ test.each<[ControlMode, boolean]>([
     for (const { who, person, role, canManage } of people) {
       const window = await enter(person, room.roomId);
       for (const [action, deed, act] of DEEDS) {
-        server.shop.db
+        server.ctx.db
           .prepare('UPDATE seats SET driver_id = ? WHERE id = ?')
           .run(drivesAgent ? person.id : null, room.agentId);
         const isIn = await act(room, person, window);

@@ -35,10 +35,10 @@ test.each([
   const roomId = (await adder.call('POST', '/rooms', { name: 'Session', orgId: team })).body.id;
   const wanted = { ...NEW_AGENT, authMode, machineId: 'laptop' };
   const { id } = (await adder.call('POST', `/rooms/${roomId}/agents`, wanted)).body;
-  const given = () => runKeys(server.shop, seatOf(server.shop.db, roomId, id), team);
+  const given = () => runKeys(server.ctx, seatOf(server.ctx.db, roomId, id), team);
   const before = given();
   // As when the workspace's owner has taken the room over.
-  server.shop.db.prepare('UPDATE room_members SET person_id = ? WHERE room_id = ?').run(owner.id, roomId);
-  server.shop.db.prepare("UPDATE rooms SET visibility = 'private' WHERE id = ?").run(roomId);
+  server.ctx.db.prepare('UPDATE room_members SET person_id = ? WHERE room_id = ?').run(owner.id, roomId);
+  server.ctx.db.prepare("UPDATE rooms SET visibility = 'private' WHERE id = ?").run(roomId);
   expect([before, given()]).toEqual(keys);
 });

@@ -1,5 +1,5 @@
 import type { KeyProvider } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { keysOf } from '../keys/backend-keys';
 import { machineById } from '../machines/machine';
 import { roomAccess } from './room';
@@ -20,16 +20,16 @@ const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
  * The keys that go along with a run; blank ones take the machine's own away. An agent that uses the machine's own
  * sign-in gets none, unless the machine is one of a team that pays for everyone.
  */
-export function runKeys(shop: Workshop, seat: SeatRow, orgId: string): Record<string, string> {
-  const machine = seat.machine_id ? machineById(shop.db, seat.machine_id) : undefined;
+export function runKeys(ctx: ServerContext, seat: SeatRow, orgId: string): Record<string, string> {
+  const machine = seat.machine_id ? machineById(ctx.db, seat.machine_id) : undefined;
   const onlyTeamKeys = machine?.org_id === orgId && machine.key_policy === 'team_keys';
   if (seat.auth_mode === 'cli' && !onlyTeamKeys) return {};
   // In a team "server" means the shared key, whoever added the agent; a personal workspace has only its person's.
   const isShared = onlyTeamKeys || (seat.auth_mode === 'server' && !orgId.startsWith('pers_'));
   // Who has left the room takes their keys along.
-  const isThere = () => roomAccess(shop.db, { id: seat.created_by }, seat.room_id) !== null;
+  const isThere = () => roomAccess(ctx.db, { id: seat.created_by }, seat.room_id) !== null;
   const env: Record<string, string> = {};
-  for (const { provider, key } of keysOf(shop, seat.backend, !isShared && isThere() ? seat.created_by : '', orgId)) {
+  for (const { provider, key } of keysOf(ctx, seat.backend, !isShared && isThere() ? seat.created_by : '', orgId)) {
     if (!key && !onlyTeamKeys) continue;
     for (const name of VARIABLES[provider]) env[name] = key ?? '';
     for (const name of OTHER_SIGN_INS[provider] ?? []) env[name] = '';

@@ -48,7 +48,7 @@ test('a machine that loses its connection goes on where it was', async () => {
 });
 
 test('a machine that stays away ends its runs, and is told to stop when it comes back', async () => {
-  runPatience(server.shop).awayMs = 200;
+  runPatience(server.ctx).awayMs = 200;
   const run = await instruct('Work');
   machine.say(run, reply('Half'));
   await vi.waitFor(() => expect(window.chat()).toHaveLength(2));
@@ -64,7 +64,7 @@ test('a machine that stays away ends its runs, and is told to stop when it comes
 });
 
 test('a run that its machine doesn’t know any more ends after its last words', async () => {
-  runPatience(server.shop).untoldMs = 300;
+  runPatience(server.ctx).untoldMs = 300;
   const run = await instruct('Work');
   machine.socket.disconnect();
   await comeBack([]);
@@ -98,7 +98,7 @@ test('a restart of the server changes nothing for a run that is going', async ()
   expect(window.statuses[agentId]).toBe('idle');
 });
 
-test('a run that was still being equipped when the server went down begins once', async () => {
+test('a run that was still being prepared when the server went down begins once', async () => {
   const slow = await playAgents(owner, 'slow', {
     // An answer that reaches nobody.
     answers: { 'worker:workspace-dir': () => ({ requestId: 'lost' }) },
@@ -119,7 +119,7 @@ test('what can’t be stored is said again, and nothing ends that isn’t stored
   const run = await instruct('Work');
   machine.say(run, reply('Half'));
   await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'streaming! Half']));
-  const { db } = server.shop;
+  const { db } = server.ctx;
   const answers = [];
   // As with a full disk.
   vi.spyOn(console, 'error').mockImplementation(() => {});

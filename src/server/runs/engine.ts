@@ -1,14 +1,14 @@
 import type { ChatMessage } from '../../common/chat';
 import type { ActiveRun, AgentEvent } from '../../common/worker';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
-import { ifLost, keepTogether, onceKept } from '../core/transaction';
+import { afterCommit, onRollback, transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
 import { type LiveRun, resumeRun } from './live-run';
-import { addMessage, changeMessage, keepMessage, newMessageId, roomChannel, tellRoom } from './messages';
+import { addMessage, changeMessage, newMessageId, roomChannel, saveMessage, toChannel } from './messages';
 import {
   latestRunOf,
   liveRunOf,
@@ -35,20 +35,20 @@ const batchDelay = (length: number) => Math.max(BATCH_MS, length / 400);
 /** How soon the store is tried again when it took nothing, as with a full disk. */
 const RETRY_MS = 1000;
 
-/** The families that start runs. */
+/** The features that start runs. */
 export const runOrigins = perServer(() => new Map<RunOriginName, RunOrigin>());
 
 export const runEngine = perServer(createEngine);
 
-function createEngine(shop: Workshop) {
-  const { db } = shop;
-  const link = machineLink(shop);
+function createEngine(ctx: ServerContext) {
+  const { db } = ctx;
+  const link = machineLink(ctx);
   const live = new Map<string, LiveRun>();
   const awaySince = new Map<string, number>();
   const startedAt = Date.now();
   let isClosing = false;
 
-  const originOf = (row: RunRow) => runOrigins(shop).get(row.origin);
+  const originOf = (row: RunRow) => runOrigins(ctx).get(row.origin);
   const liveOn = (machineId: string) => [...live.values()].filter(({ row }) => row.machine_id === machineId);
   const machineName = (id: string) => {
     const machine = machineById(db, id);
@@ -75,7 +75,7 @@ function createEngine(shop: Workshop) {
     const { messageId, fields, path } = change;
     if (change.isNew) {
       const added = addMessage(
-        shop,
+        ctx,
         {
           id: messageId,
           roomId: row.room_id,
@@ -94,16 +94,16 @@ function createEngine(shop: Workshop) {
       if (!change.isText) {
         clearTimeout(run.batch);
         run.batch = undefined;
-        keepMessage(shop, written);
-        onceKept(shop, () => tellText(written));
+        saveMessage(ctx, written);
+        afterCommit(ctx, () => tellText(written));
       }
     } else {
-      changeMessage(shop, messageId, fields, path);
+      changeMessage(ctx, messageId, fields, path);
     }
   }
 
   const tellText = ({ id, roomId, content, status, thinking }: ChatMessage) =>
-    tellRoom(shop, roomChannel(roomId)).emit(
+    toChannel(ctx, roomChannel(roomId)).emit(
       'chat-delta',
       id,
       content,
@@ -131,14 +131,14 @@ function createEngine(shop: Workshop) {
     run.batch = undefined;
     const { streamed } = run;
     if (!streamed) return;
-    keepMessage(shop, streamed);
-    onceKept(shop, () => tellText(streamed));
+    saveMessage(ctx, streamed);
+    afterCommit(ctx, () => tellText(streamed));
   }
 
   function flush(run: LiveRun): void {
     if (!run.batch || !db.open) return;
     try {
-      keepTogether(shop, () => {
+      transaction(ctx, () => {
         keepBatch(run);
         keepProgress(run);
       });
@@ -152,8 +152,8 @@ function createEngine(shop: Workshop) {
 
   /** Keeps what `work` writes of a run. If that can't be, the run is again what the store says. */
   function keepRun(run: LiveRun, work: () => void): void {
-    keepTogether(shop, () => {
-      ifLost(shop, () => {
+    transaction(ctx, () => {
+      onRollback(ctx, () => {
         clearTimeout(run.batch);
         const { isLaunching, missingSince } = run;
         Object.assign(run, resumeRun(db, run.row), { isLaunching, missingSince });
@@ -167,7 +167,7 @@ function createEngine(shop: Workshop) {
     if (run.missingSince !== null) run.missingSince = Date.now();
     const { row } = run;
     if (event.kind === 'session' || event.kind === 'cli_commands') {
-      keepRun(run, () => originOf(row)?.hear(row, event));
+      keepRun(run, () => originOf(row)?.onEvent(row, event));
       return;
     }
     if (event.kind === 'done' || event.kind === 'error') {
@@ -190,19 +190,20 @@ function createEngine(shop: Workshop) {
       keepProgress(run);
       if (event.kind === 'tool_start') {
         const task = event.todos?.find(({ status }) => status === 'in_progress')?.content;
-        originOf(row)?.hear(row, { kind: 'activity', text: activityLine(event), task });
+        originOf(row)?.onEvent(row, { kind: 'activity', text: activityLine(event), task });
       }
-      if (event.kind === 'tool_done' && !event.isError) originOf(row)?.hear(row, { kind: 'acted', tool: event.name });
+      if (event.kind === 'tool_done' && !event.isError)
+        originOf(row)?.onEvent(row, { kind: 'acted', tool: event.name });
     });
   }
 
-  /** Ends a run for good: its messages get their last state, its family hears how it went. */
+  /** Ends a run for good: its messages get their last state, its feature hears how it went. */
   function end(run: LiveRun, how: RunEnd, lastWord?: AgentEvent): void {
     const { row, transcript } = run;
     const word: AgentEvent | undefined =
       lastWord ?? (how.error === undefined ? undefined : { kind: 'error', message: how.error });
     keepRun(run, () => {
-      onceKept(shop, () => {
+      afterCommit(ctx, () => {
         live.delete(row.id);
         confirm(run);
       });
@@ -216,7 +217,7 @@ function createEngine(shop: Workshop) {
         Date.now(),
         row.id,
       );
-      originOf(row)?.hear(runById(db, row.id)!, how);
+      originOf(row)?.onEvent(runById(db, row.id)!, how);
     });
   }
 
@@ -229,7 +230,7 @@ function createEngine(shop: Workshop) {
     // A server that stops loses its machines; the next one begins anew with the run.
     const isWanted = () => !isClosing && live.has(row.id);
     try {
-      const equipment = await originOf(row)?.equip(row);
+      const extras = await originOf(row)?.prepare(row);
       if (!isWanted()) return;
       // Noted first: better a run that ends with a word than one that is carried out twice.
       db.prepare("UPDATE runs SET state = 'running' WHERE id = ?").run(row.id);
@@ -245,7 +246,7 @@ function createEngine(shop: Workshop) {
         backend: row.backend,
         mode: row.mode,
         sessionId: row.session_id,
-        ...equipment,
+        ...extras,
       });
       if (!isSent) fail(run, `${machineName(row.machine_id)} went offline before the agent could start.`);
     } catch (error) {
@@ -281,10 +282,10 @@ function createEngine(shop: Workshop) {
         "SELECT id, json_extract(body, '$.diffPatch') AS patch FROM messages WHERE run_id = ? AND call_id = ?",
       )
       .get(row.id, callId);
-    keepTogether(shop, () => {
+    transaction(ctx, () => {
       // The end of the call mostly brought it already.
-      if (call && call.patch !== patch) changeMessage(shop, call.id, { diffPatch: patch });
-      originOf(row)?.hear(row, { kind: 'edit' });
+      if (call && call.patch !== patch) changeMessage(ctx, call.id, { diffPatch: patch });
+      originOf(row)?.onEvent(row, { kind: 'edit' });
     });
     stored();
   });
@@ -308,7 +309,7 @@ function createEngine(shop: Workshop) {
   /** Sends a run that its machine was never told of, and ends one that its machine has lost. */
   function lookAfter(run: LiveRun): void {
     const { machine_id, state } = run.row;
-    const { untoldMs, awayMs } = runPatience(shop);
+    const { untoldMs, awayMs } = runPatience(ctx);
     const now = Date.now();
     if (run.isLaunching) return;
     if (link.online(machine_id)) {
@@ -334,17 +335,17 @@ function createEngine(shop: Workshop) {
     }
   }, 500);
   watch.unref();
-  shop.onClose(() => {
+  ctx.onClose(() => {
     isClosing = true;
     clearInterval(watch);
     for (const run of live.values()) flush(run);
   });
 
-  shop.events.on('workspace-ending', (orgId) => {
+  ctx.events.on('workspace-ending', (orgId) => {
     for (const run of [...live.values()]) {
       if (run.row.org_id !== orgId) continue;
       const { id, room_id: roomId, agent_id: agentId, machine_id } = run.row;
-      onceKept(shop, () => {
+      afterCommit(ctx, () => {
         live.delete(id);
         clearTimeout(run.batch);
         link.send(machine_id, 'worker:abort', { roomId, agentId });
@@ -352,7 +353,7 @@ function createEngine(shop: Workshop) {
     }
   });
 
-  runBooks(shop).push({
+  runBooks(ctx).push({
     countOn: (machineId) => liveOn(machineId).length,
     roomRunsOn: (machineId) =>
       db
@@ -373,7 +374,7 @@ function createEngine(shop: Workshop) {
       if (machine.hosted_agent) return;
       const name = machineName(machine.id);
       if (!link.online(machine.id)) throw conflict(`${name} is offline. Start Nuvra there and send it again.`);
-      const running = runBooks(shop).reduce((sum, book) => sum + book.countOn(machine.id), 0);
+      const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine.id), 0);
       if (running >= machine.max_concurrent) {
         throw conflict(
           machine.max_concurrent === 1
@@ -386,7 +387,7 @@ function createEngine(shop: Workshop) {
     /** Begins a run. It is stored with whatever else the caller's transaction holds, then sent to its machine. */
     start(wanted: NewRun): RunRow {
       const id = newId('run_');
-      return keepTogether(shop, () => {
+      return transaction(ctx, () => {
         if (liveRunOf(db, wanted.roomId, wanted.agentId)) throw conflict('This agent is still working.');
         db.prepare(
           `INSERT INTO runs (id, origin, room_id, agent_id, org_id, person_id, machine_id, backend, model_id, mode,
@@ -395,7 +396,7 @@ function createEngine(shop: Workshop) {
              @folder, @sessionId, @prompt, @details, 'starting', @now)`,
         ).run({ ...wanted, id, details: JSON.stringify(wanted.details) ?? null, now: Date.now() });
         const row = runById(db, id)!;
-        onceKept(shop, () => {
+        afterCommit(ctx, () => {
           const run = resumeRun(db, row);
           live.set(id, run);
           begin(run);
@@ -411,9 +412,9 @@ function createEngine(shop: Workshop) {
       );
       for (const run of runs) {
         const { machine_id, agent_id } = run.row;
-        keepTogether(shop, () => {
+        transaction(ctx, () => {
           // Not before it is kept: nobody would hear of the end of a run that is still going here.
-          onceKept(shop, () => link.send(machine_id, 'worker:abort', { roomId, agentId: agent_id }));
+          afterCommit(ctx, () => link.send(machine_id, 'worker:abort', { roomId, agentId: agent_id }));
           end(run, { kind: 'end', outcome: 'aborted' });
         });
       }

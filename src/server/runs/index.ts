@@ -1,11 +1,11 @@
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { runEngine } from './engine';
 import { runMigrations } from './schema';
 
-export const runs: Family = {
+export const runs: Feature = {
   name: 'runs',
   migrations: runMigrations,
-  register(_api, shop) {
-    runEngine(shop);
+  register(_api, ctx) {
+    runEngine(ctx);
   },
 };

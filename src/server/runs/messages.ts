@@ -1,9 +1,9 @@
 import type { ChatMessage } from '../../common/chat';
 import type { RoomServerEvents } from '../../common/room-events';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
-import { onceKept } from '../core/transaction';
+import { afterCommit } from '../core/transaction';
 
 export interface MessageRow {
   id: string;
@@ -34,14 +34,14 @@ interface Tell {
 }
 
 /** Speaks to the connections in a socket room. */
-export const tellRoom = ({ io }: Workshop, channel: string): Tell => io.to(channel) as unknown as Tell;
+export const toChannel = ({ io }: ServerContext, channel: string): Tell => io.to(channel) as unknown as Tell;
 
 export const newMessageId = () => newId('msg_');
 const isStreaming = ({ status }: Pick<ChatMessage, 'status'>) => (status === 'streaming' ? 1 : 0);
 
 /** Puts a message at the end of its room and shows it there. Times rise strictly, so that they give the order. */
-export function addMessage(shop: Workshop, message: NewMessage, origin: MessageOrigin = {}): ChatMessage {
-  const last = shop.db
+export function addMessage(ctx: ServerContext, message: NewMessage, origin: MessageOrigin = {}): ChatMessage {
+  const last = ctx.db
     .prepare<[string], { ts: number | null }>('SELECT max(ts) AS ts FROM messages WHERE room_id = ?')
     .get(message.roomId)!.ts;
   const added: ChatMessage = {
@@ -49,7 +49,7 @@ export function addMessage(shop: Workshop, message: NewMessage, origin: MessageO
     id: message.id ?? newMessageId(),
     ts: Math.max(Date.now(), (last ?? 0) + 1),
   };
-  shop.db
+  ctx.db
     .prepare(
       `INSERT INTO messages (id, room_id, agent_id, ts, sender_id, run_id, call_id, path, streaming, body)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -66,12 +66,12 @@ export function addMessage(shop: Workshop, message: NewMessage, origin: MessageO
       isStreaming(added),
       JSON.stringify(added),
     );
-  onceKept(shop, () => tellRoom(shop, roomChannel(added.roomId)).emit('chat-message', added));
+  afterCommit(ctx, () => toChannel(ctx, roomChannel(added.roomId)).emit('chat-message', added));
   return added;
 }
 
 /** Writes the new state of a message without telling anybody. */
-export function keepMessage({ db }: Workshop, message: ChatMessage, path?: string): void {
+export function saveMessage({ db }: ServerContext, message: ChatMessage, path?: string): void {
   db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?').run(
     JSON.stringify(message),
     isStreaming(message),
@@ -82,16 +82,16 @@ export function keepMessage({ db }: Workshop, message: ChatMessage, path?: strin
 
 /** Changes fields of a message and shows the result. Null when there is no such message. */
 export function changeMessage(
-  shop: Workshop,
+  ctx: ServerContext,
   id: string,
   fields: Partial<ChatMessage>,
   path?: string,
 ): ChatMessage | null {
-  const row = messageRow(shop.db, id);
+  const row = messageRow(ctx.db, id);
   if (!row) return null;
   const changed: ChatMessage = { ...JSON.parse(row.body), ...fields };
-  keepMessage(shop, changed, path);
-  onceKept(shop, () => tellRoom(shop, roomChannel(row.room_id)).emit('chat-message', changed));
+  saveMessage(ctx, changed, path);
+  afterCommit(ctx, () => toChannel(ctx, roomChannel(row.room_id)).emit('chat-message', changed));
   return changed;
 }
 
@@ -111,7 +111,7 @@ export interface MessagePage {
 }
 
 /** Some calls show whole files: a page of them must not hold everybody up. */
-const MOST_TEXT = 4_000_000;
+const MAX_TEXT = 4_000_000;
 
 /** The newest messages of a room, or of one agent in it, that are older than the given time. */
 export function messagesBefore(
@@ -129,7 +129,7 @@ export function messagesBefore(
   const messages: ChatMessage[] = [];
   let length = 0;
   for (const { body } of rows) {
-    if (messages.length === limit || length > MOST_TEXT) return { messages: messages.reverse(), hasMore: true };
+    if (messages.length === limit || length > MAX_TEXT) return { messages: messages.reverse(), hasMore: true };
     messages.push(JSON.parse(body));
     length += body.length;
   }

@@ -43,11 +43,11 @@ export interface NewRun {
   /** The tool's conversation to go on with; empty for a new one. */
   sessionId: string;
   prompt: string;
-  /** Whatever the family wants to find with the run again, after a restart too. */
+  /** Whatever the feature wants to find with the run again, after a restart too. */
   details?: unknown;
 }
 
-export type RunNews =
+export type RunEvent =
   | Extract<AgentEvent, { kind: 'session' | 'cli_commands' }>
   /** A line about what the agent is doing, and the item of its to-do list that this is for. */
   | { kind: 'activity'; text: string; task?: string }
@@ -67,14 +67,14 @@ export type RunEnd = {
   usage?: RunUsage;
 };
 
-/** What the family that starts runs does with them. */
+/** What the feature that starts runs does with them. */
 export interface RunOrigin {
   /** What goes along with the prompt. Asked right before the machine is told, since secrets are not stored with a run. */
-  equip(
+  prepare(
     run: RunRow,
   ): Promise<Partial<Pick<RunPromptPayload, 'prompt' | 'attachments' | 'mcpServers' | 'env' | 'gate'>>>;
-  /** Called within the transaction that keeps the news. */
-  hear(run: RunRow, news: RunNews): void;
+  /** Called within the transaction that stores the event. */
+  onEvent(run: RunRow, event: RunEvent): void;
 }
 
 export const runById = (db: Database, id: string) =>

@@ -1,9 +1,9 @@
 export const runMigrations = [
   `CREATE TABLE runs (
      id TEXT PRIMARY KEY,
-     -- The family that started it.
+     -- The feature that started it.
      origin TEXT NOT NULL,
-     -- What the machine knows the run by, and whose transcript it writes: a room and its seat, or ids of the family's own.
+     -- What the machine knows the run by, and whose transcript it writes: a room and its seat, or ids of the feature's own.
      room_id TEXT NOT NULL,
      agent_id TEXT NOT NULL,
      org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
@@ -15,7 +15,7 @@ export const runMigrations = [
      folder TEXT NOT NULL,
      session_id TEXT NOT NULL,
      prompt TEXT NOT NULL,
-     -- What its family keeps with it, as JSON.
+     -- What its feature keeps with it, as JSON.
      details TEXT,
      -- 'starting' until the machine is told, then 'running', then how it ended: 'done', 'failed' or 'aborted'.
      state TEXT NOT NULL,

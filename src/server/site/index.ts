@@ -1,4 +1,4 @@
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { html } from '../core/pages/html';
 import { sendPage } from '../core/pages/page';
 import { registerInvitePage } from './workspace-invite-page';
@@ -23,12 +23,12 @@ const RETURNS = [
   { path: '/settings', outcome: 'github' },
 ];
 
-/** What people's browsers find here beside the pages of the other families. */
-export const site: Family = {
+/** What people's browsers find here beside the pages of the other features. */
+export const site: Feature = {
   name: 'site',
   migrations: [],
-  register(_api, shop, pages) {
-    registerInvitePage(pages, shop);
+  register(_api, ctx, pages) {
+    registerInvitePage(pages, ctx);
     for (const { path, title, text } of PAGES) {
       pages.get(path, (_request, reply) => sendPage(reply, { title, body: html`<h1>${title}</h1><p>${text}</p>` }));
     }

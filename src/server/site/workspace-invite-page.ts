@@ -1,12 +1,12 @@
 import { serveInvitePage } from '../accounts/invite-page';
-import type { App, Workshop } from '../core/app';
+import type { App, ServerContext } from '../core/app';
 import { inviteByCode, joinByInvite } from '../workspaces/join';
 import { workspaceToJoin } from '../workspaces/workspace-of';
 
 /** What an invite link to a workspace shows in a browser. */
-export function registerInvitePage(site: App, shop: Workshop): void {
-  const { db } = shop;
-  serveInvitePage(site, shop, {
+export function registerInvitePage(site: App, ctx: ServerContext): void {
+  const { db } = ctx;
+  serveInvitePage(site, ctx, {
     path: '/org-invite',
     about(code) {
       const { name, pictureId, memberCount } = workspaceToJoin(db, inviteByCode(db, code).org_id);

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { SKILL_ENTRY_FILE } from '../../common/skill-files';
 import type { AttachedSkill } from '../../common/skills';
 import { type AgentTool, agentTool } from '../agent-tools/tools';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { dropOldRevisions, filesOf, type SkillRow, skillRecord } from './skill';
@@ -56,7 +56,7 @@ export function skillsNote(db: Database, agentId: string): string | undefined {
   return `These skills are attached to you. Read those that fit the work with plove_read_skill before you begin:\n${skills.join('\n')}`;
 }
 
-export function readSkillTool({ db }: Workshop): AgentTool {
+export function readSkillTool({ db }: ServerContext): AgentTool {
   return agentTool({
     name: 'plove_read_skill',
     description:

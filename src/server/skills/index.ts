@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { roomTools } from '../agent-tools/tools';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { roleIn, workspaceOf } from '../workspaces/workspace-of';
@@ -23,13 +23,13 @@ const skillParams = z.object({ id: z.string() });
 const seatParams = z.object({ id: z.string(), agentId: z.string() });
 const pinParams = seatParams.extend({ skillId: z.string() });
 
-export const skills: Family = {
+export const skills: Feature = {
   name: 'skills',
   migrations: skillMigrations,
-  register(api, shop) {
-    const { db } = shop;
+  register(api, ctx) {
+    const { db } = ctx;
     keepBuiltIn(db);
-    roomTools(shop).push(readSkillTool(shop));
+    roomTools(ctx).push(readSkillTool(ctx));
 
     api.get('/skills', { schema: { querystring } }, ({ person, query }) => ({
       skills: skillsFor(db, person, workspaceOf(db, person, query.org)).map((row) => skillRecord(db, person, row)),

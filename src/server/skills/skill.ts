@@ -32,7 +32,7 @@ export const SKILL_CATEGORIES = [
   { id: 'writing', name: 'Writing' },
 ] as const;
 
-const MOST_TEXT = 4 * 1024 * 1024;
+const MAX_TEXT = 4 * 1024 * 1024;
 
 function readFiles(files: SkillFile[], context: z.RefinementCtx): SkillFile[] {
   const refuse = (message: string) => {
@@ -50,7 +50,7 @@ function readFiles(files: SkillFile[], context: z.RefinementCtx): SkillFile[] {
     }
   }
   if (!byPath.has(SKILL_ENTRY_FILE)) return refuse(`A skill needs a ${SKILL_ENTRY_FILE}, which agents read first.`);
-  if (files.reduce((sum, { content }) => sum + content.length, 0) > MOST_TEXT) {
+  if (files.reduce((sum, { content }) => sum + content.length, 0) > MAX_TEXT) {
     return refuse('The files of a skill can hold 4 MB of text at most.');
   }
   return sortSkillFiles([...byPath.values()]);

@@ -98,7 +98,7 @@ test('an agent reads the revision that it is pinned to, until somebody moves the
     ['Migrations', 3, 3],
   ]);
   expect(await read({ skill: skill.id })).toContain('Third.');
-  const kept = server.shop.db.prepare('SELECT revision FROM skill_revisions WHERE skill_id = ?').pluck().all(skill.id);
+  const kept = server.ctx.db.prepare('SELECT revision FROM skill_revisions WHERE skill_id = ?').pluck().all(skill.id);
   expect(kept).toEqual([3]);
   expect((await member.call('DELETE', `${path}/${skill.id}`, {})).body.skills).toEqual([]);
 });

@@ -20,7 +20,7 @@ export async function startTestMachine(
   person: TestPerson,
   options: Partial<WorkerOptions> = {},
 ): Promise<TestMachine> {
-  const { events } = machineLink(server.shop);
+  const { events } = machineLink(server.ctx);
   const quiet = () => {};
   const connected = once(events, 'ready');
   const worker = createWorker({
@@ -39,13 +39,13 @@ export async function startTestMachine(
     worker,
     async reconnect() {
       const back = once(events, 'ready');
-      for (const socket of workers(server.shop).sockets.values()) {
+      for (const socket of workers(server.ctx).sockets.values()) {
         if (socket.rooms.has(machineRoom(id))) socket.conn.close();
       }
       await back;
     },
     async stop() {
-      const left = machineLink(server.shop).online(id) ? once(events, 'gone') : null;
+      const left = machineLink(server.ctx).online(id) ? once(events, 'gone') : null;
       worker.stop();
       await left;
     },

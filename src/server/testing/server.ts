@@ -5,10 +5,10 @@ import { io as connect, type Socket } from 'socket.io-client';
 import { hashPassword } from '../accounts/passwords';
 import { createPerson } from '../accounts/people';
 import { issueToken, personByToken } from '../accounts/tokens';
-import type { Family, Workshop } from '../core/app';
+import type { Feature, ServerContext } from '../core/app';
 import { configFromEnv, type ServerConfig } from '../core/config';
 import { type RunningServer, startServer } from '../core/server';
-import { families as allFamilies } from '../features';
+import { features as allFeatures } from '../features';
 
 export interface Answer<T> {
   status: number;
@@ -33,7 +33,7 @@ export interface TestPerson {
 
 export interface TestServer {
   /** The running server from inside, for what no request shows. */
-  readonly shop: Workshop;
+  readonly ctx: ServerContext;
   readonly url: string;
   /** A new account, signed in. Everybody's password is "correct horse". */
   person(name: string): Promise<TestPerson>;
@@ -45,21 +45,21 @@ export const PASSWORD = 'correct horse';
 
 /** A server of its own on a free port, with its data in a folder that goes with it. */
 export async function startTestServer(
-  options: { families?: Family[]; config?: Partial<ServerConfig> } = {},
+  options: { features?: Feature[]; config?: Partial<ServerConfig> } = {},
 ): Promise<TestServer> {
   const dataDir = mkdtempSync(join(tmpdir(), 'nuvra-server-'));
   const config: ServerConfig = { ...configFromEnv({}), dataDir, port: 0, ...options.config };
   const sockets: Socket[] = [];
-  let shop!: Workshop;
-  const insight: Family = {
+  let ctx!: ServerContext;
+  const insight: Feature = {
     name: 'insight',
     migrations: [],
     register(_api, opened) {
-      shop = opened;
+      ctx = opened;
     },
   };
   const start = (port: number | null) =>
-    startServer({ ...config, port }, [insight, ...(options.families ?? allFamilies)], ({ db }, token) =>
+    startServer({ ...config, port }, [insight, ...(options.features ?? allFeatures)], ({ db }, token) =>
       personByToken(db, token),
     );
   let server: RunningServer = await start(config.port);
@@ -67,11 +67,9 @@ export async function startTestServer(
 
   async function person(name: string): Promise<TestPerson> {
     const email = `${name.toLowerCase().replaceAll(' ', '.')}@example.com`;
-    const row = createPerson(shop.db, { email, name, password })!;
-    const token = issueToken(shop.db, row.id);
-    const personal = shop.db
-      .prepare<[string], { id: string }>('SELECT id FROM orgs WHERE personal_of = ?')
-      .get(row.id)!;
+    const row = createPerson(ctx.db, { email, name, password })!;
+    const token = issueToken(ctx.db, row.id);
+    const personal = ctx.db.prepare<[string], { id: string }>('SELECT id FROM orgs WHERE personal_of = ?').get(row.id)!;
     return {
       id: row.id,
       name,
@@ -116,8 +114,8 @@ export async function startTestServer(
   }
 
   return {
-    get shop() {
-      return shop;
+    get ctx() {
+      return ctx;
     },
     get url() {
       return server.url;

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { ChatAttachment, ChatMessage } from '../../common/chat';
 import type { WorkspaceFile } from '../../common/worker';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 import { machineLink } from '../machines/link';
@@ -10,8 +10,8 @@ import type { RunRow } from '../runs/run';
 import { removeStoredFile, storeFile } from './file-store';
 
 const FOLDER = 'artifacts';
-const MOST_FILES = 50;
-const MOST_FOLDERS = 10;
+const MAX_FILES = 50;
+const MAX_FOLDERS = 10;
 
 export interface ArtifactRow {
   agent_id: string;
@@ -53,9 +53,9 @@ function readWhole({ path, content, imageDataUrl, truncated }: WorkspaceFile): {
 }
 
 /** Copies what the agent published in its folder, so that it stays when the machine goes. Answers what is new. */
-async function copyArtifacts(shop: Workshop, run: RunRow): Promise<ChatAttachment[]> {
-  const { db } = shop;
-  const link = machineLink(shop);
+async function copyArtifacts(ctx: ServerContext, run: RunRow): Promise<ChatAttachment[]> {
+  const { db } = ctx;
+  const link = machineLink(ctx);
   const repoPath = run.folder;
   const list = async (path: string) =>
     (await link.request(run.machine_id, 'worker:workspace-dir', { repoPath, path })).entries;
@@ -66,8 +66,8 @@ async function copyArtifacts(shop: Workshop, run: RunRow): Promise<ChatAttachmen
   const files: string[] = [];
   for (const folder of folders) {
     for (const { path, type } of await list(folder)) {
-      if (type === 'file' && files.length < MOST_FILES) files.push(path);
-      if (type === 'dir' && folders.length < MOST_FOLDERS) folders.push(path);
+      if (type === 'file' && files.length < MAX_FILES) files.push(path);
+      if (type === 'dir' && folders.length < MAX_FOLDERS) folders.push(path);
     }
   }
 
@@ -83,11 +83,11 @@ async function copyArtifacts(shop: Workshop, run: RunRow): Promise<ChatAttachmen
     if (before?.hash === hash) continue;
     const fileId = newId('art_');
     const size = whole.bytes.length;
-    await storeFile(shop, run.room_id, fileId, whole.bytes);
+    await storeFile(ctx, run.room_id, fileId, whole.bytes);
     db.prepare(
       'INSERT OR REPLACE INTO artifacts (agent_id, path, file_id, mime, size, hash) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(run.agent_id, path, fileId, whole.mime, size, hash);
-    if (before) await removeStoredFile(shop, run.room_id, before.file_id);
+    if (before) await removeStoredFile(ctx, run.room_id, before.file_id);
     const url = artifactUrl(run.room_id, run.agent_id, path);
     added.push({ id: fileId, name: nameOf(path), mime: whole.mime, size, url });
   }
@@ -98,11 +98,11 @@ async function copyArtifacts(shop: Workshop, run: RunRow): Promise<ChatAttachmen
 const OWN_FILE = /(\]\(\s*<?)(?:\/opt\/cursor\/|\.\/)?artifacts\/([^)\s>]+)/g;
 
 /** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
-export async function publishArtifacts(shop: Workshop, run: RunRow): Promise<void> {
-  const added = await copyArtifacts(shop, run);
-  const known = new Set(artifactsOf(shop.db, run.agent_id).map(({ path }) => path));
+export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
+  const added = await copyArtifacts(ctx, run);
+  const known = new Set(artifactsOf(ctx.db, run.agent_id).map(({ path }) => path));
   if (known.size === 0) return;
-  const replies = shop.db
+  const replies = ctx.db
     .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
     .all(run.id)
     .map(({ body }): ChatMessage => JSON.parse(body))
@@ -114,7 +114,7 @@ export async function publishArtifacts(shop: Workshop, run: RunRow): Promise<voi
     });
     const attachments = index === 0 && added.length > 0 ? added : undefined;
     if (attachments || content !== reply.content) {
-      changeMessage(shop, reply.id, { content, ...(attachments && { attachments }) });
+      changeMessage(ctx, reply.id, { content, ...(attachments && { attachments }) });
     }
   });
 }

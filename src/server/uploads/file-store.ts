@@ -1,34 +1,34 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FastifyReply } from 'fastify';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 
 /** The folder of everything that people and agents gave to one room. */
-const roomFolder = ({ config }: Workshop, roomId: string) => join(config.dataDir, 'files', roomId);
+const roomFolder = ({ config }: ServerContext, roomId: string) => join(config.dataDir, 'files', roomId);
 
-export async function storeFile(shop: Workshop, roomId: string, fileId: string, bytes: Buffer): Promise<void> {
-  const folder = roomFolder(shop, roomId);
+export async function storeFile(ctx: ServerContext, roomId: string, fileId: string, bytes: Buffer): Promise<void> {
+  const folder = roomFolder(ctx, roomId);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   try {
     await writeFile(join(folder, fileId), bytes, { mode: 0o600 });
   } catch (error) {
     // A full disk takes half of it, and would stay full.
-    await removeStoredFile(shop, roomId, fileId);
+    await removeStoredFile(ctx, roomId, fileId);
     throw error;
   }
 }
 
-export const readStoredFile = (shop: Workshop, roomId: string, fileId: string): Promise<Buffer> =>
-  readFile(join(roomFolder(shop, roomId), fileId)).catch(() => {
+export const readStoredFile = (ctx: ServerContext, roomId: string, fileId: string): Promise<Buffer> =>
+  readFile(join(roomFolder(ctx, roomId), fileId)).catch(() => {
     throw notFound('That file is gone.');
   });
 
-export const removeStoredFile = (shop: Workshop, roomId: string, fileId: string) =>
-  rm(join(roomFolder(shop, roomId), fileId), { force: true });
+export const removeStoredFile = (ctx: ServerContext, roomId: string, fileId: string) =>
+  rm(join(roomFolder(ctx, roomId), fileId), { force: true });
 
-export const removeRoomFiles = (shop: Workshop, roomId: string) =>
-  rm(roomFolder(shop, roomId), { recursive: true, force: true });
+export const removeRoomFiles = (ctx: ServerContext, roomId: string) =>
+  rm(roomFolder(ctx, roomId), { recursive: true, force: true });
 
 /** A name that somebody else chose, as a plain file name without anything that a system could trip over. */
 export function plainFileName(name: string): string {

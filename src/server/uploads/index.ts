@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { notFound } from '../core/failure';
-import { onceKept } from '../core/transaction';
+import { afterCommit } from '../core/transaction';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { artifactAt, artifactsOf, nameOf } from './artifacts';
@@ -11,11 +11,11 @@ import { keepUpload, uploadIn } from './uploads';
 
 type SeatRequest = { Params: { id: string; agentId: string } };
 
-export const uploads: Family = {
+export const uploads: Feature = {
   name: 'uploads',
   migrations: uploadMigrations,
-  register(api, shop) {
-    const { db, events } = shop;
+  register(api, ctx) {
+    const { db, events } = ctx;
 
     api.post(
       '/rooms/:id/uploads',
@@ -28,7 +28,7 @@ export const uploads: Family = {
       async ({ person, params, body }) => {
         // Whoever may post in the room's spaces may also show a file there.
         requireActive(requireRoomRole(db, person, params.id, 'read'));
-        return { attachment: await keepUpload(shop, person.id, params.id, body) };
+        return { attachment: await keepUpload(ctx, person.id, params.id, body) };
       },
     );
     api.get<{ Params: { id: string; fileId: string } }>(
@@ -36,7 +36,7 @@ export const uploads: Family = {
       async ({ person, params }, reply) => {
         requireRoomRole(db, person, params.id, 'read');
         const upload = uploadIn(db, params.id, params.fileId);
-        return sendFile(reply, upload, await readStoredFile(shop, params.id, upload.id));
+        return sendFile(reply, upload, await readStoredFile(ctx, params.id, upload.id));
       },
     );
 
@@ -59,15 +59,15 @@ export const uploads: Family = {
         // The same address gives the file's next state.
         reply.header('Cache-Control', 'private, no-cache');
         const about = { name: nameOf(artifact.path), mime: artifact.mime };
-        return sendFile(reply, about, await readStoredFile(shop, params.id, artifact.file_id));
+        return sendFile(reply, about, await readStoredFile(ctx, params.id, artifact.file_id));
       },
     );
 
     events.on('workspace-ending', (orgId) => {
       const rooms = db.prepare<[string], { id: string }>('SELECT id FROM rooms WHERE org_id = ?').all(orgId);
-      onceKept(shop, () => {
+      afterCommit(ctx, () => {
         for (const { id } of rooms) {
-          removeRoomFiles(shop, id).catch((error) => console.error('[server] files', error));
+          removeRoomFiles(ctx, id).catch((error) => console.error('[server] files', error));
         }
       });
     });

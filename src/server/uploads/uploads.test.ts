@@ -38,7 +38,7 @@ test('a file comes back as it was, under a name that does no harm', async () => 
   expect((await download(attachment.url, stranger)).status).toBe(404);
   expect((await upload({ name: 'a', data: dataUrl('a') }, stranger)).status).toBe(404);
   // On disk nothing is named after what people typed.
-  const stored = readdirSync(join(server.shop.config.dataDir, 'files', roomId));
+  const stored = readdirSync(join(server.ctx.config.dataDir, 'files', roomId));
   expect(stored).toEqual([attachment.id]);
 });
 

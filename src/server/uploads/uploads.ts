@@ -1,5 +1,5 @@
 import type { ChatAttachment } from '../../common/chat';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
@@ -31,7 +31,7 @@ export function uploadIn(db: Database, roomId: string, id: string): UploadRow {
 
 /** Takes a file that came as a data URL; an empty one counts as an empty file. */
 export async function keepUpload(
-  shop: Workshop,
+  ctx: ServerContext,
   personId: string,
   roomId: string,
   file: { name: string; mime: string; data: string },
@@ -49,8 +49,8 @@ export async function keepUpload(
     mime: plainMime(file.mime || (/^data:([^;,]+)/.exec(file.data)?.[1] ?? '')),
     size: bytes.length,
   };
-  await storeFile(shop, roomId, row.id, bytes);
-  shop.db
+  await storeFile(ctx, roomId, row.id, bytes);
+  ctx.db
     .prepare(
       `INSERT INTO uploads (id, room_id, person_id, name, mime, size, created_at)
        VALUES (@id, @room_id, @person_id, @name, @mime, @size, @now)`,

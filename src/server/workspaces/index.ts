@@ -1,6 +1,6 @@
 import { domainToASCII } from 'node:url';
 import { z } from 'zod';
-import type { Family } from '../core/app';
+import type { Feature } from '../core/app';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { nameText } from '../core/name-text';
 import { sendsMail } from '../mail/mail';
@@ -46,23 +46,23 @@ const memberParams = z.object({ id: z.string(), userId: z.string() });
 type OrgRequest = { Params: z.infer<typeof orgParams> };
 type MemberRequest = { Params: z.infer<typeof memberParams> };
 
-export const workspaces: Family = {
+export const workspaces: Feature = {
   name: 'workspaces',
   migrations: workspaceMigrations,
-  register(api, shop) {
-    const { db } = shop;
+  register(api, ctx) {
+    const { db } = ctx;
 
     /** The workspace as the person sees it now, after whatever was changed. */
-    const org = (person: { id: string }, orgId: string) => ({ org: orgRecord(shop, workspaceOf(db, person, orgId)) });
+    const org = (person: { id: string }, orgId: string) => ({ org: orgRecord(ctx, workspaceOf(db, person, orgId)) });
 
-    api.get('/orgs', ({ person }) => ({ orgs: workspacesOf(db, person).map((found) => orgRecord(shop, found)) }));
+    api.get('/orgs', ({ person }) => ({ orgs: workspacesOf(db, person).map((found) => orgRecord(ctx, found)) }));
 
     api.post('/orgs', { schema: { body: z.object({ name: workspaceName }) } }, ({ person, body }) =>
       org(person, createTeam(db, person.id, body.name)),
     );
 
     api.get('/orgs/joinable', ({ person }) => ({
-      orgs: joinableOrgs(db, person.id).map((id) => orgRecord(shop, workspaceToJoin(db, id))),
+      orgs: joinableOrgs(db, person.id).map((id) => orgRecord(ctx, workspaceToJoin(db, id))),
     }));
 
     api.post<{ Params: { code: string } }>('/orgs/invites/:code/join', ({ person, params }) =>
@@ -70,7 +70,7 @@ export const workspaces: Family = {
     );
 
     api.post<OrgRequest>('/orgs/:id/join-by-domain', ({ person, params }) => {
-      joinByDomain(db, person.id, params.id, sendsMail(shop));
+      joinByDomain(db, person.id, params.id, sendsMail(ctx));
       return org(person, params.id);
     });
 
@@ -102,7 +102,7 @@ export const workspaces: Family = {
       ({ person, params, body }, reply) => {
         const workspace = requireOwner(requireTeam(workspaceOf(db, person, params.id)));
         if (body.confirm !== workspace.name) throw badInput(`Type “${workspace.name}” to delete the workspace.`);
-        deleteWorkspace(shop, workspace.id);
+        deleteWorkspace(ctx, workspace.id);
         return reply.status(204).send();
       },
     );
@@ -123,7 +123,7 @@ export const workspaces: Family = {
     });
 
     api.get<OrgRequest>('/orgs/:id/members', ({ person, params }) => ({
-      members: membersOf(shop, workspaceOf(db, person, params.id).id),
+      members: membersOf(ctx, workspaceOf(db, person, params.id).id),
     }));
 
     /** The workspace, once it is clear that the caller may change this member. */
@@ -150,7 +150,7 @@ export const workspaces: Family = {
       },
     );
     api.delete<MemberRequest>('/orgs/:id/members/:userId', (request, reply) => {
-      removeMember(shop, manageMember(request).id, request.params.userId);
+      removeMember(ctx, manageMember(request).id, request.params.userId);
       return reply.status(204).send();
     });
 
@@ -192,7 +192,7 @@ export const workspaces: Family = {
       },
       ({ person, params, body }) => {
         const workspace = requireManager(requireTeam(workspaceOf(db, person, params.id)));
-        return inviteByEmail(shop, { from: person, workspace, ...body });
+        return inviteByEmail(ctx, { from: person, workspace, ...body });
       },
     );
     api.delete<OrgRequest & { Params: { code: string } }>('/orgs/:id/invites/:code', ({ person, params }, reply) => {

@@ -1,5 +1,5 @@
 import type { InviteEmailResult, OrgInvite } from '../../common/workspaces';
-import type { Person, Workshop } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newCode } from '../core/secrets';
 import { mailInvites } from '../mail/mail';
@@ -31,21 +31,21 @@ export const revokeInvite = (db: Database, orgId: string, code: string) =>
   db.prepare('DELETE FROM org_invites WHERE org_id = ? AND code = ?').run(orgId, code);
 
 export function inviteByEmail(
-  shop: Workshop,
+  ctx: ServerContext,
   { from, workspace, emails, role }: { from: Person; workspace: Workspace; emails: string[]; role: InviteRole },
 ): Promise<InviteEmailResult> {
-  const { db } = shop;
+  const { db } = ctx;
   const isMember = db.prepare<string[], unknown>(
     'SELECT 1 FROM members m JOIN people p ON p.id = m.person_id WHERE m.org_id = ? AND p.email = ?',
   );
-  return mailInvites(shop, from, emails, (email) => {
+  return mailInvites(ctx, from, emails, (email) => {
     if (isMember.get(workspace.id, email)) return { refusal: 'Is a member already' };
     const { code } = createInvite(db, workspace.id, role, email);
     return {
       undo: () => revokeInvite(db, workspace.id, code),
       mail: {
         subject: `${from.name} invites you to ${workspace.name} on Nuvra`,
-        text: `${from.name} invites you to work together in ${workspace.name}.\n\nJoin here:\n${shop.webUrl()}/org-invite/${code}`,
+        text: `${from.name} invites you to work together in ${workspace.name}.\n\nJoin here:\n${ctx.webUrl()}/org-invite/${code}`,
       },
     };
   });

@@ -1,5 +1,5 @@
 import type { Org, OrgMember, OrgRole } from '../../common/workspaces';
-import type { Workshop } from '../core/app';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, forbidden } from '../core/failure';
 import { pictureUrl } from '../pictures/picture';
@@ -84,26 +84,26 @@ export function requireTeam(workspace: Workspace): Workspace {
   return workspace;
 }
 
-export const orgRecord = (shop: Workshop, workspace: Workspace): Org => ({
+export const orgRecord = (ctx: ServerContext, workspace: Workspace): Org => ({
   id: workspace.id,
   name: workspace.name,
   isPersonal: workspace.isPersonal,
-  avatarUrl: pictureUrl(shop, workspace.pictureId),
+  avatarUrl: pictureUrl(ctx, workspace.pictureId),
   allowedDomains: workspace.allowedDomains,
   role: workspace.role,
   memberCount: workspace.memberCount,
 });
 
 /** The people of a workspace: its owner, then admins, then members, each in the order in which they came. */
-export const membersOf = (shop: Workshop, orgId: string): OrgMember[] =>
-  shop.db
+export const membersOf = (ctx: ServerContext, orgId: string): OrgMember[] =>
+  ctx.db
     .prepare<[string], Omit<OrgMember, 'avatarUrl'> & { pictureId: string | null }>(
       `SELECT p.id AS userId, p.name, p.email, m.role, p.picture_id AS pictureId
        FROM members m JOIN people p ON p.id = m.person_id WHERE m.org_id = ?
        ORDER BY CASE m.role WHEN 'owner' THEN 0 WHEN 'admin' THEN 1 ELSE 2 END, m.joined_at, p.id`,
     )
     .all(orgId)
-    .map(({ pictureId, ...member }) => ({ ...member, avatarUrl: pictureUrl(shop, pictureId) }));
+    .map(({ pictureId, ...member }) => ({ ...member, avatarUrl: pictureUrl(ctx, pictureId) }));
 
 /** What somebody is in a workspace; null for everyone outside it. */
 export function roleIn(db: Database, orgId: string, personId: string): OrgRole | null {

@@ -62,7 +62,7 @@ test.each<[string, string, string, (() => unknown) | undefined, string]>([
 });
 
 test('absent, "personal" and the own id are one workspace, and nobody else gets in', () => {
-  const { db } = server.shop;
+  const { db } = server.ctx;
   const names = [undefined, null, '', 'personal', owner.personalId];
   expect(new Set(names.map((name) => workspaceOf(db, owner, name).id))).toEqual(new Set([owner.personalId]));
   for (const foreign of [member.personalId, 'org_0', 'pers_0']) {

@@ -8,7 +8,7 @@ import { highlightText } from './highlight-text';
 export type DiffFormat = 'line-by-line' | 'side-by-side';
 
 /** Two lines of which more than this part differs are two lines, not one that changed. */
-const MOST_CHANGED = 0.6;
+const MAX_CHANGED = 0.6;
 /** Nobody reads longer lines word by word, and comparing them takes seconds. */
 const maxLineLengthHighlight = 1000;
 
@@ -70,7 +70,7 @@ function markChanges(removed: DiffLine[], added: DiffLine[], html: Map<DiffLine,
       { line: after, ranges: rangesOf(newLine.content, 'ins') },
     ];
     const changed = changes.flatMap(({ ranges }) => ranges).reduce((sum, [start, end]) => sum + end - start, 0);
-    if (changed > MOST_CHANGED * (textOf(before).length + textOf(after).length)) continue;
+    if (changed > MAX_CHANGED * (textOf(before).length + textOf(after).length)) continue;
     for (const { line, ranges } of changes) html.set(line, mark(html.get(line)!, ranges));
   }
 }

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cn } from '../../lib/cn';
 import { formatBytes } from '../../lib/format-bytes';
-import { useLatest } from '../../lib/resource';
+import { useResource } from '../../lib/resource';
 import { useObjectUrl } from '../../lib/use-object-url';
 import { directFileUrl } from '../media/media-address';
 import { FileGlyph } from './file-glyph';
@@ -14,7 +14,7 @@ const isPicture = (file: ViewerFile) => file.mime.startsWith('image/');
 function useThumb(file: ViewerFile, thumbUrl?: string): string | null | undefined {
   const known = thumbUrl ?? (isPicture(file) ? directFileUrl(file.url) : undefined);
   const loads = isPicture(file) && !known;
-  const { data: blob, error } = useLatest(loads ? file.id : null, () => file.load());
+  const { data: blob, error } = useResource(loads ? file.id : null, () => file.load());
   const loaded = useObjectUrl(blob) ?? null;
   return loads && !error ? loaded : known;
 }

@@ -6,7 +6,7 @@ import { Modal } from '../../kit/modal';
 import { cn } from '../../lib/cn';
 import { formatBytes } from '../../lib/format-bytes';
 import { useKeyDown } from '../../lib/on-view';
-import { failureText, useLatest } from '../../lib/resource';
+import { failureText, useResource } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
 import { useObjectUrl } from '../../lib/use-object-url';
 import { directFileUrl } from '../media/media-address';
@@ -52,7 +52,7 @@ function useFile(file: ViewerFile) {
   const direct = directFileUrl(file.url);
   const fromAddress = direct !== undefined && SHOWN_FROM_ADDRESS.includes(previewKindForFile(file.name, file.mime));
   const key = JSON.stringify([file.id, file.name, file.mime, direct, attempt]);
-  const { data: blob, error: loadError } = useLatest(key, () => loadFile(file));
+  const { data: blob, error: loadError } = useResource(key, () => loadFile(file));
   const objectUrl = useObjectUrl(fromAddress ? null : blob);
 
   const [save, setSave] = useState({ key, state: '' as '' | 'saving' | 'saved', error: '' });

@@ -6,7 +6,7 @@ export interface Sheet extends Table {
 }
 
 /** Far more than anybody reads here; a sheet that claims its last possible column would freeze the window. */
-const MOST_COLUMNS = 200;
+const MAX_COLUMNS = 200;
 
 /** The first rows of each sheet, as the workbook shows them. Runs beside the page. */
 export function readWorkbook(bytes: ArrayBuffer): Sheet[] {
@@ -16,8 +16,8 @@ export function readWorkbook(bytes: ArrayBuffer): Sheet[] {
     const lines = all.slice(0, TABLE_PREVIEW_MAX_ROWS + 1);
     const width = Math.max(0, ...lines.map((cells) => cells.length));
     const [headers = [], ...rows] = lines.map((cells) =>
-      Array.from({ length: Math.min(width, MOST_COLUMNS) }, (_, i) => String(cells[i] ?? '')),
+      Array.from({ length: Math.min(width, MAX_COLUMNS) }, (_, i) => String(cells[i] ?? '')),
     );
-    return { name, headers, rows, truncated: all.length > lines.length || width > MOST_COLUMNS };
+    return { name, headers, rows, truncated: all.length > lines.length || width > MAX_COLUMNS };
   });
 }

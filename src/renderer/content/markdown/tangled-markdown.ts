@@ -4,10 +4,10 @@ const NESTED =
 const MARK =
   /[*~`]+|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])|[[\]<\\&]|www\.|^[ \t]*(?:[-+=>]+|\d{1,9}[.)])|(?<=[-+>.)][ \t])[-+>]/gmu;
 const CROWD = 1000;
-const MOST_MARKS = 5000;
+const MAX_MARKS = 5000;
 
 const PAIRED = /\*+|_+|~+|[[\]]/g;
-const MOST_OPEN = 100;
+const MAX_OPEN = 100;
 const SPACE = /\s/;
 const WORD = /[\p{L}\p{N}]/u;
 
@@ -21,7 +21,7 @@ function staysOpen(text: string): boolean {
     const opens = kind === '[' ? mark === '[' : !SPACE.test(after) && (WORD.test(after) || !WORD.test(before));
     const closes = kind === '[' ? mark === ']' : !SPACE.test(before) && (WORD.test(before) || !WORD.test(after));
     if (opens !== closes) open[kind] = Math.max(0, (open[kind] ?? 0) + (opens ? 1 : -1));
-    if (open[kind]! > MOST_OPEN) return true;
+    if (open[kind]! > MAX_OPEN) return true;
   }
   return false;
 }
@@ -32,7 +32,7 @@ const LONGEST = 50_000;
 function isCrowded(text: string): boolean {
   if (text.length > LONGEST) return true;
   const marks = text.length > CROWD ? (text.match(MARK)?.length ?? 0) : 0;
-  return marks > MOST_MARKS || (marks > CROWD && marks > text.length / 4);
+  return marks > MAX_MARKS || (marks > CROWD && marks > text.length / 4);
 }
 
 /**

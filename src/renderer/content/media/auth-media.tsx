@@ -2,7 +2,7 @@ import { Maximize2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { fetchRoomUploadBlob } from '../../api/room-files';
 import { cn } from '../../lib/cn';
-import { useLatest } from '../../lib/resource';
+import { useResource } from '../../lib/resource';
 import { useObjectUrl } from '../../lib/use-object-url';
 import { artifactFileName, directFileUrl, isArtifactPath, parseAuthedArtifact, parseRoomUpload } from './media-address';
 import { loadViewerBlob, roomViewerKey, viewerBlobAtHand } from './viewer-blobs';
@@ -44,7 +44,7 @@ function useAuthedFile(src: string) {
   const upload = parseRoomUpload(src);
   const load = upload ? () => fetchRoomUploadBlob(upload.roomId, upload.fileId) : parseAuthedArtifact(src);
   const key = upload ? roomViewerKey(upload.roomId, upload.fileId) : src;
-  const { data, error } = useLatest(load && key, (key) => loadViewerBlob(key, load!));
+  const { data, error } = useResource(load && key, (key) => loadViewerBlob(key, load!));
   const url = useObjectUrl(load && (data ?? viewerBlobAtHand(key)));
   return { upload, needsSignIn: load !== null, url, failed: error !== '' };
 }

@@ -8,8 +8,8 @@ export const IMAGE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp';
 export const FILE_ACCEPT =
   'application/pdf,text/plain,text/markdown,text/csv,application/json,.md,.txt,.csv,.json,.pdf';
 
-const MOST_FILES = 6;
-const TOO_MANY = `You can attach up to ${MOST_FILES} files.`;
+const MAX_FILES = 6;
+const TOO_MANY = `You can attach up to ${MAX_FILES} files.`;
 
 export interface Uploads {
   isUploading: boolean;
@@ -32,7 +32,7 @@ export function useUploads(roomId: string | undefined, draft: string): Uploads {
     setRunning((drafts) => [...drafts, draft]);
     setFailed({ draft, text: '' });
     const requireSpace = () => {
-      if (getDraft(draft).attachments.length >= MOST_FILES) throw new Error(TOO_MANY);
+      if (getDraft(draft).attachments.length >= MAX_FILES) throw new Error(TOO_MANY);
     };
     try {
       for (const file of files) {

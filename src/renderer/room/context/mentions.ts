@@ -106,7 +106,7 @@ export function matchMentionAgents<T extends { label: string }>(options: readonl
   return [...begins, ...options.filter(holds)];
 }
 
-const MOST_OFFERED = 12;
+const MAX_OFFERED = 12;
 
 /** What the @ menu offers: Ardix, then agents, then people. */
 export const offeredMentions = (options: readonly MentionOption[], query: string): MentionOption[] =>
@@ -117,4 +117,4 @@ export const offeredMentions = (options: readonly MentionOption[], query: string
         query,
       ),
     )
-    .slice(0, MOST_OFFERED);
+    .slice(0, MAX_OFFERED);

@@ -11,7 +11,7 @@ import { Input } from '../../kit/input';
 import { Segmented } from '../../kit/segmented';
 import { Select } from '../../kit/select';
 import { cn } from '../../lib/cn';
-import { failureText, useLatest } from '../../lib/resource';
+import { failureText, useResource } from '../../lib/resource';
 import { Link } from '../../navigation/router';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { AGENT_BACKENDS, cloudBackendName, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
@@ -94,8 +94,8 @@ export function AddAgentForm({
   const machine = machines.find(({ id }) => id === form.machineId) ?? null;
   if (withRunnableBackend(form, machines) !== form) setForm((form) => withRunnableBackend(form, machines));
 
-  const repoChoices = useLatest(orgId ?? '', () => loadAgentRepoChoices({ orgId }));
-  const authStatus = useLatest(orgId ?? '', () => fetchAuthStatus({ orgId }));
+  const repoChoices = useResource(orgId ?? '', () => loadAgentRepoChoices({ orgId }));
+  const authStatus = useResource(orgId ?? '', () => fetchAuthStatus({ orgId }));
   const keys = keyStatus(authStatus.data);
 
   const defaultBranch = repoChoices.data?.repos.find(({ url }) => url === defaultRepoUrl)?.defaultBranch;

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { validateAgentScope } from '../../api/rooms';
-import { useLatest } from '../../lib/resource';
+import { useResource } from '../../lib/resource';
 
 const PAUSE_MS = 300;
 
@@ -12,7 +12,7 @@ export function useScopeWarning(roomId: string, scopePath: string): string {
     const timer = setTimeout(() => setSettled(path), PAUSE_MS);
     return () => clearTimeout(timer);
   }, [path]);
-  const { data } = useLatest(path && path === settled ? `${roomId} ${path}` : null, () =>
+  const { data } = useResource(path && path === settled ? `${roomId} ${path}` : null, () =>
     validateAgentScope(roomId, path),
   );
   return data && !data.ok ? data.error : '';

@@ -3,7 +3,7 @@ import type { RoomInfo, RoomListItem } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
 import { fetchRooms } from '../../api/rooms';
 import type { WorkspaceScope } from '../../api/workspace-scope';
-import { type Latest, useLatest } from '../../lib/resource';
+import { type Resource, useResource } from '../../lib/resource';
 
 const POLL_MS = 5000;
 
@@ -13,9 +13,9 @@ export type ListedSession = RoomListItem | RoomInfo;
 const { offline } = platformConfig;
 
 /** The workspace's sessions: at once what this computer remembers of them, then what the server says. */
-export function useSessionList(scope: WorkspaceScope): Latest<ListedSession[]> {
+export function useSessionList(scope: WorkspaceScope): Resource<ListedSession[]> {
   const written = useRef('');
-  const sessions = useLatest<ListedSession[]>(
+  const sessions = useResource<ListedSession[]>(
     scope,
     async (scope) => {
       const rooms = await fetchRooms({ orgId: scope });

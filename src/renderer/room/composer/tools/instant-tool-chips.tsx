@@ -1,6 +1,6 @@
 import type { RoomInstantState } from '../../../../common/hosted-apps';
 import { setRoomInstant } from '../../../api/integrations';
-import type { Latest } from '../../../lib/resource';
+import type { Resource } from '../../../lib/resource';
 import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { AttachChip } from './attach-chip';
 import { useAppLooks } from './hosted-app-names';
@@ -8,7 +8,7 @@ import { useAppLooks } from './hosted-app-names';
 interface Props {
   orgId: string;
   roomId: string;
-  state: Latest<RoomInstantState>;
+  state: Resource<RoomInstantState>;
 }
 
 /** The hosted apps that are on in the room. */

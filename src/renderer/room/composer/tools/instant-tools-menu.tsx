@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { InstantApp, InstantTool, RoomInstantState } from '../../../../common/hosted-apps';
 import { fetchInstantTools, searchInstantApps, setRoomInstant } from '../../../api/integrations';
 import { Toggle } from '../../../kit/toggle';
-import { failureText, type Latest, useAnswersFor, useLatest } from '../../../lib/resource';
+import { failureText, type Resource, useAnswersFor, useResource } from '../../../lib/resource';
 import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { ComposerPanel } from './composer-panel';
 import { rememberApps } from './hosted-app-names';
@@ -10,13 +10,13 @@ import { PanelNote } from './panel-note';
 
 /** People are given this long to type on before the apps are searched. */
 const SEARCH_MS = 200;
-const MOST_TOOLS = 8;
+const MAX_TOOLS = 8;
 
 interface Props {
   orgId: string;
   roomId: string;
   /** The apps that are on in the room. */
-  state: Latest<RoomInstantState>;
+  state: Resource<RoomInstantState>;
   onClose: () => void;
 }
 
@@ -41,7 +41,7 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
     const timer = setTimeout(() => setAsked(search.trim()), SEARCH_MS);
     return () => clearTimeout(timer);
   }, [search]);
-  const apps = useLatest(`${orgId} ${asked}`, async () => {
+  const apps = useResource(`${orgId} ${asked}`, async () => {
     setFailure('');
     const found = await searchInstantApps(orgId, asked);
     rememberApps(found);
@@ -142,7 +142,7 @@ function AppRow({ app, prices, isOpen, isOn, disabled, onOpen, onTurn }: RowProp
       </div>
       {isOpen && prices && (
         <ul className="pb-2 pl-9 text-xs text-muted">
-          {prices.tools.slice(0, MOST_TOOLS).map(({ slug, priceLabel }) => (
+          {prices.tools.slice(0, MAX_TOOLS).map(({ slug, priceLabel }) => (
             <li key={slug} className="flex gap-3 pr-3">
               <span className="min-w-0 flex-1 truncate font-mono">{slug}</span>
               <span className="shrink-0">{priceLabel || 'Price not published'}</span>

@@ -1,13 +1,13 @@
 import { BookOpen } from 'lucide-react';
 import type { AttachedSkill } from '../../../../common/skills';
 import { detachSkillFromAgent } from '../../../api/skills';
-import type { Latest } from '../../../lib/resource';
+import type { Resource } from '../../../lib/resource';
 import { visibilityLabel } from '../../../widgets/skills/skill-badges';
 import { AttachChip } from './attach-chip';
 import type { SkillOwner } from './use-agent-skills';
 
 interface Props extends SkillOwner {
-  attached: Latest<AttachedSkill[]>;
+  attached: Resource<AttachedSkill[]>;
 }
 
 /** The skills that the agent has attached. */

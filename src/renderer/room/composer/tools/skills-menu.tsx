@@ -10,7 +10,7 @@ import {
 import { Badge } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
 import { Toggle } from '../../../kit/toggle';
-import { failureText, type Latest, useAnswersFor, useLatest } from '../../../lib/resource';
+import { failureText, type Resource, useAnswersFor, useResource } from '../../../lib/resource';
 import { Link } from '../../../navigation/router';
 import { PublisherMark, visibilityLabel } from '../../../widgets/skills/skill-badges';
 import { ComposerPanel } from './composer-panel';
@@ -37,7 +37,7 @@ export function matchesSkill(skill: Skill, search: string): boolean {
 }
 
 interface Props extends SkillOwner {
-  attached: Latest<AttachedSkill[]>;
+  attached: Resource<AttachedSkill[]>;
   onClose: () => void;
 }
 
@@ -46,7 +46,7 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
   const [search, setSearch] = useState('');
   const [busy, setBusy] = useState<string | null>(null);
   const [failure, setFailure] = useState('');
-  const repository = useLatest(orgId ?? '', () => fetchSkills({ org: orgId }));
+  const repository = useResource(orgId ?? '', () => fetchSkills({ org: orgId }));
   const answerFor = useAnswersFor(`${roomId}/${agentId}`);
   const { reload } = attached;
   useEffect(() => void reload(), [reload]);

@@ -1,6 +1,6 @@
 import type { AttachedSkill } from '../../../../common/skills';
 import { fetchAgentSkills } from '../../../api/skills';
-import { type Latest, useLatest } from '../../../lib/resource';
+import { type Resource, useResource } from '../../../lib/resource';
 
 export interface SkillOwner {
   roomId: string;
@@ -9,7 +9,7 @@ export interface SkillOwner {
 }
 
 /** The skills of the agent that the composer writes to, for its chips and its menu alike. */
-export const useAgentSkills = (owner: SkillOwner | null): Latest<AttachedSkill[]> =>
-  useLatest(owner && `${owner.roomId}/${owner.agentId}/${owner.orgId ?? ''}`, () =>
+export const useAgentSkills = (owner: SkillOwner | null): Resource<AttachedSkill[]> =>
+  useResource(owner && `${owner.roomId}/${owner.agentId}/${owner.orgId ?? ''}`, () =>
     fetchAgentSkills(owner!.roomId, owner!.agentId, owner!.orgId),
   );
