@@ -84,7 +84,7 @@ export async function apiSend(path: string, request?: ApiRequest): Promise<void>
 }
 
 /** "?a=1&b=2" of the values that are set, or nothing. */
-export function query(values: Record<string, string | number | null | undefined>): string {
+export function query(values: Record<string, string | number | boolean | null | undefined>): string {
   const set = Object.entries(values).filter(([, value]) => value !== undefined && value !== null && value !== '');
   return set.length === 0 ? '' : `?${new URLSearchParams(set.map(([key, value]) => [key, String(value)]))}`;
 }

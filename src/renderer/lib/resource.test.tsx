@@ -94,3 +94,22 @@ test('a failure reads as a sentence, also one without an answer', () => {
     'No space left.',
   );
 });
+
+test('a poll from before an action never undoes it, and the first answer is never lost', async () => {
+  const { open, ask } = slowServer();
+  const { result } = renderHook(() => useResource('a', ask));
+  act(() => result.current.seed('offline copy'));
+  expect(result.current.data).toBe('offline copy');
+  act(() => result.current.update((data) => `${data}, changed`));
+  await open[0]!.answer('from before the change');
+  expect(result.current.data).toBe('offline copy, changed');
+  await open[1]!.answer('first');
+  act(() => result.current.seed('late offline copy'));
+  expect(result.current.data).toBe('first');
+
+  act(() => void result.current.reload());
+  act(() => result.current.update(() => 'renamed'));
+  await open[2]!.answer('first');
+  expect(result.current.data).toBe('renamed');
+  expect(open).toHaveLength(3);
+});

@@ -14,7 +14,11 @@ export function failureText(error: unknown, fallback = 'Something went wrong'): 
  * asked for since or a later question has been answered already. A failure that came too late is dropped as well; any
  * other rejects.
  */
-export type LoadFor = <T>(key: string, ask: () => Promise<T>, take: (answer: T) => void) => Promise<void>;
+export interface LoadFor {
+  <T>(key: string, ask: () => Promise<T>, take: (answer: T) => void): Promise<void>;
+  /** Drops the answers about `key` that are still to come, and says whether there may have been any. */
+  dropPending(key: string): boolean;
+}
 
 /**
  * A line of questions of one kind, of which only the latest counts. A store holds one for each kind; `isCurrent` lets it
@@ -24,7 +28,7 @@ export function createLoadFor(isCurrent: (key: string) => boolean = () => true):
   let current: string | undefined;
   let asked = 0;
   let answered = 0;
-  return async (key, ask, take) => {
+  const load = async <T>(key: string, ask: () => Promise<T>, take: (answer: T) => void) => {
     current = key;
     const turn = ++asked;
     const counts = () => key === current && turn > answered && isCurrent(key);
@@ -37,6 +41,12 @@ export function createLoadFor(isCurrent: (key: string) => boolean = () => true):
       if (counts()) throw error;
     }
   };
+  const dropPending = (key: string) => {
+    if (key !== current || answered === asked) return false;
+    answered = asked;
+    return true;
+  };
+  return Object.assign(load, { dropPending });
 }
 
 /**
@@ -76,8 +86,13 @@ export interface Resource<T> {
   loading: boolean;
   /** Asks again; never rejects. */
   reload: () => Promise<void>;
-  /** Changes the data by hand, after an action. Does nothing once the key has changed. */
+  /**
+   * Changes the data by hand, after an action. Answers that were asked for before are dropped, so that an older poll
+   * never undoes it. Does nothing once the key has changed.
+   */
   update: (change: (data: T | null) => T | null) => void;
+  /** Shows cached data while there are no others. */
+  seed: (data: T) => void;
 }
 
 /**
@@ -94,16 +109,12 @@ export function useResource<T>(
   if (held.key !== key) setHeld({ key, data: null, error: '' });
 
   const [loadFor] = useState(() => createLoadFor());
+  const answeredKey = useRef<string>(null);
   const latestAsk = useRef(ask);
   useLayoutEffect(() => {
     latestAsk.current = ask;
   });
 
-  const update = useCallback(
-    (change: (data: T | null) => T | null) =>
-      setHeld((held) => (held.key === key ? { ...held, data: change(held.data) } : held)),
-    [key],
-  );
   const reload = useCallback(async () => {
     if (key === null) return;
     const show = (result: { data?: T; error: string }) =>
@@ -112,19 +123,38 @@ export function useResource<T>(
       await loadFor(
         key,
         () => latestAsk.current(key),
-        (data) => show({ data, error: '' }),
+        (data) => {
+          answeredKey.current = key;
+          show({ data, error: '' });
+        },
       );
     } catch (error) {
       show({ error: failureText(error) });
     }
   }, [key, loadFor]);
 
+  const change = useCallback(
+    (next: (data: T | null) => T | null) =>
+      setHeld((held) => (held.key === key ? { ...held, data: next(held.data) } : held)),
+    [key],
+  );
+  const update = useCallback(
+    (next: (data: T | null) => T | null) => {
+      change(next);
+      // Without any answer yet the change may be all that there is, so a dropped first load is made again.
+      if (key !== null && loadFor.dropPending(key) && answeredKey.current !== key) void reload();
+    },
+    [key, change, loadFor, reload],
+  );
+  const seed = useCallback((cached: T) => change((data) => data ?? cached), [change]);
+
   useEffect(() => {
+    answeredKey.current = null;
     void reload();
   }, [reload]);
   usePoll(reload, every, key, { later: true });
 
   const current = held.key === key ? held : { data: null, error: '' };
   const loading = current.data === null && !current.error;
-  return { data: current.data, error: current.error, loading, reload, update };
+  return { data: current.data, error: current.error, loading, reload, update, seed };
 }

@@ -1,17 +1,14 @@
 import { io, type Socket } from 'socket.io-client';
+import type { Inbox } from '../../common/api/notices';
 import { isAppPath } from '../../common/app-path';
 import type { UserNotification } from '../../common/workspaces';
+import { fetchInbox, markInboxRead } from '../api/notices';
 import { platformConfig } from '../api/platform';
-import { apiJson } from '../api/request';
 import { waitForAuthToken } from '../api/token';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
 
-export interface NotificationsState {
-  /** Newest first. */
-  items: UserNotification[];
-  unread: number;
-}
+export type NotificationsState = Inbox;
 
 const EMPTY: NotificationsState = { items: [], unread: 0 };
 const MAX_ITEMS = 50;
@@ -67,7 +64,7 @@ async function load(ask: () => Promise<NotificationsState>): Promise<void> {
 /** Loads the inbox; when that fails it stays as it was and `useNotificationsError` says why. */
 export async function refreshNotifications(): Promise<void> {
   try {
-    await load(() => apiJson('/notifications', { fallback: 'Failed to load notifications' }));
+    await load(fetchInbox);
   } catch (failure) {
     change(store.get().inbox, failureText(failure));
   }
@@ -83,13 +80,7 @@ export async function markNotificationsRead(ids?: string[]): Promise<void> {
     unread: ids ? Math.max(0, unread - items.filter(isMarked).length) : 0,
   });
   try {
-    await load(() =>
-      apiJson('/notifications/read', {
-        method: 'POST',
-        body: ids ? { ids } : {},
-        fallback: 'Failed to update notifications',
-      }),
-    );
+    await load(() => markInboxRead(ids));
   } catch {
     await refreshNotifications();
   }

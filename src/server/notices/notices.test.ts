@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { type NewNotice, notify } from './notify';
+import type { NewNotice } from './notice';
+import { notify } from './notify';
 
 let server: TestServer;
 let one: TestPerson;

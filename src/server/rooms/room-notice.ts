@@ -1,5 +1,6 @@
 import type { ServerContext } from '../core/app';
-import { type NewNotice, notify } from '../notices/notify';
+import type { NewNotice } from '../notices/notice';
+import { notify } from '../notices/notify';
 import type { RoomRow } from './room';
 
 const MAX_SHOWN = 200;

@@ -1,5 +1,5 @@
 import { ChevronRight, Lock, Users } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
 import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
 import type { Org } from '../../../common/workspaces';
 import { fetchOrgs } from '../../api/orgs';
@@ -12,7 +12,7 @@ import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { Select } from '../../kit/select';
-import { failureText } from '../../lib/resource';
+import { useAction } from '../../lib/use-action';
 import { useRouter } from '../../navigation/router';
 import { workspaceCode } from '../../state/workspace-labels';
 
@@ -57,10 +57,10 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
   const [controlMode, setControlMode] = useState<ControlMode>('open');
   const [approvalMode, setApprovalMode] = useState<ApprovalMode>('dangerous');
   const [orgs, setOrgs] = useState<Org[]>([]);
-  const [error, setError] = useState('');
-  const [creating, setCreating] = useState(false);
-  /** Two quick presses come before the button is drawn disabled. */
-  const underWay = useRef(false);
+  const { run, pending, error, setError } = useAction(null, 'Failed to create session');
+  // The dialog stays until the room's screen has loaded.
+  const [created, setCreated] = useState(false);
+  const creating = pending || created;
 
   useEffect(() => {
     let open = true;
@@ -95,34 +95,27 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
   // Without the list the choice still shows where the session will be made.
   if (!workspaces.some(({ value }) => value === workspace)) workspaces.push({ value: workspace, label: shownName });
 
-  const create = async () => {
-    if (underWay.current) return;
+  const create = () => {
+    if (creating) return;
     const trimmed = name.trim();
-    if (!trimmed) {
-      setError('Give the session a name');
-      return;
-    }
-    underWay.current = true;
-    setCreating(true);
-    setError('');
-    try {
-      const inTeam = workspace === 'personal' ? {} : { orgId: workspace, visibility };
-      const room = await createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam });
-      router.push(`/room/${room.id}?addAgent=1`);
-    } catch (failure) {
-      underWay.current = false;
-      setCreating(false);
-      setError(failureText(failure, 'Failed to create session'));
-    }
+    if (!trimmed) return setError('Give the session a name');
+    const inTeam = workspace === 'personal' ? {} : { orgId: workspace, visibility };
+    void run(
+      () => createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam }),
+      (room) => {
+        setCreated(true);
+        router.push(`/room/${room.id}?addAgent=1`);
+      },
+    );
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    void create();
+    create();
   };
   const submitByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
     event.preventDefault();
-    void create();
+    create();
   };
 
   return (

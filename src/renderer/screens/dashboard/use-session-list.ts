@@ -29,12 +29,12 @@ export function useSessionList(scope: WorkspaceScope): Resource<ListedSession[]>
     { every: POLL_MS },
   );
 
-  const { update } = sessions;
+  const { seed } = sessions;
   useEffect(() => {
     offline.listRooms(scope).then(
-      (remembered) => update((rooms) => rooms ?? (remembered.length > 0 ? remembered : null)),
+      (remembered) => remembered.length > 0 && seed(remembered),
       () => {},
     );
-  }, [scope, update]);
+  }, [scope, seed]);
   return sessions;
 }

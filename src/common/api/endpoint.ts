@@ -1,0 +1,40 @@
+import type { z } from 'zod';
+
+/** Carries the type of an answer and nothing else. */
+export interface Answer<T> {
+  readonly type?: T;
+}
+
+export const answer = <T>(): Answer<T> => ({});
+
+export interface Endpoint {
+  /** Every value arrives as text, so numbers need `z.coerce`. */
+  query?: z.ZodType;
+  body?: z.ZodType;
+  /** Without it the endpoint answers 204. */
+  answer?: Answer<unknown>;
+  /** The status of a success with an answer, where it isn't 200. */
+  status?: number;
+  /** Answers without a sign-in. */
+  open?: true;
+}
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+/** A feature's requests by method and path below the API's base, such as "PATCH /issues/:id". */
+export type Endpoints = { [route: `${Method} /${string}`]: Endpoint };
+
+type ParamNames<Route> = Route extends `${string}/:${infer Rest}`
+  ? Rest extends `${infer Name}/${infer Tail}`
+    ? Name | ParamNames<`/${Tail}`>
+    : Rest
+  : never;
+
+export type ParamsOf<Route> = Record<ParamNames<Route>, string>;
+
+export type AnswerOf<E> = E extends { answer: Answer<infer T> } ? T : undefined;
+
+export function splitRoute(route: string): { method: Method; path: string } {
+  const [method, path] = route.split(' ');
+  return { method: method as Method, path: path! };
+}

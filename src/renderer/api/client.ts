@@ -1,0 +1,33 @@
+import type { z } from 'zod';
+import { type AnswerOf, type Endpoints, type ParamsOf, splitRoute } from '../../common/api/endpoint';
+import { type ApiRequest, apiJson, query } from './request';
+
+/** The part as its schema takes it. It may be left out where the schema takes an empty record. */
+type Input<E, Part extends 'query' | 'body'> =
+  E extends Record<Part, infer Schema extends z.ZodType>
+    ? Record<never, never> extends z.input<Schema>
+      ? Partial<Record<Part, z.input<Schema>>>
+      : Record<Part, z.input<Schema>>
+    : Partial<Record<Part, never>>;
+
+type Params<Route> = keyof ParamsOf<Route> extends never ? { params?: never } : { params: ParamsOf<Route> };
+
+type Options<Route, E> = Params<Route> & Input<E, 'query'> & Input<E, 'body'> & Omit<ApiRequest, 'method' | 'body'>;
+
+interface UntypedOptions extends ApiRequest {
+  params?: Record<string, string>;
+  query?: Parameters<typeof query>[0];
+}
+
+/** Makes the requests of a table. Only the table's type is needed, so its schemas stay out of the pages. */
+export function client<Table extends Endpoints>() {
+  return <Route extends keyof Table & string>(
+    route: Route,
+    options: Options<Route, Table[Route]>,
+  ): Promise<AnswerOf<Table[Route]>> => {
+    const { params = {}, query: values, ...request } = options as UntypedOptions;
+    const { method, path } = splitRoute(route);
+    const filled = path.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(params[name]!));
+    return apiJson(filled + (values ? query(values) : ''), { ...request, ...(method !== 'GET' && { method }) });
+  };
+}

@@ -1,0 +1,39 @@
+import type { FastifyRequest } from 'fastify';
+import type { z } from 'zod';
+import { type Answer, type Endpoint, type Endpoints, type ParamsOf, splitRoute } from '../../common/api/endpoint';
+import type { App, Person } from './app';
+
+type Parsed<E, Part extends 'query' | 'body'> =
+  E extends Record<Part, infer Schema extends z.ZodType> ? z.output<Schema> : undefined;
+
+/** A request whose query and body have passed the endpoint's schemas. */
+interface Call<Route, E> {
+  person: E extends { open: true } ? undefined : Person;
+  params: ParamsOf<Route>;
+  query: Parsed<E, 'query'>;
+  body: Parsed<E, 'body'>;
+  headers: FastifyRequest['headers'];
+  ip: string;
+}
+
+type Result<E> = E extends { answer: Answer<infer T> } ? T | Promise<T> : unknown;
+
+export type Handlers<Table> = { [Route in keyof Table]: (call: Call<Route, Table[Route]>) => Result<Table[Route]> };
+
+/** Answers every request of a table. A missing handler or a wrong answer doesn't compile. */
+export function serve<Table extends Endpoints>(api: App, table: Table, handlers: NoInfer<Handlers<Table>>): void {
+  for (const [route, { query, body, answer, status = 200, open }] of Object.entries<Endpoint>(table as Endpoints)) {
+    const { method, path } = splitRoute(route);
+    const handle = handlers[route as keyof Table] as (request: unknown) => unknown;
+    api.route({
+      method,
+      url: path,
+      config: { open },
+      schema: { ...(query && { querystring: query }), ...(body && { body }) },
+      handler: async (request, reply) => {
+        const result = await handle(request);
+        return answer ? reply.status(status).send(result) : reply.status(204).send();
+      },
+    });
+  }
+}
