@@ -49,6 +49,7 @@ await Promise.all([
   check('Types of the programs', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.node.json']),
   check('Types of the pages', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json']),
   check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
+  check('Layers', ['scripts/layers.mjs']),
   tests('unit'),
   ensureBuild(),
 ]);
