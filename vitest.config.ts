@@ -14,8 +14,8 @@ export default defineConfig({
       {
         test: {
           name: 'app',
-          // These drive the built app in real windows.
-          include: ['e2e/**/*.test.ts'],
+          // These drive the built app in real windows, or the real agent tools.
+          include: ['e2e/**/*.test.ts', 'test/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 3,

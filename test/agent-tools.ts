@@ -1,10 +1,12 @@
-import { execFile, spawn } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
+
+export type { ModelRequest, Script, Step, StubModel } from './stub-model.mjs';
+export { startStubModel } from './stub-model.mjs';
 
 /** The real agent tools, for tests that need them. Together they take a gigabyte, so the project does not have them. */
 const TOOLS = ['@anthropic-ai/claude-code@2.1.358', '@openai/codex@0.177.3', 'opencode-ai@1.19.5'];
@@ -61,21 +63,6 @@ function install(folder: string, home: string): Promise<boolean> {
       else reject(new Error(`The agent tools could not be installed: ${stderr || error.message}`));
     });
   });
-}
-
-/** Starts the stand-in for the model vendors on a free port. */
-export async function startStubModel(): Promise<{ url: string; stop(): void }> {
-  const script = fileURLToPath(new URL('./stub-model.mjs', import.meta.url));
-  const child = spawn(process.execPath, [script, '0'], { stdio: ['ignore', 'ignore', 'pipe'] });
-  const port = await new Promise<string>((resolve, reject) => {
-    child.once('error', reject);
-    child.once('exit', () => reject(new Error('The stub model ended')));
-    child.stderr.on('data', (chunk) => {
-      const [, found] = /127\.0\.0\.1:(\d+)/.exec(String(chunk)) ?? [];
-      if (found) resolve(found);
-    });
-  });
-  return { url: `http://127.0.0.1:${port}`, stop: () => child.kill() };
 }
 
 /** Has the tools of a home folder talk to the stub model; answers the variables that their runs need besides. */
