@@ -1,0 +1,160 @@
+import { X } from 'lucide-react';
+import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { cn } from '../lib/cn';
+import { type LayerOptions, useLayer, useLayerHost } from '../lib/layers';
+import { IconButton } from './icon-button';
+import { clampWidth, readStoredWidth, storeWidth, toggledWidth } from './panel-width';
+
+interface Props extends LayerOptions {
+  /** Also the panel's accessible name, with or without the header. */
+  title?: string;
+  subtitle?: string;
+  /** The content draws a header of its own. */
+  hideHeader?: boolean;
+  headerRight?: ReactNode;
+  /** An overlay floats over the dimmed window; a dock is the last column of its parent's row. */
+  variant?: 'overlay' | 'dock';
+  /** The close button, Escape, and a click on the dimmed window. */
+  onClose: () => void;
+  /** Scrolls by itself. A function gets the panel's width in pixels. */
+  children: ReactNode | ((width: number) => ReactNode);
+}
+
+/** The resizable panel at the right edge. It is open while mounted; below 1024 px it covers what it stands beside. */
+export const RightOverlay = ({ variant = 'overlay', ...rest }: Props) => (
+  <RightPanel key={variant} variant={variant} {...rest} />
+);
+
+function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose, guard, children }: Props) {
+  const dock = variant === 'dock';
+  const dismiss = useLayer(true, onClose, { guard });
+  const host = useLayerHost();
+  const [width, setWidth] = useState(() => readStoredWidth(dock));
+  const persist = (next: number) => {
+    const clamped = clampWidth(next, dock);
+    setWidth(clamped);
+    storeWidth(clamped, dock);
+  };
+
+  const box = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // The keys belong to what lies on top, unless the content has taken the focus already.
+    if (!dock && !box.current?.contains(document.activeElement)) box.current?.focus({ preventScroll: true });
+  }, [dock]);
+
+  const panel = (
+    <aside
+      ref={box}
+      aria-label={title}
+      tabIndex={-1}
+      style={{ '--panel-width': `${width}px` } as CSSProperties}
+      className={cn(
+        'flex shrink-0 flex-col border-line bg-sunken outline-none max-lg:fixed max-lg:inset-0 max-lg:z-(--z-panel) lg:relative lg:h-full lg:w-(--panel-width) lg:max-w-full lg:border-l',
+        !dock && 'animate-rise lg:shadow-dialog',
+      )}
+    >
+      <ResizeHandle
+        width={width}
+        onResize={(next) => setWidth(clampWidth(next, dock))}
+        onResizeEnd={persist}
+        onToggle={() => persist(toggledWidth(width, dock))}
+      />
+      {!hideHeader && (
+        <header className="flex h-11 shrink-0 items-center gap-2 border-b border-line pr-2 pl-4">
+          <div className="min-w-0 flex-1">
+            {title && <h2 className="truncate text-base leading-4.5 font-medium text-ink">{title}</h2>}
+            {subtitle && <p className="truncate text-2xs leading-3.5 text-muted">{subtitle}</p>}
+          </div>
+          {headerRight}
+          <IconButton icon={X} label="Close panel" size="sm" onClick={dismiss} />
+        </header>
+      )}
+      <div className="flex min-h-0 flex-1 flex-col overflow-hidden">
+        {typeof children === 'function' ? children(width) : children}
+      </div>
+    </aside>
+  );
+  if (dock) return panel;
+  return createPortal(
+    <div className="fixed inset-0 z-(--z-panel) flex justify-end">
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-label="Close panel"
+        onClick={dismiss}
+        className="absolute inset-0 bg-backdrop"
+      />
+      {panel}
+    </div>,
+    host,
+  );
+}
+
+interface HandleProps {
+  width: number;
+  onResize: (width: number) => void;
+  onResizeEnd: (width: number) => void;
+  onToggle: () => void;
+}
+
+const KEY_STEPS: Record<string, number> = { ArrowLeft: 16, ArrowRight: -16 };
+
+function ResizeHandle({ width, onResize, onResizeEnd, onToggle }: HandleProps) {
+  const [start, setStart] = useState<{ x: number; width: number } | null>(null);
+  const resize = useEffectEvent(onResize);
+  const end = useEffectEvent((dragged: number) => {
+    setStart(null);
+    onResizeEnd(dragged);
+  });
+
+  useEffect(() => {
+    if (!start) return;
+    const { style } = document.body;
+    const { userSelect, cursor } = style;
+    Object.assign(style, { userSelect: 'none', cursor: 'ew-resize' });
+    let dragged = start.width;
+    const listening = new AbortController();
+    const options = { signal: listening.signal };
+    const move = ({ clientX }: PointerEvent) => {
+      dragged = start.width + start.x - clientX;
+      resize(dragged);
+    };
+    window.addEventListener('pointermove', move, options);
+    window.addEventListener('pointerup', () => end(dragged), options);
+    window.addEventListener('pointercancel', () => end(dragged), options);
+    return () => {
+      listening.abort();
+      Object.assign(style, { userSelect, cursor });
+    };
+  }, [start]);
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: an <hr> can't hold the grip
+    <div
+      role="separator"
+      aria-orientation="vertical"
+      aria-label="Drag to resize panel"
+      aria-valuenow={width}
+      title="Drag to resize · double-click to expand"
+      tabIndex={0}
+      onPointerDown={(event) => {
+        if (event.button !== 0) return;
+        event.preventDefault();
+        event.stopPropagation();
+        event.currentTarget.setPointerCapture?.(event.pointerId);
+        setStart({ x: event.clientX, width });
+      }}
+      onDoubleClick={onToggle}
+      onKeyDown={({ key }) => KEY_STEPS[key] && onResizeEnd(width + KEY_STEPS[key])}
+      className="group absolute inset-y-0 -left-1.5 z-10 flex w-3 cursor-ew-resize touch-none items-center justify-center outline-none max-lg:hidden"
+    >
+      <span
+        className={cn(
+          'h-12 w-1 rounded-full transition-colors duration-(--time-hover) group-focus-visible:bg-accent',
+          start ? 'bg-accent' : 'bg-control-strong group-hover:bg-line-strong',
+        )}
+      />
+    </div>
+  );
+}
