@@ -1,6 +1,6 @@
 import { FileDiff } from 'lucide-react';
 import { Chip } from '../../kit/chip';
-import type { TurnDiffStats } from '../timeline/timeline';
+import type { TurnDiffStats } from '../timeline/diff-stats';
 
 export function FilesChangedChip({ stats: { files, added, removed } }: { stats: TurnDiffStats }) {
   return (

@@ -4,9 +4,10 @@
  */
 import type { ChatMessage } from '../../../common/chat';
 import type { MemoryReceipt } from '../../../common/memory';
+import { diffStats, type TurnDiffStats } from './diff-stats';
 import { perMessage } from './per-message';
 import { coalesceTodoMessages, messageHasTodos } from './todos';
-import { countDiffLines, type ToolCategory, toolCategoryFor } from './tool-message';
+import { type ToolCategory, toolCategoryFor } from './tool-message';
 
 export interface MessageItem {
   type: 'message';
@@ -219,33 +220,8 @@ export function busyOrbState(messages: ChatMessage[]): OrbState {
   return current.role === 'tool' ? ORB_STATE[toolCategoryFor(current)] : 'composing';
 }
 
-export interface TurnDiffStats {
-  files: number;
-  added: number;
-  removed: number;
-}
-
-const patchFacts = perMessage(({ id, diffPatch }) => {
-  if (!diffPatch) return null;
-  const files = [...diffPatch.matchAll(/^diff --git a\/(.+?) b\//gm)].map(([, path]) => path!);
-  return { files: files.length > 0 ? files : [id], ...countDiffLines(diffPatch) };
-});
-
-export function collectTurnDiffStats(items: TurnChunk[]): TurnDiffStats {
-  const files = new Set<string>();
-  const lines = { added: 0, removed: 0 };
-  for (const item of items) {
-    if (item.type !== 'tools') continue;
-    for (const message of toolGroupMessages(item)) {
-      const facts = patchFacts(message);
-      if (!facts) continue;
-      for (const file of facts.files) files.add(file);
-      lines.added += facts.added;
-      lines.removed += facts.removed;
-    }
-  }
-  return { files: files.size, ...lines };
-}
+export const collectTurnDiffStats = (items: TurnChunk[]): TurnDiffStats =>
+  diffStats(items.flatMap((item) => (item.type === 'tools' ? toolGroupMessages(item) : [])));
 
 /** What each part of a turn has to know of the whole. */
 export interface TurnFacts {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../common/chat';
-import { countDiffLines, resolveToolPath, toolCallTitle, toolCategoryFor } from './tool-message';
+import { resolveToolPath, toolCallTitle, toolCategoryFor } from './tool-message';
 
 const PATCH =
   'diff --git a/src/a b/c.ts b/src/a b/c.ts\n--- a/src/a b/c.ts\n+++ b/src/a b/c.ts\n@@ -1 +1 @@\n-x\n+y\n+z\n';
@@ -37,8 +37,4 @@ test('edits are named after their file, other calls after their tool', () => {
   expect(toolCallTitle(call('Write', 'src/deep/one.ts'))).toBe('one.ts');
   expect(toolCallTitle(call('readToolCall', 'src/deep/one.ts'))).toBe('read');
   expect(toolCallTitle(call('ToolCall'))).toBe('tool');
-});
-
-test('only changed lines count', () => {
-  expect(countDiffLines(PATCH)).toEqual({ added: 2, removed: 1 });
 });

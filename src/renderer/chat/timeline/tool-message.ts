@@ -54,18 +54,3 @@ export function toolCallTitle(call: ToolCall): string {
   const path = edits && resolveToolPath(call);
   return path ? lastSegment(path) : normalizeToolName(call.toolName);
 }
-
-export interface DiffLines {
-  added: number;
-  removed: number;
-}
-
-export function countDiffLines(patch: string): DiffLines {
-  const lines = { added: 0, removed: 0 };
-  for (const line of patch.split('\n')) {
-    if (/^(\+\+\+|---)/.test(line)) continue;
-    if (line.startsWith('+')) lines.added++;
-    else if (line.startsWith('-')) lines.removed++;
-  }
-  return lines;
-}

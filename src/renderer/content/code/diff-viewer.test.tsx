@@ -29,7 +29,7 @@ test.each([
 
 test('what changed is counted without the names of the files', () => {
   expect(changedLines(patchOf('a'))).toEqual({ added: 2, removed: 1 });
-  expect(changedLines('+a\n+')).toEqual({ added: 1, removed: 0 });
+  expect(changedLines('+a\n+')).toEqual({ added: 2, removed: 0 });
 });
 
 test('a path may come shortened at a folder', () => {

@@ -29,10 +29,21 @@ export function filesAt(files: PatchFile[], wanted: string): PatchFile[] {
 export const extractFilePatch = (patch: string, path: string): string =>
   (path && filesAt(splitPatch(patch), path)[0]?.patch) || '';
 
-/** How many lines a patch adds and takes out; the lines that name its files don't count. */
-export function changedLines(patch: string): { added: number; removed: number } {
-  return {
-    added: patch.match(/^\+[^+]/gm)?.length ?? 0,
-    removed: patch.match(/^-[^-]/gm)?.length ?? 0,
-  };
+export interface ChangedLines {
+  added: number;
+  removed: number;
+}
+
+/** How many lines a patch adds and takes out. Inside a hunk "---" and "+++" are changed lines, not file names. */
+export function changedLines(patch: string): ChangedLines {
+  const count = { added: 0, removed: 0 };
+  let isInHunk = false;
+  for (const line of patch.split('\n')) {
+    if (line.startsWith('@@')) isInHunk = true;
+    else if (line.startsWith('diff --git ')) isInHunk = false;
+    else if (!isInHunk && /^(\+\+\+|---)/.test(line)) continue;
+    else if (line.startsWith('+')) count.added++;
+    else if (line.startsWith('-')) count.removed++;
+  }
+  return count;
 }

@@ -1,0 +1,34 @@
+import type { ChatMessage } from '../../../common/chat';
+import { type ChangedLines, changedLines, splitPatch } from '../../content/code/split-patch';
+import { perMessage } from './per-message';
+
+export interface TurnDiffStats extends ChangedLines {
+  files: number;
+}
+
+/** git's own diffs carry an "index" line, and a new file is always given whole. A tool's own diff holds one edit. */
+const WHOLE_CHANGE = /^(index [0-9a-f]+\.\.[0-9a-f]+|new file mode )/m;
+
+const fileChanges = perMessage(({ id, diffPatch = '' }) =>
+  splitPatch(diffPatch).map(({ path, patch }) => ({
+    // A patch that names no file counts as a file of its own.
+    file: patch.startsWith('diff --git a/') ? path : (/^diff --git .*/.exec(patch)?.[0] ?? id),
+    isWhole: WHOLE_CHANGE.test(patch),
+    ...changedLines(patch),
+  })),
+);
+
+/** What the calls of one turn changed. A diff from git is the file's whole change, so it replaces those before it. */
+export function diffStats(calls: ChatMessage[]): TurnDiffStats {
+  const byFile = new Map<string, ChangedLines>();
+  for (const { file, isWhole, added, removed } of calls.flatMap((call) => fileChanges(call))) {
+    const before = isWhole ? undefined : byFile.get(file);
+    byFile.set(file, { added: added + (before?.added ?? 0), removed: removed + (before?.removed ?? 0) });
+  }
+  const stats = { files: byFile.size, added: 0, removed: 0 };
+  for (const { added, removed } of byFile.values()) {
+    stats.added += added;
+    stats.removed += removed;
+  }
+  return stats;
+}
