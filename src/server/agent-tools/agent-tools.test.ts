@@ -70,6 +70,9 @@ async function connect({ mcpServers }: RunPromptPayload, name: 'plove_room' | 'p
   await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never);
   return {
     tools: async () => (await client.listTools()).tools.map((tool) => tool.name),
+    readOnlyTools: async () =>
+      (await client.listTools()).tools.filter((tool) => tool.annotations?.readOnlyHint).map((tool) => tool.name),
+    instructions: client.getInstructions(),
     async call(tool: string, args: object = {}, timeout = 10_000) {
       const call = { name: tool, arguments: args as Record<string, unknown> };
       const answer = await client.callTool(call, undefined, { timeout });
@@ -96,6 +99,16 @@ test('agents of a session see each other and hand work on, as long as their run 
   machine.say(run, { kind: 'done', result: '' });
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
   await expect(room.call('plove_list_agents')).rejects.toThrow('This run is over.');
+});
+
+test('the instructions name every tool, and only those that read are marked for plan mode', async () => {
+  const [room, hub] = await Promise.all([connect(run, 'plove_room'), connect(run, 'plove_hub')]);
+  for (const name of await room.tools()) expect(room.instructions).toContain(name);
+  expect(await room.readOnlyTools()).toContain('plove_read_chat');
+  expect(await room.readOnlyTools()).not.toContain('plove_handoff_to_agent');
+  expect(await hub.readOnlyTools()).toEqual(['search_tools']);
+  machine.say(run, { kind: 'done', result: '' });
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
 });
 
 test('the hub finds the tools of connected services and calls them', async () => {

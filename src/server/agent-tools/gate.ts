@@ -19,7 +19,7 @@ export async function passGate(
   signal: AbortSignal,
   provider?: string,
 ): Promise<Held | null> {
-  if (tool.effect === 'read') return null;
+  if (tool.effect === 'read' || tool.effect === 'proxy') return null;
   if (tool.effect === 'outside') {
     const rule = toolPolicy(ctx).externalWrites(caller.orgId);
     if (rule === 'disabled') {

@@ -6,7 +6,16 @@ import { Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
 import { passGate } from './gate';
-import { type AgentTool, agentTool, callerOf, hubProviders, hubToolsFor, roomTools, type ToolCaller } from './tools';
+import {
+  type AgentTool,
+  agentTool,
+  callerOf,
+  hubProviders,
+  hubToolsFor,
+  type RoomToolSet,
+  roomTools,
+  type ToolCaller,
+} from './tools';
 
 export type ToolServerName = 'plove_room' | 'plove_hub';
 
@@ -31,6 +40,9 @@ export async function toolServersFor(
 }
 
 const jsonSchema = ({ input }: AgentTool) => z.toJSONSchema(input, { io: 'input' }) as { type: 'object' };
+
+const HUB_INSTRUCTIONS =
+  'For anything in a service that this workspace has connected, find the tool with search_tools and run it with call_tool.';
 
 /** The hub keeps the many tools of outside services out of the agent's context until it looks for them. */
 function hubTools(ctx: ServerContext, caller: ToolCaller, signal: AbortSignal): AgentTool[] {
@@ -59,8 +71,7 @@ function hubTools(ctx: ServerContext, caller: ToolCaller, signal: AbortSignal): 
       name: 'call_tool',
       description: 'Calls a tool that search_tools has listed, by its whole name.',
       input: z.object({ name: z.string(), arguments: z.record(z.string(), z.unknown()).default({}) }),
-      // The tool behind it passes the gate itself.
-      effect: 'read',
+      effect: 'proxy',
       async call(_caller, { name, arguments: args }) {
         const found = (await hubToolsFor(ctx, caller)).find(({ id, tool }) => `${id}__${tool.name}` === name);
         if (!found) throw new Failure(404, `There is no tool “${name}”. Look for it with search_tools.`);
@@ -104,15 +115,26 @@ export async function serveTools(
   const caller = callerOf(run);
   const left = new AbortController();
   reply.raw.once('close', () => left.abort());
-  const tools = name === 'plove_hub' ? hubTools(ctx, caller, left.signal) : roomTools(ctx);
+  const sets: RoomToolSet[] =
+    name === 'plove_hub'
+      ? [{ tools: hubTools(ctx, caller, left.signal), instructions: HUB_INSTRUCTIONS }]
+      : roomTools(ctx).filter(({ isFor }) => isFor?.(run) ?? true);
+  const tools = sets.flatMap((set) => set.tools);
+  const instructions = sets.map((set) => set.instructions).join('\n');
 
-  const server = new Server({ name, version: ctx.config.version }, { capabilities: { tools: {} } });
+  const server = new Server({ name, version: ctx.config.version }, { capabilities: { tools: {} }, instructions });
   const keyOf = (requestId: unknown) => `${run.id}/${name}/${requestId}`;
   server.setNotificationHandler(schemas.CancelledNotificationSchema, ({ params }) =>
     underWay(ctx).get(keyOf(params.requestId))?.abort(),
   );
   server.setRequestHandler(schemas.ListToolsRequestSchema, () => ({
-    tools: tools.map((tool) => ({ name: tool.name, description: tool.description, inputSchema: jsonSchema(tool) })),
+    tools: tools.map((tool) => ({
+      name: tool.name,
+      description: tool.description,
+      inputSchema: jsonSchema(tool),
+      // In plan mode Claude Code and Codex refuse every tool without this hint.
+      ...(tool.effect === 'read' && { annotations: { readOnlyHint: true } }),
+    })),
   }));
   server.setRequestHandler(schemas.CallToolRequestSchema, async ({ params }, { requestId }) => {
     const text = (content: unknown) => [

@@ -21,9 +21,9 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   input: Input;
   /**
    * What a call does: only reads, changes something here in the workspace, or writes to somebody else's service.
-   * The gate goes by it.
+   * The gate goes by it, and only reading tools work in plan mode. A proxy calls another tool, which passes the gate.
    */
-  effect: 'read' | 'change' | 'outside';
+  effect: 'read' | 'change' | 'outside' | 'proxy';
   /** How a call that is held for a person is shown to them. */
   draft?(input: z.output<Input>): Pick<ActionDraft, 'kind' | 'title'>;
   /** The answer for the agent; a thrown `Failure` is one too. */
@@ -33,8 +33,17 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
 /** Keeps the types of a tool's input together. */
 export const agentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool as unknown as AgentTool;
 
-/** The tools that every run gets from `plove_room`. Each feature adds its own; their names begin with "plove_". */
-export const roomTools = perServer<AgentTool[]>(() => []);
+/** What one feature adds to `plove_room`. */
+export interface RoomToolSet {
+  /** Their names begin with "plove_". */
+  tools: AgentTool[];
+  /** A line on when to use which of them. Claude Code shows the model nothing else but their names. */
+  instructions: string;
+  /** Which runs get them; without it, all. */
+  isFor?(run: RunRow): boolean;
+}
+
+export const roomTools = perServer<RoomToolSet[]>(() => []);
 
 /** An outside service whose tools run through `plove_hub`. */
 export interface HubProvider {

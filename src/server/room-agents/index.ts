@@ -38,7 +38,7 @@ export const roomAgents: Feature = {
   register(api, ctx) {
     const { db } = ctx;
     serveRoomRuns(ctx);
-    roomTools(ctx).push(...teamTools(ctx));
+    roomTools(ctx).push(teamTools(ctx));
     settleIntegrations(ctx);
     workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
     chatCommands(ctx).set('integrate', {

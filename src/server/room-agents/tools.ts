@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ChatMessage } from '../../common/chat';
-import { type AgentTool, agentTool, type ToolCaller } from '../agent-tools/tools';
+import { pageOffset, textPage } from '../agent-tools/text-page';
+import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import { conflict, notFound } from '../core/failure';
 import { personBehind } from '../rooms/person-behind';
@@ -8,10 +9,8 @@ import { type SeatRow, seatsOf } from '../rooms/seat';
 import { messagesBefore } from '../runs/messages';
 import { messageAgent } from './messaging';
 
-const MAX_READ = 40_000;
-
 /** What agents of a room can do with each other. */
-export function teamTools(ctx: ServerContext): AgentTool[] {
+export function teamTools(ctx: ServerContext): RoomToolSet {
   const { db } = ctx;
 
   function teammate({ roomId, agentId }: ToolCaller, name: string): SeatRow {
@@ -22,7 +21,7 @@ export function teamTools(ctx: ServerContext): AgentTool[] {
     return found;
   }
 
-  return [
+  const tools = [
     agentTool({
       name: 'plove_list_agents',
       description: 'Lists the AI agents of this session: who they are, what they work on and on which branch.',
@@ -40,14 +39,15 @@ export function teamTools(ctx: ServerContext): AgentTool[] {
     }),
     agentTool({
       name: 'plove_read_chat',
-      description: 'Reads what was last said with another agent of this session, by the agent’s name.',
-      input: z.object({ agent: z.string() }),
+      description:
+        'Reads what was last said with another agent of this session, by the agent’s name. The newest comes first.',
+      input: z.object({ agent: z.string(), offset: pageOffset }),
       effect: 'read',
-      call(caller, { agent }) {
+      call(caller, { agent, offset }) {
         const seat = teammate(caller, agent);
         const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id }, null, 60);
         const said = messages.flatMap((message) => line(message, seat.label));
-        return said.join('\n\n').slice(-MAX_READ) || 'Nothing was said there yet.';
+        return textPage(said.reverse().join('\n\n'), offset) || 'Nothing was said there yet.';
       },
     }),
     agentTool({
@@ -65,6 +65,9 @@ export function teamTools(ctx: ServerContext): AgentTool[] {
       },
     }),
   ];
+  const instructions =
+    'Other agents may work in this session: plove_list_agents shows them, plove_read_chat reads what one of them was told and answered, and plove_handoff_to_agent gives one of them work.';
+  return { tools, instructions };
 }
 
 function line({ role, content, senderName }: ChatMessage, agent: string): string[] {

@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { SKILL_ENTRY_FILE } from '../../common/skill-files';
 import type { AttachedSkill } from '../../common/skills';
-import { type AgentTool, agentTool } from '../agent-tools/tools';
+import { pageOffset, textPage } from '../agent-tools/text-page';
+import { agentTool, type RoomToolSet } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
@@ -56,14 +57,14 @@ export function skillsNote(db: Database, agentId: string): string | undefined {
   return `These skills are attached to you. Read those that fit the work with plove_read_skill before you begin:\n${skills.join('\n')}`;
 }
 
-export function readSkillTool({ db }: ServerContext): AgentTool {
-  return agentTool({
+export function skillTools({ db }: ServerContext): RoomToolSet {
+  const readSkill = agentTool({
     name: 'plove_read_skill',
     description:
       'Reads a skill that is attached to you, by its name: instructions from your team for a kind of work. Without a file you get its SKILL.md and the names of its other files.',
-    input: z.object({ skill: z.string(), file: z.string().optional() }),
+    input: z.object({ skill: z.string(), file: z.string().optional(), offset: pageOffset }),
     effect: 'read',
-    call({ agentId }, { skill: wanted, file }) {
+    call({ agentId }, { skill: wanted, file, offset }) {
       const attached = pinnedSkills(db, agentId);
       const name = wanted.trim().toLowerCase();
       const skill = attached.find((each) => each.id === wanted || each.name.toLowerCase() === name);
@@ -77,8 +78,12 @@ export function readSkillTool({ db }: ServerContext): AgentTool {
       const found = files.find(({ path }) => path === (file ?? SKILL_ENTRY_FILE));
       if (!found) throw notFound(`That skill has no file ${file}. It has ${files.map(({ path }) => path).join(', ')}.`);
       const others = files.filter(({ path }) => path !== found.path).map(({ path }) => `- ${path}`);
-      if (file !== undefined || others.length === 0) return found.content;
-      return `${found.content}\n\nOther files of this skill:\n${others.join('\n')}`;
+      if (file !== undefined || others.length === 0) return textPage(found.content, offset);
+      return textPage(`${found.content}\n\nOther files of this skill:\n${others.join('\n')}`, offset);
     },
   });
+  return {
+    tools: [readSkill],
+    instructions: 'When a prompt names skills that are attached to you, read those that fit with plove_read_skill.',
+  };
 }

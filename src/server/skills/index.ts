@@ -4,7 +4,7 @@ import type { Feature } from '../core/app';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { roleIn, workspaceOf } from '../workspaces/workspace-of';
-import { attachedSkills, attachSkill, detachSkill, pinToLatest, readSkillTool } from './agent-skills';
+import { attachedSkills, attachSkill, detachSkill, pinToLatest, skillTools } from './agent-skills';
 import { keepBuiltIn } from './built-in';
 import { skillMigrations } from './schema';
 import {
@@ -29,7 +29,7 @@ export const skills: Feature = {
   register(api, ctx) {
     const { db } = ctx;
     keepBuiltIn(db);
-    roomTools(ctx).push(readSkillTool(ctx));
+    roomTools(ctx).push(skillTools(ctx));
 
     api.get('/skills', { schema: { querystring } }, ({ person, query }) => ({
       skills: skillsFor(db, person, workspaceOf(db, person, query.org)).map((row) => skillRecord(db, person, row)),

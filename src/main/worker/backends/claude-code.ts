@@ -67,6 +67,8 @@ export class ClaudeCodeBackend implements AgentBackend {
       const config = compactJson({ mcpServers: Object.fromEntries(typed) });
       args.push('--mcp-config', writePrivateFile(runDir, 'mcp.json', config));
     }
+    // Plan mode then lets that server's read-only tools through, and still no other.
+    if (mcpServers.plove_room) args.push('--allowedTools=mcp__plove_room');
     if (gate) {
       const hook = { type: 'command', command: gateHookCommand(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
       const PreToolUse = [{ matcher: GATED_TOOLS, hooks: [hook] }];
