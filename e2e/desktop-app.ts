@@ -188,7 +188,9 @@ export async function signIn(app: DesktopApp, person: { email: string; name: str
 
 /** Fills in the form for a new account that a page of the server leads to. */
 export async function createAccount(tab: Page, { email, name }: { email: string; name: string }): Promise<void> {
-  await tab.getByRole('link', { name: /create/i }).click();
+  // A server without any account opens on the form itself.
+  const link = tab.getByRole('link', { name: /create/i });
+  if (await link.count()) await link.click();
   await tab.getByLabel(/name/i).fill(name);
   await tab.getByLabel(/mail/i).fill(email);
   await tab

@@ -44,7 +44,6 @@ it('takes a person through workspaces, windows, the palette and find in page', a
     const tab = await browser.newPage();
     await tab.goto(`${app.serverUrl}/org-invite/${invite.code}`);
     await createAccount(tab, { email: 'member@example.com', name: 'Member' });
-    await tab.getByRole('button', { name: 'Join as Member' }).click();
     await tab.getByText('Welcome to Research').waitFor();
   } finally {
     await browser.close();

@@ -8,10 +8,12 @@ import { startBrowserSession } from './browser-session';
 import { confirmationMail } from './confirmation-mail';
 import { confirmEmail } from './email-confirmation';
 import { endAllSignIns } from './end-sign-ins';
+import { fieldsOf, typedEmail } from './form-fields';
 import { claimCode, issueCode, ownerOfCode } from './one-time-codes';
-import { hashPassword, isPassword, PASSWORD_MIN } from './passwords';
+import { hashPassword, isPassword, PASSWORD_MIN, passwordFault } from './passwords';
 import { type PersonRow, personByEmail } from './people';
-import { fieldsOf, mayTry, newPassword, personOrSignIn, TOO_MANY } from './sign-in-pages';
+import { personOrSignIn } from './sign-in-pages';
+import { TOO_MANY, takeTry } from './tries';
 
 async function setPassword(ctx: ServerContext, personId: string, password: string): Promise<void> {
   ctx.db.prepare('UPDATE people SET password = ? WHERE id = ?').run(await hashPassword(password), personId);
@@ -56,7 +58,7 @@ ${passwordField}
   site.post('/profile/confirm-email', async (request, reply) => {
     const person = personOrSignIn(ctx, request, reply);
     if (!person) return reply;
-    if (!mayTry(ctx, request, person.email)) return sendProfile(reply, person, { failure: TOO_MANY });
+    if (!takeTry(ctx, 'mail', request, person.email)) return sendProfile(reply, person, { failure: TOO_MANY });
     if (!(await confirmationMail(ctx, person))) {
       return sendProfile(reply, person, { failure: 'The mail couldn’t be sent. Try again later.' });
     }
@@ -66,13 +68,15 @@ ${passwordField}
   site.post('/profile/password', async (request, reply) => {
     const person = personOrSignIn(ctx, request, reply);
     if (!person) return reply;
-    const { current = '', password } = fieldsOf(request);
+    const { current = '', password = '' } = fieldsOf(request);
     const refuse = (failure: string) => sendProfile(reply, person, { failure });
-    const wanted = newPassword.safeParse(password);
-    if (!wanted.success) return refuse(wanted.error.issues[0]!.message);
-    if (!mayTry(ctx, request, person.email)) return refuse(TOO_MANY);
+    const fault = await passwordFault(password);
+    if (fault) return refuse(fault);
+    const attempt = takeTry(ctx, 'password', request, person.email);
+    if (!attempt) return refuse(TOO_MANY);
     if (!(await isPassword(current, person.password))) return refuse('That isn’t your current password.');
-    await setPassword(ctx, person.id, wanted.data);
+    attempt.succeed();
+    await setPassword(ctx, person.id, password);
     startBrowserSession(ctx, reply, person.id);
     return sendProfile(reply, person, { notice: 'Your password is changed. The app asks you to sign in again.' });
   });
@@ -92,8 +96,8 @@ ${passwordField}
   );
 
   site.post('/new-password', (request, reply) => {
-    const email = (fieldsOf(request).email ?? '').trim().toLowerCase().slice(0, 254);
-    if (!mayTry(ctx, request, email)) throw badInput(TOO_MANY);
+    const email = typedEmail(fieldsOf(request));
+    if (!takeTry(ctx, 'mail', request, email)) throw badInput(TOO_MANY);
     const person = personByEmail(db, email);
     if (person) {
       const link = `${ctx.webUrl()}/new-password/${issueCode(db, person.id, 'new-password')}`;
@@ -119,11 +123,12 @@ ${passwordField}
   });
 
   site.post<{ Params: { code: string } }>('/new-password/:code', async (request, reply) => {
-    const wanted = newPassword.safeParse(fieldsOf(request).password);
-    if (!wanted.success) throw badInput(wanted.error.issues[0]!.message);
+    const { password = '' } = fieldsOf(request);
+    const fault = await passwordFault(password);
+    if (fault) throw badInput(fault);
     const personId = claimCode(db, request.params.code, 'new-password');
     if (!personId) throw expired();
-    await setPassword(ctx, personId, wanted.data);
+    await setPassword(ctx, personId, password);
     // Whoever has the link reads the mail of that address.
     confirmEmail(ctx, personId);
     startBrowserSession(ctx, reply, personId);

@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode, newCode } from '../core/secrets';
 import type { PersonRow } from './people';
+import { rememberAddress } from './tries';
 
 /** A browser's own sign-in to these pages. The app has tokens of its own. */
 const COOKIE = 'nuvra_session';
@@ -36,6 +37,7 @@ export function startBrowserSession(ctx: ServerContext, reply: FastifyReply, per
   ctx.db
     .prepare('INSERT INTO browser_sessions (hash, person_id, expires_at) VALUES (?, ?, ?)')
     .run(hashCode(code), personId, Date.now() + LIFETIME_S * 1000);
+  rememberAddress(ctx.db, personId, reply.request);
   setCookie(ctx, reply, code, LIFETIME_S);
 }
 

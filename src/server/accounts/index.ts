@@ -10,6 +10,7 @@ import { claimCode } from './one-time-codes';
 import { type PersonRow, personById, personName } from './people';
 import { accountMigrations } from './schema';
 import { registerSignInPages } from './sign-in-pages';
+import { registerSignUpPages } from './sign-up-pages';
 import { issueToken, personByToken } from './tokens';
 
 const PHONE = /^\+[1-9]\d{6,14}$/;
@@ -31,6 +32,7 @@ export const accounts: Feature = {
   register(api, ctx, site) {
     const { db } = ctx;
     registerSignInPages(site, ctx);
+    registerSignUpPages(site, ctx);
     registerEmailConfirmation(site, ctx);
     registerAccountPages(site, ctx);
 

@@ -1,6 +1,9 @@
+import type { FastifyReply } from 'fastify';
 import type { App, ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
 import { html } from '../core/pages/html';
 import { sendPage } from '../core/pages/page';
+import { perServer } from '../core/per-server';
 import { browserPerson } from './browser-session';
 import { personOrSignIn } from './sign-in-pages';
 
@@ -11,13 +14,45 @@ export interface InvitePage {
   /** The beginning of the links, before the code. */
   path: string;
   /** What the invite is to; fails with a sentence when it isn't valid any more. */
-  about(code: string): { name: string; pictureId?: string | null; line: string };
+  about(code: string): { name: string; pictureId?: string | null; line: string; isUsedUp?: boolean };
   join(personId: string, code: string): void;
   /** Where the person finds it in the app. */
   next(name: string): string;
 }
 
-export function serveInvitePage(site: App, ctx: ServerContext, { path, about, join, next }: InvitePage): void {
+const invitePages = perServer<InvitePage[]>(() => []);
+
+interface Welcome {
+  name: string;
+  next: string;
+}
+
+/** The invite that a path of this site leads to, if it still lets a new person in. */
+export function inviteAt(ctx: ServerContext, path: string): (Welcome & { join(personId: string): void }) | null {
+  const [, start, code = ''] = /^(\/[\w-]+)\/(\w+)(?:\?|$)/.exec(path) ?? [];
+  const page = invitePages(ctx).find((each) => each.path === start);
+  if (!page) return null;
+  try {
+    const { name, isUsedUp } = page.about(code);
+    return isUsedUp ? null : { name, next: page.next(name), join: (personId) => page.join(personId, code) };
+  } catch (error) {
+    if (error instanceof Failure) return null;
+    throw error;
+  }
+}
+
+export const sendWelcome = (reply: FastifyReply, { name, next }: Welcome) =>
+  sendPage(reply, {
+    title: name,
+    body: html`<h1>Welcome to ${name}</h1>
+<p>${next}</p>
+<p>No app yet? <a href="/download">Get the app</a></p>`,
+  });
+
+export function serveInvitePage(site: App, ctx: ServerContext, page: InvitePage): void {
+  const { path, about, join, next } = page;
+  invitePages(ctx).push(page);
+
   site.get<Request>(`${path}/:code`, (request, reply) => {
     const { name, pictureId, line } = about(request.params.code);
     const person = browserPerson(ctx.db, request);
@@ -42,10 +77,6 @@ ${
     if (!person) return reply;
     const { name } = about(request.params.code);
     join(person.id, request.params.code);
-    return sendPage(reply, {
-      title: name,
-      body: html`<h1>Welcome to ${name}</h1>
-<p>${next(name)}</p>`,
-    });
+    return sendWelcome(reply, { name, next: next(name) });
   });
 }

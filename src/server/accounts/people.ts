@@ -24,6 +24,8 @@ export const personById = (db: Database, id: string) =>
 export const personByEmail = (db: Database, email: string) =>
   db.prepare<[string], PersonRow>('SELECT * FROM people WHERE email = ?').get(email);
 
+export const hasAccounts = (db: Database) => db.prepare('SELECT 1 FROM people LIMIT 1').get() !== undefined;
+
 /** A new person with a personal workspace, or null when the address has an account already. */
 export function createPerson(
   db: Database,

@@ -30,4 +30,17 @@ export const accountMigrations = [
      person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
      expires_at INTEGER NOT NULL
    ) STRICT;`,
+  `CREATE TABLE sign_in_addresses (
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     address TEXT NOT NULL,
+     at INTEGER NOT NULL,
+     PRIMARY KEY (person_id, address)
+   ) STRICT, WITHOUT ROWID;
+   -- Links that were mailed to addresses which have no account yet.
+   CREATE TABLE sign_up_codes (
+     hash TEXT PRIMARY KEY,
+     email TEXT NOT NULL,
+     next TEXT NOT NULL,
+     expires_at INTEGER NOT NULL
+   ) STRICT;`,
 ];

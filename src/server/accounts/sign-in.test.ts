@@ -6,7 +6,7 @@ const DESKTOP = `/desktop-auth?state=${STATE}&scheme=nuvra`;
 
 let server: TestServer;
 beforeAll(async () => {
-  server = await startTestServer();
+  server = await startTestServer({ config: { openSignUp: true } });
 });
 afterAll(() => server.close());
 
@@ -44,7 +44,7 @@ const codeOf = (link: string | undefined) => new URL(link!).searchParams.get('co
 
 test('a new person gets from the sign-in page into the app, with a workspace waiting', async () => {
   const browser = openBrowser();
-  expect((await browser.go(DESKTOP)).text).toContain('Sign in to Nuvra');
+  expect((await browser.go(DESKTOP)).text).toContain('<h1>Create an account');
   const fields = { name: '<b>New</b>', email: ' New@Example.com ', password: PASSWORD, next: DESKTOP };
   const opened = await browser.go('/sign-up', fields);
   const link = new URL(opened.link!);

@@ -5,6 +5,7 @@ import type { ServerContext } from '../core/app';
 import { Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
+import { serverUrlFor } from '../runs/server-url';
 import { passGate } from './gate';
 import {
   type AgentTool,
@@ -32,7 +33,7 @@ export async function toolServersFor(
       name,
       {
         type: 'http' as const,
-        url: `${ctx.serverUrl()}/api/agent-tools/${name}`,
+        url: `${serverUrlFor(ctx, run)}/api/agent-tools/${name}`,
         headers: { Authorization: `Bearer ${token}` },
       },
     ]),

@@ -61,8 +61,10 @@ export interface ServerContext {
   events: EventEmitter<ServerEvents>;
   /** The address that people's browsers use, known once the server listens. */
   webUrl(): string;
-  /** The address that the app uses, known once the server listens. */
+  /** The address that the app and other computers use, known once the server listens. For runs: `serverUrlFor`. */
   serverUrl(): string;
+  /** The address that the server listens on, for what runs on its own computer. */
+  listenUrl(): string;
   /**
    * Serves connections of the root namespace. The handler is called in the connect event itself, so that it can put
    * its listeners in place before anything that the client has buffered arrives.

@@ -2,6 +2,8 @@
 export interface Attempts {
   /** Counts one more. False when the limit is reached; a refused try doesn't prolong the wait. */
   take(key: string): boolean;
+  /** Takes back one try that turned out to be no abuse. */
+  refund(key: string): void;
   forget(key: string): void;
 }
 
@@ -9,15 +11,20 @@ export function createAttempts(limit: number, windowMs: number, now: () => numbe
   const tries = new Map<string, { count: number; until: number }>();
   return {
     take(key) {
-      const entry = tries.get(key);
-      if (entry && entry.until > now()) {
-        if (entry.count >= limit) return false;
-        entry.count += 1;
-        return true;
+      // Entries stand in the order in which they end, so the sweep stops at the first live one.
+      for (const [old, { until }] of tries) {
+        if (until > now()) break;
+        tries.delete(old);
       }
-      if (tries.size > 10_000) for (const [old, { until }] of tries) if (until <= now()) tries.delete(old);
-      tries.set(key, { count: 1, until: now() + windowMs });
+      const entry = tries.get(key) ?? { count: 0, until: now() + windowMs };
+      if (entry.count >= limit) return false;
+      entry.count += 1;
+      tries.set(key, entry);
       return true;
+    },
+    refund(key) {
+      const entry = tries.get(key);
+      if (entry && --entry.count === 0) tries.delete(key);
     },
     forget: (key) => void tries.delete(key),
   };

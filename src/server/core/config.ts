@@ -10,8 +10,10 @@ export interface ServerConfig {
   dataDir: string;
   /** The address under which people's browsers reach the server; the server's own address when absent. */
   webUrl: string | null;
-  /** The address under which the app reaches the server; the address that it listens on when absent. */
+  /** The address under which the app reaches the server; the web address when absent. */
   serverUrl: string | null;
+  /** Whether anybody who reaches the server can make an account, and not only the first and the invited. */
+  openSignUp: boolean;
   /** Whether agents may run on this computer although the server listens beyond loopback. */
   hostAgents: boolean;
   /** The account that mail is sent with, as an smtp address; without one the server sends none. */
@@ -45,6 +47,7 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     dataDir: setting(env.NUVRA_SERVER_DATA) ?? join(homedir(), '.local', 'share', 'nuvra-server'),
     webUrl: address(env.PLOVE_WEB_URL),
     serverUrl: address(env.PLOVE_SERVER_URL),
+    openSignUp: env.NUVRA_OPEN_SIGN_UP === '1',
     hostAgents: env.NUVRA_HOST_AGENTS === '1',
     mail: smtpUrl && from ? { smtpUrl, from } : null,
     githubApi: address(env.NUVRA_GITHUB_API) ?? 'https://api.github.com',
@@ -58,11 +61,14 @@ export function isLoopback(host: string): boolean {
   return /^(([\w-]+\.)*localhost|\[?::1\]?|127(\.\d+){3})$/.test(host);
 }
 
+/** The host names of the addresses that the server was told it has. */
+export const configuredHosts = ({ webUrl, serverUrl }: ServerConfig): string[] =>
+  [webUrl, serverUrl].flatMap((url) => (url ? new URL(url).hostname : []));
+
 /**
  * Whether agents may run on the computer of this server: with its rights, and next to its data. Unasked only where
  * nobody else gets in: a server with a public address listens on loopback too, behind a proxy.
  */
 export function hostsAgents({ config }: { config: ServerConfig }): boolean {
-  const addresses = [config.webUrl, config.serverUrl].flatMap((url) => (url ? new URL(url).hostname : []));
-  return config.hostAgents || [config.host, ...addresses].every(isLoopback);
+  return config.hostAgents || [config.host, ...configuredHosts(config)].every(isLoopback);
 }

@@ -15,6 +15,7 @@ import { DEFAULT_PORT, type ServerConfig } from './config';
 import { type DataFolder, readText, takeDataFolder } from './data-folder';
 import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
+import { FOREIGN_HOST, isOwnHost } from './own-host';
 import { openSecrets } from './secrets';
 
 export interface RunningServer {
@@ -60,6 +61,8 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
   const io = new SocketServer(app.server, {
     maxHttpBufferSize: 32 << 20,
     serveClient: false,
+    allowRequest: ({ headers }, done) =>
+      isOwnHost(config, headers.host) ? done(null, true) : done(FOREIGN_HOST, false),
     cors: { origin: CORS['Access-Control-Allow-Origin'] },
   });
   const stops: (() => void | Promise<void>)[] = [];
@@ -72,7 +75,8 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
     io,
     events: new EventEmitter(),
     webUrl: () => config.webUrl ?? url,
-    serverUrl: () => config.serverUrl ?? url,
+    serverUrl: () => config.serverUrl ?? config.webUrl ?? url,
+    listenUrl: () => url,
     onRootSocket: (kind, connect) => void rootSockets.set(kind, connect),
     onClose: (stop) => void stops.unshift(stop),
   };
@@ -99,6 +103,7 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
 
   app.addHook('onRequest', async (request, reply) => {
     reply.headers(CORS);
+    if (!isOwnHost(config, request.headers.host)) throw forbidden(FOREIGN_HOST);
     if (request.method === 'OPTIONS') return reply.headers(PREFLIGHT).status(204).send();
     // Pages know people by a cookie, which browsers also send along when another site posts.
     const changes = request.method !== 'GET' && request.method !== 'HEAD';

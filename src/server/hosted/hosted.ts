@@ -178,7 +178,7 @@ function start(ctx: ServerContext, agentId: string, machineId: string): RunningW
     workers(ctx).delete(machineId);
     runEngine(ctx).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
   });
-  const order: HostedWorkerOrder = { serverUrl: ctx.serverUrl(), token: credential, machineId };
+  const order: HostedWorkerOrder = { serverUrl: ctx.listenUrl(), token: credential, machineId };
   child.send(order);
   return worker;
 }

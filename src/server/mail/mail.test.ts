@@ -40,7 +40,7 @@ beforeAll(async () => {
   await new Promise<void>((done) => (mailbox as Server).listen(0, '127.0.0.1', done));
   const { port } = mailbox.address() as { port: number };
   const mail = { smtpUrl: `smtp://127.0.0.1:${port}?ignoreTLS=true`, from: 'Nuvra <nuvra@example.com>' };
-  server = await startTestServer({ config: { mail } });
+  server = await startTestServer({ config: { mail, openSignUp: true } });
   owner = await server.person('Owner');
   team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
 });

@@ -19,6 +19,7 @@ import { type SeatRow, seatOf } from '../rooms/seat';
 import { runOrigins } from '../runs/engine';
 import { addMessage, changeMessage, type MessageRow, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
+import { serverUrlFor } from '../runs/server-url';
 import { issueRunToken } from '../runs/token';
 import { publishArtifacts } from '../uploads/artifacts';
 import { refreshDiff } from './diffs';
@@ -69,7 +70,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
         ...composed,
         mcpServers,
         env: runKeys(ctx, seat, room.org_id),
-        ...(isHeld && { gate: { url: `${ctx.serverUrl()}/api${GATE_PATH}`, token } }),
+        ...(isHeld && { gate: { url: `${serverUrlFor(ctx, run)}/api${GATE_PATH}`, token } }),
       };
     },
 

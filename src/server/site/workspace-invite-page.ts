@@ -9,11 +9,13 @@ export function registerInvitePage(site: App, ctx: ServerContext): void {
   serveInvitePage(site, ctx, {
     path: '/org-invite',
     about(code) {
-      const { name, pictureId, memberCount } = workspaceToJoin(db, inviteByCode(db, code).org_id);
+      const invite = inviteByCode(db, code);
+      const { name, pictureId, memberCount } = workspaceToJoin(db, invite.org_id);
       const there = memberCount === 1 ? '1 person is' : `${memberCount} people are`;
       return {
         name,
         pictureId,
+        isUsedUp: invite.used_by !== null,
         line: `You’re invited to work together in Nuvra. ${there} there already.`,
       };
     },

@@ -29,6 +29,12 @@ export function joinableOrgs(db: Database, personId: string): string[] {
     .map(({ id }) => id);
 }
 
+/** Whether any team lets in the people of this address's domain. */
+export const isAllowedDomain = (db: Database, email: string) =>
+  db
+    .prepare('SELECT 1 FROM orgs o, json_each(o.allowed_domains) d WHERE o.personal_of IS NULL AND d.value = ?')
+    .get(email.slice(email.indexOf('@') + 1)) !== undefined;
+
 export function joinAllByDomain(db: Database, personId: string): void {
   for (const orgId of joinableOrgs(db, personId)) join(db, orgId, personId, 'member');
 }
