@@ -1,9 +1,9 @@
 import { todosFromToolArgs } from '../../../common/todos';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
+import { claudeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
-import { claudeToolIntegration } from '../events/integrations';
 import { asCount, asRecord, asText, compactJson, firstText, isObject, type JsonRecord, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { extractThinkingText } from '../events/thinking';

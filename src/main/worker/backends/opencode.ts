@@ -1,7 +1,7 @@
 import { todosFromToolArgs } from '../../../common/todos';
+import { opencodeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
-import { opencodeToolIntegration } from '../events/integrations';
 import { asCount, asRecord, asText, compactJson, isBlank, type JsonRecord, toolPath } from '../events/json';
 import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { claudeToolIntegration, opencodeToolIntegration, resolveMcpToolRef } from './integrations';
+import { claudeToolIntegration, opencodeToolIntegration, resolveMcpToolRef } from './tool-names';
 
 describe('which provider a call reached', () => {
   it.each<[string, string, unknown, string, string]>([
