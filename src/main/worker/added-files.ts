@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { writePrivateFile } from './backends/private-file';
 import { getConfigDir } from './config-dir';
 import { realPath, resolveInRepo } from './work-roots';
-import { git, gitChecked } from './workspace/git';
+import { git, gitChecked, literal } from './workspace/git';
 
 /**
  * The files that agents added to people's folders: a revert may delete those, while anything else that no commit holds
@@ -28,7 +28,7 @@ export function watchAddedFiles(folder: string): (written: string) => Promise<vo
     const names = await before;
     if (path === null || names === null || names.includes(`\0${path}\0`)) return;
     // Ignored files were not listed before either.
-    if (await git(folder, [...LIST_FILES, '--', path])) remember(join(realPath(folder), path));
+    if (await git(folder, [...LIST_FILES, '--', literal(path)])) remember(join(realPath(folder), path));
   };
 }
 

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { forgetAdded, wasAddedByAgent } from './added-files';
 import { realPath, resolveInRepo } from './work-roots';
-import { git, gitChecked } from './workspace/git';
+import { git, gitChecked, literal } from './workspace/git';
 import { PATCH } from './workspace/git-snapshot';
 import { newFileDiff } from './workspace/new-file-diff';
 
@@ -10,7 +10,7 @@ import { newFileDiff } from './workspace/new-file-diff';
 const MAX_NEW_FILE = 8 * 1024 * 1024;
 
 function isTracked(folder: string, path: string): Promise<boolean> {
-  return succeeds(gitChecked(folder, ['ls-files', '--error-unmatch', '--', path]));
+  return succeeds(gitChecked(folder, ['ls-files', '--error-unmatch', '--', literal(path)]));
 }
 
 function succeeds(work: Promise<unknown>): Promise<boolean> {
@@ -29,7 +29,7 @@ export async function getFileDiff(folder: string, path: string): Promise<string>
   const inRepo = resolveInRepo(folder, path);
   if (inRepo === null) return '';
   for (const against of [['HEAD'], [], ['--cached']]) {
-    const diff = (await git(folder, ['diff', ...PATCH, ...against, '--', inRepo])).trim();
+    const diff = (await git(folder, ['diff', ...PATCH, ...against, '--', literal(inRepo)])).trim();
     if (diff) return diff;
   }
   if (!(await exists(folder, inRepo)) || (await isTracked(folder, inRepo))) return '';
@@ -63,19 +63,19 @@ async function revertFile(folder: string, path: string): Promise<void> {
   // Without git's word every file would look new.
   await gitChecked(folder, ['rev-parse', '--is-inside-work-tree']);
   if (await succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]))) {
-    await gitChecked(folder, ['reset', '--quiet', 'HEAD', '--', path]);
-    await gitChecked(folder, ['checkout', 'HEAD', '--', path]);
+    await gitChecked(folder, ['reset', '--quiet', 'HEAD', '--', literal(path)]);
+    await gitChecked(folder, ['checkout', 'HEAD', '--', literal(path)]);
     return;
   }
   const added = join(realPath(folder), path);
   const isStaged = await isTracked(folder, path);
   if (wasAddedByAgent(added)) {
-    if (isStaged) await gitChecked(folder, ['reset', '--quiet', '--', path]);
+    if (isStaged) await gitChecked(folder, ['reset', '--quiet', '--', literal(path)]);
     // Spares what has come to be ignored, or a repository of its own.
-    await gitChecked(folder, ['clean', '--force', '--quiet', '--', path]);
+    await gitChecked(folder, ['clean', '--force', '--quiet', '--', literal(path)]);
     forgetAdded(added);
   } else if (isStaged && !(await exists(folder, path))) {
-    await gitChecked(folder, ['checkout', '--', path]);
+    await gitChecked(folder, ['checkout', '--', literal(path)]);
     return;
   }
   if (await exists(folder, path)) throw new Error('no commit holds an earlier version of it');

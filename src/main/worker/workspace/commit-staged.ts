@@ -18,7 +18,7 @@ export async function commitStaged(folder: string, message: string, identity: Co
   try {
     await copyFile(resolve(folder, (await git(folder, ['rev-parse', '--git-path', 'index'])).trim()), index);
     const elsewhere = [':/', ':(exclude).'];
-    await gitChecked(folder, ['reset', '-q', '--', ...elsewhere], { env: { ...env, GIT_LITERAL_PATHSPECS: '0' } });
+    await gitChecked(folder, ['reset', '-q', '--', ...elsewhere], { env });
     await gitChecked(folder, commit, { env });
   } finally {
     await rm(index, { force: true });

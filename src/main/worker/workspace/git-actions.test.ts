@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { WorkerGitAction } from '../../../common/worker';
@@ -60,6 +60,27 @@ describe('commit and stage', () => {
     ['an unknown action', { action: 'rebase' } as unknown as WorkerGitAction, 'Unknown git action'],
   ])('refuses %s', async (_, action, sentence) => {
     await expect(act(repo, action)).rejects.toThrow(sentence);
+  });
+
+  it('lets a hook find files by its own patterns', async () => {
+    const check = `#!/bin/sh\n[ -z "$(git diff --cached --name-only -- '*.ts')" ] || { echo Unchecked >&2; exit 1; }\n`;
+    writeFiles(repo, { '.git/hooks/pre-commit': check, 'app/i.ts': 'bad\n' });
+    chmodSync(join(repo, '.git/hooks/pre-commit'), 0o755);
+    await expect(act(repo, { action: 'commit', message: 'M', mode: 'all' })).rejects.toThrow('Unchecked');
+  });
+
+  it.each<[WorkerGitAction, string]>([
+    [{ action: 'unstage', paths: ['a.txt'] }, '?? a.txt'],
+    [{ action: 'discard', path: 'a.txt' }, ''],
+    [{ action: 'discard', path: '' }, ''],
+  ])('before the first commit, %j takes a file that was staged and edited again', async (action, left) => {
+    const fresh = `${repo}-fresh`;
+    writeFiles(fresh, { 'a.txt': 'one\n' });
+    runGit(fresh, 'init', '-q');
+    runGit(fresh, 'add', 'a.txt');
+    writeFiles(fresh, { 'a.txt': 'two\n' });
+    await act(fresh, action);
+    expect(status(fresh)).toBe(left);
   });
 
   it('shows a commit', async () => {

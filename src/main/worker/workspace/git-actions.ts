@@ -6,7 +6,7 @@ import { rememberGithubToken } from '../git-credentials';
 import { realPath, resolveInside } from '../work-roots';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { commitStaged } from './commit-staged';
-import { assertFolder, git, gitChecked, maskCredentials } from './git';
+import { assertFolder, git, gitChecked, literal, maskCredentials } from './git';
 import {
   assertCommitMessage,
   assertGitBranchName,
@@ -142,8 +142,9 @@ async function discard(folder: string, wanted: string): Promise<void> {
     const change = status.changes.find((other) => other.path === path);
     return restore(folder, change?.oldPath ? [path, change.oldPath] : [path], change?.submodule ? [path] : []);
   }
-  if (!status.hasCommits) await gitChecked(folder, ['rm', '-r', '-q', '--cached', '--ignore-unmatch', '--', path]);
-  const isNew = (await git(folder, ['ls-files', '-z', '-o', '--directory', '--', path])) !== '';
+  if (!status.hasCommits)
+    await gitChecked(folder, ['rm', '-r', '-q', '-f', '--cached', '--ignore-unmatch', '--', literal(path)]);
+  const isNew = (await git(folder, ['ls-files', '-z', '-o', '--directory', '--', literal(path)])) !== '';
   if (isNew) await rm(target, { recursive: true, force: true });
   else if (existsSync(target)) throw new Error('That path belongs to another repository inside this folder');
 }
@@ -151,7 +152,7 @@ async function discard(folder: string, wanted: string): Promise<void> {
 async function discardEverything(folder: string, { hasCommits, changes }: GitStatus): Promise<void> {
   const submodules = changes.filter(({ submodule }) => submodule).map(({ path }) => path);
   const below = (await readPrefix(folder)) !== '';
-  if (!hasCommits) await gitChecked(folder, ['rm', '-r', '-q', '--cached', '--ignore-unmatch', '--', '.']);
+  if (!hasCommits) await gitChecked(folder, ['rm', '-r', '-q', '-f', '--cached', '--ignore-unmatch', '--', '.']);
   // At the top this ends a merge too.
   else if (!below) await gitChecked(folder, ['reset', '--hard', 'HEAD']);
   const kept = below && (await isTracked(folder, '.')) ? ['.'] : submodules;
@@ -162,8 +163,8 @@ async function discardEverything(folder: string, { hasCommits, changes }: GitSta
 /** Whether git knows the path, in the last commit or for the next one. */
 async function isTracked(folder: string, path: string): Promise<boolean> {
   const lists = [
-    ['ls-files', '-z', '--', path],
-    ['ls-tree', '-z', 'HEAD', '--', path],
+    ['ls-files', '-z', '--', literal(path)],
+    ['ls-tree', '-z', 'HEAD', '--', literal(path)],
   ];
   return (await Promise.all(lists.map((args) => git(folder, args)))).some(Boolean);
 }
@@ -171,7 +172,7 @@ async function isTracked(folder: string, path: string): Promise<boolean> {
 /** Puts files back as the last commit has them, submodules with their content. */
 async function restore(folder: string, paths: string[], submodules: string[]): Promise<void> {
   const options = ['--source=HEAD', '--staged', '--worktree', '--recurse-submodules'];
-  await gitChecked(folder, ['restore', ...options, '--', ...paths]);
+  await gitChecked(folder, ['restore', ...options, '--', ...paths.map(literal)]);
   for (const submodule of submodules.map((path) => join(folder, path))) {
     if (existsSync(join(submodule, '.git'))) await gitChecked(submodule, ['clean', '-fd']);
   }
@@ -224,15 +225,15 @@ async function sync(folder: string, wanted: string): Promise<void> {
 }
 
 async function stage(folder: string, wanted: unknown): Promise<void> {
-  await gitChecked(folder, ['add', '--', ...assertGitPaths(wanted)]);
+  await gitChecked(folder, ['add', '--', ...assertGitPaths(wanted).map(literal)]);
 }
 
 async function unstage(folder: string, wanted: unknown): Promise<void> {
   const paths = assertGitPaths(wanted);
   const { hasCommits, changes } = await readGitStatus(folder);
   const oldPaths = changes.flatMap(({ path, oldPath }) => (oldPath && paths.includes(path) ? [oldPath] : []));
-  const command = hasCommits ? ['restore', '--staged'] : ['rm', '-r', '-q', '--cached'];
-  await gitChecked(folder, [...command, '--', ...paths, ...oldPaths]);
+  const command = hasCommits ? ['restore', '--staged'] : ['rm', '-r', '-q', '-f', '--cached'];
+  await gitChecked(folder, [...command, '--', ...[...paths, ...oldPaths].map(literal)]);
 }
 
 async function pushStash(folder: string): Promise<void> {
@@ -240,9 +241,7 @@ async function pushStash(folder: string): Promise<void> {
   // A stash takes no submodules: alone they would be stashed in words only.
   if (changes.every(({ submodule }) => submodule)) throw new Error('Nothing to stash');
   const below = (await readPrefix(folder)) ? ['--', '.'] : [];
-  // As a plain name "." would mean the top of the repository here.
-  const env = { GIT_LITERAL_PATHSPECS: '0' };
-  await gitChecked(folder, ['stash', 'push', '-u', '-m', 'Nuvra git panel', ...below], { env });
+  await gitChecked(folder, ['stash', 'push', '-u', '-m', 'Nuvra git panel', ...below]);
 }
 
 async function popStash(folder: string): Promise<void> {

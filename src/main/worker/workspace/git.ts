@@ -14,6 +14,12 @@ export interface GitOptions {
   env?: Record<string, string>;
 }
 
+/**
+ * A path as git's argument: "[id].ts" and ":/" are names of files here, not patterns. GIT_LITERAL_PATHSPECS would say
+ * that too, but also to the repository's hooks, whose own patterns then match nothing.
+ */
+export const literal = (path: string) => `:(literal)${path}`;
+
 function run(folder: string, args: string[], timeout: number, env: Record<string, string> = {}) {
   return execCli('git', [...PLAIN, ...args], {
     cwd: folder,
@@ -26,8 +32,6 @@ function run(folder: string, args: string[], timeout: number, env: Record<string
       LANGUAGE: 'en',
       // Commit messages are kept as they are: nobody sits at an editor.
       GIT_EDITOR: 'true',
-      // "[id].ts" and ":/" are names of files here, not patterns.
-      GIT_LITERAL_PATHSPECS: '1',
       ...env,
     },
   });
