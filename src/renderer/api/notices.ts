@@ -8,3 +8,6 @@ export const fetchInbox = () => call('GET /notifications', { fallback: 'Failed t
 /** Marks these notices read, or all of them. */
 export const markInboxRead = (ids?: string[]) =>
   call('POST /notifications/read', { body: ids ? { ids } : {}, fallback: 'Failed to update notifications' });
+
+export const markRunNoticesRead = (roomId: string) =>
+  call('POST /notifications/read-runs', { body: { roomId }, fallback: 'Failed to update notifications' });

@@ -1,10 +1,12 @@
+import { useEffect } from 'react';
 import { io, type Socket } from 'socket.io-client';
 import type { Inbox } from '../../common/api/notices';
 import { isAppPath } from '../../common/app-path';
 import type { UserNotification } from '../../common/workspaces';
-import { fetchInbox, markInboxRead } from '../api/notices';
+import { fetchInbox, markInboxRead, markRunNoticesRead } from '../api/notices';
 import { platformConfig } from '../api/platform';
 import { waitForAuthToken } from '../api/token';
+import { useOnView } from '../lib/on-view';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
 
@@ -39,7 +41,26 @@ export function notificationHref({ href, roomId }: Pick<UserNotification, 'href'
   return roomId ? `/room/${encodeURIComponent(roomId)}` : undefined;
 }
 
+const roomsOnView = new Set<{ roomId: string }>();
+
+/** When this fails the notices stay unread, until the room is looked at again. */
+const readRunsOf = (roomId: string) => void markRunNoticesRead(roomId).catch(() => {});
+
+/** Whoever looks at a room sees its agents finish: those notices are read. */
+export function useRunsSeen(roomId: string | null): void {
+  const isOnView = useOnView();
+  useEffect(() => {
+    if (!isOnView || !roomId) return;
+    const view = { roomId };
+    roomsOnView.add(view);
+    readRunsOf(roomId);
+    return () => void roomsOnView.delete(view);
+  }, [isOnView, roomId]);
+}
+
 function receive(notice: UserNotification): void {
+  const watched = [...roomsOnView].find(({ roomId }) => roomId === notice.roomId);
+  if (watched && notice.kind === 'run_finished') readRunsOf(watched.roomId);
   if (!isInboxNotification(notice.kind)) return;
   heard += 1;
   const { items, unread } = store.get().inbox;
@@ -99,8 +120,12 @@ function connect(): Socket {
       );
     },
   });
-  opened.on('connect', () => void refreshNotifications());
+  opened.on('connect', () => {
+    for (const { roomId } of roomsOnView) readRunsOf(roomId);
+    void refreshNotifications();
+  });
   opened.on('user-notification', receive);
+  opened.on('notifications-read', () => void refreshNotifications());
   return opened;
 }
 

@@ -70,7 +70,11 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   // It stands wherever people look: for who comes in now, in the room list and among the notices.
   expect((await enter(owner, roomId)).snapshot.pendingApprovals).toMatchObject([{ id: request.id }]);
   expect((await owner.call('GET', '/rooms')).body[0].pendingApprovals).toBe(1);
-  expect((await editor.call('GET', '/notifications')).body.items[0]).toMatchObject({ kind: 'approval', roomId });
+  expect((await editor.call('GET', '/notifications')).body.items[0]).toMatchObject({
+    kind: 'approval',
+    roomId,
+    readAt: null,
+  });
 
   member.socket.emit('tool-approval-decision', request.id, true, null);
   expect(await answer).toEqual({ status: 200, allow: true });
@@ -78,6 +82,7 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   await vi.waitFor(() => expect(host.errors).toEqual(['Editor has decided that already.']));
   expect(host.messages.at(-1)?.approval).toMatchObject({ status: 'approved', decidedByName: 'Editor' });
   expect([host.approvals, member.approvals]).toEqual([[], []]);
+  expect((await owner.call('GET', '/notifications')).body.unread).toBe(0);
 });
 
 test('the line of a call that waits is kept open', async () => {

@@ -7,6 +7,8 @@ import { conflict, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
+import { markSubjectRead } from '../notices/notice';
+import { broadcastRead } from '../notices/notify';
 import { membersOfRoom } from '../rooms/people';
 import { requireRoomRole, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
@@ -114,7 +116,7 @@ export function askRoom(
     });
     afterCommit(ctx, () => {
       toChannel(ctx, roomChannel(asker.room_id)).emit('tool-approval-requested', request);
-      tellDeciders(ctx, asker, call);
+      tellDeciders(ctx, asker, request);
     });
   });
   return new Promise((decide) => {
@@ -123,11 +125,7 @@ export function askRoom(
   });
 }
 
-function tellDeciders(
-  ctx: ServerContext,
-  asker: Asker,
-  call: { toolName: string; detail: string; path: string },
-): void {
+function tellDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequest): void {
   const room = roomById(ctx.db, asker.room_id)!;
   const name = asker.personName ?? seatOf(ctx.db, asker.room_id, asker.agent_id).label;
   const deciders = membersOfRoom(ctx, asker.room_id).filter(({ role, drivingAgentIds }) =>
@@ -142,7 +140,12 @@ function tellDeciders(
     ctx,
     room,
     deciders.map(({ userId }) => userId),
-    { kind: 'approval', title: `${name} asks to use ${call.toolName}`, body: call.path || call.detail },
+    {
+      kind: 'approval',
+      title: `${name} asks to use ${call.toolName}`,
+      body: call.path || call.detail,
+      subjectId: call.id,
+    },
   );
 }
 
@@ -165,6 +168,7 @@ function settle(ctx: ServerContext, id: string, outcome: Outcome, decidedByName?
     }
     const request = requestRecord(row);
     changeMessage(ctx, row.message_id, { approval: request });
+    broadcastRead(ctx, markSubjectRead(ctx.db, id));
     afterCommit(ctx, () => {
       toChannel(ctx, roomChannel(row.room_id)).emit('tool-approval-resolved', request);
       answer(outcome);

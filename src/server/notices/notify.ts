@@ -15,3 +15,8 @@ export function notify(ctx: ServerContext, personIds: Iterable<string>, notice: 
     }
   });
 }
+
+/** Has the windows of these people load their inbox again. */
+export function broadcastRead(ctx: ServerContext, personIds: string[]): void {
+  if (personIds.length > 0) afterCommit(ctx, () => ctx.io.to(personIds.map(noticesRoom)).emit('notifications-read'));
+}

@@ -15,4 +15,6 @@ export const noticeMigrations = [
    CREATE INDEX notices_of_person ON notices (person_id, created_at);
    CREATE INDEX notices_by_age ON notices (created_at);
    CREATE INDEX notices_of_org ON notices (org_id);`,
+  `ALTER TABLE notices ADD COLUMN subject_id TEXT;
+   CREATE INDEX notices_of_subject ON notices (subject_id) WHERE subject_id IS NOT NULL;`,
 ];

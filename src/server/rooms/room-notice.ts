@@ -10,7 +10,7 @@ export function notifyFrom(
   ctx: ServerContext,
   room: RoomRow,
   personIds: Iterable<string>,
-  { body, ...notice }: Pick<NewNotice, 'kind' | 'title' | 'body' | 'href'>,
+  { body, ...notice }: Pick<NewNotice, 'kind' | 'title' | 'body' | 'href' | 'subjectId'>,
 ): void {
   notify(ctx, personIds, {
     href: `/room/${room.id}`,

@@ -9,6 +9,7 @@ import { Link } from '../../navigation/router';
 import { RoomProvider } from '../../room/context/room-provider';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { useAuth } from '../../state/auth';
+import { useRunsSeen } from '../../state/notifications';
 import { forgetTeam, rememberTeam } from '../../state/recent-teams';
 import { getRoomSnapshot, rememberRoomSnapshot } from '../../state/room-snapshots';
 import { RoomShellSkeleton } from './room-shell-skeleton';
@@ -72,6 +73,7 @@ export function RoomPage() {
 function OpenedRoom({ roomId }: { roomId: string }) {
   const { user } = useAuth();
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId);
+  useRunsSeen(state === 'open' ? roomId : null);
   if (state === 'refused' || (error && !room)) return <NoRoom error={error} onRetry={open} />;
   if (!room) return <RoomShellSkeleton />;
   return (
