@@ -28,7 +28,7 @@ function merge(name: string, start: string, result: string): string {
 const tellsBoth = (record: Record<string, unknown> | null) =>
   record !== null && ['input', 'command', 'output', 'stdout'].some((key) => record[key] != null);
 
-function parseObject(text: string): Record<string, unknown> | null {
+export function parseObject(text: string): Record<string, unknown> | null {
   if (!text.startsWith('{')) return null;
   try {
     return JSON.parse(text);

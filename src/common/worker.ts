@@ -36,6 +36,9 @@ export interface RunUsage {
   cacheReadTokens: number;
   cacheWriteTokens: number;
   costUsd?: number;
+  /** The size of the last model call, where the counts above are sums over all. 0 when it can't be had. */
+  contextTokens?: number;
+  contextWindowTokens?: number;
 }
 
 export interface CliCommandCatalog {
@@ -65,6 +68,8 @@ export type AgentEvent =
       isError?: true;
       diffPatch?: string;
     } & ToolExtras)
+  /** Why the tool is waiting; it holds until the run's next event. */
+  | { kind: 'status'; text: string }
   | { kind: 'done'; result: string; usage?: RunUsage }
   | { kind: 'error'; message: string };
 

@@ -1,4 +1,4 @@
-import type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode } from '../../common/worker';
+import type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode, RunUsage } from '../../common/worker';
 
 export type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode };
 
@@ -29,6 +29,8 @@ export interface StreamParseContext {
   stderr: string;
 }
 
+export type ContextSize = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens'>;
+
 /** One agent tool: how it is started and how its output lines are read. */
 export interface AgentBackend {
   kind: AgentBackendKind;
@@ -38,6 +40,8 @@ export interface AgentBackend {
   /** Variables for this run only. */
   buildEnv?(options: BackendBuildOptions): Record<string, string>;
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[];
+  /** For a tool whose output doesn't say how full its context is. Called when it is done, with the run's variables. */
+  readContext?(env: NodeJS.ProcessEnv): Promise<ContextSize>;
   /** Releases events that the backend held back. */
   flush?(context: StreamParseContext): AgentEvent[];
 }

@@ -93,7 +93,8 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       restore = mount?.restore ?? restore;
       if (aborted) throw new Error('The run was stopped before it began');
       child = spawnUserCli(backend.command, args, { cwd: options.repoPath, env });
-      await follow(child, backend, options.onEvent);
+      const events = withContextSize(backend, env, options.onEvent);
+      await follow(child, backend, events.emit).finally(events.drained);
     } finally {
       child = undefined;
       await restore().catch((error: Error) => console.error(`[worker] ${error.message}`));
@@ -134,6 +135,24 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   const backendEnv = await placeOpencodeProvider(backend.buildEnv?.(build) ?? {});
   const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
   return { backend, args, mount, env: { ...env, ...backendEnv, ...mount?.env } };
+}
+
+/** Holds a run's `done`, and what follows it, back until the backend has read the size of the context. */
+function withContextSize(backend: AgentBackend, env: NodeJS.ProcessEnv, onEvent: (event: AgentEvent) => void) {
+  let held: Promise<void> | undefined;
+  return {
+    emit(event: AgentEvent): void {
+      if (event.kind === 'done' && event.usage && backend.readContext && !held) {
+        const { usage } = event;
+        held = backend
+          .readContext(env)
+          .catch(() => ({ contextTokens: 0 }))
+          .then((size) => onEvent({ ...event, usage: { ...usage, ...size } }));
+      } else if (held) held = held.then(() => onEvent(event));
+      else onEvent(event);
+    },
+    drained: () => held,
+  };
 }
 
 /** Whether a login shell says that it has no such program; a tool that misses another one says so in its own words. */

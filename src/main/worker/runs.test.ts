@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentBackendKind, AgentEvent, WorkerFileDiff } from '../../common/worker';
 import type { Outgoing } from './outgoing-queue';
@@ -19,6 +19,9 @@ beforeEach(() => {
 });
 
 afterEach(() => home.remove());
+
+const silent = () => {};
+const log = { info: silent, detail: silent, success: silent, warn: silent, error: silent };
 
 const CALL_ENDED =
   /^\{"type":("user".*"tool_result"|"item.completed".*"type":"(command_execution|file_change)"|"tool_use"|"tool_call","subtype":"completed")/;
@@ -47,10 +50,9 @@ it.each<[AgentBackendKind, string, string, string[]]>([
 ])("%s: each edit comes with the repository's diff", async (backend, command, recorded, expected) => {
   playRecorded(command, recorded);
   const sent: Outgoing[] = [];
-  const silent = () => {};
   const runs = createRuns({
     roots: new WorkRoots(),
-    log: { info: silent, detail: silent, success: silent, warn: silent, error: silent },
+    log,
     limit: 1,
     send(item) {
       sent.push(item);
@@ -72,4 +74,18 @@ it.each<[AgentBackendKind, string, string, string[]]>([
   expect(diffs.at(-1)).toMatchObject({ callId: edits.at(-1)!.callId, toolName: 'edit' });
   expect(events.at(-1)).toMatchObject({ kind: 'done', result: expect.stringContaining('Done. I wrote **hello.txt**') });
   expect(runs.list()).toEqual([]);
+});
+
+it('frees a slot with the run’s end, while its tool is still leaving, and takes null for what is left out', async () => {
+  home.program('claude', `echo '{"type":"result","result":"ok"}'; while [ ! -e ../leave ]; do sleep 0.02; done`);
+  const events: AgentEvent[] = [];
+  const send = ({ payload }: Outgoing) => 'event' in payload && events.push(payload.event);
+  const runs = createRuns({ roots: new WorkRoots(), log, limit: 1, send, onChange: silent });
+  const request = { prompt: 'Work', repoPath: folder, backend: 'claude-code' };
+  const first = runs.start({ ...request, roomId: 'r1' });
+  await vi.waitFor(() => expect(events).toHaveLength(1), 10_000);
+  const second = runs.start({ ...request, roomId: 'r2', attachments: null, mcpServers: null, env: null, gate: null });
+  writeFileSync(join(home.path, 'leave'), '');
+  await Promise.all([first, second]);
+  expect(events).toEqual([1, 2].map(() => ({ kind: 'done', result: 'ok' })));
 });

@@ -5,6 +5,7 @@ import type { ActiveRun, AgentEvent } from '../../common/worker';
 import { watchAddedFiles } from './added-files';
 import { ATTACHMENT_DIR, writeWorkerAttachments } from './attachments';
 import { isEditTool } from './events/edit-diffs';
+import { isObject } from './events/json';
 import type { Outgoing } from './outgoing-queue';
 import { posixShellQuote } from './process';
 import { getFileDiff } from './reverts';
@@ -46,6 +47,13 @@ const runPrompt = z.object({
   env: z.record(z.string(), z.string()).default({}),
   gate: z.object({ url: z.string(), token: z.string() }).optional(),
 });
+
+/** Many senders write null for a field that they leave out. */
+function withoutNulls(value: unknown): unknown {
+  if (!isObject(value) || Array.isArray(value)) return value;
+  const given = Object.entries(value).filter(([, field]) => field !== null);
+  return Object.fromEntries(given.map(([key, field]) => [key, withoutNulls(field)]));
+}
 
 type RunRequest = z.output<typeof runPrompt>;
 
@@ -96,7 +104,7 @@ export function createRuns(options: {
   }
 
   async function start(payload: unknown): Promise<void> {
-    const read = runPrompt.safeParse(payload);
+    const read = runPrompt.safeParse(withoutNulls(payload));
     if (!read.success) {
       log.warn(`  Rejecting new prompt — ${z.prettifyError(read.error)}`);
       const seat = runPrompt.pick({ roomId: true, agentId: true, runId: true }).safeParse(payload);
@@ -123,7 +131,8 @@ export function createRuns(options: {
       const folders = roots.effective.join(', ');
       return refuse(seat, `This machine only runs agents inside ${folders}. Pick a folder there.`);
     }
-    if (activeRuns.size - (earlier ? 1 : 0) >= limit) {
+    // A run that has told its end holds no slot: the server counts it as over while its tool is still leaving.
+    if ([...activeRuns.values()].filter((run) => !run.emittedTerminal).length >= limit) {
       log.warn(`  Rejecting new prompt — max concurrent agents (${limit}) reached`);
       return refuse(seat, `Worker is at max concurrent agents (${limit})`);
     }
@@ -236,14 +245,18 @@ export function createRuns(options: {
         run.pendingCallPaths.delete(event.callId);
         log.success(`  ✓ ${event.name} ${path || firstWords(event.detail)}`);
         if (!isEditTool(event.name) || !path || !event.callId) break;
+        outgoing = { ...event, path };
+        // git's diff would show earlier changes of the file as the work of a failed edit.
+        if (event.isError) break;
         run.editedPaths.set(path, event.callId);
         await delay(DIFF_WAIT_MS);
-        const noted = event.isError ? null : noteWritten(path).catch(() => {});
+        const noted = noteWritten(path).catch(() => {});
         const patch = (await getFileDiff(cwd, path).catch(() => '')) || event.diffPatch?.trim() || '';
         await noted;
         if (run.aborted) return;
-        outgoing = { ...event, path, ...(patch && { diffPatch: patch }) };
-        if (patch) sendDiff(run, event.callId, event.name || 'edit', path, patch);
+        if (!patch) break;
+        outgoing = { ...event, path, diffPatch: patch };
+        sendDiff(run, event.callId, event.name || 'edit', path, patch);
         break;
       }
       case 'assistant_final':

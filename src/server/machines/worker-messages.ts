@@ -93,6 +93,7 @@ const agentEvent = z.discriminatedUnion('kind', [
     isError: z.literal(true).optional(),
     diffPatch: optionalText,
   }),
+  record<Event<'status'>>({ kind: z.literal('status'), text }),
   record<Event<'done'>>({
     kind: z.literal('done'),
     result: text,
@@ -104,6 +105,8 @@ const agentEvent = z.discriminatedUnion('kind', [
         cacheReadTokens: count,
         cacheWriteTokens: count,
         costUsd: count.optional(),
+        contextTokens: count.optional(),
+        contextWindowTokens: count.optional(),
       })
       .optional()
       .catch(undefined),

@@ -22,6 +22,7 @@ import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/r
 import { serverUrlFor } from '../runs/server-url';
 import { issueRunToken } from '../runs/token';
 import { publishArtifacts } from '../uploads/artifacts';
+import { hasAsked } from './ask-questions';
 import { refreshDiff } from './diffs';
 import { composePrompt } from './prompt';
 
@@ -125,7 +126,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   expireApprovals(ctx, run.id);
   forgetQuestions(ctx, run.id);
   const reply = outcome === 'done' ? lastReply(ctx, run.id) : null;
-  if (reply && run.mode === 'plan') changeMessage(ctx, reply.id, { planStatus: 'pending' });
+  if (reply && run.mode === 'plan' && !hasAsked(db, run.id)) changeMessage(ctx, reply.id, { planStatus: 'pending' });
   if (outcome === 'aborted' && error === undefined) {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
@@ -176,6 +177,9 @@ function keepUsage(ctx: ServerContext, run: RunRow, seat: SeatRow, counted: RunU
     outputTokens: own('outputTokens'),
     cacheReadTokens: own('cacheReadTokens'),
     cacheWriteTokens: own('cacheWriteTokens'),
+    // Left out, the gauge would fall back on the sums.
+    contextTokens: counted.contextTokens ?? 0,
+    contextWindowTokens: counted.contextWindowTokens,
   };
   db.prepare('UPDATE seats SET usage = ? WHERE id = ?').run(JSON.stringify(usage), seat.id);
   recordUsage(db, {

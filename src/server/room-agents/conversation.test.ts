@@ -173,6 +173,16 @@ test('a plan waits until somebody approves it, once', async () => {
   machine.say(await next, DONE);
 });
 
+test('the reason for waiting is the status line until the run goes on', async () => {
+  const window = await enter(owner, roomId);
+  const run = await instruct(window, 'Work');
+  machine.say(run, { kind: 'status', text: 'Trying again…' });
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/Trying again…/));
+  machine.say(run, reply('Here'));
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('running'));
+  machine.say(run, DONE);
+});
+
 test('commands of the chat: the server’s own, and those of the agent tool', async () => {
   const window = await enter(owner, roomId);
   machine.say(await instruct(window, 'Hello'), { kind: 'session', sessionId: 's-1' }, DONE);

@@ -19,6 +19,7 @@ import { runEngine } from '../runs/engine';
 import { roomChannel, toChannel } from '../runs/messages';
 import { addAgent, agentLabel, newAgent, readScope, requireFreeScope } from './add-agent';
 import { serveRoomRuns, setStatus, workEnded } from './agent-runs';
+import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
 import { afterWork, integrateAgent, settleIntegrations } from './integrate';
 import { teamTools } from './tools';
@@ -38,7 +39,7 @@ export const roomAgents: Feature = {
   register(api, ctx) {
     const { db } = ctx;
     serveRoomRuns(ctx);
-    roomTools(ctx).push(teamTools(ctx));
+    roomTools(ctx).push(teamTools(ctx), questionTools(ctx));
     settleIntegrations(ctx);
     workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
     chatCommands(ctx).set('integrate', {

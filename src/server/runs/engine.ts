@@ -178,6 +178,10 @@ function createEngine(ctx: ServerContext) {
       end(run, how, event);
       return;
     }
+    if (event.kind === 'status' || run.isWaiting) {
+      run.isWaiting = event.kind === 'status';
+      originOf(row)?.onEvent(row, { kind: 'activity', text: event.kind === 'status' ? event.text : '' });
+    }
     const changes = transcribe(run.transcript, event, newMessageId);
     if (changes.every(({ isText }) => isText)) {
       for (const change of changes) apply(run, change);

@@ -18,6 +18,8 @@ export interface LiveRun {
   /** Since when its machine is back without it. */
   missingSince: number | null;
   isLaunching: boolean;
+  /** Its status line says why its tool is waiting. */
+  isWaiting: boolean;
 }
 
 /** A run as it stands in the store. */
@@ -61,5 +63,6 @@ export function resumeRun(db: Database, row: RunRow): LiveRun {
     owed: [],
     missingSince: null,
     isLaunching: false,
+    isWaiting: false,
   };
 }

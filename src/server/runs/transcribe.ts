@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../common/chat';
 import { mergeToolStartAndResult, truncateDetail } from '../../common/tool-detail';
 import type { AgentBackendKind, AgentEvent } from '../../common/worker';
+import { isEditTool } from '../../main/worker/events/edit-diffs';
 import { isQuestionTool } from '../../main/worker/events/questions';
 
 /** One tool call as the transcript knows it. */
@@ -183,9 +184,11 @@ function endCall(transcript: Transcript, event: Extract<ToolEvent, { kind: 'tool
   const begun = key === undefined ? startCall(transcript, { ...event, kind: 'tool_start', detail: name }, newId) : [];
   const call = transcript.calls.get(key ?? keyOf(transcript, event)!)!;
   call.isOpen = false;
+  // No diff names the file of a failed edit.
+  const start = event.isError && path && isEditTool(name) ? path : call.detail;
   const fields: Partial<ChatMessage> = {
     ...toolFields(event),
-    content: mergeToolStartAndResult(name, call.detail, event.detail),
+    content: mergeToolStartAndResult(name, start, event.detail),
     status: event.isError ? 'error' : 'done',
     ...(diffPatch && { diffPatch }),
   };

@@ -208,7 +208,10 @@ describe('the end', () => {
       'no cost',
       { result: 'ok', usage: {}, total_cost_usd: 0 },
       '',
-      { result: 'ok', usage: { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 } },
+      {
+        result: 'ok',
+        usage: { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0, contextTokens: 0 },
+      },
     ],
   ])('with %s', (_, line, stderr, end) => {
     const context = newContext(stderr);
@@ -251,4 +254,20 @@ describe('the command line', () => {
     expect(statSync(mcp).mode & 0o777).toBe(0o600);
     expect(readFileSync(settings, 'utf8')).not.toContain('secret');
   });
+});
+
+it('measures the context by the agent’s own last call, not by a helper’s or by the sums', () => {
+  const call = (input_tokens: number, parent_tool_use_id?: string) => ({
+    type: 'assistant',
+    parent_tool_use_id,
+    message: { model: 'big', usage: { input_tokens, cache_read_input_tokens: 20, cache_creation_input_tokens: 3 } },
+  });
+  const modelUsage = { small: { contextWindow: 10 }, big: { contextWindow: 1000 } };
+  const events = read([
+    call(50),
+    call(100),
+    call(7, 'task'),
+    { type: 'result', usage: { input_tokens: 157 }, modelUsage },
+  ]);
+  expect(events).toMatchObject([{ usage: { inputTokens: 157, contextTokens: 123, contextWindowTokens: 1000 } }]);
 });

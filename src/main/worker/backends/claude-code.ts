@@ -6,6 +6,7 @@ import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../b
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, firstText, isObject, type JsonRecord, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
+import { retryStatus } from '../events/retry-status';
 import { extractThinkingText } from '../events/thinking';
 import { isTodoTool, todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
@@ -32,6 +33,12 @@ interface StreamingToolBlock {
   inputJson: string;
 }
 
+/** One call of the agent itself to its model, with the size of the context that it sent. */
+interface ModelCall {
+  model: string;
+  tokens: number;
+}
+
 /** The place in the run's reply of a message's latest text. */
 interface MessageSegment {
   start: number;
@@ -55,6 +62,7 @@ export class ClaudeCodeBackend implements AgentBackend {
   private readonly segments = new Map<string, MessageSegment>();
   private currentMessageId: string | null = null;
   private anonymousMessages = 0;
+  private lastCall: ModelCall = { model: '', tokens: 0 };
 
   buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
     const args = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
@@ -78,6 +86,11 @@ export class ClaudeCodeBackend implements AgentBackend {
     return [...args, '--', prompt];
   }
 
+  /** Without a terminal it offers the model its to-do tool only on request, and then not beside its task tools. */
+  buildEnv(): Record<string, string> {
+    return { CLAUDE_CODE_ENABLE_TODO_TOOLS: '1', CLAUDE_CODE_ENABLE_TASKS: '0' };
+  }
+
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);
     if (!line) return [];
@@ -89,7 +102,8 @@ export class ClaudeCodeBackend implements AgentBackend {
       case 'content_block_stop':
         return this.parseContentBlockEvent(line, context);
       case 'system':
-        return parseInit(line);
+        if (line.subtype !== 'api_retry') return parseInit(line);
+        return [retryStatus(asCount(line.error_status), asCount(line.attempt), asCount(line.max_retries))];
       case 'tool_progress':
         return this.parseProgress(line);
       case 'assistant':
@@ -102,7 +116,7 @@ export class ClaudeCodeBackend implements AgentBackend {
         return [{ kind: 'error', message: rewriteClaudeCliError(firstTelling(told, 'Claude Code error')) }];
       }
       case 'result':
-        return parseResult(line, context);
+        return parseResult(line, this.lastCall, context);
       default:
         return [];
     }
@@ -226,6 +240,9 @@ export class ClaudeCodeBackend implements AgentBackend {
       this.startTool(asText(call.id), asText(call.name) || 'tool', asRecord(call.input));
     // What a helper says is meant for the agent that called it, which may be speaking itself meanwhile.
     if (line.parent_tool_use_id) return calls.flatMap(start);
+    // The tool's own error in the shape of a reply: the result repeats it.
+    if (line.is_api_error_message === true) return [];
+    this.lastCall = modelCall(asRecord(line.message)) ?? this.lastCall;
 
     const events: AgentEvent[] = [];
     const thought = extractThinkingText(line.message);
@@ -297,7 +314,7 @@ function parseInit(line: JsonRecord): AgentEvent[] {
   return [session, { kind: 'cli_commands', catalog }];
 }
 
-function parseResult(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+function parseResult(line: JsonRecord, lastCall: ModelCall, context: StreamParseContext): AgentEvent[] {
   context.gotTerminalEvent.value = true;
   const sessionId = asText(line.session_id);
   const session: AgentEvent[] = sessionId ? [{ kind: 'session', sessionId }] : [];
@@ -307,7 +324,7 @@ function parseResult(line: JsonRecord, context: StreamParseContext): AgentEvent[
     const message = firstTelling(told, `Claude Code error (${subtype || 'unknown'})`);
     return [...session, { kind: 'error', message: rewriteClaudeCliError(message) }];
   }
-  const usage = claudeResultUsage(line);
+  const usage = claudeResultUsage(line, lastCall);
   const result = stringifyUnknown(line.result) || context.assistantBuf.value;
   return [...session, { kind: 'done', result, ...(usage && { usage }) }];
 }
@@ -371,7 +388,9 @@ function toolDetail(name: string, args: JsonRecord | undefined, path: string | u
 
 function resultDetail(name: string, args: JsonRecord | undefined, path: string | undefined, content: unknown): string {
   // The gate's refusal is meant for people; how it came about is not.
-  const text = extractToolResultContent(content).replace(/^PreToolUse:\w+ hook error: /, '');
+  const text = extractToolResultContent(content)
+    .replace(/^<tool_use_error>(.*)<\/tool_use_error>$/s, '$1')
+    .replace(/^PreToolUse:\w+ hook error: /, '');
   const result = text ? { success: { content: text } } : undefined;
   const fallback = text || toolDetail(name, args, path);
   return formatToolResultDetail(name, args, result, fallback).slice(0, TOOL_RESULT_DETAIL_LIMIT);
@@ -386,16 +405,28 @@ function extractToolResultContent(content: unknown): string {
     .join('\n');
 }
 
-function claudeResultUsage(line: JsonRecord): RunUsage | undefined {
+function modelCall(message: JsonRecord | undefined): ModelCall | undefined {
+  const usage = asRecord(message?.usage);
+  const tokens =
+    asCount(usage?.input_tokens) +
+    asCount(usage?.cache_read_input_tokens) +
+    asCount(usage?.cache_creation_input_tokens);
+  return tokens > 0 ? { model: asText(message?.model), tokens } : undefined;
+}
+
+function claudeResultUsage(line: JsonRecord, lastCall: ModelCall): RunUsage | undefined {
   const usage = asRecord(line.usage);
   const costUsd = asCount(line.total_cost_usd);
   if (!usage && !costUsd) return undefined;
+  const contextWindowTokens = asCount(asRecord(asRecord(line.modelUsage)?.[lastCall.model])?.contextWindow);
   return {
     inputTokens: asCount(usage?.input_tokens),
     outputTokens: asCount(usage?.output_tokens),
     cacheReadTokens: asCount(usage?.cache_read_input_tokens),
     cacheWriteTokens: asCount(usage?.cache_creation_input_tokens),
     ...(costUsd && { costUsd }),
+    contextTokens: lastCall.tokens,
+    ...(contextWindowTokens && { contextWindowTokens }),
   };
 }
 

@@ -44,6 +44,9 @@ describe('what a call says at its end', () => {
       { name: 'mcp__sentry__find', detail: 'a\nb', integration: { provider: 'sentry' } },
     ],
     ['a failure', mcp({ error: { message: 'No access' }, result: 'x' }), { detail: 'No access' }],
+    ['an exit code', run({ exit_code: 3 }), { isError: true }],
+    ['a refused call', mcp({ status: 'failed' }), { isError: true }],
+    ['a refused edit', item('completed', 'file_change', { status: 'failed' }), { isError: true }],
     ['arguments only', mcp({ arguments: { q: 1 } }), { detail: '{"q":1}' }],
     [
       'a file',
@@ -81,12 +84,18 @@ it('tells failures in words', () => {
   ]);
   expect(context.gotTerminalEvent.value).toBe(true);
   expect(read({ type: 'error' })).toEqual([{ kind: 'error', message: 'Codex error' }]);
+  const message = 'unexpected status 401: {"error":{"type":"auth","message":"Wrong key"}}, url: x';
+  expect(read({ type: 'error', message })).toEqual([
+    { kind: 'error', message: 'unexpected status 401: Wrong key, url: x' },
+  ]);
 });
 
 it('does not take a lost connection to the model for the end of the run', () => {
   const context = newContext();
   const line = { type: 'error', message: 'Reconnecting... 1/5 (stream disconnected before completion)' };
-  expect(replay(new CodexBackend(), [line], context)).toEqual([]);
+  expect(replay(new CodexBackend(), [line], context)).toEqual([
+    { kind: 'status', text: 'The model can’t be reached. Trying again, 1 of 5…' },
+  ]);
   expect(context.gotTerminalEvent.value).toBe(false);
 });
 
@@ -100,7 +109,17 @@ describe('the command line', () => {
     runDir: '/none',
   };
   const build = (more: Partial<BackendBuildOptions>) => new CodexBackend().buildArgs({ ...options, ...more });
-  const start = ['exec', '--json', '--cd', '/x', '--skip-git-repo-check', '--sandbox', 'read-only'];
+  const start = [
+    'exec',
+    '--json',
+    '--cd',
+    '/x',
+    '--skip-git-repo-check',
+    '--sandbox',
+    'read-only',
+    '-c',
+    'tools.update_plan.enabled=true',
+  ];
 
   it('ends with the prompt, which is never read as an option or a command', () => {
     expect(build({})).toEqual([...start, 'Hello']);

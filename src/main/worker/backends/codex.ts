@@ -3,21 +3,25 @@ import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { codexToolIntegration } from '../events/integrations';
 import { asCount, asRecord, asText, compactJson, isBlank, isObject, type JsonRecord, toolPath } from '../events/json';
+import { retryStatus } from '../events/retry-status';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
+import { readCodexContext } from './codex-context';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
 
 /** A prompt that the tool would take for an option or for one of its own commands. */
 const MISREAD_PROMPT = /^(-|(resume|fork|review|help)$)/;
 /** A lost connection to the model is told like a failure, but the run goes on. */
-const RECONNECTING = /^Reconnecting\.\.\. \d+\/\d+/;
+const RECONNECTING = /^Reconnecting\.\.\.(?: (\d+)\/(\d+))?/;
 
 export class CodexBackend implements AgentBackend {
   readonly kind = 'codex';
   readonly available = true;
   readonly command = 'codex';
+
+  private threadId = '';
 
   buildArgs({ prompt, modelId, sessionId, mode, cwd, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
     const args = ['exec', '--json'];
@@ -25,6 +29,7 @@ export class CodexBackend implements AgentBackend {
     args.push('--skip-git-repo-check');
     args.push(...(mode === 'plan' ? ['--sandbox', 'read-only'] : ['--dangerously-bypass-approvals-and-sandbox']));
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
+    args.push('-c', 'tools.update_plan.enabled=true');
 
     // Header values travel by environment: every user of the computer can read command lines.
     const headers = mcpHeaders(mcpServers);
@@ -44,16 +49,20 @@ export class CodexBackend implements AgentBackend {
     return Object.fromEntries(mcpHeaders(mcpServers).map(({ variable, value }) => [variable, value]));
   }
 
+  readContext(env: NodeJS.ProcessEnv) {
+    return readCodexContext(this.threadId, env);
+  }
+
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);
     switch (line?.type) {
       case 'thread.started': {
         const sessionId = asText(line.thread_id);
+        this.threadId = sessionId;
         return sessionId ? [{ kind: 'session', sessionId }] : [];
       }
       case 'error':
-        if (RECONNECTING.test(asText(line.message))) return [];
-        return failed([line.message, line.error], 'Codex error', context);
+        return reconnecting(asText(line.message)) ?? failed([line.message, line.error], 'Codex error', context);
       case 'turn.failed':
         return failed([line.error, line.message], 'Codex turn failed', context);
       case 'turn.completed': {
@@ -89,9 +98,27 @@ function gateArgs(command: string): string[] {
   ];
 }
 
+function reconnecting(message: string): AgentEvent[] | undefined {
+  const retry = RECONNECTING.exec(message);
+  if (!retry) return undefined;
+  const httpStatus = /\bstatus:? (\d{3})\b/.exec(message)?.[1];
+  return [retryStatus(Number(httpStatus ?? 0), Number(retry[1] ?? 0), Number(retry[2] ?? 0))];
+}
+
+/** Codex passes the vendor's answer on as it came: the sentence for people is inside its JSON. */
+function withoutJson(message: string): string {
+  return message.replace(/\{.*\}/s, (json) => {
+    try {
+      return stringifyUnknown(JSON.parse(json), json);
+    } catch {
+      return json;
+    }
+  });
+}
+
 function failed(told: unknown[], fallback: string, context: StreamParseContext): AgentEvent[] {
   context.gotTerminalEvent.value = true;
-  return [{ kind: 'error', message: firstTelling([...told, context.stderr], fallback) }];
+  return [{ kind: 'error', message: withoutJson(firstTelling([...told, context.stderr], fallback)) }];
 }
 
 function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseContext): AgentEvent[] {
@@ -112,7 +139,7 @@ function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseConte
       const command = typeof item.command === 'string' ? item.command : 'shell';
       const call = { callId, name: 'Bash', ...withPath(item) };
       const output = [item.aggregated_output, item.output, command].find((text) => typeof text === 'string');
-      return toolEvents(stage, call, command, () =>
+      return toolEvents(item, stage, call, command, () =>
         formatToolResultDetail('Bash', { command }, { success: { content: output } }),
       );
     }
@@ -122,12 +149,12 @@ function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseConte
       const args = item.arguments === null ? '' : compactJson(item.arguments);
       const integration = codexToolIntegration(item);
       const call = { callId, name: `mcp__${server}__${tool}`, ...(integration && { integration }) };
-      return toolEvents(stage, call, args || tool, () => cut(mcpResultText(item) || args || 'Done'));
+      return toolEvents(item, stage, call, args || tool, () => cut(mcpResultText(item) || args || 'Done'));
     }
     case 'file_change': {
       const call = { callId, name: 'Edit', ...withPath(item) };
       const detail = typeof item.command === 'string' ? item.command : (call.path ?? 'Edit');
-      return toolEvents(stage, call, detail, () => cut(detail));
+      return toolEvents(item, stage, call, detail, () => cut(detail));
     }
     case 'todo_list': {
       const todos = todoItems(item.items);
@@ -151,9 +178,19 @@ function parseMessage(text: unknown, stage: ItemStage, { assistantBuf }: StreamP
 
 type ToolCall = Omit<Extract<AgentEvent, { kind: 'tool_start' }>, 'kind' | 'detail'>;
 
-function toolEvents(stage: ItemStage, call: ToolCall, started: string, finished: () => string): AgentEvent[] {
+const hasFailed = ({ status, exit_code }: JsonRecord) =>
+  status === 'failed' || status === 'declined' || (typeof exit_code === 'number' && exit_code !== 0);
+
+function toolEvents(
+  item: JsonRecord,
+  stage: ItemStage,
+  call: ToolCall,
+  started: string,
+  finished: () => string,
+): AgentEvent[] {
   if (stage === 'item.started') return [{ kind: 'tool_start', ...call, detail: started }];
-  return stage === 'item.completed' ? [{ kind: 'tool_done', ...call, detail: finished() }] : [];
+  if (stage !== 'item.completed') return [];
+  return [{ kind: 'tool_done', ...call, detail: finished(), ...(hasFailed(item) && { isError: true }) }];
 }
 
 const cut = (detail: string) => detail.slice(0, TOOL_RESULT_DETAIL_LIMIT);

@@ -102,10 +102,25 @@ describe('the held end', () => {
     expect(replay(new OpencodeBackend(), lines).at(-1)).toEqual({
       kind: 'done',
       result: 'Hi',
-      usage: { inputTokens: 2, outputTokens: 0, cacheReadTokens: 3, cacheWriteTokens: 0, costUsd: 0.5 },
+      usage: {
+        inputTokens: 2,
+        outputTokens: 0,
+        cacheReadTokens: 3,
+        cacheWriteTokens: 0,
+        costUsd: 0.5,
+        contextTokens: 0,
+      },
     });
     expect(replay(new OpencodeBackend(), [stop]).at(-1)).not.toHaveProperty('usage.costUsd');
   });
+});
+
+it.each([
+  [{ output: 'null', metadata: { exit: 0 } }, 'null', undefined],
+  [{ output: 'bad', metadata: { exit: 3 } }, 'bad', true],
+])('a command that ends with %j', (state, detail, isError) => {
+  const done = replay(new OpencodeBackend(), [tool('a', { status: 'completed', ...state })]).at(-1);
+  expect(done).toEqual({ kind: 'tool_done', callId: 'a', name: 'Bash', detail, isError });
 });
 
 it('tells each part of the reply once, as a paragraph of its own', () => {

@@ -167,7 +167,8 @@ export class OpencodeBackend implements AgentBackend {
     this.pendingDone = undefined;
     if (part.reason !== 'stop') return;
     const { costUsd, ...tokens } = this.usage;
-    const usage: RunUsage = costUsd > 0 ? { ...tokens, costUsd } : tokens;
+    const contextTokens = asCount(asRecord(part.tokens)?.total);
+    const usage: RunUsage = { ...tokens, ...(costUsd > 0 && { costUsd }), contextTokens };
     this.pendingDone = { kind: 'done', result: assistantBuf.value, usage };
   }
 
@@ -245,11 +246,14 @@ export class OpencodeBackend implements AgentBackend {
       events.push({ kind: 'tool_start', ...call, detail });
     }
     const status = asText(state.status).toLowerCase();
-    const isError = status === 'error' || status === 'failed';
+    // A command counts as completed however it ended.
+    const exit = asRecord(state.metadata)?.exit;
+    const hasExitedBadly = status === 'completed' && typeof exit === 'number' && exit !== 0;
+    const isError = status === 'error' || status === 'failed' || hasExitedBadly;
     if ((isError || status === 'completed') && !this.doneTools.has(callId)) {
       this.doneTools.add(callId);
       const ended = isError ? 'Failed' : 'Done';
-      const result = toolError(state.error) || stringifyUnknown(state.output) || ended;
+      const result = toolError(state.error) || toolOutput(state.output) || ended;
       const detail = todos.length > 0 ? todoDetail(todos) : formatToolResultDetail(name, args, result, ended);
       events.push({ kind: 'tool_done', ...call, detail, ...(isError && { isError }) });
     }
@@ -290,6 +294,9 @@ function toolDetail(state: JsonRecord, args: JsonRecord | undefined, path: strin
   const asked = [command, pattern, glob, query, url].find((text) => typeof text === 'string');
   return asText(asked) || path || compactJson(args).slice(0, 120) || name;
 }
+
+/** A command may well print "null" or "undefined". */
+const toolOutput = (output: unknown) => (typeof output === 'string' ? output : stringifyUnknown(output));
 
 function toolError(error: unknown): string {
   if (typeof error === 'string') return error.trim();

@@ -28,6 +28,8 @@ test.each<[string, string | undefined, string | undefined]>([
   ['docs/plan', undefined, 'docs/plan'],
   ['README.md', undefined, 'README.md'],
   ['README', undefined, undefined],
+  ['{"input":"src/a.ts","output":"<error>No</error>"}', undefined, 'src/a.ts'],
+  ['{"query":"a","output":"b/c"}', undefined, undefined],
   ['a/b\nc', undefined, undefined],
 ])('the file of "%s"', (content, diffPatch, path) => {
   expect(resolveToolPath(call('Read', content, { diffPatch }))).toBe(path);

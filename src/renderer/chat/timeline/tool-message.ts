@@ -1,5 +1,6 @@
 /** What a tool call's message tells of it: the kind of work, the file, a title and the size of its change. */
 import type { ChatMessage } from '../../../common/chat';
+import { parseObject } from '../../../common/tool-detail';
 import { lastSegment } from '../../content/code/highlight-language';
 
 export type ToolCategory = 'todo' | 'edit' | 'search' | 'read' | 'terminal' | 'other';
@@ -32,6 +33,13 @@ export function toolCategoryFor(call: ToolCall): ToolCategory {
   return CATEGORY_OF.get(compact) ?? 'other';
 }
 
+/** What a call began with. Once it has a result, the two may stand merged in one line of JSON. */
+function startOf(content: string): string {
+  const merged = parseObject(content);
+  if (!merged) return content;
+  return [merged.file_path, merged.filePath, merged.path, merged.input].find((text) => typeof text === 'string') ?? '';
+}
+
 /** The file that a call was about, as far as its change or its one-line detail names one. */
 export function resolveToolPath({ diffPatch = '', content }: ToolCall): string | undefined {
   const named =
@@ -39,7 +47,7 @@ export function resolveToolPath({ diffPatch = '', content }: ToolCall): string |
     /^\+\+\+ b\/(.+)/m.exec(diffPatch) ??
     /^--- a\/(.+)/m.exec(diffPatch);
   if (named) return named[1];
-  const detail = content.trim();
+  const detail = startOf(content.trim());
   if (!detail || /[\r\n]/.test(detail)) return undefined;
   return /[/\\]|\.[\w-]+$/.test(detail) ? detail : undefined;
 }

@@ -1,0 +1,54 @@
+import { z } from 'zod';
+import { parseQuestionToolArgs } from '../../main/worker/events/questions';
+import { agentTool, type RoomToolSet } from '../agent-tools/tools';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { addMessage } from '../runs/messages';
+
+const question = z.object({
+  question: z.string().trim().min(1).max(2000),
+  header: z.string().max(100).optional(),
+  options: z
+    .array(
+      z.union([
+        z.object({ label: z.string().max(500), description: z.string().max(2000).optional() }),
+        z.string().max(500),
+      ]),
+    )
+    .max(20)
+    .optional(),
+  multiSelect: z.boolean().optional(),
+});
+
+/** Without a terminal none of the agent tools offers its model a way to ask people. */
+export function questionTools(ctx: ServerContext): RoomToolSet {
+  const askQuestions = agentTool({
+    name: 'plove_ask_questions',
+    description:
+      'Shows the people of this session a card with questions. Each is {question, header?, options?: [{label, description?}], multiSelect?}; without options they type the answer. End your turn after it: the answers come as the next message.',
+    input: z.object({ questions: z.array(question).min(1).max(10) }),
+    // It works in plan mode and never waits for an approval.
+    effect: 'read',
+    call({ roomId, agentId, run }, input) {
+      const questions = parseQuestionToolArgs(input);
+      addMessage(
+        ctx,
+        { roomId, agentId, role: 'assistant', content: '', status: 'done', questions },
+        { runId: run?.id },
+      );
+      return 'The questions are shown. End your turn now, without repeating them: the answers come as the next message.';
+    },
+  });
+  return {
+    tools: [askQuestions],
+    instructions:
+      'When you need a decision or facts from the people in this session, also while planning, ask with plove_ask_questions and then end your turn.',
+    isFor: ({ origin }) => origin === 'room',
+  };
+}
+
+/** Whether a run has put questions to people, so that its last words only wait for the answers. */
+export const hasAsked = (db: Database, runId: string): boolean =>
+  db
+    .prepare("SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NULL AND body -> '$.questions' IS NOT NULL")
+    .get(runId) !== undefined;
