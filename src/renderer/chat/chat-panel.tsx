@@ -1,21 +1,18 @@
 import { LoaderCircle } from 'lucide-react';
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
-import { UNDRAWN_WORDS } from '../../common/find-events';
 import type { MemoryReceipt } from '../../common/memory';
 import { isSpaceMessage } from '../../common/message-kinds';
 import type { AgentStatus, RoomAgent } from '../../common/rooms';
 import { AgentMark } from '../kit/brand/agent-mark';
 import { Button } from '../kit/button';
-import { ROOM_CHAT_COLUMN_CLASS } from '../kit/chat-column';
 import { cn } from '../lib/cn';
 import { useTheme } from '../state/theme';
 import { normalizeAgentFace } from '../widgets/faces/agent-face-config';
 import { AGENT_FACE_COLORS } from '../widgets/faces/face-tables';
 import { resolveAgentBackendProvider } from '../widgets/logos/model-provider-logo';
-import { type FollowEnd, followEnd } from './list/follow-end';
-import { KeepPlace } from './list/keep-place';
-import { useRowWindow } from './list/row-window';
+import { RowScroller } from './list/row-scroller';
+import { rowHeight, rowText } from './list/row-text';
 import {
   ApprovalRow,
   type DrawApproval,
@@ -24,7 +21,6 @@ import {
   TranscriptPlaceContext,
 } from './list/transcript-row';
 import { transcriptRows } from './list/transcript-rows';
-import { useUndrawnWords } from './list/use-undrawn-words';
 import type { MessageActions, SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
@@ -56,9 +52,6 @@ interface Props extends MessageActions {
 const NO_AGENTS: RoomAgent[] = [];
 const NO_RECEIPTS: MemoryReceipt[] = [];
 const NO_REQUESTS: ToolApprovalRequest[] = [];
-
-/** So close to the top, in pixels, older messages are asked for. */
-const NEAR_TOP = 64;
 
 function shownMessages(messages: ChatMessage[], agentId?: string | null): ChatMessage[] {
   const own = messages.filter((message) =>
@@ -170,89 +163,28 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     [pendingApprovals, shown, filterAgentId],
   );
 
-  const view = useRef<HTMLDivElement>(null);
-  const column = useRef<HTMLDivElement>(null);
-  const list = useRef<HTMLDivElement>(null);
-  const { places, parts, drawVisible, looks, drawSoon, draw, keep } = useRowWindow(rows, view, list);
-  useUndrawnWords(list, places, parts, draw);
-
-  const follow = useRef<FollowEnd>(null);
-  const loadOlder = () => {
-    follow.current?.letGo();
-    props.loadOlderHistory?.();
-  };
-  const onNearTop = useEffectEvent(() => {
-    if (hasMoreHistory && !loadingOlderHistory) loadOlder();
-  });
-
-  useLayoutEffect(() => {
-    const scroller = view.current!;
-    const following = followEnd(scroller);
-    follow.current = following;
-
-    const sizes = new ResizeObserver(() => {
-      following.grown();
-      drawSoon();
-    });
-    sizes.observe(scroller);
-    sizes.observe(column.current!);
-
-    const onScroll = () => {
-      drawSoon();
-      if (scroller.scrollTop < NEAR_TOP) onNearTop();
-    };
-    const onFocus = ({ target }: FocusEvent) =>
-      keep((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row);
-    scroller.addEventListener('scroll', onScroll, { passive: true });
-    scroller.addEventListener('focusin', onFocus);
-    return () => {
-      scroller.removeEventListener('scroll', onScroll);
-      scroller.removeEventListener('focusin', onFocus);
-      sizes.disconnect();
-      following.close();
-    };
-  }, [drawSoon, keep]);
-
-  // What the reader looks at is never painted as a gap.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the list
-  useLayoutEffect(() => {
-    follow.current?.grown();
-    drawVisible();
-  }, [places, looks, drawVisible]);
-
   return (
-    <div ref={view} className="min-h-0 flex-1 overflow-y-auto bg-page [scrollbar-gutter:stable_both-edges]">
-      <div ref={column} data-analytics-mask className={cn(ROOM_CHAT_COLUMN_CLASS, 'pb-5')}>
-        <KeepPlace view={view} list={list} firstKey={rows[0]?.key ?? ''}>
-          {hasMoreHistory && (
+    <TranscriptPlaceContext value={place}>
+      <RowScroller
+        rows={rows}
+        heightOf={rowHeight}
+        textOf={rowText}
+        renderRow={(row) => <Row key={row.key} row={row} />}
+        onLoadOlder={hasMoreHistory && !loadingOlderHistory ? props.loadOlderHistory : undefined}
+        renderHead={(loadOlder) =>
+          hasMoreHistory && (
             <div className="flex justify-center pt-3">
               <LoadOlder loading={loadingOlderHistory} onLoad={loadOlder} />
             </div>
-          )}
-          <TranscriptPlaceContext value={place}>
-            <div ref={list}>
-              {parts.map(({ row, gap }) =>
-                row ? (
-                  <Row key={row.key} row={row} />
-                ) : (
-                  <div
-                    key={`before ${places.rows[gap.to]?.key}`}
-                    {...{ [UNDRAWN_WORDS]: '' }}
-                    aria-hidden
-                    className="[content-visibility:hidden] [overflow-anchor:none]"
-                    style={{ height: places.above[gap.to]! - places.above[gap.from]! }}
-                  />
-                ),
-              )}
-            </div>
-            {unplaced.map((request) => (
-              <ApprovalRow key={request.id} request={request} />
-            ))}
-          </TranscriptPlaceContext>
-          {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
-        </KeepPlace>
-      </div>
-    </div>
+          )
+        }
+      >
+        {unplaced.map((request) => (
+          <ApprovalRow key={request.id} request={request} />
+        ))}
+        {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
+      </RowScroller>
+    </TranscriptPlaceContext>
   );
 }
 

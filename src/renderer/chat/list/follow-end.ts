@@ -6,6 +6,8 @@ export interface FollowEnd {
   grown: () => void;
   /** The reader wants to stay where they are. */
   letGo: () => void;
+  /** Back to the end, wherever the reader is. */
+  resume: () => void;
   close: () => void;
 }
 
@@ -13,7 +15,7 @@ export interface FollowEnd {
  * Keeps a view at the end of its content while that grows, until the reader moves away. Growth alone never counts as
  * moving away, however much comes between two frames.
  */
-export function followEnd(view: HTMLElement): FollowEnd {
+export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
   let following = true;
   /** The reader is on their way up, still close to the end. */
   let leaving = false;
@@ -36,7 +38,7 @@ export function followEnd(view: HTMLElement): FollowEnd {
     const movedUp = top < lastTop - 1;
     lastTop = top;
     if (!movedUp) leaving = false;
-    if (view.scrollHeight - top - view.clientHeight < NEAR_END) following = !leaving;
+    if (view.scrollHeight - top - view.clientHeight < nearEnd) following = !leaving;
     else if (movedUp) following = false;
   };
 
@@ -57,6 +59,11 @@ export function followEnd(view: HTMLElement): FollowEnd {
     grown: () => following && toEnd(),
     letGo: () => {
       following = false;
+    },
+    resume: () => {
+      following = true;
+      leaving = false;
+      toEnd();
     },
     close: () => listening.abort(),
   };

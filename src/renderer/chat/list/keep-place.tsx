@@ -8,7 +8,7 @@ interface Props {
   children: ReactNode;
 }
 
-type Places = { row: Element; top: number }[];
+type Places = { row: Element; bottom: number }[];
 
 /**
  * Keeps the reader on the same row when older ones come in above. The place is measured just before they go into the
@@ -22,16 +22,16 @@ export class KeepPlace extends Component<Props> {
     for (const row of this.props.list.current?.children ?? []) {
       const { top, bottom } = row.getBoundingClientRect();
       if (top > view.bottom) break;
-      if (bottom > view.top) places.push({ row, top });
+      if (bottom > view.top) places.push({ row, bottom });
     }
     return places;
   }
 
   override componentDidUpdate(_props: Props, _state: unknown, places: Places | null): void {
-    // The first row may have become part of another one.
+    // The first row may have become part of another one, or lost its header to the one before: its lower edge counts.
     const held = places?.find(({ row }) => row.isConnected);
     const { current: view } = this.props.view;
-    if (held && view) view.scrollTop += held.row.getBoundingClientRect().top - held.top;
+    if (held && view) view.scrollTop += held.row.getBoundingClientRect().bottom - held.bottom;
   }
 
   override render() {

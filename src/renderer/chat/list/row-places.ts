@@ -1,21 +1,27 @@
-/** Where the rows of a long transcript are, whether drawn or not. All by index, so that it costs the same for any length. */
-import { rowHeight } from './row-text';
-import type { TranscriptRow } from './transcript-rows';
+/** Where the rows of a long list are, whether drawn or not. All by index, so that it costs the same for any length. */
 
-export interface RowPlaces {
-  rows: TranscriptRow[];
+export interface KeyedRow {
+  key: string;
+}
+
+export interface RowPlaces<Row extends KeyedRow = KeyedRow> {
+  rows: Row[];
   indexOf: ReadonlyMap<string, number>;
   /** The known or supposed heights of the rows above each index; one longer than the rows. */
   above: Float64Array;
 }
 
 /** `heights` holds what is known from drawing, and takes in what is supposed of the others. */
-export function placeRows(rows: TranscriptRow[], heights: Map<string, number>): RowPlaces {
+export function placeRows<Row extends KeyedRow>(
+  rows: Row[],
+  heights: Map<string, number>,
+  heightOf: (row: Row) => number,
+): RowPlaces<Row> {
   const indexOf = new Map<string, number>();
   const above = new Float64Array(rows.length + 1);
   rows.forEach((row, index) => {
     indexOf.set(row.key, index);
-    const height = heights.get(row.key) ?? rowHeight(row);
+    const height = heights.get(row.key) ?? heightOf(row);
     heights.set(row.key, height);
     above[index + 1] = above[index]! + height;
   });
@@ -29,11 +35,14 @@ export interface Gap {
 }
 
 /** What stands in the list: a drawn row, or a gap. */
-export type Part = { row: TranscriptRow; gap?: undefined } | { gap: Gap; row?: undefined };
+export type Part<Row> = { row: Row; gap?: undefined } | { gap: Gap; row?: undefined };
 
-export function partsOf({ rows, indexOf }: RowPlaces, drawn: ReadonlySet<string>): Part[] {
+export function partsOf<Row extends KeyedRow>(
+  { rows, indexOf }: RowPlaces<Row>,
+  drawn: ReadonlySet<string>,
+): Part<Row>[] {
   const indexes = [...drawn].flatMap((key) => indexOf.get(key) ?? []).sort((a, b) => a - b);
-  const parts: Part[] = [];
+  const parts: Part<Row>[] = [];
   let next = 0;
   for (const index of [...indexes, rows.length]) {
     if (index > next) parts.push({ gap: { from: next, to: index } });

@@ -1,8 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { FIND_DRAWN_EVENT } from '../../../common/find-events';
-import { type Part, partsOf, placeRows, type RowPlaces, rowsBetween } from './row-places';
-import type { TranscriptRow } from './transcript-rows';
+import { type KeyedRow, type Part, partsOf, placeRows, type RowPlaces, rowsBetween } from './row-places';
 
 /** How far beyond the view rows are drawn, in pixels, once they are needed within half of it. */
 const MARGIN = 1200;
@@ -26,9 +25,9 @@ function lookForAnchor(view: HTMLElement): void {
   view.scrollTop = scrollTop;
 }
 
-export interface RowWindow {
-  places: RowPlaces;
-  parts: Part[];
+export interface RowWindow<Row extends KeyedRow> {
+  places: RowPlaces<Row>;
+  parts: Part<Row>[];
   /** Draws what the view shows, before it is painted. For layout effects. */
   drawVisible: () => void;
   /** Counts what `drawVisible` has drawn: after each, more may have come into view. */
@@ -42,20 +41,21 @@ export interface RowWindow {
 }
 
 /**
- * Which rows of a transcript are drawn: those near the view. Gaps of about the right height stand for the others. What
+ * Which rows of a list are drawn: those near the view. Gaps of about the right height stand for the others. What
  * is wrong about a gap is put right out of sight, where the browser itself keeps the reader's place.
  */
-export function useRowWindow(
-  rows: TranscriptRow[],
+export function useRowWindow<Row extends KeyedRow>(
+  rows: Row[],
+  heightOf: (row: Row) => number,
   view: RefObject<HTMLElement | null>,
   list: RefObject<HTMLElement | null>,
-): RowWindow {
+): RowWindow<Row> {
   const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set());
   /** Another object whenever rows were measured. */
   const [heights, setHeights] = useState(() => new Map<string, number>());
   const [looks, setLooks] = useState(0);
   const [kept] = useState(() => new Set<string>());
-  const places = useMemo(() => placeRows(rows, heights), [rows, heights]);
+  const places = useMemo(() => placeRows(rows, heights, heightOf), [rows, heights, heightOf]);
   const parts = useMemo(() => partsOf(places, drawn), [places, drawn]);
 
   const latest = useRef({ places, parts });

@@ -1,17 +1,17 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { FIND_MATCH_EVENT, FIND_SEARCH_EVENT } from '../../../common/find-events';
-import type { Part, RowPlaces } from './row-places';
-import { rowText } from './row-text';
+import type { KeyedRow, Part, RowPlaces } from './row-places';
 
 /** Keeps the words of neighbouring rows apart, so that no match runs through two of them. */
 const BETWEEN_ROWS = '\u0000';
 
 /** Lets find in page search the rows that aren't drawn, and draws the one whose match is to be shown. */
-export function useUndrawnWords(
+export function useUndrawnWords<Row extends KeyedRow>(
   list: RefObject<HTMLElement | null>,
-  places: RowPlaces,
-  parts: Part[],
+  places: RowPlaces<Row>,
+  parts: Part<Row>[],
   draw: (keys: string[]) => void,
+  textOf: (row: Row) => string,
 ): void {
   const latest = useRef({ places, parts });
   useLayoutEffect(() => {
@@ -28,7 +28,7 @@ export function useUndrawnWords(
         const place = element.children[index];
         if (!gap || !place) return;
         const words = places.rows.slice(gap.from, gap.to).flatMap((row) => {
-          const text = document.createTextNode(rowText(row.item));
+          const text = document.createTextNode(textOf(row));
           keys.set(text, row.key);
           return [text, BETWEEN_ROWS];
         });
@@ -47,5 +47,5 @@ export function useUndrawnWords(
       document.removeEventListener(FIND_SEARCH_EVENT, onSearch);
       element.removeEventListener(FIND_MATCH_EVENT, onMatch);
     };
-  }, [list, draw]);
+  }, [list, draw, textOf]);
 }

@@ -74,7 +74,7 @@ test('endless blanks in a thought and in a text far from view hold up nothing', 
   const blanks = `${' '.repeat(100_000)}x${'\n'.repeat(100_000)}`;
   const start = performance.now();
   render(<MessageBubble message={message({ thinking: blanks })} />);
-  rowText({ type: 'message', message: message({ content: blanks }) });
+  rowText({ item: { type: 'message', message: message({ content: blanks }) } });
   expect(performance.now() - start).toBeLessThan(3000);
 });
 

@@ -1,0 +1,145 @@
+import { type ReactNode, type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef } from 'react';
+import { UNDRAWN_WORDS } from '../../../common/find-events';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { cn } from '../../lib/cn';
+import { type FollowEnd, followEnd } from './follow-end';
+import { KeepPlace } from './keep-place';
+import type { KeyedRow } from './row-places';
+import { useRowWindow } from './row-window';
+import { useUndrawnWords } from './use-undrawn-words';
+
+/** So close to the top, in pixels, older rows are asked for. */
+const NEAR_TOP = 64;
+/** Rows on either side that are drawn with one that is jumped to, so that it stays where it lands. */
+const AROUND_TARGET = 8;
+
+export interface RowScrollerHandle {
+  /** Goes to the end and follows it again. */
+  toEnd: () => void;
+  /** Brings a row to the middle of the view, drawn or not. Answers its element; null when there is no such row. */
+  reveal: (key: string) => Element | null;
+}
+
+interface Props<Row> {
+  ref?: Ref<RowScrollerHandle>;
+  rows: Row[];
+  /** About how high a row will be, in pixels. Must stay the same function. */
+  heightOf: (row: Row) => number;
+  /** The words of a row that isn't drawn, for find in page. Must stay the same function. */
+  textOf: (row: Row) => string;
+  /** One element, with the row's key as `key` and as `data-row`. */
+  renderRow: (row: Row) => ReactNode;
+  /** Absent while there is nothing older, or it is on its way. */
+  onLoadOlder?: () => void;
+  /** What stands above the rows; it is given the way to ask for older ones. */
+  renderHead?: (loadOlder: () => void) => ReactNode;
+  /** Below this distance from the end, in pixels, the view follows new content. */
+  nearEnd?: number;
+  /** Few rows stand at the lower edge of the view. */
+  fromBottom?: boolean;
+  /** What stands below the rows. */
+  children?: ReactNode;
+}
+
+/**
+ * A conversation of any length. It draws the rows near the view, follows its end until the reader moves away, and keeps
+ * their place when older rows come in above.
+ */
+export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
+  const { ref, rows, heightOf, textOf, renderRow, onLoadOlder, renderHead, nearEnd, fromBottom, children } = props;
+  const view = useRef<HTMLDivElement>(null);
+  const column = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const { places, parts, drawVisible, looks, drawSoon, draw, keep } = useRowWindow(rows, heightOf, view, list);
+  useUndrawnWords(list, places, parts, draw, textOf);
+
+  const follow = useRef<FollowEnd>(null);
+  const loadOlder = () => {
+    if (!onLoadOlder) return;
+    follow.current?.letGo();
+    onLoadOlder();
+  };
+  const onNearTop = useEffectEvent(loadOlder);
+
+  useLayoutEffect(() => {
+    const scroller = view.current!;
+    const following = followEnd(scroller, nearEnd);
+    follow.current = following;
+
+    const sizes = new ResizeObserver(() => {
+      following.grown();
+      drawSoon();
+    });
+    sizes.observe(scroller);
+    sizes.observe(column.current!);
+
+    const onScroll = () => {
+      drawSoon();
+      if (scroller.scrollTop < NEAR_TOP) onNearTop();
+    };
+    const onFocus = ({ target }: FocusEvent) =>
+      keep((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row);
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    scroller.addEventListener('focusin', onFocus);
+    return () => {
+      scroller.removeEventListener('scroll', onScroll);
+      scroller.removeEventListener('focusin', onFocus);
+      sizes.disconnect();
+      following.close();
+    };
+  }, [drawSoon, keep, nearEnd]);
+
+  // What the reader looks at is never painted as a gap.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the list
+  useLayoutEffect(() => {
+    follow.current?.grown();
+    drawVisible();
+  }, [places, looks, drawVisible]);
+
+  useImperativeHandle(ref, () => ({
+    toEnd: () => follow.current?.resume(),
+    reveal(key) {
+      const index = places.indexOf.get(key);
+      if (index === undefined) return null;
+      follow.current?.letGo();
+      draw(rows.slice(Math.max(0, index - AROUND_TARGET), index + AROUND_TARGET + 1).map((row) => row.key));
+      const element = list.current!.querySelector(`:scope > [data-row="${CSS.escape(key)}"]`)!;
+      const { top, height } = element.getBoundingClientRect();
+      const { top: viewTop, height: viewHeight } = view.current!.getBoundingClientRect();
+      const way = top - viewTop - Math.max(0, (viewHeight - height) / 2);
+      // Rows that are drawn on a long way would move the goal.
+      view.current!.scrollBy({ top: way, behavior: Math.abs(way) < viewHeight ? 'smooth' : 'instant' });
+      return element;
+    },
+  }));
+
+  return (
+    <div ref={view} className="min-h-0 flex-1 overflow-y-auto bg-page [scrollbar-gutter:stable_both-edges]">
+      <div
+        ref={column}
+        data-analytics-mask
+        className={cn(ROOM_CHAT_COLUMN_CLASS, 'pb-5', fromBottom && 'flex min-h-full flex-col')}
+      >
+        <KeepPlace view={view} list={list} firstKey={rows[0]?.key ?? ''}>
+          {renderHead?.(loadOlder)}
+          <div ref={list} className={cn(fromBottom && rows.length > 0 && 'mt-auto')}>
+            {parts.map(({ row, gap }) =>
+              !gap ? (
+                renderRow(row)
+              ) : (
+                <div
+                  key={`before ${places.rows[gap.to]?.key}`}
+                  {...{ [UNDRAWN_WORDS]: '' }}
+                  aria-hidden
+                  className="[content-visibility:hidden] [overflow-anchor:none]"
+                  style={{ height: places.above[gap.to]! - places.above[gap.from]! }}
+                />
+              ),
+            )}
+          </div>
+          {children}
+        </KeepPlace>
+      </div>
+    </div>
+  );
+}
