@@ -22,6 +22,7 @@ export const LAYERS = {
   'src/server': [
     ['room-socket', 'site', 'dictation'],
     ['room-agents'],
+    ['spaces', 'dms'],
     ['agent-workspace', 'skills', 'integrations'],
     ['agent-tools'],
     ['approvals', 'uploads'],

@@ -22,6 +22,9 @@ export interface Space {
   isDefault: boolean;
   createdAt: number;
   ambientVorn: boolean;
+  /** The times of its oldest and newest post when the list was made; null without a post. */
+  firstPostAt?: number | null;
+  lastPostAt?: number | null;
 }
 
 export interface DirectMessage {

@@ -4,6 +4,7 @@ import { agentWorkspace } from './agent-workspace/index';
 import { approvals } from './approvals/index';
 import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
+import { dms } from './dms/index';
 import { hosted } from './hosted/index';
 import { integrations } from './integrations/index';
 import { keys } from './keys/index';
@@ -16,6 +17,7 @@ import { rooms } from './rooms/index';
 import { runs } from './runs/index';
 import { site } from './site/index';
 import { skills } from './skills/index';
+import { spaces } from './spaces/index';
 import { uploads } from './uploads/index';
 import { workspaces } from './workspaces/index';
 
@@ -31,6 +33,8 @@ export const features: Feature[] = [
   roomAgents,
   roomSocket,
   runs,
+  spaces,
+  dms,
   approvals,
   uploads,
   agentTools,

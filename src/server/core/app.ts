@@ -2,6 +2,7 @@ import type { EventEmitter } from 'node:events';
 import Fastify, { type FastifyInstance, type FastifyReply, type FastifyTypeProvider } from 'fastify';
 import type { Socket, Server as SocketServer } from 'socket.io';
 import type { z } from 'zod';
+import type { ChatMessage } from '../../common/chat';
 import type { ApiErrorBody } from '../../common/workspaces';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
@@ -50,6 +51,8 @@ export interface ServerEvents {
   'member-gone': [orgId: string, personId: string];
   /** A workspace is about to be deleted with everything that refers to it. */
   'workspace-ending': [orgId: string];
+  /** A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. */
+  'space-post': [post: ChatMessage];
 }
 
 /** What every feature can use. Features use each other by importing functions that take this or the database. */

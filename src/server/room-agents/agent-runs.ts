@@ -21,10 +21,11 @@ import { addMessage, changeMessage, type MessageRow, roomChannel, toChannel } fr
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
 import { serverUrlFor } from '../runs/server-url';
 import { issueRunToken } from '../runs/token';
+import { recordResult } from '../spaces/post';
 import { publishArtifacts } from '../uploads/artifacts';
 import { hasAsked } from './ask-questions';
 import { refreshDiff } from './diffs';
-import { composePrompt } from './prompt';
+import { composePrompt, detailsOf } from './prompt';
 
 /** What else follows when an agent has ended its work. */
 export const workEnded = perServer<((seat: SeatRow, end: RunEnd) => Promise<void>)[]>(() => []);
@@ -125,7 +126,10 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   const seat = seatOf(db, roomId, agentId);
   expireApprovals(ctx, run.id);
   forgetQuestions(ctx, run.id);
-  const reply = outcome === 'done' ? lastReply(ctx, run.id) : null;
+  const last = lastReply(ctx, run.id);
+  const { place } = detailsOf(run);
+  if (last && place) recordResult(ctx, last.id, place);
+  const reply = outcome === 'done' ? last : null;
   if (reply && run.mode === 'plan' && !hasAsked(db, run.id)) changeMessage(ctx, reply.id, { planStatus: 'pending' });
   if (outcome === 'aborted' && error === undefined) {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
@@ -161,7 +165,7 @@ function lastReply({ db }: ServerContext, runId: string): ChatMessage | null {
     .iterate(runId);
   for (const { body } of rows) {
     const message: ChatMessage = JSON.parse(body);
-    if (message.role === 'assistant' && message.content && !message.approval) return message;
+    if (message.role === 'assistant' && message.content.trim() && !message.approval) return message;
   }
   return null;
 }

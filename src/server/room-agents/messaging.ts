@@ -1,26 +1,23 @@
 import { z } from 'zod';
 import { avatarColor } from '../../common/avatar-colors';
-import type { ChatAttachment, ChatMessage, SpaceMeta } from '../../common/chat';
+import type { ChatAttachment, SpaceMeta } from '../../common/chat';
+import { SPACE_CHANNEL_ID } from '../../common/message-kinds';
 import type { RunMode } from '../../common/worker';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { broadcastAgents } from '../rooms/info';
-import { membersOfRoom } from '../rooms/people';
 import { type RoomAccess, requireActive, requireRoomRole } from '../rooms/room';
-import { notifyFrom } from '../rooms/room-notice';
 import { type SeatRow, seatFolder, seatOf, seatsOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
+import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
 import { setStatus } from './agent-runs';
 import { commandIn } from './commands';
 import { DOC_MIME, type RoomRunDetails } from './prompt';
-
-/** The channel of the posts that go to no agent. */
-export const SPACE_CHANNEL = 'space';
 
 const id = z.string().min(1).max(200);
 export const messageText = z.string().max(2_000_000, 'That message is too long.');
@@ -77,18 +74,6 @@ const said = (
   senderUserId: person.id,
 });
 
-function tellMentioned(ctx: ServerContext, person: Person, { room }: RoomAccess, message: ChatMessage): void {
-  const mentioned = new Set(message.space?.mentionUserIds);
-  if (mentioned.size === 0) return;
-  const people = membersOfRoom(ctx, room.id).filter(({ userId }) => mentioned.has(userId) && userId !== person.id);
-  notifyFrom(
-    ctx,
-    room,
-    people.map(({ userId }) => userId),
-    { kind: 'event', title: `${person.name} mentioned you`, body: message.content },
-  );
-}
-
 /** A post in the room's spaces, for people. */
 export function postInSpace(ctx: ServerContext, person: Person, roomId: string, text: string, extras: Extras): void {
   const access = requireRoomRole(ctx.db, person, roomId, 'read');
@@ -97,17 +82,15 @@ export function postInSpace(ctx: ServerContext, person: Person, roomId: string, 
   // Nobody answers yet, so the question isn't taken.
   if (/^\s*@(ardix|vorn|nuvra)(?![\w-])/i.test(text)) commandIn(ctx, text);
   const attachments = attachmentsOf(ctx, person, roomId, extras);
-  const message = addMessage(
-    ctx,
-    said(person, {
-      roomId,
-      agentId: SPACE_CHANNEL,
-      content: text,
-      ...(attachments.length > 0 && { attachments }),
-      space: { ...extras.space, origin: 'space' },
-    }),
-  );
-  tellMentioned(ctx, person, access, message);
+  requirePlace(ctx.db, roomId, extras.space);
+  const post = said(person, {
+    roomId,
+    agentId: SPACE_CHANNEL_ID,
+    content: text,
+    ...(attachments.length > 0 && { attachments }),
+    space: { ...extras.space, origin: 'space' },
+  });
+  transaction(ctx, () => recordPost(ctx, access.room, addMessage(ctx, post)));
 }
 
 /** Refuses with a sentence what the agent can't take on now, before anything is stored. */
@@ -168,6 +151,7 @@ export async function messageAgent(
   const only = live.length === 1 ? live[0] : undefined;
   const seat = agentId === null ? only : seatOf(db, roomId, agentId);
   requireRoomRole(db, person, roomId, 'direct', seat?.id);
+  requirePlace(db, roomId, extras.space);
 
   const attachments = attachmentsOf(ctx, person, roomId, extras);
   const message = said(person, {
@@ -177,25 +161,27 @@ export async function messageAgent(
     ...(attachments.length > 0 && { attachments }),
     ...(extras.space && { space: extras.space }),
   });
-  if (!seat) return tellMentioned(ctx, person, access, addMessage(ctx, message));
+  if (!seat) return transaction(ctx, () => recordPost(ctx, access.room, addMessage(ctx, message)));
 
-  const asked = commandIn(ctx, text);
+  const { origin, spaceId, threadId } = extras.space ?? {};
+  const place = origin === 'space' ? { spaceId, threadId } : undefined;
+  // What reaches an agent from a space is the agent's, however it begins.
+  const asked = place ? null : commandIn(ctx, text);
   if (!asked?.command.anytime) requireFree(seat);
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
-  const stored = transaction(ctx, () => {
+  transaction(ctx, () => {
     const added = addMessage(ctx, message);
+    recordPost(ctx, access.room, added);
     if (extras.echo) echo(ctx, person, roomId, extras.echo);
     if (!asked) {
       startAgent(ctx, person, access, seat, {
         prompt: text,
         mode: seat.plan_mode ? 'plan' : 'agent',
-        details: { messageId: added.id },
+        details: { messageId: added.id, place },
         focus: text,
       });
     }
-    return added;
   });
-  tellMentioned(ctx, person, access, stored);
   await asked?.command.run({ person, room: access.room, seat, rest: asked.rest });
 }
 

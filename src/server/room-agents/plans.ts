@@ -22,12 +22,14 @@ export function approvePlan(ctx: ServerContext, person: Person, roomId: string, 
   const seat = seatOf(ctx.db, roomId, plan.agentId);
   requireFree(seat);
   runEngine(ctx).requireMachine(seat.machine_id);
+  const { origin, spaceId, threadId } = plan.space ?? {};
   transaction(ctx, () => {
     changeMessage(ctx, messageId, { planStatus: 'approved' });
     startAgent(ctx, person, access, seat, {
       prompt: `Your plan was approved. Carry it out now.\n\n${plan.content}`,
       mode: 'agent',
-      details: {},
+      // The result stands where the plan stands.
+      details: origin === 'space' ? { place: { spaceId, threadId } } : {},
       focus: 'Carrying out its plan',
     });
   });

@@ -1,11 +1,13 @@
 import type { ChatMessage } from '../../common/chat';
+import { isCopyOfPost, type PostPlace } from '../../common/spaces';
 import type { RunPromptPayload } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
-import { type SeatRow, seatFolder } from '../rooms/seat';
+import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
 import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
+import { repliesBefore } from '../spaces/post';
 import { readStoredFile } from '../uploads/file-store';
 import { uploadIn } from '../uploads/uploads';
 
@@ -16,7 +18,11 @@ export interface RoomRunDetails {
   /** The person's message that it answers. */
   messageId?: string;
   wantsMap?: boolean;
+  /** Where its result is posted, when it began in a space. */
+  place?: PostPlace;
 }
+
+export const detailsOf = (run: RunRow): RoomRunDetails => JSON.parse(run.details ?? '{}');
 
 /** The person's words, with what else the agent needs to follow them: files, docs, and what came before elsewhere. */
 export async function composePrompt(
@@ -24,7 +30,7 @@ export async function composePrompt(
   run: RunRow,
   seat: SeatRow,
 ): Promise<Pick<RunPromptPayload, 'prompt' | 'attachments'>> {
-  const { messageId, wantsMap }: RoomRunDetails = JSON.parse(run.details ?? '{}');
+  const { messageId, wantsMap } = detailsOf(run);
   const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
   const files = await readFiles(ctx, run.room_id, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_MIME);
@@ -67,22 +73,29 @@ function handedOver({ db }: ServerContext, roomId: string, message: ChatMessage 
   return `This is the result of ${from?.label ?? 'another agent'} that you are to go on from:\n\n${quote(result.content)}`;
 }
 
+const MAX_REPLIES = 50;
+
+/** The thread as people see it: its root and the newest replies that fit. */
 function threadBefore({ db }: ServerContext, roomId: string, message: ChatMessage | undefined): string | undefined {
   const threadId = message?.space?.threadId;
-  const root = threadId ? messageIn(db, roomId, threadId) : null;
+  const root = threadId && messageIn(db, roomId, threadId)?.message;
   if (!root) return undefined;
-  const replies = db
-    .prepare<unknown[], { body: string }>(
-      `SELECT body FROM messages WHERE room_id = ? AND ts >= ? AND ts < ? AND id <> ?
-         AND (id = ? OR json_extract(body, '$.space.threadId') = ?) ORDER BY ts DESC LIMIT 50`,
-    )
-    .all(roomId, root.ts, message!.ts, message!.id, threadId, threadId)
-    .map(({ body }): ChatMessage => JSON.parse(body))
-    .reverse();
-  const said = replies.map(({ senderName, content }) => `${senderName ?? 'Agent'}: ${content}`);
-  return said.length > 0
-    ? `This belongs to a thread. Before it people wrote:\n\n${quote(said.join('\n\n'))}`
-    : undefined;
+  const labels = new Map(seatsOf(db, roomId).map(({ id, label }) => [id, label]));
+  const said = ({ senderName, agentId = '', content }: ChatMessage) =>
+    `${senderName ?? labels.get(agentId) ?? 'Agent'}: ${quote(content)}`;
+
+  const earlier = repliesBefore(db, roomId, threadId, message.ts, MAX_REPLIES);
+  // The first copy of this very post, which went to another agent.
+  const own = earlier.find(({ role }) => role === 'user');
+  const replies: string[] = [];
+  let length = 0;
+  for (const reply of earlier) {
+    if (reply === own && isCopyOfPost(own, message) && own.agentId !== message.agentId) continue;
+    length += reply.content.length;
+    if (length > MAX_QUOTED && replies.length > 0) break;
+    replies.unshift(said(reply));
+  }
+  return `This belongs to a thread. Before it these were written:\n\n${[said(root), ...replies].join('\n\n')}`;
 }
 
 const MAX_ENTRIES = 200;

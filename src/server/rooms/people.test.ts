@@ -232,13 +232,14 @@ test('posts bear the name of the account, also after it was changed, and call th
   await open(editor);
   const window = await enter(writer, roomId);
   await writer.call('PATCH', '/auth/profile', { name: 'Renamed' });
-  const space = { mentionUserIds: [editor.id, guest.id], spaceId: 'ideas', ambient: true };
+  const spaceId = (await owner.call('POST', `/rooms/${roomId}/spaces`, { name: 'ideas' })).body.space.id;
+  const space = { mentionUserIds: [editor.id, guest.id], spaceId, ambient: true };
   window.socket.emit('space-message', 'Look here', { space });
   await vi.waitFor(() => expect(window.chat()).toEqual(['Renamed: Look here']));
   expect(window.messages[0]).toMatchObject({
     agentId: 'space',
     senderUserId: writer.id,
-    space: { origin: 'space', mentionUserIds: space.mentionUserIds, spaceId: 'ideas' },
+    space: { origin: 'space', mentionUserIds: space.mentionUserIds, spaceId },
   });
   expect(window.messages[0]!.space).not.toHaveProperty('ambient');
   const notices = async (person: TestPerson) => (await person.call('GET', '/notifications')).body.items[0]?.title;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type DmConversation, peerOf, preview, sortConversations } from './conversations';
+import type { DmConversation } from '../../../common/dms';
+import { peerOf, preview, sortConversations } from './conversations';
 
 const conversation = (name: string, createdAt?: number, senderId = 'peer'): DmConversation => ({
   userId: name,

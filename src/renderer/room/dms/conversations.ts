@@ -1,16 +1,5 @@
+import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
-
-/** Somebody of the workspace, with what was written between them and the person. */
-export interface DmConversation {
-  userId: string;
-  name: string;
-  email: string;
-  avatarUrl: string | null;
-  unread: number;
-  lastMessage?: DirectMessage;
-}
-
-export const MAX_DM_CHARS = 8000;
 
 /** So many conversations are listed until the person asks for all. */
 export const COLLAPSED_LIMIT = 8;

@@ -1,5 +1,5 @@
 import type { ChatAttachment, ChatMessage, SourceRef, SpaceMeta } from '../../../common/chat';
-import { GENERAL_SPACE_ID } from './spaces';
+import { GENERAL_SPACE_ID } from '../../../common/spaces';
 
 type Visual = NonNullable<ChatMessage['ui']>;
 
@@ -82,9 +82,6 @@ export const newTurn = (threadId?: string, visibleInSpace = false, spaceId = GEN
   visibleInSpace,
   spaceId,
 });
-
-/** One post to several agents comes once for each of them, within this time. */
-export const FANOUT_WINDOW_MS = 10_000;
 
 /** Posts with the same key and little time between them stand under one name. */
 export const senderKey = (entry: SpaceEntry): string =>

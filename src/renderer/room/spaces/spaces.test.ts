@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from 'vitest';
+import { normalizeSpaceName } from '../../../common/spaces';
 import { dayKey } from './feed-time';
 import { PR_URL_RE, prNumber, type SpaceEntry, senderKey, truncatePreview } from './space-entry';
-import { normalizeSpaceName, readActive, writeActive } from './spaces';
+import { readActive, writeActive } from './spaces';
 import { isMine, isSpaceChannel, mentionsMe, readSeen, spaceChannel, writeSeen } from './unread';
 
 beforeEach(() => localStorage.clear());

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
+import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage, Space } from '../../../common/room-events';
-import type { DmConversation } from '../dms/conversations';
 
 /** The spaces of a room, and which one is shown. */
 export interface RoomSpaces {

@@ -1,7 +1,8 @@
 /** What a person hasn't seen in a room's spaces. */
+
+import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { readStoredRecord, writeStored } from '../../lib/page-storage';
 import type { SpaceEntry } from './space-entry';
-import { GENERAL_SPACE_ID } from './spaces';
 
 /** New posts of a channel: a space, or an agent by its id. */
 export interface ChannelUnread {

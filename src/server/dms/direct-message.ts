@@ -1,0 +1,97 @@
+import type { DmConversation, DmPage } from '../../common/dms';
+import type { DirectMessage } from '../../common/room-events';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { badInput, notFound } from '../core/failure';
+import { newId } from '../core/secrets';
+import { afterCommit, transaction } from '../core/transaction';
+import { toChannel } from '../runs/messages';
+import { membersOf, requireTeam, roleIn, workspaceOf } from '../workspaces/workspace-of';
+
+const PAGE = 50;
+const FIELDS =
+  'm.id, m.org_id AS orgId, m.sender_id AS senderId, m.recipient_id AS recipientId, m.content, m.created_at AS createdAt';
+
+/** The socket room of a person's connections to rooms, whichever room each is in. */
+export const dmChannel = (personId: string) => `dms:${personId}`;
+
+/** A conversation from the side of the person who asks. */
+export interface Conversation {
+  orgId: string;
+  personId: string;
+  peerId: string;
+}
+
+const pairOf = ({ personId, peerId }: Conversation) => [personId, peerId].sort().join(' ');
+
+/** The only way to a conversation: the person is one of the two, and both are in the team now. */
+export function conversationWith(
+  db: Database,
+  person: { id: string },
+  orgId: string | undefined,
+  peerId: string,
+): Conversation {
+  const team = requireTeam(workspaceOf(db, person, orgId));
+  if (peerId === person.id) throw badInput('You can’t write to yourself.');
+  if (!roleIn(db, team.id, peerId)) throw notFound('That person isn’t in this workspace any more.');
+  return { orgId: team.id, personId: person.id, peerId };
+}
+
+/** One entry for each other member, also without a message. */
+export function conversationsOf(ctx: ServerContext, orgId: string, personId: string): DmConversation[] {
+  const rows = ctx.db
+    .prepare<string[], DirectMessage & { peerId: string; unread: number }>(
+      `SELECT i.peer_id AS peerId, i.unread, ${FIELDS}
+       FROM dm_inbox i JOIN direct_messages m ON m.id = i.last_message_id WHERE i.org_id = ? AND i.person_id = ?`,
+    )
+    .all(orgId, personId);
+  const begun = new Map(rows.map(({ peerId, unread, ...lastMessage }) => [peerId, { unread, lastMessage }]));
+  return membersOf(ctx, orgId)
+    .filter(({ userId }) => userId !== personId)
+    .map(({ userId, name, email, avatarUrl }) => ({ userId, name, email, avatarUrl, unread: 0, ...begun.get(userId) }));
+}
+
+export function messagesOf(db: Database, conversation: Conversation, before = Number.MAX_SAFE_INTEGER): DmPage {
+  const newest = db
+    .prepare<unknown[], DirectMessage>(
+      `SELECT ${FIELDS} FROM direct_messages m WHERE org_id = ? AND pair = ? AND created_at < ?
+       ORDER BY created_at DESC LIMIT ?`,
+    )
+    .all(conversation.orgId, pairOf(conversation), before, PAGE + 1);
+  return { messages: newest.slice(0, PAGE).reverse(), hasMore: newest.length > PAGE };
+}
+
+export function sendDirectMessage(ctx: ServerContext, conversation: Conversation, content: string): DirectMessage {
+  const { db } = ctx;
+  const { orgId, personId, peerId } = conversation;
+  const pair = pairOf(conversation);
+  return transaction(ctx, () => {
+    const last = db
+      .prepare<string[], number | null>('SELECT max(created_at) FROM direct_messages WHERE org_id = ? AND pair = ?')
+      .pluck()
+      .get(orgId, pair);
+    // Times rise strictly, since pages go back by them alone.
+    const createdAt = Math.max(Date.now(), (last ?? 0) + 1);
+    const message = { id: newId('dm_'), orgId, senderId: personId, recipientId: peerId, content, createdAt };
+    db.prepare(
+      `INSERT INTO direct_messages (id, org_id, sender_id, recipient_id, pair, content, created_at)
+       VALUES (@id, @orgId, @senderId, @recipientId, @pair, @content, @createdAt)`,
+    ).run({ ...message, pair });
+    const saveSide = db.prepare(
+      `INSERT INTO dm_inbox (org_id, person_id, peer_id, last_message_id, unread) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET last_message_id = excluded.last_message_id, unread = unread + excluded.unread`,
+    );
+    saveSide.run(orgId, personId, peerId, message.id, 0);
+    saveSide.run(orgId, peerId, personId, message.id, 1);
+    afterCommit(ctx, () => {
+      for (const id of [personId, peerId]) toChannel(ctx, dmChannel(id)).emit('dm-message', message);
+    });
+    return message;
+  });
+}
+
+export function markConversationRead(db: Database, conversation: Conversation): void {
+  db.prepare(
+    'UPDATE dm_inbox SET unread = 0 WHERE org_id = @orgId AND person_id = @personId AND peer_id = @peerId',
+  ).run(conversation);
+}

@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { DmConversation, DmPage } from '../../common/dms';
+import { enter } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+
+let server: TestServer;
+let admin: TestPerson;
+let one: TestPerson;
+let two: TestPerson;
+let orgId: string;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  [admin, one, two] = [await server.person('Admin'), await server.person('One'), await server.person('Two')];
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  orgId = (await admin.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await admin.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
+  for (const person of [one, two]) await person.call('POST', `/orgs/invites/${code}/join`);
+});
+
+const send = (from: TestPerson, to: TestPerson, content: string) =>
+  from.call('POST', `/dms/${to.id}/messages`, { orgId, content });
+const page = (of: TestPerson, peer: TestPerson, more = '') =>
+  of.call<DmPage>('GET', `/dms/${peer.id}/messages?orgId=${orgId}${more}`);
+const inbox = async (of: TestPerson) =>
+  (await of.call<{ conversations: DmConversation[] }>('GET', `/dms?orgId=${orgId}`)).body.conversations.map(
+    ({ name, unread, lastMessage }) => [name, unread, lastMessage?.content],
+  );
+
+test('a message reaches every room connection of the two, and nobody else by any call', async () => {
+  const room = async (): Promise<string> => (await admin.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
+  const [here, there] = [await room(), await room()];
+  const windows = await Promise.all([enter(one, here), enter(two, here), enter(two, there)]);
+  const third = await enter(admin, here);
+  const { message } = (await send(one, two, 'Between us')).body;
+  await vi.waitFor(() => expect(windows.map((window) => window.last('dm-message'))).toEqual(Array(3).fill(message)));
+
+  const answers = await Promise.all([
+    inbox(admin),
+    page(admin, one),
+    page(admin, two),
+    admin.call('GET', `/rooms/${here}/export`),
+    admin.call('GET', '/notifications'),
+  ]);
+  expect(JSON.stringify([answers, third.heard])).not.toContain('Between us');
+});
+
+test('pages go back without a gap, and what is unread survives a restart until it is read', async () => {
+  await Promise.all(Array.from({ length: 60 }, (_, n) => send(one, two, `Message ${n}`)));
+  await send(two, one, 'Last');
+  await server.restart();
+  const newest = (await page(two, one)).body;
+  const older = (await page(two, one, `&before=${newest.messages[0]!.createdAt}`)).body;
+  expect([newest.messages.length, newest.hasMore, older.hasMore]).toEqual([50, true, false]);
+  expect(new Set([...older.messages, ...newest.messages].map(({ id }) => id)).size).toBe(61);
+  expect(await inbox(two)).toEqual([
+    ['Admin', 0, undefined],
+    ['One', 60, 'Last'],
+  ]);
+  await two.call('POST', `/dms/${one.id}/read`, { orgId });
+  expect([(await inbox(two))[1], (await inbox(one))[1]]).toEqual([
+    ['One', 0, 'Last'],
+    ['Two', 1, 'Last'],
+  ]);
+});
+
+test('refuses what can’t be sent, and ends for both when one leaves the team', async () => {
+  await send(one, two, 'Hello');
+  const refused = [await send(one, two, ' \n'), await send(one, two, 'a'.repeat(8001)), await send(one, one, 'Me')];
+  await admin.call('DELETE', `/orgs/${orgId}/members/${two.id}`);
+  refused.push(await send(one, two, 'Still there?'), await page(two, one));
+  expect(refused.map(({ body }) => body.error)).toEqual([
+    'Write something first.',
+    'A direct message takes 8,000 characters at most.',
+    'You can’t write to yourself.',
+    'That person isn’t in this workspace any more.',
+    'You’re not a member of that workspace.',
+  ]);
+  expect(await inbox(one)).toEqual([['Admin', 0, undefined]]);
+  expect((await one.call('GET', `/dms?orgId=${one.personalId}`)).body).toEqual({ conversations: [] });
+});

@@ -1,0 +1,23 @@
+export const dmMigrations = [
+  `CREATE TABLE direct_messages (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     sender_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     recipient_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     -- Both ids in the order of their characters: the same whoever wrote.
+     pair TEXT NOT NULL,
+     content TEXT NOT NULL,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE UNIQUE INDEX direct_messages_in_order ON direct_messages (org_id, pair, created_at);
+   -- One person's side of a conversation, so that an inbox never has to count messages.
+   CREATE TABLE dm_inbox (
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     peer_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     last_message_id TEXT NOT NULL,
+     -- The peer's messages since the person's read mark.
+     unread INTEGER NOT NULL,
+     PRIMARY KEY (org_id, person_id, peer_id)
+   ) STRICT, WITHOUT ROWID;`,
+];

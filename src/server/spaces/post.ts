@@ -1,0 +1,110 @@
+import type { ChatMessage, SpaceMeta } from '../../common/chat';
+import { SPACE_CHANNEL_ID } from '../../common/message-kinds';
+import { ARDIX_NAME, isCopyOfPost, type PostPlace, spaceIdOf } from '../../common/spaces';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { badInput, notFound } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { membersOfRoom } from '../rooms/people';
+import type { RoomRow } from '../rooms/room';
+import { notifyFrom } from '../rooms/room-notice';
+import { addMessage, changeMessage, messageIn } from '../runs/messages';
+import { spaceIn } from './space';
+
+/** Refuses a space, a thread or a handed-on reply that isn't in this room. */
+export function requirePlace(db: Database, roomId: string, meta: SpaceMeta | undefined): void {
+  if (meta?.spaceId) spaceIn(db, roomId, meta.spaceId);
+  if (meta?.threadId) {
+    const root = messageIn(db, roomId, meta.threadId)?.message;
+    if (!root || spaceIdOf(root.space) !== spaceIdOf(meta)) throw notFound('That thread isn’t in this space.');
+  }
+  if (meta?.handoff && !messageIn(db, roomId, meta.handoff.messageId)) {
+    throw notFound('The reply that you are handing off isn’t in this session.');
+  }
+}
+
+function savePost(db: Database, { roomId, ts, id, space }: ChatMessage): void {
+  db.prepare('INSERT INTO space_posts (room_id, ts, message_id, space_id, thread_id) VALUES (?, ?, ?, ?, ?)').run(
+    roomId,
+    ts,
+    id,
+    spaceIdOf(space),
+    space?.threadId ?? null,
+  );
+}
+
+const POSTS = 'SELECT m.body FROM space_posts p JOIN messages m ON m.id = p.message_id WHERE p.room_id = ?';
+
+function newestPostOfPeople(db: Database, roomId: string): ChatMessage | undefined {
+  const row = db
+    .prepare<[string], { body: string }>(`${POSTS} AND m.sender_id IS NOT NULL ORDER BY p.ts DESC LIMIT 1`)
+    .get(roomId);
+  return row && JSON.parse(row.body);
+}
+
+/**
+ * Takes a person's message, just stored in the open transaction, as a post if it was written in a space. The copies for
+ * further agents are the same post: nobody is notified twice.
+ */
+export function recordPost(ctx: ServerContext, room: RoomRow, message: ChatMessage): void {
+  if (message.space?.origin !== 'space') return;
+  const newest = newestPostOfPeople(ctx.db, room.id);
+  if (newest && isCopyOfPost(newest, message)) return;
+  savePost(ctx.db, message);
+  notifyMentioned(ctx, room, message);
+  ctx.events.emit('space-post', message);
+}
+
+function notifyMentioned(ctx: ServerContext, room: RoomRow, post: ChatMessage): void {
+  const mentioned = new Set(post.space?.mentionUserIds);
+  if (mentioned.size === 0) return;
+  const personIds = membersOfRoom(ctx, room.id)
+    .map(({ userId }) => userId)
+    .filter((id) => mentioned.has(id) && id !== post.senderUserId);
+  notifyFrom(ctx, room, personIds, { kind: 'event', title: `${post.senderName} mentioned you`, body: post.content });
+}
+
+/**
+ * Takes the last reply of a run that began in a space as its post. The reply names its place, so that a page whose
+ * window begins in the middle of the run knows that there is a post to read back for.
+ */
+export function recordResult(ctx: ServerContext, replyId: string, place: PostPlace): void {
+  const reply = changeMessage(ctx, replyId, { space: { origin: 'space', ...place } });
+  if (reply) savePost(ctx.db, reply);
+}
+
+/** A post of the memory assistant. Whoever calls it has checked the rights of the person behind it. */
+export function postAsArdix(
+  ctx: ServerContext,
+  roomId: string,
+  content: string,
+  meta: PostPlace & Pick<SpaceMeta, 'sources' | 'ambient'> = {},
+): ChatMessage {
+  if (!content.trim()) throw badInput('There is nothing to post.');
+  requirePlace(ctx.db, roomId, meta);
+  return transaction(ctx, () => {
+    const post = addMessage(ctx, {
+      roomId,
+      agentId: SPACE_CHANNEL_ID,
+      role: 'system',
+      senderName: ARDIX_NAME,
+      content,
+      space: { ...meta, origin: 'space' },
+    });
+    savePost(ctx.db, post);
+    return post;
+  });
+}
+
+/** The newest replies of a thread before a time, newest first. */
+export const repliesBefore = (
+  db: Database,
+  roomId: string,
+  threadId: string,
+  ts: number,
+  limit: number,
+): ChatMessage[] =>
+  db
+    .prepare<unknown[], { body: string }>(`${POSTS} AND p.thread_id = ? AND p.ts < ? ORDER BY p.ts DESC LIMIT ?`)
+    .all(roomId, threadId, ts, limit)
+    .map(({ body }) => JSON.parse(body));
