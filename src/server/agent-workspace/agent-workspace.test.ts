@@ -1,8 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type StubGithub, startStubGithub } from '../../../test/stub-github';
 import type { ToolApprovalRequest } from '../../common/chat';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/testing/git-fixture';
 import { playMachine, startTestMachine, type TestMachine } from '../testing/machine';
@@ -12,7 +11,7 @@ import { preparedRepo } from './prepared-repos';
 const REPOSITORY = 'https://github.com/team/project';
 
 const home = gitHome();
-let github: Server;
+let github: StubGithub;
 let server: TestServer;
 let owner: TestPerson;
 let editor: TestPerson;
@@ -25,34 +24,14 @@ let room: string;
 let folder: string;
 let agent: string;
 
-const pulls: { token: string; head: string; base: string; title: string }[] = [];
-
 beforeAll(async () => {
   const start = makeRepo(join(home.path, 'start'), { 'README.md': 'One\n', '文書/説明.txt': 'Text\n' });
   mkdirSync(join(home.path, 'remotes/team'), { recursive: true });
   makeRemote(home.path, 'team/project', start);
 
-  github = createServer(async (request, response) => {
-    const answer = (status: number, body: unknown) =>
-      response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
-    if (request.url === '/user') return answer(200, { login: 'team', id: 1 });
-    const address = { html_url: 'https://github.com/team/project/pull/7' };
-    if (request.url !== '/repos/team/project/pulls')
-      return answer(200, request.url!.includes('team%3A') ? [address] : []);
-    let text = '';
-    for await (const chunk of request) text += chunk;
-    const pull = { token: request.headers.authorization, ...JSON.parse(text) };
-    const exists = pulls.some(({ head }) => head === pull.head);
-    pulls.push(pull);
-    if (exists)
-      answer(422, {
-        message: 'Validation Failed',
-        errors: [{ message: `A pull request already exists for team:${pull.head}.` }],
-      });
-    else answer(201, address);
-  });
-  await new Promise<void>((done) => github.listen(0, '127.0.0.1', done));
-  const githubApi = `http://127.0.0.1:${(github.address() as AddressInfo).port}`;
+  github = await startStubGithub();
+  github.issueToken('team', 'github-token-0123456789');
+  const githubApi = github.url;
   vi.stubEnv('NUVRA_GITHUB_API', githubApi);
 
   server = await startTestServer({ config: { githubApi } });
@@ -77,7 +56,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await laptop?.stop();
   await server?.close();
-  github.close();
+  github.stop();
 });
 
 async function addAgent(place: object): Promise<string> {
@@ -151,10 +130,10 @@ test('changes are staged, committed, pushed and offered as a pull request', asyn
   expect((await act('push')).body).toMatchObject({ ahead: 0, behind: 0 });
 
   const text = { title: 'A note', body: '' };
-  const address = 'https://github.com/team/project/pull/7';
+  const address = 'https://github.com/team/project/pull/1';
   expect((await act('pr', text)).body).toMatchObject({ prUrl: address });
   const { branch } = committed;
-  expect(pulls).toEqual([{ token: 'Bearer github-token-0123456789', ...text, head: branch, base: 'main' }]);
+  expect(github.pulls).toMatchObject([{ author: 'team', ...text, head: branch, base: 'main' }]);
 
   // A pull request belongs to its branch; asking for the one that exists finds it.
   expect((await act('branch', { branch: 'other' })).body).toMatchObject({ branch: 'other' });

@@ -1,6 +1,5 @@
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type StubGithub, startStubGithub } from '../../../test/stub-github';
 import type { IntegrationJob } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
@@ -10,8 +9,8 @@ import { settleIntegrations } from './integrate';
 const DONE: AgentEvent = { kind: 'done', result: '' };
 const REPOSITORY = 'https://github.com/team/project';
 
-let github: Server;
-let pulls: { head: string; base: string; title: string }[];
+let github: StubGithub;
+let pulls: StubGithub['pulls'];
 let server: TestServer;
 let owner: TestPerson;
 let machine: PlayedMachine;
@@ -21,20 +20,11 @@ let window: TestWindow;
 let pushed: string[];
 
 beforeAll(async () => {
-  github = createServer(async (request, response) => {
-    let text = '';
-    for await (const chunk of request) text += chunk;
-    response.setHeader('Content-Type', 'application/json');
-    if (request.method === 'POST') pulls.push(JSON.parse(text));
-    response.statusCode = request.method === 'POST' ? 201 : 200;
-    response.end(JSON.stringify({ login: 'team', html_url: `${REPOSITORY}/pull/${pulls.length}` }));
-  });
-  await new Promise<void>((ready) => github.listen(0, '127.0.0.1', ready));
-  const githubApi = `http://127.0.0.1:${(github.address() as AddressInfo).port}`;
-  server = await startTestServer({ config: { githubApi } });
+  github = await startStubGithub();
+  pulls = github.pulls;
+  server = await startTestServer({ config: { githubApi: github.url } });
   owner = await server.person('Owner');
-  pulls = [];
-  await owner.call('POST', '/workspace/github', { token: 'github-token-0123456789' });
+  await owner.call('POST', '/workspace/github', { token: github.issueToken('team') });
   let checkouts = 0;
   machine = await playAgents(owner, 'laptop', {
     maxConcurrent: 16,
@@ -50,10 +40,10 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await server.close();
-  github.close();
+  github.stop();
 });
 beforeEach(async () => {
-  pulls = [];
+  pulls.length = 0;
   pushed = [];
   roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
   window = await enter(owner, roomId);
@@ -138,15 +128,16 @@ test('what people have the integrator do meanwhile doesn’t count as the merge'
   const release = holdPushes();
   const integrating = integrate(two);
   await vi.waitFor(() => expect(release.held).toBe(1));
-  const before = pulls.length;
+  const asked = () => github.requests.filter(({ method }) => method === 'POST');
+  const before = asked().length;
   machine.say(await talk, DONE);
   await vi.waitFor(() => expect(window.statuses[integratorAgentId]).toBe('idle'));
   const merge = machine.nextPrompt();
   release.all();
   expect(await integrating).toMatchObject({ status: 'running' });
-  expect(pulls).toHaveLength(before);
+  expect(asked()).toHaveLength(before);
   machine.say(await merge, DONE);
-  await vi.waitFor(() => expect(pulls).toHaveLength(before + 1));
+  await vi.waitFor(() => expect(asked()).toHaveLength(before + 1));
 });
 
 test('a new integrator takes the place of one that somebody stopped', async () => {
