@@ -1,0 +1,37 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { InviteEmailForm } from './invite-email-form';
+
+afterEach(cleanup);
+
+function type(text: string) {
+  const field = screen.getByLabelText<HTMLInputElement>('Email addresses to invite');
+  fireEvent.change(field, { target: { value: text } });
+  fireEvent.keyDown(field, { key: 'Enter' });
+  return field;
+}
+
+test('each address is sent once, and only those that failed stay for another try', async () => {
+  const failed = [{ email: 'nonsense', error: 'That isn’t an e-mail address' }];
+  const onSend = vi.fn(async () => ({ sent: ['a@example.com'], failed }));
+  const onSent = vi.fn();
+  render(<InviteEmailForm onSend={onSend} onSent={onSent} />);
+  type(' ,; ');
+  const field = type('A@example.com; nonsense,a@example.com');
+  fireEvent.keyDown(field, { key: 'Enter' });
+  await screen.findByText('Invite sent to a@example.com.');
+  expect(onSend.mock.calls).toEqual([[['a@example.com', 'nonsense']]]);
+  expect(screen.getByRole('alert').textContent).toBe('nonsense: That isn’t an e-mail address');
+  expect([field.value, onSent.mock.calls.length]).toEqual(['nonsense', 1]);
+});
+
+test('a send that fails as a whole keeps what was typed', async () => {
+  const onSent = vi.fn();
+  render(<InviteEmailForm onSend={() => Promise.reject(new Error('No mail today.'))} onSent={onSent} />);
+  const field = type('a@example.com b@example.com');
+  expect((await screen.findByRole('alert')).textContent).toBe('No mail today.');
+  await screen.findByRole('button', { name: 'Send 2 invites' });
+  expect(field.value).toBe('a@example.com b@example.com');
+  expect(onSent).not.toHaveBeenCalled();
+});

@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import type { InviteEmailResult } from '../../../common/workspaces';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { StatusLine } from '../../kit/settings/status-line';
+import { useAction } from '../../lib/use-action';
+import { splitEmails, summarize } from './invite-emails';
+
+interface Props {
+  onSend: (emails: string[]) => Promise<InviteEmailResult>;
+  /** At least one address was sent its invite. */
+  onSent?: () => void;
+  compact?: boolean;
+}
+
+/** Mails each typed address its own invite; the caller knows to what. No `form`, so that it can stand inside one. */
+export function InviteEmailForm({ onSend, onSent, compact = false }: Props) {
+  const [text, setText] = useState('');
+  const [notice, setNotice] = useState('');
+  const { run, pending, error, setError } = useAction(null, 'Failed to send invites');
+  const emails = splitEmails(text);
+
+  const send = () => {
+    if (emails.length === 0 || pending) return;
+    setNotice('');
+    void run(
+      () => onSend(emails),
+      (result) => {
+        const [success, failure] = summarize(result);
+        setNotice(success);
+        setError(failure);
+        setText(result.failed.map(({ email }) => email).join(', '));
+        if (result.sent.length > 0) onSent?.();
+      },
+    );
+  };
+
+  const height = compact ? 'h-8' : 'h-9';
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex gap-2">
+        <Input
+          aria-label="Email addresses to invite"
+          inputMode="email"
+          autoComplete="off"
+          spellCheck={false}
+          placeholder="name@example.com, other@example.com"
+          className={height}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            send();
+          }}
+        />
+        <Button variant="primary" className={height} busy={pending} disabled={emails.length === 0} onClick={send}>
+          {pending ? 'Sending…' : emails.length > 1 ? `Send ${emails.length} invites` : 'Send invite'}
+        </Button>
+      </div>
+      <p className="text-sm text-muted">
+        Each person gets their own link that works once. Separate addresses with commas.
+      </p>
+      <StatusLine notice={notice} />
+      <StatusLine error={error} />
+    </div>
+  );
+}
