@@ -65,11 +65,41 @@ async function write(page: Page) {
   return { longest, perFrame };
 }
 
-const task = (name: string, longest: number) => ({
+const dense = (marks: number) => `${'**a** word '.repeat(marks / 2)}\n\n`;
+/** Messages that are written to freeze the window of whoever opens their room. */
+const HOSTILE: Record<string, string> = {
+  'a table of 1,000 × 1,000': `${'|a'.repeat(1000)}\n${'|-'.repeat(1000)}\n${'|a\n'.repeat(1000)}`,
+  'tables of 10 × 450': `${'|a'.repeat(10)}\n${'|-'.repeat(10)}\n${`${'|a'.repeat(10)}\n`.repeat(450)}\n`.repeat(40),
+  'a footnote in 380 paragraphs': `${'So[^n]\n\n'.repeat(380)}[^n]: ${dense(2000)}`,
+  '40 paragraphs of 4,900 marks': dense(4900).repeat(40),
+  '40 paragraphs of 2,500 marks': dense(2500).repeat(40),
+  'links that never close': `${'[a word](aaaaaaaa'.repeat(2500)}\n\n${`${'[a word](aaaaaaaa'.repeat(900)}\n\n`.repeat(40)}`,
+  'underlined lines': `${' a\n =\n'.repeat(400)}\n`.repeat(40),
+  '2 MB of paragraphs': 'a\n\n'.repeat(660_000),
+  '2 MB of lines': 'a\n'.repeat(1_000_000),
+  '2 MB in one word': 'a_'.repeat(1_000_000),
+  '2 MB of list marks': `${'- '.repeat(500_000)}${'`'.repeat(900_000)}a\``,
+  '2 MB of empty lines of code': `\`\`\`\n${'\n'.repeat(1_900_000)}a`,
+};
+
+async function hostileMessages(page: Page) {
+  const rows = [];
+  for (const [name, text] of Object.entries(HOSTILE)) {
+    await page.evaluate(`window.content.showText(''); window.hostile = ${JSON.stringify(text)}; null`);
+    const longest = await longestTask(
+      page,
+      `window.content.showText(window.hostile); for (let frame = 0; frame < 70; frame++) ${painted}`,
+    );
+    rows.push(task(`longest task for ${name}`, longest, 1000));
+  }
+  return rows;
+}
+
+const task = (name: string, longest: number, limit = TASK_MS) => ({
   name,
   value: longest ? `${longest.toFixed(0)} ms` : `under ${TASK_MS} ms`,
-  limit: `${TASK_MS} ms`,
-  ok: longest <= TASK_MS,
+  limit: `${limit} ms`,
+  ok: longest <= limit,
 });
 
 export async function run() {
@@ -103,6 +133,7 @@ export async function run() {
       },
       task('longest task meanwhile', longest),
       task('longest task while 300 KB of code come in and get their colours', colouring),
+      ...(await hostileMessages(await built.open())),
     ];
   } finally {
     await built.close();

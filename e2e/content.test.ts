@@ -61,6 +61,13 @@ test.each([
   expect(heard).toEqual([]);
 });
 
+test('a diagram’s label holds no form, whatever the diagram says of itself', async () => {
+  const label = "Sign in<form action='https://a.example'><input type='password'><button>Go</button></form>";
+  await showText(diagram('%%{init: {"dompurifyConfig": {"FORBID_TAGS": []}}}%%', 'graph LR', `A["${label}"] --> B`));
+  await page.locator('[data-mermaid] svg').getByText('Sign in').waitFor();
+  expect(await page.locator('[data-mermaid] svg').locator('form, input, button').count()).toBe(0);
+});
+
 test('an HTML file is shown without its scripts and without our origin', async () => {
   await showFile(
     'page.html',

@@ -28,6 +28,7 @@ async function run(): Promise<void> {
     pages: join(appFolder, 'dist/pages'),
     bridge: join(appFolder, 'dist/bridge/bridge.js'),
     serverOrigin: server.then(({ serverUrl }) => new URL(serverUrl).origin),
+    webOrigin: server.then(({ webUrl }) => (URL.canParse(webUrl) ? new URL(webUrl).origin : '')),
     relaunch,
     icon: join(appFolder, 'resources/icon.png'),
   });

@@ -121,6 +121,8 @@ export interface ShellOptions {
   bridge: string;
   /** Answers of this origin get the headers that let pages read them. The browser comes up without knowing it yet. */
   serverOrigin: string | Promise<string>;
+  /** Where the server's pictures come from, if that is another origin. */
+  webOrigin?: Promise<string>;
   /** The command line that starts this application again, for links and the login item. */
   relaunch: string[];
   /** The application's picture on a Linux desktop. */

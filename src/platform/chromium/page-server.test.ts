@@ -57,6 +57,7 @@ test('files say what they are, how long they stay right and what pages may load'
   expect(page).toMatchObject({ 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-cache' });
   const policy = String(page['content-security-policy']).split('; ');
   expect(policy).toContain("script-src 'self'");
+  expect(policy).toContain("form-action 'none'");
   expect(policy).toContain("img-src 'self' data: blob: https: http://10.0.0.5:4774 ws://10.0.0.5:4774");
   const { headers: asset } = await get('/assets/index-DiwrgTda.css');
   expect(asset).toMatchObject({ 'content-type': 'text/css; charset=utf-8' });

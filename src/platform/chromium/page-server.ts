@@ -32,19 +32,21 @@ const TYPES: Record<string, string> = {
 const HASHED = /[/\\]assets[/\\].+-[\w-]{8,}\.\w+$/;
 
 /** What a page may load and from where: scripts come from the application alone. */
-function contentPolicy(serverOrigin: string): string {
+function contentPolicy(serverOrigin: string, webOrigin = ''): string {
   const server = `${serverOrigin} ${serverOrigin.replace(/^http/, 'ws')}`;
   const local = ['localhost', '127.0.0.1'].map((host) => `http://${host}:* ws://${host}:*`).join(' ');
   return [
     "default-src 'self'",
     "script-src 'self'",
     "style-src 'self' 'unsafe-inline'",
-    `img-src 'self' data: blob: https: ${server}`,
+    // Pictures bear the server's public address, also on the computer that runs it.
+    `img-src 'self' data: blob: https: ${server} ${webOrigin}`.trim(),
     "font-src 'self' data:",
     `connect-src 'self' https: wss: ${local} ${server}`,
     `media-src 'self' blob: https: ${server}`,
     "worker-src 'self' blob:",
     "frame-src 'self' blob: https:",
+    "form-action 'none'",
   ].join('; ');
 }
 
@@ -65,6 +67,7 @@ export async function servePages(options: {
   pages: string;
   host: string;
   serverOrigin: string | Promise<string>;
+  webOrigin?: Promise<string>;
   /** A window's first request names the window; it is answered once this is done. */
   whenPrepared?(windowId: string): Promise<void> | undefined;
 }): Promise<PageServer> {
@@ -82,7 +85,7 @@ export async function servePages(options: {
       response.writeHead(404).end('The pages have not been built.');
       return;
     }
-    const policy = contentPolicy(await options.serverOrigin);
+    const policy = contentPolicy(await options.serverOrigin, await options.webOrigin);
     response.writeHead(200, {
       'Content-Type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
       'Content-Length': body.length,

@@ -216,6 +216,7 @@ export function createShell(options: ShellOptions): DesktopShell {
           pages: options.pages,
           host: PAGE_HOST,
           serverOrigin: options.serverOrigin,
+          webOrigin: options.webOrigin,
           whenPrepared: (id) => windows.get(id)?.whenPrepared(),
         }),
       ]);

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Segmented } from '../../kit/segmented';
 import { CodeView } from '../code/code-view';
 import { Markdown } from '../markdown/markdown';
+import { DOCUMENT_BUDGET } from '../markdown/markdown-budget';
 
 const VIEWS = [
   { value: 'preview', label: 'Preview' },
@@ -18,7 +19,7 @@ export function MarkdownPreview({ text }: { text: string }) {
       <div className="min-h-0 flex-1 overflow-auto">
         {view === 'preview' ? (
           <div className="mx-auto max-w-[780px] px-6 py-5">
-            <Markdown content={text} className="text-base leading-[21px]" />
+            <Markdown content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
           </div>
         ) : (
           <CodeView text={text} language="markdown" />

@@ -1,5 +1,8 @@
 /** A piece of a message that is parsed for itself. Fenced code needs no parser. */
-export type Block = { kind: 'text'; source: string } | { kind: 'code'; language: string; text: string };
+export type Block = { start: number } & (
+  | { kind: 'text'; source: string }
+  | { kind: 'code'; language: string; text: string }
+);
 
 interface Group {
   start: number;
@@ -25,7 +28,7 @@ const FENCE = /(`{3,})([^`\n]*)$|(~{3,})(.*)$/my;
 const LONG_TEXT = 4000;
 const NEXT_ITEM = /^(?:[-+*]|(?!1[.)])\d{1,9}[.)])\s/;
 const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
-const NESTED_FENCE = /^(?:[ \t]|(?:[-+*]|\d{1,9}[.)])[ \t])+(`{3,}(?!.*`)|~{3,})/;
+const NESTED_FENCE = /^(?:[ \t]|(?:[-+*]|\d{1,9}[.)])[ \t])+(`{3,}(?=[^`]*$)|~{3,})/;
 /** Alone on its line, a tag would make plain text of the lines after it. */
 const MEDIA_LINE = /^ {0,3}(?:<img\b[^>]*>|<video\b.*<\/video\s*>)\s*$/i;
 const DEFINITION = /^ {0,3}(\[\^?[^\]\n]+\]):/;
@@ -46,7 +49,7 @@ function codeBlock(content: string, start: number, fence: string, info: string):
   const found = first <= content.length ? closing.exec(content) : null;
   const text = content.slice(first, found?.index).replace(/\r?\n$/, '');
   return {
-    block: { kind: 'code', language: fenceLanguage(info), text },
+    block: { kind: 'code', start, language: fenceLanguage(info), text },
     end: found ? found.index + found[0].length + 1 : content.length,
   };
 }
@@ -119,13 +122,18 @@ function blockAt(content: string, start: number): { block: Block; end: number } 
   const fence = FENCE.exec(content);
   if (fence) return codeBlock(content, start, fence[1] ?? fence[3]!, fence[2] ?? fence[4]!);
   const end = textEnd(content, start);
-  return { block: { kind: 'text', source: content.slice(start, end).trimEnd() }, end };
+  return { block: { kind: 'text', start, source: content.slice(start, end).trimEnd() }, end };
 }
 
 /**
  * Cuts a message into blocks. Of a message that has grown since, only the last blocks are cut anew: the others are done.
+ * What lies beyond `maxBlocks` is left uncut.
  */
-export function splitBlocks(content: string, held?: MarkdownBlocks): MarkdownBlocks {
+export function splitBlocks(
+  content: string,
+  held?: MarkdownBlocks,
+  maxBlocks = Number.POSITIVE_INFINITY,
+): MarkdownBlocks {
   // A new line may still join the block before it, which may stand in the group before.
   // Compared whole, which is many times faster than `startsWith`.
   const grown = held && content.slice(0, held.content.length) === held.content;
@@ -139,6 +147,7 @@ export function splitBlocks(content: string, held?: MarkdownBlocks): MarkdownBlo
       continue;
     }
     if (!group || group.blocks.length === GROUP_SIZE) {
+      if (groups.length * GROUP_SIZE >= maxBlocks) break;
       group = { start: at, blocks: [], definitions: '' };
       groups.push(group);
     }

@@ -65,12 +65,36 @@ test.each([
   ['lists in lists', Array.from({ length: 500 }, (_, depth) => `${'  '.repeat(depth)}- a`).join('\n')],
   ['entities', '&#0;&amp'.repeat(20_000)],
   ['names', '[a]: b\n'.repeat(3000) + '\n[a]\n'.repeat(500)],
-])('%s don’t hold up the page, and are still there to read', (_, content) => {
+])('%s don’t hold up the page, and are still there to read', async (_, content) => {
   const start = performance.now();
   const { container } = show(content);
   // Unguarded, each takes minutes.
   expect(performance.now() - start).toBeLessThan(10_000);
-  expect(container.textContent?.length).toBeGreaterThan(400);
+  await waitFor(() => expect(container.textContent?.length).toBeGreaterThan(400), { timeout: 10_000 });
+});
+
+test.each([
+  ['a table of short rows', `${'|a'.repeat(1000)}\n${'|-'.repeat(1000)}\n${'|a\n'.repeat(1000)}`, 'td', 0],
+  ['that table with old line ends', `${'|a'.repeat(300)}\r${'|-'.repeat(300)}\r${'a\r'.repeat(300)}`, 'td', 0],
+  ['a long footnote, named often', `${'So[^n]\n\n'.repeat(380)}[^n]: ${'**a** word '.repeat(300)}`, 'strong', 10_000],
+  ['many dense paragraphs', `${'**a** word '.repeat(300)}\n\n`.repeat(100), 'strong', 10_000],
+  ['links that never close', '[a word](aaaaaaaa'.repeat(2500), 'a', 0],
+])(
+  '%s: what is beyond the budget of a message is shown plain',
+  async (_, content, tag, most) => {
+    const { container } = show(content);
+    await waitFor(() => expect(container.querySelector('.whitespace-pre-wrap')).toBeTruthy(), { timeout: 20_000 });
+    expect(container.querySelectorAll(tag).length).toBeLessThanOrEqual(most);
+    expect(container.textContent).toContain(content.trimEnd().slice(-200));
+  },
+  30_000,
+);
+
+test('the budget is the caller’s to give, and a real table fits one block', () => {
+  const table = `| a | b | c |\n| - | - | - |\n${'| `name` | some words | **3** |\n'.repeat(300)}`;
+  expect(show(table).container.querySelectorAll('tbody tr')).toHaveLength(300);
+  const { container } = show('**one**\n\n**two**', { budget: 8 });
+  expect(container.textContent).toBe('one**two**');
 });
 
 test('a very long text comes in bit by bit', async () => {

@@ -16,10 +16,12 @@ import type { UploadToOpen } from '../media/auth-media';
 import { UploadViewerContext } from '../media/upload-viewer-context';
 import { CodeBlock } from './code-block';
 import { safeUrl } from './link-targets';
-import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks, withDefinitions } from './markdown-blocks';
+import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks } from './markdown-blocks';
+import { type DrawPlan, MESSAGE_BUDGET, maxBlocksFor, planDrawing, pricedBlock } from './markdown-budget';
 import { type MarkdownSettings, MarkdownSettingsContext, markdownElements } from './markdown-elements';
 import { mediaPlugin } from './media-plugin';
-import { isTangled } from './tangled-markdown';
+import { PlainText } from './plain-text';
+import { MAX_BLOCK_WEIGHT } from './tangled-markdown';
 
 export interface MarkdownProps {
   content: string;
@@ -27,16 +29,19 @@ export interface MarkdownProps {
   pendingArtifacts?: boolean;
   /** Text is 13 px large unless this says otherwise. */
   className?: string;
+  /** How much of it is formatted; the rest is shown plain. That of a message unless `DOCUMENT_BUDGET` is given. */
+  budget?: number;
   /** Draws a mention in place of its link. */
   renderMention?: MarkdownSettings['renderMention'];
 }
 
 /** The blocks of a text that may grow many times a second: they are cut and drawn once a frame at most. */
-function useBlocks(content: string): MarkdownBlocks {
+function useBlocks(content: string, maxBlocks: number): MarkdownBlocks {
   const [blocks, show] = useReducer(
-    (held: MarkdownBlocks, content: string) => (content === held.content ? held : splitBlocks(content, held)),
+    (held: MarkdownBlocks, content: string) =>
+      content === held.content ? held : splitBlocks(content, held, maxBlocks),
     content,
-    (content) => splitBlocks(content),
+    (content) => splitBlocks(content, undefined, maxBlocks),
   );
   const latest = useRef(content);
   const drawn = useRef(content);
@@ -57,18 +62,25 @@ function useBlocks(content: string): MarkdownBlocks {
   return blocks;
 }
 
-/** So many groups are drawn at once, more than any reply has that people read. */
-const FIRST_GROUPS = 24;
+const WEIGHT_PER_FRAME = 400;
 
-/** How many groups may be drawn: those of a very long text come one with each frame, so that it never holds up the page. */
-function useShownGroups(total: number): number {
-  const [shown, setShown] = useState(total > FIRST_GROUPS ? FIRST_GROUPS : Number.POSITIVE_INFINITY);
+/**
+ * More than any reply that people read is drawn at once. The rest of a very long text comes frame by frame, so that it
+ * never holds up the page; the allowance stays a step ahead, so that a growing text needn't wait for it.
+ */
+function useDrawPlan(blocks: MarkdownBlocks, definitions: Map<string, string>, budget: number): DrawPlan {
+  const [allowance, setAllowance] = useState(MAX_BLOCK_WEIGHT);
+  const plan = useMemo(
+    () => planDrawing(blocks, definitions, { budget, allowance }),
+    [blocks, definitions, budget, allowance],
+  );
+  const needsMore = plan.used + WEIGHT_PER_FRAME > allowance;
   useEffect(() => {
-    if (shown === Number.POSITIVE_INFINITY) return;
-    const frame = requestAnimationFrame(() => setShown(shown < total ? shown + 1 : Number.POSITIVE_INFINITY));
+    if (!needsMore) return;
+    const frame = requestAnimationFrame(() => setAllowance(allowance + WEIGHT_PER_FRAME));
     return () => cancelAnimationFrame(frame);
-  }, [shown, total]);
-  return shown;
+  }, [needsMore, allowance]);
+  return plan;
 }
 
 const PLUGINS = [remarkGfm, mediaPlugin];
@@ -76,7 +88,6 @@ const DefinitionsContext = createContext(new Map<string, string>());
 
 /** Parsed again only when its own text changes. */
 const ParsedText = memo(function ParsedText({ source }: { source: string }) {
-  if (isTangled(source)) return <p className="mt-2.5 whitespace-pre-wrap">{source}</p>;
   return (
     <ReactMarkdown remarkPlugins={PLUGINS} components={markdownElements} urlTransform={safeUrl}>
       {source}
@@ -87,13 +98,14 @@ const ParsedText = memo(function ParsedText({ source }: { source: string }) {
 function BlockView({ block }: { block: Block }) {
   const definitions = useContext(DefinitionsContext);
   if (block.kind === 'code') return <CodeBlock text={block.text} language={block.language} />;
-  return <ParsedText source={withDefinitions(block.source, definitions)} />;
+  const { source } = pricedBlock(block, definitions);
+  return source === null ? <PlainText text={block.source} /> : <ParsedText source={source} />;
 }
 
-const BlockGroup = memo(function BlockGroup({ blocks }: { blocks: Block[] }) {
+const BlockGroup = memo(function BlockGroup({ blocks, count }: { blocks: Block[]; count: number }) {
   return (
     <div>
-      {blocks.map((block, i) => (
+      {blocks.slice(0, count).map((block, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
         <BlockView key={i} block={block} />
       ))}
@@ -102,10 +114,17 @@ const BlockGroup = memo(function BlockGroup({ blocks }: { blocks: Block[] }) {
 });
 
 /** Text that people and agents write, as GitHub Flavored Markdown; HTML in it is shown as text. */
-export function Markdown({ content, pendingArtifacts = false, className = 'text-base', renderMention }: MarkdownProps) {
-  const { groups, definitions } = useBlocks(content);
-  const shown = useShownGroups(groups.length);
+export function Markdown({
+  content,
+  pendingArtifacts = false,
+  className = 'text-base',
+  budget = MESSAGE_BUDGET,
+  renderMention,
+}: MarkdownProps) {
+  const cut = useBlocks(content, maxBlocksFor(budget));
+  const { groups, definitions } = cut;
   const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);
+  const { counts, plainFrom } = useDrawPlan(cut, byLabel, budget);
   const UploadViewer = useContext(UploadViewerContext);
   const [upload, setUpload] = useState<UploadToOpen | null>(null);
   const settings = useMemo(
@@ -117,9 +136,10 @@ export function Markdown({ content, pendingArtifacts = false, className = 'text-
     <MarkdownSettingsContext value={settings}>
       <DefinitionsContext value={byLabel}>
         <div className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
-          {groups.slice(0, shown).map(({ start, blocks }) => (
-            <BlockGroup key={start} blocks={blocks} />
+          {groups.slice(0, counts.length).map(({ start, blocks }, i) => (
+            <BlockGroup key={start} blocks={blocks} count={counts[i]!} />
           ))}
+          {plainFrom !== null && <PlainText text={cut.content.slice(plainFrom)} />}
         </div>
       </DefinitionsContext>
       {upload && <UploadViewer upload={upload} onClose={() => setUpload(null)} />}

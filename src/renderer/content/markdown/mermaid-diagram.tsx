@@ -3,12 +3,17 @@ import { desktop } from '../../api/platform';
 import { isExternalHref } from '../../api/tab-nav';
 import { type ResolvedTheme, useTheme } from '../../state/theme';
 import { CodeBox } from '../code/code-box';
+import { isCodeLanguage } from '../code/highlight-language';
 import { TrustedHtml } from '../code/trusted-html';
 
 const MERMAID_START =
   /^(?:sequenceDiagram|erDiagram|classDiagram|stateDiagram|gitGraph|C4Context|quadrantChart|sankey-beta|xychart-beta|block-beta|(?:flowchart|graph|gantt|pie|journey|mindmap|timeline)\b)/i;
 
 export const isMermaidDiagramSource = (text: string): boolean => MERMAID_START.test(text.trim());
+
+/** Code tagged "mermaid" is a diagram, and so is code with a tag that names no language when it begins like one. */
+export const isDiagram = (text: string, language: string): boolean =>
+  language === 'mermaid' || (language !== '' && !isCodeLanguage(language) && isMermaidDiagramSource(text));
 
 /** Too short to be a diagram: it is still being written. */
 export const looksIncomplete = (source: string): boolean =>
@@ -49,8 +54,11 @@ const LIGHT = {
 /** What a diagram's own text can't change: by default the first line, and what would get into its style sheet unread. */
 const SECURE = [
   ...['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'suppressErrorRendering', 'maxEdges'],
-  ...['themeCSS', 'themeVariables', 'fontFamily', 'altFontFamily'],
+  ...['themeCSS', 'themeVariables', 'fontFamily', 'altFontFamily', 'dompurifyConfig'],
 ];
+
+/** A label must not pass for the app asking for a password. Naming any tags replaces the default, which is `style`. */
+const FORBID_TAGS = ['style', 'form', 'input', 'button', 'textarea', 'select', 'option', 'fieldset', 'dialog'];
 
 /** The drawing goes into the page as markup: the strict level escapes its labels and binds no scripts. */
 export const mermaidConfig = (theme: ResolvedTheme): Parameters<Mermaid['initialize']>[0] => ({
@@ -58,6 +66,7 @@ export const mermaidConfig = (theme: ResolvedTheme): Parameters<Mermaid['initial
   suppressErrorRendering: true,
   securityLevel: 'strict',
   secure: SECURE,
+  dompurifyConfig: { FORBID_TAGS },
   fontFamily: 'ui-sans-serif, system-ui, sans-serif',
   theme: theme === 'dark' ? 'dark' : 'neutral',
   themeVariables: theme === 'dark' ? DARK : LIGHT,

@@ -1,0 +1,77 @@
+import { type Block, type MarkdownBlocks, withDefinitions } from './markdown-blocks';
+import { isDiagram } from './mermaid-diagram';
+import { CHARACTERS_PER_MARK, MAX_BLOCK_WEIGHT, MAX_PARSED_LENGTH, weigh } from './tangled-markdown';
+
+/** What one message may weigh as a whole (see `weigh`): a well-formatted reply of some 130 KB. */
+export const MESSAGE_BUDGET = 20_000;
+/** For texts that somebody opens to read them. They come in over many frames, like a long message. */
+export const DOCUMENT_BUDGET = 400_000;
+
+const MIN_BLOCK_WEIGHT = 3;
+const DIAGRAM_WEIGHT = 500;
+const CODE_LINES_PER_MARK = 4;
+/** What a block adds to a render beside its weight. Only the pace counts it: many short paragraphs are no attack. */
+const BLOCK_SETUP = 12;
+
+/** More blocks than this never fit the budget, so the text needn't be cut any further. */
+export const maxBlocksFor = (budget: number) => Math.floor(budget / MIN_BLOCK_WEIGHT) + 1;
+
+interface Priced {
+  definitions: Map<string, string>;
+  /** What goes to the parser; null for code, and for a text that is shown plain. */
+  source: string | null;
+  weight: number;
+}
+
+const prices = new WeakMap<Block, Priced>();
+
+function price(block: Block, definitions: Priced['definitions']): Omit<Priced, 'definitions'> {
+  if (block.kind === 'code') {
+    const drawing = isDiagram(block.text, block.language) ? DIAGRAM_WEIGHT : 0;
+    const lines = block.text.split('\n').length;
+    return { source: null, weight: drawing + lines / CODE_LINES_PER_MARK + block.text.length / CHARACTERS_PER_MARK };
+  }
+  // With its definitions: a footnote is parsed anew in every block that names it.
+  const source = block.source.length > MAX_PARSED_LENGTH ? block.source : withDefinitions(block.source, definitions);
+  const weight = weigh(source);
+  if (weight <= MAX_BLOCK_WEIGHT) return { source, weight };
+  return { source: null, weight: Math.min(source.length, MAX_PARSED_LENGTH) / CHARACTERS_PER_MARK };
+}
+
+export function pricedBlock(block: Block, definitions: Priced['definitions']): Priced {
+  const cached = prices.get(block);
+  if (cached?.definitions === definitions) return cached;
+  const priced = { definitions, ...price(block, definitions) };
+  prices.set(block, priced);
+  return priced;
+}
+
+export interface DrawPlan {
+  /** For each group that is drawn, how many of its blocks. */
+  counts: number[];
+  /** Where the budget ends and the rest is plain text; null when that isn't reached, or not yet. */
+  plainFrom: number | null;
+  /** The allowance that the drawn blocks use up; endless while others still wait. */
+  used: number;
+}
+
+/** What of a text is drawn: the budget decides for good, the allowance for this frame. */
+export function planDrawing(
+  { groups }: MarkdownBlocks,
+  definitions: Priced['definitions'],
+  { budget, allowance }: { budget: number; allowance: number },
+): DrawPlan {
+  const counts: number[] = [];
+  let [spent, used] = [0, 0];
+  for (const [index, { blocks }] of groups.entries()) {
+    for (const block of blocks) {
+      const weight = pricedBlock(block, definitions).weight + MIN_BLOCK_WEIGHT;
+      spent += weight;
+      if (spent > budget) return { counts, plainFrom: block.start, used };
+      used += weight + BLOCK_SETUP;
+      if (used > allowance && counts.length > 0) return { counts, plainFrom: null, used: Number.POSITIVE_INFINITY };
+      counts[index] = (counts[index] ?? 0) + 1;
+    }
+  }
+  return { counts, plainFrom: null, used };
+}
