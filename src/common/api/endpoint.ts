@@ -17,6 +17,8 @@ export interface Endpoint {
   status?: number;
   /** Answers without a sign-in. */
   open?: true;
+  /** In bytes, where it is less than the API's own limit. */
+  bodyLimit?: number;
 }
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

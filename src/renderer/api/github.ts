@@ -1,51 +1,38 @@
-import type { AgentBackendOption, GithubStatus, ProviderKey } from '../../common/workspaces';
-import { type ApiRequest, apiJson, workspaceQs } from './request';
+import type { keyEndpoints } from '../../common/api/keys';
+import type { AgentBackendOption, GithubStatus } from '../../common/workspaces';
+import { client } from './client';
+import { type ApiRequest, apiJson, workspaceQs, workspaceQuery } from './request';
+
+const call = client<typeof keyEndpoints>();
 
 export type WorkspaceGithubStatus = GithubStatus;
-
-export interface WorkspaceOverview {
-  github: WorkspaceGithubStatus;
-  keys: ProviderKey[];
-}
-
-export interface GithubRepository {
-  url: string;
-  fullName?: string;
-  private?: boolean;
-  defaultBranch?: string;
-}
 
 interface InWorkspace {
   orgId?: string;
 }
 
 export const fetchWorkspaceOverview = (options?: InWorkspace) =>
-  apiJson<WorkspaceOverview>(`/workspace${workspaceQs(options?.orgId)}`, { fallback: 'Failed to load workspace' });
+  call('GET /workspace', { query: workspaceQuery(options?.orgId), fallback: 'Failed to load workspace' });
 
 export const fetchWorkspaceGithub = (options?: InWorkspace) =>
-  apiJson<WorkspaceGithubStatus>(`/workspace/github${workspaceQs(options?.orgId)}`, {
+  call('GET /workspace/github', {
+    query: workspaceQuery(options?.orgId),
     fallback: 'Failed to load GitHub connection',
   });
 
 export const fetchWorkspaceGithubRepos = async (options?: InWorkspace) =>
   (
-    await apiJson<{ repositories?: GithubRepository[] }>(`/workspace/github/repos${workspaceQs(options?.orgId)}`, {
+    await call('GET /workspace/github/repos', {
+      query: workspaceQuery(options?.orgId),
       fallback: 'Connect GitHub to list repositories',
     })
   ).repositories ?? [];
 
 export const connectWorkspaceGithubPat = (token: string, options?: InWorkspace) =>
-  apiJson<WorkspaceGithubStatus>('/workspace/github', {
-    method: 'POST',
-    body: { token, orgId: options?.orgId },
-    fallback: 'Failed to connect GitHub',
-  });
+  call('POST /workspace/github', { body: { token, orgId: options?.orgId }, fallback: 'Failed to connect GitHub' });
 
 export const disconnectWorkspaceGithub = (options?: InWorkspace) =>
-  apiJson<WorkspaceGithubStatus>(`/workspace/github${workspaceQs(options?.orgId)}`, {
-    method: 'DELETE',
-    fallback: 'Failed to disconnect GitHub',
-  });
+  call('DELETE /workspace/github', { query: workspaceQuery(options?.orgId), fallback: 'Failed to disconnect GitHub' });
 
 export const disconnectWorkspaceGithubApp = (options?: InWorkspace) =>
   apiJson<WorkspaceGithubStatus>(`/workspace/github/app${workspaceQs(options?.orgId)}`, {
@@ -72,15 +59,8 @@ export const startWorkspaceGithubOAuth = (options?: InWorkspace & { returnTo?: s
     fallback: 'Failed to start GitHub OAuth',
   });
 
-export const fetchRepositories = async (options: { authMode?: string; orgId?: string }) =>
-  (
-    await apiJson<{ repositories: { url: string }[] }>('/repositories', {
-      method: 'POST',
-      body: options,
-      failure: 'quiet',
-      fallback: 'Failed to list repositories',
-    })
-  ).repositories;
+export const fetchRepositories = async (body: { authMode?: string; orgId?: string }) =>
+  (await call('POST /repositories', { body, failure: 'quiet', fallback: 'Failed to list repositories' })).repositories;
 
 export const fetchAgentBackends = async (orgId?: string) =>
   (

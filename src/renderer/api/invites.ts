@@ -1,6 +1,13 @@
+import type { accountEndpoints } from '../../common/api/accounts';
+import type { workspaceEndpoints } from '../../common/api/workspaces';
 import type { InviteEmailResult, OrgInvite } from '../../common/workspaces';
+import { client } from './client';
 import { apiJson, apiSend, segment } from './request';
 import { waitForAuthToken } from './token';
+
+const callAccounts = client<typeof accountEndpoints>();
+
+const callWorkspaces = client<typeof workspaceEndpoints>();
 
 export interface InviteLink {
   code: string;
@@ -64,37 +71,43 @@ export async function joinViaInvite(code: string): Promise<{ roomId: string }> {
 /** Whether the server can send mail; a refusal reads as no. */
 export async function fetchMailStatus(): Promise<{ enabled: boolean }> {
   try {
-    return await apiJson('/auth/mail-status', { failure: 'fixed' });
+    return await callAccounts('GET /auth/mail-status', { failure: 'fixed' });
   } catch (error) {
     if (error instanceof TypeError) throw error;
     return { enabled: false };
   }
 }
 
-export const fetchOrgInvites = async (orgId: string) =>
+export const fetchOrgInvites = async (id: string) =>
   (
-    await apiJson<{ invites?: OrgInvite[] }>(`/orgs/${segment(orgId)}/invites`, {
+    await callWorkspaces('GET /orgs/:id/invites', {
+      params: { id },
       failure: 'fixed',
       fallback: 'Failed to fetch invites',
     })
   ).invites ?? [];
 
-export const createOrgInvite = async (orgId: string, data: { role?: OrgInvite['role'] } = {}) =>
+export const createOrgInvite = async (id: string, body: { role?: OrgInvite['role'] } = {}) =>
   (
-    await apiJson<{ invite: OrgInvite }>(`/orgs/${segment(orgId)}/invites`, {
-      method: 'POST',
-      body: data,
+    await callWorkspaces('POST /orgs/:id/invites', {
+      params: { id },
+      body,
       failure: 'quiet',
       fallback: 'Failed to create invite',
     })
   ).invite;
 
-export const revokeOrgInvite = (orgId: string, code: string) =>
-  apiSend(`/orgs/${segment(orgId)}/invites/${segment(code)}`, {
-    method: 'DELETE',
+export const revokeOrgInvite = (id: string, code: string) =>
+  callWorkspaces('DELETE /orgs/:id/invites/:code', {
+    params: { id, code },
     failure: 'quiet',
     fallback: 'Failed to revoke invite',
   });
 
-export const sendOrgInviteEmails = (orgId: string, data: { emails: string[]; role: OrgInvite['role'] }) =>
-  sendEmails(`/orgs/${segment(orgId)}/invites/email`, data);
+export const sendOrgInviteEmails = (id: string, body: { emails: string[]; role: OrgInvite['role'] }) =>
+  callWorkspaces('POST /orgs/:id/invites/email', {
+    params: { id },
+    body,
+    failure: 'quiet',
+    fallback: 'Failed to send invites',
+  });

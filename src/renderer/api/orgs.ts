@@ -1,65 +1,86 @@
-import type { Org, OrgMember } from '../../common/workspaces';
-import { type ApiRequest, apiJson, apiSend, segment } from './request';
+import type { workspaceEndpoints } from '../../common/api/workspaces';
+import type { Org } from '../../common/workspaces';
+import { client } from './client';
 import { notifyOrgsChanged } from './workspace-scope';
 
-const orgPath = (orgId: string) => `/orgs/${segment(orgId)}`;
-const memberPath = (orgId: string, userId: string) => `${orgPath(orgId)}/members/${segment(userId)}`;
+const call = client<typeof workspaceEndpoints>();
 
-/** A call that changes the person's workspaces or one of their records: the window's lists load again. */
-async function changeOrg(path: string, request: ApiRequest): Promise<Org> {
-  const { org } = await apiJson<{ org: Org }>(path, { failure: 'quiet', ...request });
+/** For a request that changes the person's workspaces or one of their records: the window's lists load again. */
+async function changed(request: Promise<{ org: Org }>): Promise<Org> {
+  const { org } = await request;
   notifyOrgsChanged();
   return org;
 }
 
 export const fetchOrgs = async () =>
-  (await apiJson<{ orgs?: Org[] }>('/orgs', { failure: 'fixed', fallback: 'Failed to fetch organizations' })).orgs ??
-  [];
+  (await call('GET /orgs', { failure: 'fixed', fallback: 'Failed to fetch organizations' })).orgs ?? [];
 
 export const fetchJoinableOrgs = async () =>
-  (
-    await apiJson<{ orgs?: Org[] }>('/orgs/joinable', {
-      failure: 'fixed',
-      fallback: 'Failed to fetch joinable organizations',
-    })
-  ).orgs ?? [];
+  (await call('GET /orgs/joinable', { failure: 'fixed', fallback: 'Failed to fetch joinable organizations' })).orgs ??
+  [];
 
-export const fetchOrg = async (orgId: string) =>
-  (await apiJson<{ org: Org }>(orgPath(orgId), { failure: 'quiet', fallback: 'Organization not found' })).org;
+export const fetchOrg = async (id: string) =>
+  (await call('GET /orgs/:id', { params: { id }, failure: 'quiet', fallback: 'Organization not found' })).org;
 
-export const createOrg = (data: { name: string }) =>
-  changeOrg('/orgs', { method: 'POST', body: data, fallback: 'Failed to create organization' });
+export const createOrg = (body: { name: string }) =>
+  changed(call('POST /orgs', { body, failure: 'quiet', fallback: 'Failed to create organization' }));
 
-export const updateOrg = (orgId: string, data: { name: string; allowedDomains: string[] }) =>
-  changeOrg(orgPath(orgId), { method: 'PATCH', body: data, fallback: 'Failed to update organization' });
+export const updateOrg = (id: string, body: { name: string; allowedDomains: string[] }) =>
+  changed(
+    call('PATCH /orgs/:id', { params: { id }, body, failure: 'quiet', fallback: 'Failed to update organization' }),
+  );
 
-export const uploadOrgAvatar = (orgId: string, dataUrl: string) =>
-  changeOrg(`${orgPath(orgId)}/avatar`, {
-    method: 'PUT',
-    body: { dataUrl },
-    fallback: "Couldn't update the workspace picture",
-  });
+export const uploadOrgAvatar = (id: string, dataUrl: string) =>
+  changed(
+    call('PUT /orgs/:id/avatar', {
+      params: { id },
+      body: { dataUrl },
+      failure: 'quiet',
+      fallback: "Couldn't update the workspace picture",
+    }),
+  );
 
-export const removeOrgAvatar = (orgId: string) =>
-  changeOrg(`${orgPath(orgId)}/avatar`, { method: 'DELETE', fallback: "Couldn't remove the workspace picture" });
+export const removeOrgAvatar = (id: string) =>
+  changed(
+    call('DELETE /orgs/:id/avatar', {
+      params: { id },
+      failure: 'quiet',
+      fallback: "Couldn't remove the workspace picture",
+    }),
+  );
 
-export const joinOrgByDomain = (orgId: string) =>
-  changeOrg(`${orgPath(orgId)}/join-by-domain`, { method: 'POST', fallback: 'Failed to join organization' });
+export const joinOrgByDomain = (id: string) =>
+  changed(
+    call('POST /orgs/:id/join-by-domain', {
+      params: { id },
+      failure: 'quiet',
+      fallback: 'Failed to join organization',
+    }),
+  );
 
-export const transferOrgOwnership = (orgId: string, userId: string) =>
-  changeOrg(`${orgPath(orgId)}/transfer`, {
-    method: 'POST',
-    body: { userId },
-    fallback: 'Failed to transfer ownership',
-  });
+export const transferOrgOwnership = (id: string, userId: string) =>
+  changed(
+    call('POST /orgs/:id/transfer', {
+      params: { id },
+      body: { userId },
+      failure: 'quiet',
+      fallback: 'Failed to transfer ownership',
+    }),
+  );
 
 export const joinOrgViaInvite = (code: string) =>
-  changeOrg(`/orgs/invites/${segment(code)}/join`, { method: 'POST', fallback: 'Failed to join organization' });
+  changed(
+    call('POST /orgs/invites/:code/join', {
+      params: { code },
+      failure: 'quiet',
+      fallback: 'Failed to join organization',
+    }),
+  );
 
 /** `confirm` is the workspace's name as the person typed it. */
-export async function deleteOrg(orgId: string, confirm: string): Promise<void> {
-  await apiSend(orgPath(orgId), {
-    method: 'DELETE',
+export async function deleteOrg(id: string, confirm: string): Promise<void> {
+  await call('DELETE /orgs/:id', {
+    params: { id },
     body: { confirm },
     failure: 'quiet',
     fallback: 'Failed to delete team',
@@ -67,23 +88,23 @@ export async function deleteOrg(orgId: string, confirm: string): Promise<void> {
   notifyOrgsChanged();
 }
 
-export const fetchOrgMembers = async (orgId: string) =>
-  (
-    await apiJson<{ members?: OrgMember[] }>(`${orgPath(orgId)}/members`, {
-      failure: 'fixed',
-      fallback: 'Failed to fetch members',
-    })
-  ).members ?? [];
+export const fetchOrgMembers = async (id: string) =>
+  (await call('GET /orgs/:id/members', { params: { id }, failure: 'fixed', fallback: 'Failed to fetch members' }))
+    .members ?? [];
 
-export const updateOrgMemberRole = (orgId: string, userId: string, role: 'admin' | 'member') =>
-  apiSend(memberPath(orgId, userId), {
-    method: 'PATCH',
+export const updateOrgMemberRole = (id: string, userId: string, role: 'admin' | 'member') =>
+  call('PATCH /orgs/:id/members/:userId', {
+    params: { id, userId },
     body: { role },
     failure: 'quiet',
     fallback: 'Failed to update member',
   });
 
-export async function removeOrgMember(orgId: string, userId: string): Promise<void> {
-  await apiSend(memberPath(orgId, userId), { method: 'DELETE', failure: 'quiet', fallback: 'Failed to remove member' });
+export async function removeOrgMember(id: string, userId: string): Promise<void> {
+  await call('DELETE /orgs/:id/members/:userId', {
+    params: { id, userId },
+    failure: 'quiet',
+    fallback: 'Failed to remove member',
+  });
   notifyOrgsChanged();
 }

@@ -1,33 +1,17 @@
-import { type ApiRequest, apiFetch, apiJson, readErrorBody } from './request';
+import type { accountEndpoints } from '../../common/api/accounts';
+import { client } from './client';
 
-export interface VoiceApprovalSettings {
-  phoneE164: string;
-  optIn: boolean;
-  callingConfigured: boolean;
-}
+const call = client<typeof accountEndpoints>();
 
-/** An accepted change may answer nothing at all: the callers load the profile again anyway. */
-const profileRequest = async (path: string, method: ApiRequest['method'], body?: object): Promise<object> =>
-  readErrorBody(
-    await apiFetch(`/auth/profile${path}`, {
-      method,
-      body,
-      json: true,
-      failure: 'quiet',
-      fallback: "Couldn't update your profile",
-    }),
-  );
+const PROFILE = { json: true, failure: 'quiet', fallback: "Couldn't update your profile" } as const;
 
-export const updateProfileName = (name: string) => profileRequest('', 'PATCH', { name });
-export const uploadProfilePhoto = (dataUrl: string) => profileRequest('/avatar', 'PUT', { dataUrl });
-export const removeProfilePhoto = () => profileRequest('/avatar', 'DELETE');
+export const updateProfileName = (name: string) => call('PATCH /auth/profile', { body: { name }, ...PROFILE });
+export const uploadProfilePhoto = (dataUrl: string) =>
+  call('PUT /auth/profile/avatar', { body: { dataUrl }, ...PROFILE });
+export const removeProfilePhoto = () => call('DELETE /auth/profile/avatar', PROFILE);
 
 export const fetchVoiceApprovalSettings = () =>
-  apiJson<VoiceApprovalSettings>('/auth/voice-approval', { fallback: 'Failed to load call settings' });
+  call('GET /auth/voice-approval', { fallback: 'Failed to load call settings' });
 
-export const updateVoiceApprovalSettings = (data: { phoneE164: string; optIn: boolean }) =>
-  apiJson<VoiceApprovalSettings>('/auth/voice-approval', {
-    method: 'PUT',
-    body: data,
-    fallback: 'Failed to save call settings',
-  });
+export const updateVoiceApprovalSettings = (body: { phoneE164: string; optIn: boolean }) =>
+  call('PUT /auth/voice-approval', { body, fallback: 'Failed to save call settings' });

@@ -91,7 +91,10 @@ export function query(values: Record<string, string | number | boolean | null | 
 
 /** The query of calls that name a team workspace and leave the personal one out. */
 export function workspaceQs(orgId?: string | null): string {
-  return query({ orgId: orgId === 'personal' ? null : orgId });
+  return query(workspaceQuery(orgId));
 }
+
+/** The same for a request of a table. */
+export const workspaceQuery = (orgId?: string | null) => ({ orgId: orgId === 'personal' ? undefined : orgId });
 
 export const segment = encodeURIComponent;

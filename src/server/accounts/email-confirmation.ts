@@ -12,7 +12,7 @@ export function confirmEmail(ctx: ServerContext, personId: string): void {
   ctx.db
     .prepare('UPDATE people SET email_confirmed_at = ifnull(email_confirmed_at, ?) WHERE id = ?')
     .run(Date.now(), personId);
-  joinAllByDomain(ctx.db, personId);
+  joinAllByDomain(ctx, personId);
 }
 
 export function registerEmailConfirmation(site: App, ctx: ServerContext): void {

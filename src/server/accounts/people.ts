@@ -1,6 +1,10 @@
+import type { Profile, VoiceApprovalSettings } from '../../common/api/accounts';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { nameText } from '../core/name-text';
+import { badInput } from '../core/failure';
 import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
+import { pictureUrl } from '../pictures/picture';
 import { createPersonalWorkspace } from '../workspaces/create';
 
 export interface PersonRow {
@@ -13,10 +17,6 @@ export interface PersonRow {
   phone: string;
   phone_opt_in: number;
 }
-
-export const personName = nameText
-  .min(1, 'Your name can’t be empty.')
-  .max(80, 'Your name can have at most 80 characters.');
 
 export const personById = (db: Database, id: string) =>
   db.prepare<[string], PersonRow>('SELECT * FROM people WHERE id = ?').get(id);
@@ -31,7 +31,7 @@ export function createPerson(
   db: Database,
   { email, name, password }: { email: string; name: string; password: string },
 ): PersonRow | null {
-  return db.transaction(() => {
+  return transaction({ db }, () => {
     if (personByEmail(db, email)) return null;
     const id = newId('usr_');
     db.prepare('INSERT INTO people (id, email, name, password, created_at) VALUES (?, ?, ?, ?, ?)').run(
@@ -43,5 +43,36 @@ export function createPerson(
     );
     createPersonalWorkspace(db, id);
     return personById(db, id)!;
-  })();
+  });
+}
+
+export const profileOf = (ctx: ServerContext, { id, email, name, picture_id }: PersonRow): Profile => ({
+  user: { id, email, name },
+  name,
+  avatarUrl: pictureUrl(ctx, picture_id),
+});
+
+export function renamePerson({ db, io }: ServerContext, personId: string, name: string): void {
+  db.prepare('UPDATE people SET name = ? WHERE id = ?').run(name, personId);
+  // What is said over open connections bears the new name too.
+  for (const { data } of io.sockets.sockets.values()) {
+    if (data.person.id === personId) data.person.name = name;
+  }
+}
+
+export const voiceApprovalOf = ({ phone, phone_opt_in }: PersonRow): VoiceApprovalSettings => ({
+  phoneE164: phone,
+  optIn: phone_opt_in === 1,
+  // This server places no calls.
+  callingConfigured: false,
+});
+
+const PHONE = /^\+[1-9]\d{6,14}$/;
+
+export function saveVoiceApproval(db: Database, personId: string, input: { phoneE164: string; optIn: boolean }): void {
+  const phone = input.phoneE164.replace(/[\s().\-/]/g, '').replace(/^00/, '+');
+  if (phone && !PHONE.test(phone))
+    throw badInput('Write the number with its country code, for example +1 555 010 0199.');
+  const optIn = phone !== '' && input.optIn;
+  db.prepare('UPDATE people SET phone = ?, phone_opt_in = ? WHERE id = ?').run(phone, +optIn, personId);
 }

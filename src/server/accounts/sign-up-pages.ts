@@ -1,5 +1,6 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
+import { personName } from '../../common/api/accounts';
 import type { App, ServerContext } from '../core/app';
 import { emailAddress } from '../core/email-address';
 import { badInput, Failure } from '../core/failure';
@@ -14,7 +15,7 @@ import { confirmEmail } from './email-confirmation';
 import { type Fields, fieldsOf, typedEmail } from './form-fields';
 import { inviteAt, sendWelcome } from './invite-page';
 import { hashPassword, passwordFault } from './passwords';
-import { createPerson, hasAccounts, type PersonRow, personByEmail, personName } from './people';
+import { createPerson, hasAccounts, type PersonRow, personByEmail } from './people';
 import { arrive, nextOf } from './sign-in-pages';
 import { deleteSignUpCodes, issueSignUpCode, signUpCode } from './sign-up-codes';
 import { type Again, sendSignUpForm, signInLine, statusOf } from './sign-up-form';

@@ -22,13 +22,16 @@ export type Handlers<Table> = { [Route in keyof Table]: (call: Call<Route, Table
 
 /** Answers every request of a table. A missing handler or a wrong answer doesn't compile. */
 export function serve<Table extends Endpoints>(api: App, table: Table, handlers: NoInfer<Handlers<Table>>): void {
-  for (const [route, { query, body, answer, status = 200, open }] of Object.entries<Endpoint>(table as Endpoints)) {
+  for (const [route, { query, body, answer, status = 200, open, bodyLimit }] of Object.entries<Endpoint>(
+    table as Endpoints,
+  )) {
     const { method, path } = splitRoute(route);
     const handle = handlers[route as keyof Table] as (request: unknown) => unknown;
     api.route({
       method,
       url: path,
       config: { open },
+      bodyLimit,
       schema: { ...(query && { querystring: query }), ...(body && { body }) },
       handler: async (request, reply) => {
         const result = await handle(request);

@@ -1,26 +1,28 @@
 import type { ServerContext } from './app';
-import { perServer } from './per-server';
+import type { Database } from './database';
 
 type Callback = () => void;
 
-/** The callbacks of the open transaction; null while there is none. */
-const current = perServer<{ open: { committed: Callback[]; rolledBack: Callback[] } | null }>(() => ({ open: null }));
+/** A transaction belongs to a connection, so code that runs without a server has them too. */
+type Store = Pick<ServerContext, 'db'>;
+
+/** The callbacks of each connection's open transaction. */
+const transactions = new WeakMap<Database, { committed: Callback[]; rolledBack: Callback[] }>();
 
 /** Stores everything that `work` writes, or nothing of it. Inside another transaction it is part of that one. */
-export function transaction<T>(ctx: ServerContext, work: () => T): T {
-  const state = current(ctx);
-  if (state.open) return work();
+export function transaction<T>({ db }: Store, work: () => T): T {
+  if (transactions.has(db)) return work();
   const committed: Callback[] = [];
   const rolledBack: Callback[] = [];
-  state.open = { committed, rolledBack };
+  transactions.set(db, { committed, rolledBack });
   let result: T;
   try {
-    result = ctx.db.transaction(work)();
+    result = db.transaction(work)();
   } catch (error) {
     for (const undo of rolledBack) undo();
     throw error;
   } finally {
-    state.open = null;
+    transactions.delete(db);
   }
   for (const callback of committed) {
     try {
@@ -34,13 +36,13 @@ export function transaction<T>(ctx: ServerContext, work: () => T): T {
 }
 
 /** Runs once the open transaction has committed, so that nobody is sent what a rollback takes back. */
-export function afterCommit(ctx: ServerContext, callback: Callback): void {
-  const { open } = current(ctx);
+export function afterCommit({ db }: Store, callback: Callback): void {
+  const open = transactions.get(db);
   if (open) open.committed.push(callback);
   // A bare transaction of the database is over with this turn of the loop.
-  else if (ctx.db.inTransaction) queueMicrotask(callback);
+  else if (db.inTransaction) queueMicrotask(callback);
   else callback();
 }
 
 /** Brings what is held in memory back in line when the open transaction rolls back. */
-export const onRollback = (ctx: ServerContext, undo: Callback) => void current(ctx).open?.rolledBack.push(undo);
+export const onRollback = ({ db }: Store, undo: Callback) => void transactions.get(db)?.rolledBack.push(undo);

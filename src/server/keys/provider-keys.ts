@@ -52,6 +52,9 @@ export function storeKey(
 export const clearKey = (db: Database, ownerId: string, provider: KeyProvider) =>
   db.prepare('DELETE FROM provider_keys WHERE owner_id = ? AND provider = ?').run(ownerId, provider);
 
+export const clearKeysOf = (db: Database, ownerId: string) =>
+  db.prepare('DELETE FROM provider_keys WHERE owner_id = ?').run(ownerId);
+
 /** The key for a person's run in a workspace: their own goes before the one that the team shares. */
 export function keyForRun(
   { db, secrets }: ServerContext,

@@ -1,3 +1,4 @@
+import type { SandboxAccount } from '../../common/api/keys';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { keyHint } from '../core/secrets';
@@ -15,7 +16,7 @@ interface AccountRow {
 const accountOf = ({ db }: ServerContext, orgId: string) =>
   db.prepare<[string], AccountRow>('SELECT * FROM sandbox_accounts WHERE org_id = ?').get(orgId);
 
-export function sandboxAccount(ctx: ServerContext, workspace: Workspace) {
+export function sandboxAccount(ctx: ServerContext, workspace: Workspace): SandboxAccount {
   const account = accountOf(ctx, workspace.id);
   return {
     configured: account !== undefined,

@@ -1,12 +1,21 @@
+import type { CliAuthMode, SignInModes } from '../../common/api/keys';
 import type { Database } from '../core/database';
 
 /** Whether a person's agents in the cloud use the person's plan at the tool's vendor, or keys. */
-export function signInModes(db: Database, personId: string) {
+export function signInModes(db: Database, personId: string): SignInModes {
   const rows = db
-    .prepare<[string], { provider: string; mode: string }>(
+    .prepare<[string], { provider: string; mode: CliAuthMode }>(
       'SELECT provider, mode FROM cli_auth_modes WHERE person_id = ?',
     )
     .all(personId);
   const mode = (provider: string) => rows.find((row) => row.provider === provider)?.mode ?? 'api_key';
   return { userClaudeAuthMode: mode('anthropic'), userCodexAuthMode: mode('openai') };
+}
+
+export function setSignInMode(db: Database, personId: string, provider: string, mode: CliAuthMode): void {
+  db.prepare('INSERT OR REPLACE INTO cli_auth_modes (person_id, provider, mode) VALUES (?, ?, ?)').run(
+    personId,
+    provider,
+    mode,
+  );
 }

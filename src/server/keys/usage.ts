@@ -1,3 +1,4 @@
+import type { Entitlements, TokenSums, TokenUsageReport } from '../../common/api/keys';
 import type { Database } from '../core/database';
 import type { Workspace } from '../workspaces/workspace-of';
 
@@ -21,14 +22,7 @@ export function recordUsage(db: Database, turn: Turn): void {
   ).run({ ...turn, now: Date.now() });
 }
 
-interface TokenSums {
-  inputTokens: number;
-  outputTokens: number;
-  turns: number;
-  costCents: number;
-}
-
-export function tokenUsage(db: Database, orgId: string, days: number) {
+export function tokenUsage(db: Database, orgId: string, days: number): TokenUsageReport {
   const byModel = db
     .prepare<unknown[], TokenSums & { modelId: string; backend: string; surface: string }>(
       `SELECT model_id AS modelId, backend, surface, sum(input_tokens) AS inputTokens,
@@ -50,7 +44,7 @@ export function tokenUsage(db: Database, orgId: string, days: number) {
 }
 
 /** A server that people run themselves sets no limits and charges nothing, so there is no wallet either. */
-export function entitlements(db: Database, workspace: Workspace, person: { id: string }) {
+export function entitlements(db: Database, workspace: Workspace, person: { id: string }): Entitlements {
   // Guests who were invited to a room count too; who may only watch in all of them is a viewer.
   const counted = db
     .prepare<

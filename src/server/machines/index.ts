@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { nameText } from '../../common/api/name-text';
 import type { Feature } from '../core/app';
 import { badInput, notFound } from '../core/failure';
-import { nameText } from '../core/name-text';
 import { isManager, requireManager, requireTeam, roleIn, workspaceOf } from '../workspaces/workspace-of';
 import { machineLink } from './link';
 import {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { nameText } from '../../common/api/name-text';
 import type {
   ActiveRun,
   AgentEvent,
@@ -13,7 +14,6 @@ import type {
   WorkspaceFile,
   WorkspaceGitSnapshot,
 } from '../../common/worker';
-import { nameText } from '../core/name-text';
 
 // What workers send comes from other computers: it is read here, once.
 

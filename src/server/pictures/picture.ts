@@ -1,7 +1,7 @@
 import type { ServerContext } from '../core/app';
-import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
 import { newCode } from '../core/secrets';
+import { transaction } from '../core/transaction';
 
 const MAX_BYTES = 1024 * 1024;
 const MAX_SIDE = 512;
@@ -13,20 +13,21 @@ export function pictureUrl(ctx: ServerContext, id: string | null): string | null
 
 /** Puts the picture of a person or a workspace in the place of the one before; null only removes that. */
 export function replacePicture(
-  db: Database,
+  ctx: ServerContext,
   owner: { table: 'people' | 'orgs'; id: string },
   dataUrl: string | null,
 ): void {
+  const { db } = ctx;
   const jpeg = dataUrl === null ? null : readJpeg(dataUrl);
   const id = jpeg && newCode();
-  db.transaction(() => {
+  transaction(ctx, () => {
     const before = db
       .prepare<[string], { picture_id: string | null }>(`SELECT picture_id FROM ${owner.table} WHERE id = ?`)
       .get(owner.id);
     if (id) db.prepare('INSERT INTO pictures (id, jpeg) VALUES (?, ?)').run(id, jpeg);
     db.prepare(`UPDATE ${owner.table} SET picture_id = ? WHERE id = ?`).run(id, owner.id);
     db.prepare('DELETE FROM pictures WHERE id = ?').run(before?.picture_id ?? null);
-  })();
+  });
 }
 
 function readJpeg(dataUrl: string): Buffer {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isAgentFaceConfig } from '../../common/agent-face';
+import { nameText } from '../../common/api/name-text';
 import { BACKEND_NAMES } from '../../common/backend-names';
 import type { AgentFaceConfig, RoomAgent } from '../../common/rooms';
 import type { KeyProvider } from '../../common/workspaces';
@@ -7,7 +8,6 @@ import { preparedRepo } from '../agent-workspace/prepared-repos';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict } from '../core/failure';
-import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { createHostedMachine, requireHosting } from '../hosted/hosted';

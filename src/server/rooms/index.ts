@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { nameText } from '../../common/api/name-text';
 import type { Feature } from '../core/app';
-import { nameText } from '../core/name-text';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';

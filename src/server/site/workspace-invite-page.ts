@@ -19,7 +19,7 @@ export function registerInvitePage(site: App, ctx: ServerContext): void {
         line: `You’re invited to work together in Nuvra. ${there} there already.`,
       };
     },
-    join: (personId, code) => joinByInvite(db, personId, code),
+    join: (personId, code) => joinByInvite(ctx, personId, code),
     next: (name) => `Open the Nuvra app and choose ${name} at the top of the sidebar.`,
   });
 }

@@ -1,8 +1,9 @@
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
 
 function create(db: Database, org: { id: string; name: string; ownerId: string; personal: boolean }): string {
-  db.transaction(() => {
+  transaction({ db }, () => {
     const now = Date.now();
     const personalOf = org.personal ? org.ownerId : null;
     db.prepare('INSERT INTO orgs (id, personal_of, name, created_at) VALUES (?, ?, ?, ?)').run(
@@ -16,7 +17,7 @@ function create(db: Database, org: { id: string; name: string; ownerId: string; 
       org.ownerId,
       now,
     );
-  })();
+  });
   return org.id;
 }
 

@@ -1,17 +1,20 @@
 import type { OrgRole } from '../../common/workspaces';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
+import { transaction } from '../core/transaction';
 import { roleIn } from './workspace-of';
 
 /** Makes somebody a member. Who is one already keeps the higher role. */
-function join(db: Database, orgId: string, personId: string, role: OrgRole): void {
-  db.transaction(() => {
+function join(ctx: ServerContext, orgId: string, personId: string, role: OrgRole): void {
+  const { db } = ctx;
+  transaction(ctx, () => {
     db.prepare('DELETE FROM removals WHERE org_id = ? AND person_id = ?').run(orgId, personId);
     db.prepare(
       `INSERT INTO members (org_id, person_id, role, joined_at) VALUES (?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET role = 'admin' WHERE role = 'member' AND excluded.role = 'admin'`,
     ).run(orgId, personId, role, Date.now());
-  })();
+  });
 }
 
 /** The teams whose domains hold the person's confirmed address, and which the person may still join. */
@@ -35,11 +38,12 @@ export const isAllowedDomain = (db: Database, email: string) =>
     .prepare('SELECT 1 FROM orgs o, json_each(o.allowed_domains) d WHERE o.personal_of IS NULL AND d.value = ?')
     .get(email.slice(email.indexOf('@') + 1)) !== undefined;
 
-export function joinAllByDomain(db: Database, personId: string): void {
-  for (const orgId of joinableOrgs(db, personId)) join(db, orgId, personId, 'member');
+export function joinAllByDomain(ctx: ServerContext, personId: string): void {
+  for (const orgId of joinableOrgs(ctx.db, personId)) join(ctx, orgId, personId, 'member');
 }
 
-export function joinByDomain(db: Database, personId: string, orgId: string, canConfirm: boolean): void {
+export function joinByDomain(ctx: ServerContext, personId: string, orgId: string, canConfirm: boolean): void {
+  const { db } = ctx;
   if (roleIn(db, orgId, personId)) return;
   const person = db
     .prepare<[string], { email_confirmed_at: number | null }>('SELECT email_confirmed_at FROM people WHERE id = ?')
@@ -52,7 +56,7 @@ export function joinByDomain(db: Database, personId: string, orgId: string, canC
     );
   }
   if (!joinableOrgs(db, personId).includes(orgId)) throw forbidden('That workspace isn’t open to your e-mail address.');
-  join(db, orgId, personId, 'member');
+  join(ctx, orgId, personId, 'member');
 }
 
 export interface InviteRow {
@@ -71,8 +75,9 @@ export function inviteByCode(db: Database, code: string): InviteRow {
 }
 
 /** Joins with an invite and says which workspace it was for. Joining twice changes nothing. */
-export function joinByInvite(db: Database, personId: string, code: string): string {
-  return db.transaction(() => {
+export function joinByInvite(ctx: ServerContext, personId: string, code: string): string {
+  const { db } = ctx;
+  return transaction(ctx, () => {
     const invite = inviteByCode(db, code);
     const orgId = invite.org_id;
     const role = roleIn(db, orgId, personId);
@@ -87,8 +92,8 @@ export function joinByInvite(db: Database, personId: string, code: string): stri
     if (removal && removal.at >= invite.created_at) {
       throw forbidden('You were removed from this workspace. Ask for a new invite.');
     }
-    join(db, orgId, personId, invite.role);
+    join(ctx, orgId, personId, invite.role);
     if (invite.email) db.prepare('UPDATE org_invites SET used_by = ? WHERE code = ?').run(personId, code);
     return orgId;
-  })();
+  });
 }

@@ -1,4 +1,4 @@
-import type { AuthStatus } from '../../api/keys';
+import type { AuthStatus } from '../../../common/api/keys';
 
 /** What there is of one maker's keys. */
 interface Keys {

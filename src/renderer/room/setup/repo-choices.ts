@@ -1,10 +1,11 @@
 /** The repositories that a new agent can work on, from all places that know some. */
+
+import type { GithubRepository } from '../../../common/api/keys';
 import { githubRepoFullName, parseGithubHttpsRepo, repoKey } from '../../../common/github-repo';
 import {
   fetchRepositories,
   fetchWorkspaceGithub,
   fetchWorkspaceGithubRepos,
-  type GithubRepository,
   type WorkspaceGithubStatus,
 } from '../../api/github';
 import { failureText } from '../../lib/resource';

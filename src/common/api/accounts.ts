@@ -1,0 +1,43 @@
+import { z } from 'zod';
+import { answer, type Endpoints } from './endpoint';
+import { nameText } from './name-text';
+
+export interface Profile {
+  user: { id: string; email: string; name: string };
+  name: string;
+  avatarUrl: string | null;
+}
+
+export interface VoiceApprovalSettings {
+  phoneE164: string;
+  optIn: boolean;
+  callingConfigured: boolean;
+}
+
+export const personName = nameText
+  .min(1, 'Your name can’t be empty.')
+  .max(80, 'Your name can have at most 80 characters.');
+
+export const accountEndpoints = {
+  'POST /auth/pairing/claim': {
+    open: true,
+    bodyLimit: 4096,
+    body: z.object({ code: z.string() }),
+    answer: answer<Profile & { token: string }>(),
+  },
+  'POST /auth/logout': {},
+  // Open, because it checks the token itself.
+  'GET /auth/me': { open: true, answer: answer<Profile>() },
+
+  'PATCH /auth/profile': { body: z.object({ name: personName }), answer: answer<Profile>() },
+  'PUT /auth/profile/avatar': { body: z.object({ dataUrl: z.string() }), answer: answer<Profile>() },
+  'DELETE /auth/profile/avatar': { answer: answer<Profile>() },
+
+  'GET /auth/voice-approval': { answer: answer<VoiceApprovalSettings>() },
+  'PUT /auth/voice-approval': {
+    body: z.object({ phoneE164: z.string().max(40), optIn: z.boolean() }),
+    answer: answer<VoiceApprovalSettings>(),
+  },
+
+  'GET /auth/mail-status': { answer: answer<{ enabled: boolean }>() },
+} satisfies Endpoints;

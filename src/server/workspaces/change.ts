@@ -1,0 +1,36 @@
+import type { OrgRole } from '../../common/workspaces';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { badInput } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { readDomains } from './domains';
+import { requireTeam, roleIn, type Workspace } from './workspace-of';
+
+export function changeWorkspace(
+  db: Database,
+  workspace: Workspace,
+  change: { name?: string; allowedDomains?: string[] },
+): void {
+  const domains = change.allowedDomains && readDomains(change.allowedDomains);
+  if (domains?.length) requireTeam(workspace);
+  db.prepare('UPDATE orgs SET name = ?, allowed_domains = ? WHERE id = ?').run(
+    change.name ?? workspace.name,
+    JSON.stringify(domains ?? workspace.allowedDomains),
+    workspace.id,
+  );
+}
+
+export function setMemberRole(db: Database, orgId: string, personId: string, role: OrgRole): void {
+  db.prepare('UPDATE members SET role = ? WHERE org_id = ? AND person_id = ?').run(role, orgId, personId);
+}
+
+/** The former owner stays as an admin. */
+export function transferOwnership(ctx: ServerContext, orgId: string, ownerId: string, nextOwnerId: string): void {
+  const { db } = ctx;
+  if (nextOwnerId === ownerId || !roleIn(db, orgId, nextOwnerId))
+    throw badInput('Choose another member of the workspace.');
+  transaction(ctx, () => {
+    setMemberRole(db, orgId, ownerId, 'admin');
+    setMemberRole(db, orgId, nextOwnerId, 'owner');
+  });
+}
