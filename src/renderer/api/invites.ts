@@ -1,66 +1,39 @@
 import type { accountEndpoints } from '../../common/api/accounts';
+import type { InviteLink, roomEndpoints } from '../../common/api/rooms';
 import type { workspaceEndpoints } from '../../common/api/workspaces';
-import type { InviteEmailResult, OrgInvite } from '../../common/workspaces';
+import type { OrgInvite } from '../../common/workspaces';
 import { client } from './client';
-import { apiJson, apiSend, segment } from './request';
 import { waitForAuthToken } from './token';
 
-const callAccounts = client<typeof accountEndpoints>();
-
-const callWorkspaces = client<typeof workspaceEndpoints>();
-
-export interface InviteLink {
-  code: string;
-  role: 'viewer' | 'editor';
-  maxUses: number | null;
-  useCount: number;
-  createdAt: number;
-  expiresAt: number | null;
-}
+const call = client<typeof roomEndpoints & typeof workspaceEndpoints & typeof accountEndpoints>();
 
 export const createInviteLink = (
-  roomId: string,
+  id: string,
   { maxUses = null, role = 'viewer' }: { maxUses?: number | null; role?: InviteLink['role'] } = {},
 ) =>
-  apiJson<InviteLink>(`/auth/${segment(roomId)}/invite`, {
-    method: 'POST',
+  call('POST /auth/:id/invite', {
+    params: { id },
     body: { maxUses, role },
     failure: 'quiet',
     fallback: 'Failed to create invite',
   });
 
-export const listInviteLinks = async (roomId: string) =>
-  (
-    await apiJson<{ invites?: InviteLink[] }>(`/auth/${segment(roomId)}/invites`, {
-      failure: 'quiet',
-      fallback: 'Failed to list invites',
-    })
-  ).invites ?? [];
+export const listInviteLinks = async (id: string) =>
+  (await call('GET /auth/:id/invites', { params: { id }, failure: 'quiet', fallback: 'Failed to list invites' }))
+    .invites ?? [];
 
 export const revokeInviteLink = (code: string) =>
-  apiSend(`/auth/invite/${segment(code)}`, {
-    method: 'DELETE',
-    failure: 'quiet',
-    fallback: 'Failed to revoke invite',
-  });
+  call('DELETE /auth/invite/:code', { params: { code }, failure: 'quiet', fallback: 'Failed to revoke invite' });
 
-const sendEmails = (path: string, data: { emails: string[]; role: string }) =>
-  apiJson<InviteEmailResult>(path, {
-    method: 'POST',
-    body: data,
-    failure: 'quiet',
-    fallback: 'Failed to send invites',
-  });
-
-export const sendInviteEmails = (roomId: string, data: { emails: string[]; role: InviteLink['role'] }) =>
-  sendEmails(`/auth/${segment(roomId)}/invite/email`, data);
+export const sendInviteEmails = (id: string, body: { emails: string[]; role: InviteLink['role'] }) =>
+  call('POST /auth/:id/invite/email', { params: { id }, body, failure: 'quiet', fallback: 'Failed to send invites' });
 
 /** Joining needs a sign-in for certain: without one nothing is sent. */
 export async function joinViaInvite(code: string): Promise<{ roomId: string }> {
   const token = await waitForAuthToken();
   if (!token) throw new Error('Authentication required — try refreshing, then open the invite again');
-  return apiJson(`/auth/invite/${segment(code)}/join`, {
-    method: 'POST',
+  return call('POST /auth/invite/:code/join', {
+    params: { code },
     json: true,
     headers: { Authorization: `Bearer ${token}` },
     failure: 'quiet',
@@ -71,7 +44,7 @@ export async function joinViaInvite(code: string): Promise<{ roomId: string }> {
 /** Whether the server can send mail; a refusal reads as no. */
 export async function fetchMailStatus(): Promise<{ enabled: boolean }> {
   try {
-    return await callAccounts('GET /auth/mail-status', { failure: 'fixed' });
+    return await call('GET /auth/mail-status', { failure: 'fixed' });
   } catch (error) {
     if (error instanceof TypeError) throw error;
     return { enabled: false };
@@ -80,7 +53,7 @@ export async function fetchMailStatus(): Promise<{ enabled: boolean }> {
 
 export const fetchOrgInvites = async (id: string) =>
   (
-    await callWorkspaces('GET /orgs/:id/invites', {
+    await call('GET /orgs/:id/invites', {
       params: { id },
       failure: 'fixed',
       fallback: 'Failed to fetch invites',
@@ -89,7 +62,7 @@ export const fetchOrgInvites = async (id: string) =>
 
 export const createOrgInvite = async (id: string, body: { role?: OrgInvite['role'] } = {}) =>
   (
-    await callWorkspaces('POST /orgs/:id/invites', {
+    await call('POST /orgs/:id/invites', {
       params: { id },
       body,
       failure: 'quiet',
@@ -98,14 +71,14 @@ export const createOrgInvite = async (id: string, body: { role?: OrgInvite['role
   ).invite;
 
 export const revokeOrgInvite = (id: string, code: string) =>
-  callWorkspaces('DELETE /orgs/:id/invites/:code', {
+  call('DELETE /orgs/:id/invites/:code', {
     params: { id, code },
     failure: 'quiet',
     fallback: 'Failed to revoke invite',
   });
 
 export const sendOrgInviteEmails = (id: string, body: { emails: string[]; role: OrgInvite['role'] }) =>
-  callWorkspaces('POST /orgs/:id/invites/email', {
+  call('POST /orgs/:id/invites/email', {
     params: { id },
     body,
     failure: 'quiet',

@@ -55,6 +55,16 @@ export interface ApiRequest {
   headers?: Record<string, string>;
 }
 
+/** The server answered, and said no. Other errors mean that it wasn't reached or its answer couldn't be read. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
+
 /** Sends a request and answers a successful response; a failed one throws a sentence for people. */
 export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
   const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers } = request;
@@ -67,9 +77,9 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
     body: body === undefined ? undefined : JSON.stringify(body),
   });
   if (answer.ok) return answer;
-  if (failure === 'fixed') throw new Error(fallback);
-  if (failure === 'quiet') throw new Error((await readErrorBody(answer)).error || fallback);
-  throw new Error(await parseApiError(answer, fallback));
+  if (failure === 'fixed') throw new Refusal(fallback, answer.status);
+  if (failure === 'quiet') throw new Refusal((await readErrorBody(answer)).error || fallback, answer.status);
+  throw new Refusal(await parseApiError(answer, fallback), answer.status);
 }
 
 /** The parsed answer; nothing for an answer without content. */

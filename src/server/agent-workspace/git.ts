@@ -4,7 +4,7 @@ import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
-import { baseOf, seatOf } from '../rooms/seat';
+import { baseOf, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { githubTokenOn } from './github-token-on';
 import { pullRequestsOf } from './pull-requests';
@@ -52,7 +52,7 @@ export async function openPullRequest(
   if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
   await actOnGit(ctx, folder, { action: 'push' });
   const prUrl = await github.open({ ...text, head, base });
-  ctx.db.prepare('UPDATE seats SET pr_url = ? WHERE id = ? AND branch = ?').run(prUrl, seat.id, head);
+  setBranchPullRequest(ctx.db, seat.id, head, prUrl);
   broadcastAgents(ctx, room.id);
 }
 

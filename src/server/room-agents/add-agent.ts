@@ -1,8 +1,7 @@
-import { z } from 'zod';
-import { isAgentFaceConfig } from '../../common/agent-face';
-import { nameText } from '../../common/api/name-text';
+import type { z } from 'zod';
+import type { newAgent } from '../../common/api/room-agents';
 import { BACKEND_NAMES } from '../../common/backend-names';
-import type { AgentFaceConfig, RoomAgent } from '../../common/rooms';
+import type { RoomAgent } from '../../common/rooms';
 import type { KeyProvider } from '../../common/workspaces';
 import { preparedRepo } from '../agent-workspace/prepared-repos';
 import type { Person, ServerContext } from '../core/app';
@@ -16,33 +15,8 @@ import { machineLink } from '../machines/link';
 import { machineFor } from '../machines/machine';
 import { broadcastAgents } from '../rooms/info';
 import { requireActive, requireRoomRole } from '../rooms/room';
-import { agentRecord, seatOf, seatsOf } from '../rooms/seat';
+import { agentRecord, insertSeat, seatOf, seatsOf } from '../rooms/seat';
 
-const optionalText = z.string().trim().max(2000).nullish();
-
-export const agentLabel = nameText
-  .min(1, 'The agent needs a name.')
-  .max(80, 'The name can have at most 80 characters.');
-
-export const newAgent = z.object({
-  label: agentLabel,
-  face: z.custom<AgentFaceConfig>(isAgentFaceConfig, 'That face can’t be drawn.').nullish(),
-  backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode']),
-  runtime: z.enum(['local', 'cloud']),
-  authMode: z.enum(['cli', 'byok', 'server']),
-  modelId: z.string().max(200).default('auto'),
-  planMode: z.boolean().default(false),
-  seedContext: z.boolean().default(false),
-  machineId: optionalText,
-  repoPath: optionalText,
-  scopePath: optionalText,
-  repoUrl: optionalText,
-  startingRef: optionalText,
-  autoCreatePR: z.boolean().default(false),
-  apiKey: z.string().optional(),
-  anthropicApiKey: z.string().optional(),
-  openaiApiKey: z.string().optional(),
-});
 type NewAgent = z.output<typeof newAgent>;
 
 /** The part of the folder that an agent is limited to, in one way of writing it; null for all of it. */
@@ -136,31 +110,25 @@ export async function addAgent(
       }
     }
     const host = place.machineId ? null : createHostedMachine(ctx, id, person.id);
-    db.prepare(
-      `INSERT INTO seats (id, room_id, label, face, backend, runtime, auth_mode, plan_mode, model_id, machine_id,
-         repo_path, scope_path, repo_url, starting_ref, branch, auto_create_pr, seed_context, created_by, created_at)
-       VALUES (@id, @room, @label, @face, @backend, @runtime, @authMode, @planMode, @modelId, @machineId,
-         @repoPath, @scope, @repoUrl, @startingRef, @branch, @autoCreatePR, @seedContext, @person, @now)`,
-    ).run({
+    insertSeat(db, {
       id,
-      room: roomId,
+      room_id: roomId,
       label: wanted.label,
       face: wanted.face ? JSON.stringify(wanted.face) : null,
       backend: wanted.backend,
       runtime: wanted.runtime,
-      authMode: wanted.authMode,
-      planMode: +wanted.planMode,
-      modelId: wanted.modelId || 'auto',
-      machineId: host?.machineId ?? place.machineId,
-      repoPath: host?.folder ?? place.repoPath,
-      scope: place.scope,
-      repoUrl: place.repoUrl,
-      startingRef: place.startingRef || null,
+      auth_mode: wanted.authMode,
+      plan_mode: +wanted.planMode,
+      model_id: wanted.modelId || 'auto',
+      machine_id: host?.machineId ?? place.machineId,
+      repo_path: host?.folder ?? place.repoPath,
+      scope_path: place.scope,
+      repo_url: place.repoUrl,
+      starting_ref: place.startingRef || null,
       branch: place.branch,
-      autoCreatePR: +wanted.autoCreatePR,
-      seedContext: +wanted.seedContext,
-      person: person.id,
-      now: Date.now(),
+      auto_create_pr: +wanted.autoCreatePR,
+      seed_context: +wanted.seedContext,
+      created_by: person.id,
     });
     broadcastAgents(ctx, roomId);
     return agentRecord(db, seatOf(db, roomId, id));

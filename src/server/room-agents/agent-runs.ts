@@ -15,7 +15,7 @@ import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
-import { type SeatRow, seatOf } from '../rooms/seat';
+import { type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
 import { runOrigins } from '../runs/engine';
 import { addMessage, changeMessage, type MessageRow, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
@@ -40,7 +40,7 @@ export function setStatus(
   status: AgentStatus,
   detail?: string,
 ): void {
-  ctx.db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, agentId);
+  setSeatStatus(ctx.db, agentId, status);
   if (status !== 'running') activities(ctx).delete(agentId);
   afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('agent-status', agentId, status, detail ?? null));
 }
@@ -79,23 +79,14 @@ export function serveRoomRuns(ctx: ServerContext): void {
     onEvent(run, event) {
       const { room_id: roomId, agent_id: agentId } = run;
       switch (event.kind) {
-        case 'session': {
-          const { changes } = db
-            .prepare('UPDATE seats SET session_id = ? WHERE id = ? AND session_id IS NOT ?')
-            .run(event.sessionId, agentId, event.sessionId);
-          if (changes > 0) broadcastAgents(ctx, roomId);
+        case 'session':
+          if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
           break;
-        }
-        case 'cli_commands': {
-          const catalog = JSON.stringify(event.catalog);
-          const { changes } = db
-            .prepare('UPDATE seats SET cli_commands = ? WHERE id = ? AND cli_commands IS NOT ?')
-            .run(catalog, agentId, catalog);
-          if (changes > 0) broadcastAgents(ctx, roomId);
+        case 'cli_commands':
+          if (updateSeat(db, agentId, { cli_commands: JSON.stringify(event.catalog) })) broadcastAgents(ctx, roomId);
           break;
-        }
         case 'activity':
-          if (event.task) db.prepare('UPDATE seats SET focus = ? WHERE id = ?').run(event.task, agentId);
+          if (event.task) updateSeat(db, agentId, { focus: event.task });
           activities(ctx).set(agentId, event.text);
           afterCommit(ctx, () =>
             toChannel(ctx, roomChannel(roomId)).emit('agent-status', agentId, 'running', event.text),
@@ -185,7 +176,7 @@ function keepUsage(ctx: ServerContext, run: RunRow, seat: SeatRow, counted: RunU
     contextTokens: counted.contextTokens ?? 0,
     contextWindowTokens: counted.contextWindowTokens,
   };
-  db.prepare('UPDATE seats SET usage = ? WHERE id = ?').run(JSON.stringify(usage), seat.id);
+  updateSeat(db, seat.id, { usage: JSON.stringify(usage) });
   recordUsage(db, {
     orgId: run.org_id,
     personId: run.person_id,

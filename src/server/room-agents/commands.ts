@@ -5,7 +5,7 @@ import { perServer } from '../core/per-server';
 import { machineById } from '../machines/machine';
 import { broadcastAgents } from '../rooms/info';
 import type { RoomRow } from '../rooms/room';
-import { type SeatRow, seatFolder } from '../rooms/seat';
+import { type SeatRow, seatFolder, updateSeat } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
 
 /** What somebody wrote to an agent that is meant for this server. */
@@ -58,7 +58,7 @@ function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
       {
         anytime: false,
         run(call) {
-          db.prepare('UPDATE seats SET session_id = NULL, usage = NULL, focus = NULL WHERE id = ?').run(call.seat.id);
+          updateSeat(db, call.seat.id, { session_id: null, usage: null, focus: null });
           broadcastAgents(ctx, call.room.id);
           note(call, `New conversation. ${call.seat.label} has forgotten what was said before.`);
         },

@@ -1,4 +1,4 @@
-import type { IntegrationJob } from '../../common/rooms';
+import type { IntegrationResult } from '../../common/api/room-agents';
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
 import { pullRequestsOf } from '../agent-workspace/pull-requests';
@@ -11,8 +11,8 @@ import { machineLink } from '../machines/link';
 import { broadcastAgents, cloudMeta } from '../rooms/info';
 import { type StoredJob, shownJob } from '../rooms/integration-job';
 import { personBehind } from '../rooms/person-behind';
-import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById } from '../rooms/room';
-import { baseOf, type SeatRow, seatOf, seatsOf } from '../rooms/seat';
+import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById, updateRoom } from '../rooms/room';
+import { baseOf, insertSeat, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, roomChannel, toChannel } from '../runs/messages';
@@ -20,21 +20,12 @@ import type { RunEnd } from '../runs/run';
 import { requireFree, startAgent } from './messaging';
 
 /** What a page is told about bringing an agent's work together with the others'. */
-export interface Integration {
-  status: 'queued' | 'pr_ready' | 'running';
-  queuedBehind?: { label: string };
-  integrationBranch?: string;
-  prUrl?: string;
-  integratorAgentId?: string;
-  job?: IntegrationJob;
-}
-
 const IDLE: StoredJob = { status: 'idle', queue: [] };
 const jobOf = (room: RoomRow): StoredJob => (room.integration_job ? JSON.parse(room.integration_job) : IDLE);
 
 function keepJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
   const text = JSON.stringify(job);
-  ctx.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(text, roomId);
+  updateRoom(ctx.db, roomId, { integration_job: text });
   const room = roomById(ctx.db, roomId)!;
   toChannel(ctx, roomChannel(roomId)).emit('integration-updated', {
     roomId,
@@ -71,7 +62,7 @@ async function openPullRequest(
 ): Promise<string> {
   const github = pullRequestsOf(ctx, room.org_id, seat.repo_url!);
   const prUrl = await github.open({ ...text, head: seat.branch!, base: baseOf(seat) });
-  ctx.db.prepare('UPDATE seats SET pr_url = ? WHERE id = ?').run(prUrl, seat.id);
+  updateSeat(ctx.db, seat.id, { pr_url: prUrl });
   broadcastAgents(ctx, room.id);
   return prUrl;
 }
@@ -113,7 +104,7 @@ export async function integrateAgent(
   person: Person,
   roomId: string,
   agentId: string,
-): Promise<Integration> {
+): Promise<IntegrationResult> {
   const access = requireRoomRole(ctx.db, person, roomId, 'manage');
   requireActive(access);
   const seat = seatOf(ctx.db, roomId, agentId);
@@ -148,7 +139,7 @@ export async function integrateAgent(
   return { status: 'running', ...shownState(ctx, roomId) };
 }
 
-function shownState({ db }: ServerContext, roomId: string): Omit<Integration, 'status'> {
+function shownState({ db }: ServerContext, roomId: string): Omit<IntegrationResult, 'status'> {
   const room = roomById(db, roomId)!;
   return {
     ...(room.integration_branch && { integrationBranch: room.integration_branch }),
@@ -209,15 +200,23 @@ async function createIntegrator(ctx: ServerContext, person: Person, room: RoomRo
   const id = newId('agt_');
   const place = await placeFor(ctx, person, room, source, id);
   transaction(ctx, () => {
-    db.prepare(
-      `INSERT INTO seats (id, room_id, label, kind, backend, runtime, auth_mode, model_id, machine_id, repo_path,
-         repo_url, starting_ref, branch, created_by, created_at)
-       SELECT @id, room_id, 'Integrator', 'integrator', backend, runtime, auth_mode, model_id, @machineId, @path,
-         repo_url, starting_ref, @branch, @person, @now FROM seats WHERE id = @source`,
-    ).run({ ...place, id, person: person.id, now: Date.now(), source: source.id });
-    db.prepare(
-      'UPDATE rooms SET integration_agent_id = ?, integration_branch = ?, integration_pr_url = NULL WHERE id = ?',
-    ).run(id, place.branch, room.id);
+    insertSeat(db, {
+      id,
+      room_id: room.id,
+      label: 'Integrator',
+      kind: 'integrator',
+      backend: source.backend,
+      runtime: source.runtime,
+      auth_mode: source.auth_mode,
+      model_id: source.model_id,
+      machine_id: place.machineId,
+      repo_path: place.path,
+      repo_url: source.repo_url,
+      starting_ref: source.starting_ref,
+      branch: place.branch,
+      created_by: person.id,
+    });
+    updateRoom(db, room.id, { integration_agent_id: id, integration_branch: place.branch, integration_pr_url: null });
     // The page turns to the new agent as soon as it has the answer.
     broadcastAgents(ctx, room.id);
   });
@@ -234,7 +233,7 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
     await pushWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
     const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
     const prUrl = await openPullRequest(ctx, room, seat, text);
-    ctx.db.prepare('UPDATE rooms SET integration_pr_url = ? WHERE id = ?').run(prUrl, room.id);
+    updateRoom(ctx.db, room.id, { integration_pr_url: prUrl });
     note(ctx, seat, `The work of ${job.sourceLabel} is in: ${prUrl}`);
   } catch (error) {
     if (!(error instanceof Failure)) throw error;

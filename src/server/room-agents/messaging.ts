@@ -1,15 +1,15 @@
 import { z } from 'zod';
 import { avatarColor } from '../../common/avatar-colors';
 import type { ChatAttachment, SpaceMeta } from '../../common/chat';
-import { SPACE_CHANNEL_ID } from '../../common/message-kinds';
+import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
 import type { RunMode } from '../../common/worker';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { broadcastAgents } from '../rooms/info';
-import { type RoomAccess, requireActive, requireRoomRole } from '../rooms/room';
-import { type SeatRow, seatFolder, seatOf, seatsOf } from '../rooms/seat';
+import { type RoomAccess, requireActive, requireRoomRole, updateRoom } from '../rooms/room';
+import { type SeatRow, seatFolder, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
@@ -17,7 +17,7 @@ import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
 import { setStatus } from './agent-runs';
 import { commandIn } from './commands';
-import { DOC_MIME, type RoomRunDetails } from './prompt';
+import type { RoomRunDetails } from './prompt';
 
 const id = z.string().min(1).max(200);
 export const messageText = z.string().max(2_000_000, 'That message is too long.');
@@ -58,7 +58,7 @@ function attachmentsOf(ctx: ServerContext, person: Person, roomId: string, extra
   const docs = extras.docIds.map((docId) => {
     const name = docReader(ctx).titleFor(person, docId);
     if (name === null) throw conflict('That doc doesn’t exist any more.');
-    return { id: docId, name, mime: DOC_MIME, size: 0, url: `/docs/${docId}` };
+    return { id: docId, name, mime: DOC_ATTACHMENT_MIME, size: 0, url: `/docs/${docId}` };
   });
   return [...files, ...docs];
 }
@@ -126,10 +126,12 @@ export function startAgent(
     prompt: work.prompt,
     details: { ...work.details, ...(wantsMap && { wantsMap }) } satisfies RoomRunDetails,
   });
-  ctx.db
-    .prepare('UPDATE seats SET instructed_by = ?, focus = ?, seed_context = seed_context AND NOT ? WHERE id = ?')
-    .run(person.id, work.focus.replace(/\s+/g, ' ').trim().slice(0, 120), +wantsMap, seat.id);
-  ctx.db.prepare('UPDATE rooms SET active_at = ? WHERE id = ?').run(Date.now(), room.id);
+  updateSeat(ctx.db, seat.id, {
+    instructed_by: person.id,
+    focus: work.focus.replace(/\s+/g, ' ').trim().slice(0, 120),
+    ...(wantsMap && { seed_context: 0 }),
+  });
+  updateRoom(ctx.db, room.id, { active_at: Date.now() });
   setStatus(ctx, room.id, seat.id, 'running');
   broadcastAgents(ctx, room.id);
 }

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../common/chat';
+import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
 import { isCopyOfPost, type PostPlace } from '../../common/spaces';
 import type { RunPromptPayload } from '../../common/worker';
 import type { ServerContext } from '../core/app';
@@ -10,8 +11,6 @@ import { skillsNote } from '../skills/agent-skills';
 import { repliesBefore } from '../spaces/post';
 import { readStoredFile } from '../uploads/file-store';
 import { uploadIn } from '../uploads/uploads';
-
-export const DOC_MIME = 'application/x-nuvra-doc';
 
 /** What a room's run remembers beside its prompt. */
 export interface RoomRunDetails {
@@ -33,7 +32,7 @@ export async function composePrompt(
   const { messageId, wantsMap } = detailsOf(run);
   const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
   const files = await readFiles(ctx, run.room_id, message);
-  const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_MIME);
+  const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_ATTACHMENT_MIME);
   const parts = [
     run.prompt,
     files.length > 0 &&

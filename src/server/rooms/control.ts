@@ -5,7 +5,7 @@ import { toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
 import { broadcastPeople, connectionsIn, peopleOnline } from './people';
 import { personInRoom, requireRoomRole } from './room';
-import { seatOf, seatsOf } from './seat';
+import { clearDrivers, seatOf, seatsOf, updateSeat } from './seat';
 
 /** How long a request for control stays open, and how long somebody who is away keeps it. */
 export const controlPatience = perServer(() => ({ requestMs: 60_000, awayMs: 60_000 }));
@@ -29,8 +29,7 @@ const agentsMeant = ({ db }: ServerContext, roomId: string, agentId: string | nu
   agentId === null ? seatsOf(db, roomId) : [seatOf(db, roomId, agentId)];
 
 function setDriver(ctx: ServerContext, roomId: string, agentId: string | null, personId: string | null): void {
-  const set = ctx.db.prepare('UPDATE seats SET driver_id = ? WHERE id = ?');
-  for (const { id } of agentsMeant(ctx, roomId, agentId)) set.run(personId, id);
+  for (const { id } of agentsMeant(ctx, roomId, agentId)) updateSeat(ctx.db, id, { driver_id: personId });
   broadcastPeople(ctx, roomId);
 }
 
@@ -108,8 +107,9 @@ export function grantDrive(
 
 export function releaseDrive(ctx: ServerContext, { person, roomId }: RoomConnection, agentId: string | null): void {
   for (const request of requestsOf(ctx, roomId, person.id)) endRequest(ctx, request, 'drive-released');
-  const free = ctx.db.prepare('UPDATE seats SET driver_id = NULL WHERE id = ? AND driver_id = ?');
-  for (const { id } of agentsMeant(ctx, roomId, agentId)) free.run(id, person.id);
+  for (const { id, driver_id } of agentsMeant(ctx, roomId, agentId)) {
+    if (driver_id === person.id) updateSeat(ctx.db, id, { driver_id: null });
+  }
   broadcastPeople(ctx, roomId);
   toChannel(ctx, personInRoom(roomId, person.id)).emit('drive-released');
 }
@@ -120,10 +120,7 @@ export function awayFromControls(ctx: ServerContext, roomId: string, personId: s
   setTimeout(() => {
     if (!ctx.db.open || peopleOnline(ctx, roomId).has(personId)) return;
     for (const request of requestsOf(ctx, roomId, personId)) endRequest(ctx, request, 'drive-released');
-    const { changes } = ctx.db
-      .prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?')
-      .run(roomId, personId);
-    if (changes > 0) broadcastPeople(ctx, roomId);
+    if (clearDrivers(ctx.db, roomId, personId)) broadcastPeople(ctx, roomId);
   }, controlPatience(ctx).awayMs).unref();
 }
 

@@ -139,7 +139,7 @@ function byRoom<Row, T>(rows: Row[], read: (row: Row) => [roomId: string, value:
  * The sessions of a workspace that the person may open, latest activity first. Those that other people invited them to
  * stand with the personal ones. Every window asks every few seconds, so a few questions to the store do for all of them.
  */
-export function roomList(ctx: ServerContext, person: { id: string }, orgId: string | undefined): RoomListItem[] {
+export function roomList(ctx: ServerContext, person: { id: string }, orgId?: string | null): RoomListItem[] {
   const { db } = ctx;
   const workspace = workspaceOf(db, person, orgId);
   const rooms = db

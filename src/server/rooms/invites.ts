@@ -1,3 +1,4 @@
+import type { InviteLink } from '../../common/api/rooms';
 import type { InviteEmailResult } from '../../common/workspaces';
 import { serveInvitePage } from '../accounts/invite-page';
 import type { App, Person, ServerContext } from '../core/app';
@@ -9,7 +10,7 @@ import { mailInvites } from '../mail/mail';
 import { joinRoom } from './people';
 import { requireRoomRole, roomById } from './room';
 
-type InviteRole = 'viewer' | 'editor';
+type InviteRole = InviteLink['role'];
 
 interface InviteRow {
   code: string;
@@ -21,7 +22,7 @@ interface InviteRow {
   expires_at: number | null;
 }
 
-const inviteRecord = ({ code, role, max_uses, uses, created_at, expires_at }: InviteRow) => ({
+const inviteRecord = ({ code, role, max_uses, uses, created_at, expires_at }: InviteRow): InviteLink => ({
   code,
   role,
   maxUses: max_uses,

@@ -4,13 +4,14 @@ import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { runEngine } from '../runs/engine';
 import { broadcastPeople, putOut } from './people';
-import { requireRoomRole, roomAccess, roomById } from './room';
+import { requireRoomRole, roomAccess, roomById, updateRoom } from './room';
+import { clearDrivers } from './seat';
 
 /** Takes somebody out of a room, with the control that they had and the computers that they lent it. */
 function takeOut(ctx: ServerContext, roomId: string, personId: string, reason?: string): void {
   const { db } = ctx;
   db.prepare('DELETE FROM room_members WHERE room_id = ? AND person_id = ?').run(roomId, personId);
-  db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
+  clearDrivers(db, roomId, personId);
   if (!roomAccess(db, { id: personId }, roomId)) {
     // What runs there could go on reading the room for them.
     const lent = db
@@ -60,9 +61,7 @@ export function changeRole(
   requireOther(ctx, person, roomId, personId);
   transaction(ctx, () => {
     ctx.db.prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?').run(role, roomId, personId);
-    if (role === 'viewer') {
-      ctx.db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId);
-    }
+    if (role === 'viewer') clearDrivers(ctx.db, roomId, personId);
     broadcastPeople(ctx, roomId);
   });
 }
@@ -75,7 +74,7 @@ export function setVisibility(ctx: ServerContext, person: Person, roomId: string
     throw badInput('This session is in your personal workspace. Invite people to it instead.');
   }
   transaction(ctx, () => {
-    db.prepare('UPDATE rooms SET visibility = ? WHERE id = ?').run(visibility, roomId);
+    updateRoom(db, roomId, { visibility });
     if (visibility === 'team') return;
     const uninvited = db
       .prepare<[string], { person_id: string }>(
@@ -100,7 +99,7 @@ export function leaveWorkspaceRooms(ctx: ServerContext, orgId: string, personId:
     .get(orgId);
   for (const { id, role } of rooms) {
     if (role === 'owner' && heir) {
-      db.prepare('UPDATE rooms SET owner_id = ? WHERE id = ?').run(heir.person_id, id);
+      updateRoom(db, id, { owner_id: heir.person_id });
       db.prepare(
         `INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, 'owner', 0, ?)
          ON CONFLICT DO UPDATE SET role = 'owner'`,

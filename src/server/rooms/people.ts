@@ -1,3 +1,4 @@
+import type { RoomPerson } from '../../common/api/rooms';
 import { avatarColor } from '../../common/avatar-colors';
 import type { RoomMember, RoomParticipant, RoomRole } from '../../common/rooms';
 import type { ServerContext } from '../core/app';
@@ -7,6 +8,7 @@ import { afterCommit } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';
 import { roomChannel, toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
+import type { RoomRow } from './room';
 import { personInRoom } from './room';
 
 /** The connections of each room, by their ids. */
@@ -144,4 +146,18 @@ export function putOut(ctx: ServerContext, roomId: string, personId: string | nu
     toChannel(ctx, channel).emit('kicked', reason ?? null);
     ctx.io.in(channel).disconnectSockets(true);
   });
+}
+
+/** Names and pictures of those among `ids` who have to do with the room. Whoever wrote there may have left since. */
+export function peopleKnownTo(ctx: ServerContext, room: RoomRow, ids: string[]): RoomPerson[] {
+  return ctx.db
+    .prepare<unknown[], { userId: string; name: string; picture: string | null }>(
+      `SELECT p.id AS userId, p.name, p.picture_id AS picture FROM people p
+       WHERE p.id IN (SELECT value FROM json_each(@ids)) AND (
+         EXISTS (SELECT 1 FROM members m WHERE m.org_id = @org AND m.person_id = p.id)
+         OR EXISTS (SELECT 1 FROM room_members m WHERE m.room_id = @room AND m.person_id = p.id)
+         OR EXISTS (SELECT 1 FROM messages m WHERE m.room_id = @room AND m.sender_id = p.id))`,
+    )
+    .all({ ids: JSON.stringify(ids.slice(0, 200)), org: room.org_id, room: room.id })
+    .map(({ picture, ...each }) => ({ ...each, avatarUrl: pictureUrl(ctx, picture) }));
 }

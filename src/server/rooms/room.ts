@@ -2,6 +2,7 @@ import { mayInRoom, type RoomAction } from '../../common/room-rights';
 import type { ApprovalMode, ControlMode, RoomRole, RoomVisibility } from '../../common/rooms';
 import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
+import { updateRow } from '../core/update-row';
 import { isManager, roleIn } from '../workspaces/workspace-of';
 
 export interface RoomRow {
@@ -28,6 +29,22 @@ export const personInRoom = (roomId: string, personId: string) => `room:${roomId
 
 export const roomById = (db: Database, id: string) =>
   db.prepare<[string], RoomRow>('SELECT * FROM rooms WHERE id = ?').get(id);
+
+export function insertRoom(
+  db: Database,
+  room: Pick<RoomRow, 'id' | 'org_id' | 'owner_id' | 'name' | 'visibility' | 'control_mode' | 'approval_mode'>,
+): void {
+  db.prepare(
+    `INSERT INTO rooms (id, org_id, owner_id, name, visibility, control_mode, approval_mode, active_at, created_at)
+     VALUES (@id, @org_id, @owner_id, @name, @visibility, @control_mode, @approval_mode, @now, @now)`,
+  ).run({ ...room, now: Date.now() });
+}
+
+export const updateRoom = (db: Database, id: string, changes: Partial<Omit<RoomRow, 'id' | 'org_id'>>) =>
+  updateRow(db, 'rooms', id, changes);
+
+export const roomIdsIn = (db: Database, orgId: string) =>
+  db.prepare<[string], string>('SELECT id FROM rooms WHERE org_id = ?').pluck().all(orgId);
 
 /** A room as one of the people sees it who may open it. */
 export interface RoomAccess {

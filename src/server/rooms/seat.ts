@@ -2,6 +2,7 @@ import type { AgentAuthMode, AgentRuntime, AgentStatus, RoomAgent } from '../../
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
+import { updateRow } from '../core/update-row';
 
 /** An agent of a room. */
 export interface SeatRow {
@@ -45,6 +46,70 @@ export function seatOf(db: Database, roomId: string, agentId: string): SeatRow {
 /** The agents of a room in the order in which they came. */
 export const seatsOf = (db: Database, roomId: string): SeatRow[] =>
   db.prepare<[string], SeatRow>('SELECT * FROM seats WHERE room_id = ? ORDER BY created_at, rowid').all(roomId);
+
+type NewSeat = Pick<
+  SeatRow,
+  | 'id'
+  | 'room_id'
+  | 'label'
+  | 'backend'
+  | 'runtime'
+  | 'auth_mode'
+  | 'model_id'
+  | 'machine_id'
+  | 'repo_path'
+  | 'repo_url'
+  | 'starting_ref'
+  | 'branch'
+  | 'created_by'
+> &
+  Partial<Pick<SeatRow, 'kind' | 'face' | 'scope_path' | 'plan_mode' | 'auto_create_pr' | 'seed_context'>>;
+
+export function insertSeat(db: Database, seat: NewSeat): void {
+  db.prepare(
+    `INSERT INTO seats (id, room_id, label, kind, face, backend, runtime, auth_mode, plan_mode, model_id, machine_id,
+       repo_path, scope_path, repo_url, starting_ref, branch, auto_create_pr, seed_context, created_by, created_at)
+     VALUES (@id, @room_id, @label, @kind, @face, @backend, @runtime, @auth_mode, @plan_mode, @model_id, @machine_id,
+       @repo_path, @scope_path, @repo_url, @starting_ref, @branch, @auto_create_pr, @seed_context, @created_by, @now)`,
+  ).run({
+    kind: null,
+    face: null,
+    scope_path: null,
+    plan_mode: 0,
+    auto_create_pr: 0,
+    seed_context: 0,
+    ...seat,
+    now: Date.now(),
+  });
+}
+
+/** Says whether anything changed. Status and branch have rules, and functions of their own. */
+export const updateSeat = (
+  db: Database,
+  id: string,
+  changes: Partial<Omit<SeatRow, 'id' | 'room_id' | 'status' | 'branch'>>,
+) => updateRow(db, 'seats', id, changes);
+
+/** A stopped agent stays stopped. */
+export function setSeatStatus(db: Database, id: string, status: AgentStatus): void {
+  db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, id);
+}
+
+/** Says whether it is another branch; the pull request belonged to the one before. */
+export const setSeatBranch = (db: Database, id: string, branch: string): boolean =>
+  db.prepare('UPDATE seats SET branch = ?, pr_url = NULL WHERE id = ? AND branch IS NOT ?').run(branch, id, branch)
+    .changes > 0;
+
+/** Counts only while the agent is still on the pull request's branch. */
+export function setBranchPullRequest(db: Database, id: string, branch: string, prUrl: string): void {
+  db.prepare('UPDATE seats SET pr_url = ? WHERE id = ? AND branch = ?').run(prUrl, id, branch);
+}
+
+/** Ends the control of a room's agents, everybody's or one person's, and says whether anybody had it. */
+export const clearDrivers = (db: Database, roomId: string, personId: string | null = null): boolean =>
+  db
+    .prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ifnull(?, driver_id)')
+    .run(roomId, personId).changes > 0;
 
 /** The folder in which the agent works, or null before it has one. */
 export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {

@@ -135,3 +135,6 @@ export function messagesBefore(
   }
   return { messages: messages.reverse(), hasMore: false };
 }
+
+export const deleteMessagesIn = (db: Database, roomId: string) =>
+  db.prepare('DELETE FROM messages WHERE room_id = ?').run(roomId);

@@ -1,7 +1,8 @@
+import type { NewRoomAgent } from '../../../common/api/room-agents';
 import { parseGithubHttpsRepo } from '../../../common/github-repo';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
 import { prepareMachineRepo } from '../../api/machines';
-import { addRoomAgent, type NewRoomAgent, validateAgentScope } from '../../api/rooms';
+import { addRoomAgent, validateAgentScope } from '../../api/rooms';
 import { settingsHref } from '../../navigation/settings-href';
 import { cloudBackendName, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';

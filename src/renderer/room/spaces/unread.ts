@@ -1,5 +1,6 @@
 /** What a person hasn't seen in a room's spaces. */
 
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { readStoredRecord, writeStored } from '../../lib/page-storage';
 import type { SpaceEntry } from './space-entry';
@@ -11,7 +12,7 @@ export interface ChannelUnread {
   mentions: number;
 }
 
-export const SPACE_UNREAD_CHANNEL = 'space';
+export const SPACE_UNREAD_CHANNEL = SPACE_CHANNEL_ID;
 
 export const spaceChannel = (spaceId: string): string =>
   spaceId === GENERAL_SPACE_ID ? SPACE_UNREAD_CHANNEL : `${SPACE_UNREAD_CHANNEL}:${spaceId}`;

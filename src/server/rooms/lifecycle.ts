@@ -1,0 +1,45 @@
+import type { z } from 'zod';
+import type { newRoom } from '../../common/api/rooms';
+import type { Person, ServerContext } from '../core/app';
+import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
+import { deleteMessagesIn } from '../runs/messages';
+import { workspaceOf } from '../workspaces/workspace-of';
+import { joinRoom, putOut } from './people';
+import { insertRoom, type RoomAccess, roomIdsIn, updateRoom } from './room';
+
+/** Makes a room with the person as its host, and gives its id. */
+export function createRoom(ctx: ServerContext, person: Person, wanted: z.output<typeof newRoom>): string {
+  const { db } = ctx;
+  const workspace = workspaceOf(db, person, wanted.orgId);
+  const id = newId('room_');
+  transaction(ctx, () => {
+    insertRoom(db, {
+      id,
+      org_id: workspace.id,
+      owner_id: person.id,
+      name: wanted.name,
+      visibility: workspace.isPersonal ? 'private' : (wanted.visibility ?? 'team'),
+      control_mode: wanted.controlMode,
+      approval_mode: wanted.approvalMode,
+    });
+    db.prepare(
+      "INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, 'owner', 0, ?)",
+    ).run(id, person.id, Date.now());
+  });
+  return id;
+}
+
+/** Wakes a stopped room, and puts the person on its roster. */
+export function openRoom(ctx: ServerContext, person: Person, { room, hasJoined }: RoomAccess): void {
+  if (room.status === 'stopped') updateRoom(ctx.db, room.id, { status: 'active' });
+  if (!hasJoined) joinRoom(ctx, person.id, room.id, 'editor', false);
+}
+
+/** The rooms themselves go with their workspace; their messages and connections don't. */
+export function endWorkspaceRooms(ctx: ServerContext, orgId: string): void {
+  for (const id of roomIdsIn(ctx.db, orgId)) {
+    deleteMessagesIn(ctx.db, id);
+    putOut(ctx, id, null, 'This workspace was deleted');
+  }
+}

@@ -1,0 +1,67 @@
+import { roomEndpoints } from '../../common/api/rooms';
+import type { App, Person, ServerContext } from '../core/app';
+import { serve } from '../core/serve';
+import { roomChannel, toChannel } from '../runs/messages';
+import { exportRoom } from './export';
+import { roomInfo, roomList } from './info';
+import { createInvite, inviteByEmail, invitesOf, joinByInvite, revokeInvite } from './invites';
+import { createRoom, openRoom } from './lifecycle';
+import { changeRole, removeFromRoom, setVisibility } from './membership';
+import { membersOfRoom, peopleKnownTo } from './people';
+import { ackReview } from './reviews';
+import { requireRoomRole, updateRoom } from './room';
+
+export function roomRoutes(api: App, ctx: ServerContext): void {
+  const { db } = ctx;
+  const readable = (person: Person, roomId: string) => requireRoomRole(db, person, roomId, 'read');
+  /** The room as the person sees it now, after whatever was changed. */
+  const info = (person: Person, roomId: string) => roomInfo(ctx, readable(person, roomId));
+
+  serve(api, roomEndpoints, {
+    'GET /rooms': ({ person, query }) => roomList(ctx, person, query.orgId),
+    'POST /rooms': ({ person, body }) => info(person, createRoom(ctx, person, body)),
+    'GET /rooms/:id': ({ person, params }) => info(person, params.id),
+    'POST /rooms/:id/open': ({ person, params }) => {
+      openRoom(ctx, person, readable(person, params.id));
+      return info(person, params.id);
+    },
+    'PATCH /rooms/:id/settings': ({ person, params, body }) => {
+      const { room } = requireRoomRole(db, person, params.id, 'manage');
+      updateRoom(db, room.id, { control_mode: body.controlMode, approval_mode: body.approvalMode });
+      if (body.controlMode) toChannel(ctx, roomChannel(room.id)).emit('control-mode-updated', body.controlMode);
+      return info(person, room.id);
+    },
+    'PATCH /rooms/:id/visibility': ({ person, params, body }) => {
+      setVisibility(ctx, person, params.id, body.visibility);
+      return info(person, params.id);
+    },
+    'POST /rooms/:id/pings/:pingId/ack': ({ person, params }) => ({
+      ping: ackReview(ctx, person, params.id, params.pingId),
+    }),
+
+    'GET /rooms/:id/people': ({ person, params, query }) => ({
+      people: peopleKnownTo(ctx, readable(person, params.id).room, query.ids.split(',')),
+    }),
+    'GET /rooms/:id/members': ({ person, params }) => ({
+      members: membersOfRoom(ctx, readable(person, params.id).room.id),
+    }),
+    'PATCH /rooms/:id/members/:userId': ({ person, params, body }) => {
+      changeRole(ctx, person, params.id, params.userId, body.role);
+      return { members: membersOfRoom(ctx, params.id) };
+    },
+    'POST /rooms/:id/members/remove': ({ person, params, body }) => removeFromRoom(ctx, person, params.id, body.userId),
+
+    'GET /auth/:id/invites': ({ person, params }) => ({ invites: invitesOf(db, person, params.id) }),
+    'POST /auth/:id/invite': ({ person, params, body }) => {
+      requireRoomRole(db, person, params.id, 'manage');
+      return createInvite(db, params.id, { role: body.role, maxUses: body.maxUses ?? null });
+    },
+    'POST /auth/:id/invite/email': ({ person, params, body }) => inviteByEmail(ctx, person, params.id, body),
+    'DELETE /auth/invite/:code': ({ person, params }) => revokeInvite(db, person, params.code),
+    'POST /auth/invite/:code/join': ({ person, params }) => ({ roomId: joinByInvite(ctx, person.id, params.code) }),
+  });
+
+  api.get<{ Params: { id: string } }>('/rooms/:id/export', ({ person, params }, reply) =>
+    reply.type('application/json; charset=utf-8').send(exportRoom(ctx, readable(person, params.id))),
+  );
+}
