@@ -12,9 +12,15 @@ type Input<E, Part extends 'query' | 'body'> =
 
 type Params<Route> = keyof ParamsOf<Route> extends never ? { params?: never } : { params: ParamsOf<Route> };
 
-type Options<Route, E> = Params<Route> & Input<E, 'query'> & Input<E, 'body'> & Omit<ApiRequest, 'method' | 'body'>;
+interface CommonOptions extends Omit<ApiRequest, 'method' | 'body'> {
+  /** Sends an empty text of the query too, which is else left out. */
+  sendEmpty?: boolean;
+}
 
-interface UntypedOptions extends ApiRequest {
+type Options<Route, E> = Params<Route> & Input<E, 'query'> & Input<E, 'body'> & CommonOptions;
+
+interface UntypedOptions extends CommonOptions {
+  body?: unknown;
   params?: Record<string, string>;
   query?: Parameters<typeof query>[0];
 }
@@ -25,9 +31,12 @@ export function client<Table extends Endpoints>() {
     route: Route,
     options: Options<Route, Table[Route]>,
   ): Promise<AnswerOf<Table[Route]>> => {
-    const { params = {}, query: values, ...request } = options as UntypedOptions;
+    const { params = {}, query: values, sendEmpty, ...request } = options as UntypedOptions;
     const { method, path } = splitRoute(route);
     const filled = path.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(params[name]!));
-    return apiJson(filled + (values ? query(values) : ''), { ...request, ...(method !== 'GET' && { method }) });
+    return apiJson(filled + (values ? query(values, sendEmpty) : ''), {
+      ...request,
+      ...(method !== 'GET' && { method }),
+    });
   };
 }

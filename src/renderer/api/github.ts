@@ -1,9 +1,10 @@
+import type { hostedEndpoints } from '../../common/api/hosted';
 import type { keyEndpoints } from '../../common/api/keys';
-import type { AgentBackendOption, GithubStatus } from '../../common/workspaces';
+import type { GithubStatus } from '../../common/workspaces';
 import { client } from './client';
 import { type ApiRequest, apiJson, workspaceQs, workspaceQuery } from './request';
 
-const call = client<typeof keyEndpoints>();
+const call = client<typeof keyEndpoints & typeof hostedEndpoints>();
 
 export type WorkspaceGithubStatus = GithubStatus;
 
@@ -63,8 +64,4 @@ export const fetchRepositories = async (body: { authMode?: string; orgId?: strin
   (await call('POST /repositories', { body, failure: 'quiet', fallback: 'Failed to list repositories' })).repositories;
 
 export const fetchAgentBackends = async (orgId?: string) =>
-  (
-    await apiJson<{ backends: AgentBackendOption[] }>(`/agent-backends${workspaceQs(orgId)}`, {
-      fallback: 'Failed to load agents',
-    })
-  ).backends;
+  (await call('GET /agent-backends', { query: workspaceQuery(orgId), fallback: 'Failed to load agents' })).backends;

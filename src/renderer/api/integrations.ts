@@ -1,17 +1,16 @@
-import type { InstantApp, InstantTool, RoomInstantState } from '../../common/hosted-apps';
-import { apiJson, query, segment } from './request';
+import type { integrationEndpoints } from '../../common/api/integrations';
+import { client } from './client';
 
-const hub = (orgId: string) => `/integrations/${segment(orgId)}`;
-const roomInstant = (orgId: string, roomId: string) => `${hub(orgId)}/rooms/${segment(roomId)}/instant`;
+const call = client<typeof integrationEndpoints>();
 
 export const searchInstantApps = async (orgId: string, q: string) =>
-  (await apiJson<{ apps: InstantApp[] }>(`${hub(orgId)}/instant/apps${query({ q: q.trim() })}`)).apps;
+  (await call('GET /integrations/:orgId/instant/apps', { params: { orgId }, query: { q: q.trim() } })).apps;
 
 export const fetchInstantTools = (orgId: string, toolkit: string) =>
-  apiJson<{ tools: InstantTool[]; priceLabel?: string }>(`${hub(orgId)}/instant/apps/${segment(toolkit)}/tools`);
+  call('GET /integrations/:orgId/instant/apps/:toolkit/tools', { params: { orgId, toolkit } });
 
 export const fetchRoomInstant = (orgId: string, roomId: string) =>
-  apiJson<RoomInstantState>(roomInstant(orgId, roomId));
+  call('GET /integrations/:orgId/rooms/:roomId/instant', { params: { orgId, roomId } });
 
 export const setRoomInstant = (orgId: string, roomId: string, toolkit: string, enabled: boolean) =>
-  apiJson<RoomInstantState>(roomInstant(orgId, roomId), { method: 'PUT', body: { toolkit, enabled } });
+  call('PUT /integrations/:orgId/rooms/:roomId/instant', { params: { orgId, roomId }, body: { toolkit, enabled } });

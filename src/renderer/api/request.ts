@@ -94,8 +94,10 @@ export async function apiSend(path: string, request?: ApiRequest): Promise<void>
 }
 
 /** "?a=1&b=2" of the values that are set, or nothing. */
-export function query(values: Record<string, string | number | boolean | null | undefined>): string {
-  const set = Object.entries(values).filter(([, value]) => value !== undefined && value !== null && value !== '');
+export function query(values: Record<string, string | number | boolean | null | undefined>, sendEmpty = false): string {
+  const set = Object.entries(values).filter(
+    ([, value]) => value !== undefined && value !== null && (sendEmpty || value !== ''),
+  );
   return set.length === 0 ? '' : `?${new URLSearchParams(set.map(([key, value]) => [key, String(value)]))}`;
 }
 

@@ -1,5 +1,7 @@
-import type { AttachedSkill, Skill } from '../../common/skills';
-import { type ApiRequest, apiJson, query, segment } from './request';
+import type { skillEndpoints } from '../../common/api/skills';
+import { client } from './client';
+
+const call = client<typeof skillEndpoints>();
 
 export interface SkillFilter {
   org?: string | null;
@@ -11,10 +13,10 @@ export interface SkillFilter {
 
 export const fetchSkills = async ({ org, q, mine, categoryId, publisherId }: SkillFilter = {}) =>
   (
-    await apiJson<{ skills: Skill[] }>(
-      `/skills${query({ org, q: q?.trim(), mine: mine ? 1 : undefined, categoryId, publisherId })}`,
-      { fallback: 'Failed to load skills' },
-    )
+    await call('GET /skills', {
+      query: { org, q: q?.trim(), mine: mine ? '1' : undefined, categoryId, publisherId },
+      fallback: 'Failed to load skills',
+    })
   ).skills;
 
 export interface AgentSkill {
@@ -24,35 +26,42 @@ export interface AgentSkill {
   org?: string | null;
 }
 
-async function ofAgent(
-  { roomId, agentId, org }: Omit<AgentSkill, 'skillId'>,
-  path: string,
-  request: ApiRequest,
-): Promise<AttachedSkill[]> {
-  const agent = `/rooms/${segment(roomId)}/agents/${segment(agentId)}`;
-  return (await apiJson<{ skills: AttachedSkill[] }>(`${agent}/skills${path}${query({ org })}`, request)).skills;
-}
+export const fetchAgentSkills = async (id: string, agentId: string, org?: string | null) =>
+  (
+    await call('GET /rooms/:id/agents/:agentId/skills', {
+      params: { id, agentId },
+      query: { org },
+      fallback: 'Failed to load attached skills',
+    })
+  ).skills;
 
-export const fetchAgentSkills = (roomId: string, agentId: string, org?: string | null) =>
-  ofAgent({ roomId, agentId, org }, '', { fallback: 'Failed to load attached skills' });
+const about = ({ roomId, agentId, skillId, org }: AgentSkill) => ({
+  params: { id: roomId, agentId, skillId },
+  query: { org },
+  body: { org: org || undefined },
+});
 
-export const attachSkillToAgent = (target: AgentSkill) =>
-  ofAgent(target, '', {
-    method: 'POST',
-    body: { skillId: target.skillId, org: target.org || undefined },
-    fallback: 'Failed to attach skill',
-  });
+export const attachSkillToAgent = async (target: AgentSkill) =>
+  (
+    await call('POST /rooms/:id/agents/:agentId/skills', {
+      ...about(target),
+      body: { skillId: target.skillId, org: target.org || undefined },
+      fallback: 'Failed to attach skill',
+    })
+  ).skills;
 
-export const pinSkillToLatest = (target: AgentSkill) =>
-  ofAgent(target, `/${segment(target.skillId)}/pin`, {
-    method: 'POST',
-    body: { org: target.org || undefined },
-    fallback: 'Failed to update the skill pin',
-  });
+export const pinSkillToLatest = async (target: AgentSkill) =>
+  (
+    await call('POST /rooms/:id/agents/:agentId/skills/:skillId/pin', {
+      ...about(target),
+      fallback: 'Failed to update the skill pin',
+    })
+  ).skills;
 
-export const detachSkillFromAgent = (target: AgentSkill) =>
-  ofAgent(target, `/${segment(target.skillId)}`, {
-    method: 'DELETE',
-    body: { org: target.org || undefined },
-    fallback: 'Failed to detach skill',
-  });
+export const detachSkillFromAgent = async (target: AgentSkill) =>
+  (
+    await call('DELETE /rooms/:id/agents/:agentId/skills/:skillId', {
+      ...about(target),
+      fallback: 'Failed to detach skill',
+    })
+  ).skills;

@@ -1,28 +1,22 @@
-import { z } from 'zod';
+import type { z } from 'zod';
+import { gitActionBodies as bodies, type GitActionName } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import { badInput, conflict } from '../core/failure';
 
-const text = z.string();
-const paths = z.array(text);
-
-const plain = (action: 'push' | 'pull' | 'fetch' | 'abort' | 'continue') => z.unknown().transform(() => ({ action }));
-
 /** What the page sends for the actions of its git panel, turned into what workers know. */
-const PAGE_ACTIONS: Record<string, z.ZodType<WorkerGitAction>> = {
-  commit: z
-    .object({ message: text, mode: z.enum(['all', 'staged']).default('all') })
-    .transform((body) => ({ action: 'commit', ...body })),
-  push: plain('push'),
-  pull: plain('pull'),
-  fetch: plain('fetch'),
-  abort: plain('abort'),
-  continue: plain('continue'),
-  checkout: z.object({ branch: text }).transform(({ branch }) => ({ action: 'checkout', branch })),
-  branch: z.object({ branch: text }).transform(({ branch }) => ({ action: 'create', branch })),
-  discard: z.object({ path: text.default('') }).transform(({ path }) => ({ action: 'discard', path })),
-  stage: z.object({ paths }).transform((body) => ({ action: 'stage', ...body })),
-  unstage: z.object({ paths }).transform((body) => ({ action: 'unstage', ...body })),
-  stash: z.object({ op: z.enum(['push', 'pop']) }).transform(({ op }) => ({ action: 'stash', op })),
+const PAGE_ACTIONS: Record<Exclude<GitActionName, 'sync'>, z.ZodType<WorkerGitAction>> = {
+  commit: bodies.commit.transform((body) => ({ action: 'commit', ...body })),
+  push: bodies.push.transform(() => ({ action: 'push' })),
+  pull: bodies.pull.transform(() => ({ action: 'pull' })),
+  fetch: bodies.fetch.transform(() => ({ action: 'fetch' })),
+  abort: bodies.abort.transform(() => ({ action: 'abort' })),
+  continue: bodies.continue.transform(() => ({ action: 'continue' })),
+  checkout: bodies.checkout.transform(({ branch }) => ({ action: 'checkout', branch })),
+  branch: bodies.branch.transform(({ branch }) => ({ action: 'create', branch })),
+  discard: bodies.discard.transform(({ path }) => ({ action: 'discard', path })),
+  stage: bodies.stage.transform(({ paths }) => ({ action: 'stage', paths })),
+  unstage: bodies.unstage.transform(({ paths }) => ({ action: 'unstage', paths })),
+  stash: bodies.stash.transform(({ op }) => ({ action: 'stash', op })),
 };
 
 /** Reads an action of the git panel. "sync" takes over what the room's agents have integrated. */
@@ -31,7 +25,7 @@ export function readGitAction(name: string, body: unknown, integrationBranch: st
     if (!integrationBranch) throw conflict('This session has no integration branch yet.');
     return { action: 'sync', branch: integrationBranch };
   }
-  const known = Object.hasOwn(PAGE_ACTIONS, name) ? PAGE_ACTIONS[name] : undefined;
+  const known = Object.hasOwn(PAGE_ACTIONS, name) ? PAGE_ACTIONS[name as keyof typeof PAGE_ACTIONS] : undefined;
   if (!known) throw badInput('Unknown git action');
   const read = known.safeParse(body ?? {});
   if (!read.success) throw badInput(`The request has no valid “${read.error.issues[0]?.path.join('.')}”.`);

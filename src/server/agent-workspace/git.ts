@@ -1,4 +1,5 @@
-import type { WorkerGitAction, WorkspaceGitSnapshot } from '../../common/worker';
+import type { WorkspaceGit } from '../../common/api/agent-workspace';
+import type { WorkerGitAction } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { machineLink } from '../machines/link';
@@ -9,17 +10,11 @@ import type { AgentFolder } from './agent-folder';
 import { githubTokenOn } from './github-token-on';
 import { pullRequestsOf } from './pull-requests';
 
-/** The git state of an agent's folder as the page shows it: without a branch there is none, not "HEAD". */
-export interface AgentGit extends WorkspaceGitSnapshot {
-  /** The pull request that was opened for the branch. */
-  prUrl?: string;
-}
-
 /** The worker cuts a commit here without saying so. */
 const MAX_DIFF = 400_000;
 const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
 
-export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<AgentGit> {
+export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
   const { integration_branch: integrationBranch } = folder.room;
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
   const branch = followBranch(ctx, folder.seat, snapshot.branch);

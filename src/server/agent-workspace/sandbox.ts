@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import type { SandboxAuthStatus } from '../../common/api/agent-workspace';
 import { avatarColor } from '../../common/avatar-colors';
 import type { AgentBackendKind } from '../../common/worker';
 import type { Person, ServerContext } from '../core/app';
@@ -59,7 +60,12 @@ export function sandboxSeat(db: Database, person: Person, roomId: string, agentI
 }
 
 /** Whether the agent's own tool is signed in, and how people sign it in or go on with its conversation. */
-export async function sandboxAuth(ctx: ServerContext, person: Person, roomId: string, agentId: string) {
+export async function sandboxAuth(
+  ctx: ServerContext,
+  person: Person,
+  roomId: string,
+  agentId: string,
+): Promise<SandboxAuthStatus> {
   const { seat, room, commands } = sandboxSeat(ctx.db, person, roomId, agentId);
   const { login, resume, status, signedIn } = commands;
   await wakeHosted(ctx, seat, room.org_id);

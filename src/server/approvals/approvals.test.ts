@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RunPromptPayload } from '../../common/worker';
 import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { gateBeat } from './index';
+import { gateBeat } from './routes';
 
 let server: TestServer;
 let owner: TestPerson;

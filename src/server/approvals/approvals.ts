@@ -1,4 +1,3 @@
-import type { FastifyReply } from 'fastify';
 import type { ToolApprovalRequest } from '../../common/chat';
 import { mayInRoom } from '../../common/room-rights';
 import type { ServerContext } from '../core/app';
@@ -68,13 +67,6 @@ export interface Asker extends Pick<RunRow, 'room_id' | 'agent_id'> {
   /** The run, if it is one. */
   id?: string;
   personName?: string;
-}
-
-/** Ends with the request, also when whoever sent it goes away before there is an answer. */
-export function untilClosed({ raw }: FastifyReply): AbortSignal {
-  const closed = new AbortController();
-  raw.once('close', () => closed.abort());
-  return closed.signal;
 }
 
 /** Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. */

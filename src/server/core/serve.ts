@@ -2,6 +2,7 @@ import type { FastifyRequest } from 'fastify';
 import type { z } from 'zod';
 import { type Answer, type Endpoint, type Endpoints, type ParamsOf, splitRoute } from '../../common/api/endpoint';
 import type { App, Person } from './app';
+import { untilClosed } from './until-closed';
 
 type Parsed<E, Part extends 'query' | 'body'> =
   E extends Record<Part, infer Schema extends z.ZodType> ? z.output<Schema> : undefined;
@@ -14,6 +15,8 @@ interface Call<Route, E> {
   body: Parsed<E, 'body'>;
   headers: FastifyRequest['headers'];
   ip: string;
+  /** For work that waits: the signal aborts when the caller has left. */
+  untilClosed(): AbortSignal;
 }
 
 type Result<E> = E extends { answer: Answer<infer T> } ? T | Promise<T> : unknown;
@@ -34,7 +37,16 @@ export function serve<Table extends Endpoints>(api: App, table: Table, handlers:
       bodyLimit,
       schema: { ...(query && { querystring: query }), ...(body && { body }) },
       handler: async (request, reply) => {
-        const result = await handle(request);
+        const { person, params, query, body, headers, ip } = request;
+        const result = await handle({
+          person,
+          params,
+          query,
+          body,
+          headers,
+          ip,
+          untilClosed: () => untilClosed(reply),
+        });
         return answer ? reply.status(status).send(result) : reply.status(204).send();
       },
     });

@@ -1,9 +1,8 @@
 import type { Feature } from '../core/app';
 import { afterCommit } from '../core/transaction';
 import { runEngine } from '../runs/engine';
-import { workspaceOf } from '../workspaces/workspace-of';
-import { agentBackends } from './backends';
 import { removeHosted } from './hosted';
+import { hostedRoutes } from './routes';
 
 /** The agents that this server runs itself: where the app says "cloud". */
 export const hosted: Feature = {
@@ -16,9 +15,7 @@ export const hosted: Feature = {
       runEngine(ctx).failOn(id, 'The server was restarted while the agent worked. Tell it to go on.');
     }
 
-    api.get<{ Querystring: { orgId?: string } }>('/agent-backends', async ({ person, query }) => ({
-      backends: await agentBackends(ctx, person, workspaceOf(db, person, query.orgId)),
-    }));
+    hostedRoutes(api, ctx);
 
     events.on('workspace-ending', (orgId) => {
       const agents = db

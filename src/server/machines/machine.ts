@@ -1,11 +1,13 @@
 import type { Namespace } from 'socket.io';
+import type { MachinePatch, MachineRun } from '../../common/api/machines';
 import type { ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
 import type { Machine } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { forbidden, notFound } from '../core/failure';
+import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
+import { updateRow } from '../core/update-row';
 import { isManager, roleIn, workspaceOf, workspacesOf } from '../workspaces/workspace-of';
 
 export interface MachineRow {
@@ -38,13 +40,6 @@ export const isOnline = (ctx: ServerContext, machineId: string) =>
   workers(ctx).adapter.rooms.has(machineRoom(machineId));
 
 type WorkerInfo = Parameters<WorkerToServer['worker:info']>[0];
-
-export interface MachineRun {
-  roomId: string;
-  roomName: string;
-  agentId: string;
-  agentLabel: string;
-}
 
 /** What machines are working on. Whoever starts runs on them puts a book of its own here. */
 export interface RunBook {
@@ -124,7 +119,7 @@ export function machineRecord(ctx: ServerContext, person: { id: string }, row: M
 }
 
 /** The person's own machines and the team's that they may use; without an `orgId` those of all their teams. */
-export function machinesOf(ctx: ServerContext, person: { id: string }, orgId?: string): Machine[] {
+export function machinesOf(ctx: ServerContext, person: { id: string }, orgId?: string | null): Machine[] {
   const { db } = ctx;
   const scopes = orgId ? [workspaceOf(db, person, orgId)] : workspacesOf(db, person);
   return db
@@ -202,4 +197,45 @@ export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
     connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
     connection.disconnectSockets(true);
   });
+}
+
+export function removeTeamMachines(ctx: ServerContext, orgId: string): void {
+  const machines = ctx.db.prepare<[string], MachineRow>('SELECT * FROM machines WHERE org_id = ?').all(orgId);
+  for (const machine of machines) removeMachine(ctx, machine);
+}
+
+/** People who left meanwhile drop out of the choice; the app may still send them. */
+export const membersAmong = (db: Database, orgId: string, ids: string[]) =>
+  [...new Set(ids)].filter((id) => roleIn(db, orgId, id));
+
+export function changeMachine(ctx: ServerContext, machine: MachineRow, patch: MachinePatch): MachineRow {
+  const { db } = ctx;
+  const { name, maxConcurrent, allowedRoots, visibility, memberIds, keyPolicy, terminalEnabled } = patch;
+  const changesAccess = [visibility, memberIds, keyPolicy, terminalEnabled].some((field) => field !== undefined);
+  if (changesAccess && !machine.org_id) throw badInput('Only you can use this machine, so it has no access settings.');
+  updateRow(db, 'machines', machine.id, {
+    name,
+    max_concurrent: maxConcurrent,
+    allowed_roots: allowedRoots && JSON.stringify([...new Set(allowedRoots)]),
+    visibility,
+    member_ids: memberIds && JSON.stringify(membersAmong(db, machine.org_id!, memberIds)),
+    key_policy: keyPolicy,
+    terminal_enabled: terminalEnabled === undefined ? undefined : +terminalEnabled,
+  });
+  const changed = machineById(db, machine.id)!;
+  if (maxConcurrent !== undefined || allowedRoots) sendMachineSettings(ctx, changed);
+  return changed;
+}
+
+/** The computer at which the person most likely sits. */
+export function ownComputer(ctx: ServerContext, personId: string): MachineRow {
+  const own = ctx.db
+    .prepare<[string], MachineRow>(
+      `SELECT * FROM machines WHERE person_id = ? AND org_id IS NULL AND hosted_agent IS NULL AND client = 'desktop'
+       ORDER BY last_seen_at DESC`,
+    )
+    .all(personId)
+    .find(({ id }) => isOnline(ctx, id));
+  if (!own) throw conflict('None of your computers is connected. Start Nuvra on the one with the folder.');
+  return own;
 }

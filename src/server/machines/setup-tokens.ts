@@ -1,7 +1,9 @@
+import type { ConnectingMachine } from '../../common/api/machines';
 import type { Machine, MachineSetupToken } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
 import { hashCode, newCode, newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
 import type { MachineRow } from './machine';
 
 const DAY = 24 * 60 * 60 * 1000;
@@ -85,17 +87,15 @@ export function createSetupToken(db: Database, person: { id: string }, wanted: N
 export const setupTokenById = (db: Database, id: string) =>
   db.prepare<[string], TokenRow>('SELECT * FROM setup_tokens WHERE id = ?').get(id);
 
-export interface ConnectingMachine {
-  token: string;
-  hostname: string;
-  os: string;
-  arch: string;
-  name?: string;
-}
+export const deleteSetupToken = (db: Database, id: string) =>
+  db.prepare('DELETE FROM setup_tokens WHERE id = ?').run(id);
+
+export const deleteSetupTokensOf = (db: Database, orgId: string, personId: string) =>
+  db.prepare('DELETE FROM setup_tokens WHERE org_id = ? AND person_id = ?').run(orgId, personId);
 
 /** Lets a machine in with a setup token. It gets the id that its worker announces, and a sign-in of its own. */
 export function connectMachine(db: Database, machine: ConnectingMachine) {
-  return db.transaction(() => {
+  return transaction({ db }, () => {
     const token = db
       .prepare<unknown[], TokenRow>(`UPDATE setup_tokens SET uses = uses + 1 WHERE hash = ? AND ${PENDING} RETURNING *`)
       .get(hashCode(machine.token), Date.now());
@@ -123,5 +123,5 @@ export function connectMachine(db: Database, machine: ConnectingMachine) {
       Date.now(),
     );
     return { machineId: id, credential, name };
-  })();
+  });
 }

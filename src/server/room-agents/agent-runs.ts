@@ -3,7 +3,7 @@ import type { AgentStatus, AgentUsage } from '../../common/rooms';
 import type { RunUsage } from '../../common/worker';
 import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
-import { GATE_PATH } from '../approvals/index';
+import { GATE_PATH } from '../approvals/routes';
 import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';

@@ -1,9 +1,10 @@
+import type { SkillInput } from '../../common/api/skills';
 import type { Database } from '../core/database';
 import findTheCause from './built-in/find-the-cause.md?raw';
 import pullRequest from './built-in/pull-request.md?raw';
 import reviewChanges from './built-in/review-changes.md?raw';
 import writeTests from './built-in/write-tests.md?raw';
-import { addSkill, type SkillInput, type SkillRow, saveSkill } from './skill';
+import { addSkill, type SkillRow, saveSkill } from './skill';
 
 const skill = (
   name: string,

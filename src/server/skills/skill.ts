@@ -1,10 +1,10 @@
-import { z } from 'zod';
-import { normalizeSkillPath, SKILL_ENTRY_FILE, sortSkillFiles } from '../../common/skill-files';
+import { SKILL_CATEGORIES, type SkillInput } from '../../common/api/skills';
 import type { Skill, SkillFile, SkillVisibility } from '../../common/skills';
 import type { Person } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
 import { isManager, roleIn, type Workspace } from '../workspaces/workspace-of';
 
 export interface SkillRow {
@@ -20,59 +20,6 @@ export interface SkillRow {
   created_at: number;
   updated_at: number;
 }
-
-/** What skills are sorted by, in the order in which people see them. */
-export const SKILL_CATEGORIES = [
-  { id: 'development', name: 'Development' },
-  { id: 'review', name: 'Review' },
-  { id: 'testing', name: 'Testing' },
-  { id: 'design', name: 'Design' },
-  { id: 'data', name: 'Data' },
-  { id: 'operations', name: 'Operations' },
-  { id: 'writing', name: 'Writing' },
-] as const;
-
-const MAX_TEXT = 4 * 1024 * 1024;
-
-function readFiles(files: SkillFile[], context: z.RefinementCtx): SkillFile[] {
-  const refuse = (message: string) => {
-    context.addIssue({ code: 'custom', message });
-    return z.NEVER;
-  };
-  const byPath = new Map<string, SkillFile>();
-  for (const { path: raw, content } of files) {
-    try {
-      const path = normalizeSkillPath(raw);
-      if (byPath.has(path)) return refuse(`There are two files at ${path}.`);
-      byPath.set(path, { path, content });
-    } catch (error) {
-      return refuse((error as Error).message);
-    }
-  }
-  if (!byPath.has(SKILL_ENTRY_FILE)) return refuse(`A skill needs a ${SKILL_ENTRY_FILE}, which agents read first.`);
-  if (files.reduce((sum, { content }) => sum + content.length, 0) > MAX_TEXT) {
-    return refuse('The files of a skill can hold 4 MB of text at most.');
-  }
-  return sortSkillFiles([...byPath.values()]);
-}
-
-export const skillInput = z.object({
-  name: z.string().trim().min(1, 'The skill needs a name.').max(120, 'The name can have at most 120 characters.'),
-  description: z.string().trim().max(2000, 'The description can have at most 2000 characters.').default(''),
-  visibility: z.enum(['private', 'workspace', 'public']),
-  categoryId: z
-    .enum(
-      SKILL_CATEGORIES.map(({ id }) => id),
-      'That category doesn’t exist.',
-    )
-    .nullish(),
-  tags: z.array(z.string().trim().min(1).max(40)).max(20, 'A skill can have at most 20 tags.').default([]),
-  files: z
-    .array(z.object({ path: z.string(), content: z.string() }))
-    .max(200)
-    .transform(readFiles),
-});
-export type SkillInput = z.output<typeof skillInput>;
 
 const skillById = (db: Database, id: string) =>
   db.prepare<[string], SkillRow>('SELECT * FROM skills WHERE id = ?').get(id);
@@ -170,7 +117,7 @@ const keepFiles = (db: Database, id: string, revision: number, files: string) =>
 type Origin = { id: string; orgId: string | null; ownerId: string | null };
 
 export function addSkill(db: Database, { id, orgId, ownerId }: Origin, input: SkillInput): SkillRow {
-  db.transaction(() => {
+  transaction({ db }, () => {
     db.prepare(
       `INSERT INTO skills (id, org_id, owner_id, name, description, visibility, category_id, tags, revision, created_at, updated_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, 1, ?, ?)`,
@@ -187,7 +134,7 @@ export function addSkill(db: Database, { id, orgId, ownerId }: Origin, input: Sk
       Date.now(),
     );
     keepFiles(db, id, 1, JSON.stringify(input.files));
-  })();
+  });
   return skillById(db, id)!;
 }
 
@@ -206,7 +153,7 @@ export function saveSkill(db: Database, { id, revision }: SkillRow, input: Skill
   const files = JSON.stringify(input.files);
   const isChanged = files !== JSON.stringify(filesOf(db, id, revision));
   const next = isChanged ? revision + 1 : revision;
-  db.transaction(() => {
+  transaction({ db }, () => {
     if (isChanged) keepFiles(db, id, next, files);
     db.prepare(
       `UPDATE skills SET name = @name, description = @description, visibility = @visibility, category_id = @category,
@@ -224,6 +171,8 @@ export function saveSkill(db: Database, { id, revision }: SkillRow, input: Skill
       now: Date.now(),
     });
     dropOldRevisions(db, id);
-  })();
+  });
   return skillById(db, id)!;
 }
+
+export const deleteSkill = (db: Database, id: string) => db.prepare('DELETE FROM skills WHERE id = ?').run(id);

@@ -1,11 +1,7 @@
 import { Check, ChevronDown, GitBranch, LoaderCircle, Plus, Search } from 'lucide-react';
 import { type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import {
-  checkoutWorkspaceGit,
-  createWorkspaceGitBranch,
-  fetchWorkspaceGit,
-  type WorkspaceGit,
-} from '../../api/agent-workspace';
+import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import { checkoutWorkspaceGit, createWorkspaceGitBranch, fetchWorkspaceGit } from '../../api/agent-workspace';
 import { moveFocus } from '../../kit/arrow-keys';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';

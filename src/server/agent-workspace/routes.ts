@@ -1,0 +1,65 @@
+import { agentWorkspaceEndpoints } from '../../common/api/agent-workspace';
+import type { App, ServerContext } from '../core/app';
+import { serve } from '../core/serve';
+import { machineLink } from '../machines/link';
+import { machineFor, ownComputer } from '../machines/machine';
+import { workspaceOf } from '../workspaces/workspace-of';
+import { agentFolder } from './agent-folder';
+import { actOnGit, openPullRequest, readCommit, readGit } from './git';
+import { readGitAction } from './git-actions';
+import { passGitGate } from './git-gate';
+import { prepareRepo } from './prepared-repos';
+import { sandboxAuth, syncTerminal } from './sandbox';
+
+export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
+  const { db } = ctx;
+  const link = machineLink(ctx);
+
+  serve(api, agentWorkspaceEndpoints, {
+    'GET /rooms/:roomId/agents/:agentId/workspace/files': ({ person, params, query }) =>
+      agentFolder(ctx, person, params, 'read').ask('worker:workspace-dir', query),
+    'GET /rooms/:roomId/agents/:agentId/workspace/file': async ({ person, params, query }) =>
+      (await agentFolder(ctx, person, params, 'read').ask('worker:workspace-file', query)).file,
+    'GET /rooms/:roomId/agents/:agentId/workspace/search': ({ person, params, query }) =>
+      agentFolder(ctx, person, params, 'read').ask('worker:workspace-search', { query: query.q }),
+
+    'GET /rooms/:roomId/agents/:agentId/workspace/git': ({ person, params }) =>
+      readGit(ctx, agentFolder(ctx, person, params, 'read')),
+    'GET /rooms/:roomId/agents/:agentId/workspace/git/show': ({ person, params, query }) =>
+      readCommit(agentFolder(ctx, person, params, 'read'), query.sha),
+    'POST /rooms/:roomId/agents/:agentId/workspace/git/pr': async ({ person, params, body, untilClosed }) => {
+      const asked = agentFolder(ctx, person, params, 'work');
+      await passGitGate(ctx, person, asked, { action: 'pr', title: body.title }, untilClosed());
+      // The room may have taken its time.
+      const folder = agentFolder(ctx, person, params, 'work');
+      await openPullRequest(ctx, folder, body);
+      return readGit(ctx, folder);
+    },
+    'POST /rooms/:roomId/agents/:agentId/workspace/git/:action': async ({ person, params, body, untilClosed }) => {
+      const asked = agentFolder(ctx, person, params, 'work');
+      const action = readGitAction(params.action, body, asked.room.integration_branch);
+      await passGitGate(ctx, person, asked, action, untilClosed());
+      const folder = agentFolder(ctx, person, params, 'work');
+      await actOnGit(ctx, folder, action);
+      return readGit(ctx, folder);
+    },
+
+    'GET /rooms/:roomId/agents/:agentId/sandbox/auth': ({ person, params }) =>
+      sandboxAuth(ctx, person, params.roomId, params.agentId),
+    'POST /rooms/:roomId/agents/:agentId/sandbox/terminal-sync': async ({ person, params }) => ({
+      imported: await syncTerminal(ctx, person, params.roomId, params.agentId),
+    }),
+
+    'GET /machines/:id/dirs': ({ person, params, query }) =>
+      link.request(machineFor(db, person, params.id).id, 'worker:list-dirs', query),
+    'POST /machines/:id/prepare-repo': async ({ person, params, body }) => {
+      const machine = machineFor(db, person, params.id);
+      const { id: orgId } = workspaceOf(db, person, body.orgId);
+      return { path: await prepareRepo(ctx, machine, { ...body, orgId }) };
+    },
+    'POST /workers/pick-folder': ({ person, body: { machineId } }) => {
+      const machine = machineId ? machineFor(db, person, machineId) : ownComputer(ctx, person.id);
+      return link.request(machine.id, 'worker:pick-folder', {});
+    },
+  });
+}

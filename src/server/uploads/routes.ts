@@ -1,0 +1,52 @@
+import { uploadEndpoints } from '../../common/api/uploads';
+import type { App, ServerContext } from '../core/app';
+import { notFound } from '../core/failure';
+import { serve } from '../core/serve';
+import { requireActive, requireRoomRole } from '../rooms/room';
+import { seatOf } from '../rooms/seat';
+import { artifactAt, artifactsOf, nameOf } from './artifacts';
+import { readStoredFile, sendFile } from './file-store';
+import { keepUpload, uploadIn } from './uploads';
+
+export function uploadRoutes(api: App, ctx: ServerContext): void {
+  const { db } = ctx;
+
+  serve(api, uploadEndpoints, {
+    'POST /rooms/:id/uploads': async ({ person, params, body }) => {
+      // Whoever may post in the room's spaces may also show a file there.
+      requireActive(requireRoomRole(db, person, params.id, 'read'));
+      return { attachment: await keepUpload(ctx, person.id, params.id, body) };
+    },
+    'GET /rooms/:id/agents/:agentId/artifacts': ({ person, params }) => {
+      requireRoomRole(db, person, params.id, 'read');
+      return {
+        artifacts: artifactsOf(db, seatOf(db, params.id, params.agentId).id).map(({ path, size }) => ({
+          path,
+          name: nameOf(path),
+          sizeBytes: size,
+        })),
+      };
+    },
+  });
+
+  api.get<{ Params: { id: string; fileId: string } }>(
+    '/rooms/:id/uploads/:fileId',
+    async ({ person, params }, reply) => {
+      requireRoomRole(db, person, params.id, 'read');
+      const upload = uploadIn(db, params.id, params.fileId);
+      return sendFile(reply, upload, await readStoredFile(ctx, params.id, upload.id));
+    },
+  );
+  api.get<{ Params: { id: string; agentId: string }; Querystring: { path?: string } }>(
+    '/rooms/:id/agents/:agentId/artifacts/download',
+    async ({ person, params, query }, reply) => {
+      requireRoomRole(db, person, params.id, 'read');
+      const artifact = artifactAt(db, seatOf(db, params.id, params.agentId).id, query.path ?? '');
+      if (!artifact) throw notFound('The agent hasn’t published a file of that name.');
+      // The same address gives the file's next state.
+      reply.header('Cache-Control', 'private, no-cache');
+      const about = { name: nameOf(artifact.path), mime: artifact.mime };
+      return sendFile(reply, about, await readStoredFile(ctx, params.id, artifact.file_id));
+    },
+  );
+}
