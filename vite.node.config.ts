@@ -15,6 +15,7 @@ export default defineConfig({
         host: 'src/main/index.ts',
         server: 'src/server/index.ts',
         'hosted-worker': 'src/server/hosted/worker-process.ts',
+        'markdown-worker': 'src/server/docs/page/markdown-worker.mjs',
       },
       output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name]-[hash].js' },
     },

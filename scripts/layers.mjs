@@ -23,7 +23,7 @@ export const LAYERS = {
     ['room-socket', 'site', 'dictation'],
     ['room-agents'],
     ['spaces', 'dms'],
-    ['agent-workspace', 'skills', 'integrations'],
+    ['agent-workspace', 'skills', 'integrations', 'docs'],
     ['agent-tools'],
     ['approvals', 'uploads'],
     ['rooms'],

@@ -5,6 +5,7 @@ import { approvals } from './approvals/index';
 import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
 import { dms } from './dms/index';
+import { docs } from './docs/index';
 import { hosted } from './hosted/index';
 import { integrations } from './integrations/index';
 import { keys } from './keys/index';
@@ -40,6 +41,7 @@ export const features: Feature[] = [
   agentTools,
   agentWorkspace,
   skills,
+  docs,
   integrations,
   dictation,
   hosted,

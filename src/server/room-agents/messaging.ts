@@ -1,12 +1,13 @@
 import { z } from 'zod';
 import { avatarColor } from '../../common/avatar-colors';
 import type { ChatAttachment, SpaceMeta } from '../../common/chat';
+import { docPath } from '../../common/docs';
 import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
 import type { RunMode } from '../../common/worker';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
-import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
+import { readableDoc } from '../docs/rights';
 import { broadcastAgents } from '../rooms/info';
 import { type RoomAccess, requireActive, requireRoomRole, updateRoom } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf, seatsOf, updateSeat } from '../rooms/seat';
@@ -42,10 +43,7 @@ export const ploveExtras = z
   .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });
 export type Extras = z.output<typeof ploveExtras>;
 
-/** The docs that people attach, told by the feature that keeps them. */
-export const docReader = perServer<{ titleFor(person: Person, docId: string): string | null }>(() => ({
-  titleFor: () => null,
-}));
+const DOC_GONE = 'An attached doc was deleted, or it isn’t shared with you any more. Remove it and send again.';
 
 /** One message to a worker takes no more than 32 MB, and files grow by a third on their way. */
 const MAX_ATTACHED = 20 * 1024 * 1024;
@@ -56,9 +54,8 @@ function attachmentsOf(ctx: ServerContext, person: Person, roomId: string, extra
     throw badInput('The attached files are too large for one message: 20 MB is the most.');
   }
   const docs = extras.docIds.map((docId) => {
-    const name = docReader(ctx).titleFor(person, docId);
-    if (name === null) throw conflict('That doc doesn’t exist any more.');
-    return { id: docId, name, mime: DOC_ATTACHMENT_MIME, size: 0, url: `/docs/${docId}` };
+    const { doc } = readableDoc(ctx.db, person, docId, DOC_GONE);
+    return { id: doc.id, name: doc.title, mime: DOC_ATTACHMENT_MIME, size: 0, url: docPath(doc.id) };
   });
   return [...files, ...docs];
 }

@@ -2,6 +2,7 @@ import type { ChatAttachment } from '../../common/chat';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
+import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { plainFileName, plainMime, storeFile } from './file-store';
 
@@ -22,6 +23,11 @@ export const uploadRecord = ({ id, room_id, name, mime, size }: UploadRow): Chat
   size,
   url: `/api/rooms/${room_id}/uploads/${id}`,
 });
+
+/** Features that open single uploads to people outside their room. Each says whether it does so for this one. */
+export const uploadSharers = perServer<((person: { id: string }, roomId: string, fileId: string) => boolean)[]>(
+  () => [],
+);
 
 export function uploadIn(db: Database, roomId: string, id: string): UploadRow {
   const upload = db.prepare<string[], UploadRow>('SELECT * FROM uploads WHERE id = ? AND room_id = ?').get(id, roomId);

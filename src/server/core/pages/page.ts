@@ -2,7 +2,7 @@ import type { FastifyReply } from 'fastify';
 import { Html, html } from './html';
 import mark from './mark.svg?raw';
 import meadow from './meadow.svg?raw';
-import style from './page.css?raw';
+import frameStyle from './page.css?raw';
 
 export interface Page {
   title: string;
@@ -10,6 +10,8 @@ export interface Page {
   status?: number;
   /** An address that the page goes to by itself. */
   goTo?: string;
+  /** CSS of the page's own, after the frame's. */
+  style?: string;
 }
 
 const icon = `data:image/svg+xml,${encodeURIComponent(mark.replace('currentColor', '#d9472b'))}`;
@@ -24,7 +26,7 @@ const POLICY = [
   "base-uri 'none'",
 ].join('; ');
 
-export function sendPage(reply: FastifyReply, { title, body, status = 200, goTo }: Page) {
+export function sendPage(reply: FastifyReply, { title, body, status = 200, goTo, style = '' }: Page) {
   const page = html`<!doctype html>
 <html lang="en">
 <head>
@@ -33,7 +35,7 @@ export function sendPage(reply: FastifyReply, { title, body, status = 200, goTo 
 <title>${title} · Nuvra</title>
 <link rel="icon" href="${icon}">
 ${goTo && html`<meta http-equiv="refresh" content="0;url=${goTo}">`}
-<style>${new Html(style)}</style>
+<style>${new Html(frameStyle + style)}</style>
 </head>
 <body>
 <main>

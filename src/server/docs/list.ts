@@ -1,0 +1,37 @@
+import type { Database } from '../core/database';
+import type { DocRow } from './doc';
+import { type DocAccess, docRights } from './rights';
+
+const PLACES = {
+  room: 'room_id = @id',
+  workspace: 'org_id = @id',
+  // Also other people's personal workspaces, in whose rooms the person is a guest.
+  personal: `org_id IN (SELECT @id UNION SELECT r.org_id FROM room_members m JOIN rooms r ON r.id = m.room_id
+    JOIN orgs o ON o.id = r.org_id WHERE m.person_id = @person AND o.personal_of IS NOT NULL)`,
+};
+
+/** The trigram index finds nothing shorter. */
+const MIN_INDEXED = 3;
+
+/** The docs of a place that are listed for the person and hold `query` literally, newest change first. */
+export function listDocs(
+  db: Database,
+  person: { id: string },
+  place: { kind: keyof typeof PLACES; id: string },
+  query = '',
+): DocAccess[] {
+  const text = query.replaceAll('\0', '').trim();
+  const isIndexed = [...text].length >= MIN_INDEXED;
+  let rows = db
+    .prepare<[object], DocRow>(
+      `SELECT * FROM docs WHERE ${PLACES[place.kind]}
+       ${isIndexed ? 'AND seq IN (SELECT rowid FROM doc_search WHERE doc_search MATCH @phrase)' : ''}
+       ORDER BY updated_at DESC, seq DESC`,
+    )
+    .all({ id: place.id, person: person.id, phrase: `"${text.replaceAll('"', '""')}"` });
+  if (text && !isIndexed) {
+    const lower = text.toLowerCase();
+    rows = rows.filter(({ title, summary }) => `${title}\n${summary}`.toLowerCase().includes(lower));
+  }
+  return rows.map(docRights(db, person)).filter((access): access is DocAccess => access?.isListed === true);
+}

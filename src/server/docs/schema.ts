@@ -1,0 +1,47 @@
+export const docMigrations = [
+  `CREATE TABLE docs (
+     -- The doc's row in the search index, which takes only numbers.
+     seq INTEGER PRIMARY KEY,
+     id TEXT NOT NULL UNIQUE,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     room_id TEXT REFERENCES rooms (id) ON DELETE CASCADE,
+     creator_id TEXT NOT NULL,
+     author_label TEXT NOT NULL,
+     automation_id TEXT,
+     automation_name TEXT,
+     visibility TEXT NOT NULL,
+     slug TEXT UNIQUE,
+     -- Of the current version, so that a list never touches the texts.
+     version INTEGER NOT NULL,
+     title TEXT NOT NULL,
+     summary TEXT NOT NULL,
+     updated_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX docs_of_org ON docs (org_id, updated_at);
+   CREATE INDEX docs_of_room ON docs (room_id, updated_at);
+   CREATE TABLE doc_versions (
+     doc_id TEXT NOT NULL REFERENCES docs (id) ON DELETE CASCADE,
+     version INTEGER NOT NULL,
+     title TEXT NOT NULL,
+     summary TEXT NOT NULL,
+     created_at INTEGER NOT NULL,
+     content TEXT NOT NULL,
+     PRIMARY KEY (doc_id, version)
+   ) STRICT;
+   -- The uploads of its room that a doc's current text names.
+   CREATE TABLE doc_files (
+     doc_id TEXT NOT NULL REFERENCES docs (id) ON DELETE CASCADE,
+     file_id TEXT NOT NULL,
+     PRIMARY KEY (doc_id, file_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE INDEX doc_files_by_file ON doc_files (file_id);
+   -- Every slug ever given. It outlives its doc, so that an old link never shows somebody else's text.
+   CREATE TABLE doc_slugs (slug TEXT PRIMARY KEY, doc_id TEXT NOT NULL) STRICT, WITHOUT ROWID;
+   CREATE VIRTUAL TABLE doc_search USING fts5 (
+     title, summary, content, content = '', contentless_delete = 1, tokenize = 'trigram'
+   );
+   -- A trigger, since docs also go by cascade with their workspace.
+   CREATE TRIGGER unindex_doc AFTER DELETE ON docs BEGIN
+     DELETE FROM doc_search WHERE rowid = old.seq;
+   END;`,
+];

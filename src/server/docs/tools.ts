@@ -1,0 +1,164 @@
+import { z } from 'zod';
+import { docInput, docQuery } from '../../common/api/docs';
+import type { MessageDoc } from '../../common/chat';
+import { pageOffset, textPage } from '../agent-tools/text-page';
+import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
+import type { ServerContext } from '../core/app';
+import { badInput, conflict, notFound } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { transaction } from '../core/transaction';
+import { personBehind } from '../rooms/person-behind';
+import { roomById } from '../rooms/room';
+import { seatOf } from '../rooms/seat';
+import { addMessage, changeMessage } from '../runs/messages';
+import type { RunOriginName, RunRow } from '../runs/run';
+import { type DocRow, versionOf } from './doc';
+import { excerptOf } from './excerpt';
+import { listDocs } from './list';
+import { type DocAccess, docAccess, isPersonalWorkspace, requireEdit } from './rights';
+import { createDoc, type DocAuthor, saveDoc } from './write';
+
+/** Who writes the docs of runs without a room, as the feature that starts those runs names them. */
+export const docAuthors = perServer<Partial<Record<RunOriginName, (run: RunRow) => DocAuthor>>>(() => ({}));
+
+const MAX_LISTED = 30;
+/** Thirty whole summaries would be more than an agent tool passes on. */
+const LISTED_SUMMARY = 120;
+
+const INSTRUCTIONS =
+  'Team docs are Markdown documents that people read, edit and share. When asked for a doc, a note or a write-up, make it with plove_create_doc. Find docs with plove_list_docs, read them with plove_read_doc (all pages), and change them with plove_update_doc.';
+
+const edit = z.object({ find: z.string().min(1), replace: z.string() });
+
+function applyEdits(content: string, edits: z.output<typeof edit>[]): string {
+  return edits.reduce((text, { find, replace }, index) => {
+    const at = text.indexOf(find);
+    const refuse = (why: string) => badInput(`Nothing was changed: the “find” of edit ${index + 1} ${why}`);
+    if (at < 0) throw refuse('isn’t in the doc. Read the doc again and copy the text exactly.');
+    if (text.includes(find, at + 1)) throw refuse('occurs more than once. Include more of the text around it.');
+    return text.slice(0, at) + replace + text.slice(at + find.length);
+  }, content);
+}
+
+/** OpenCode calls any tool in plan mode. */
+function refuseInPlanMode({ run }: ToolCaller): void {
+  if (run?.mode === 'plan')
+    throw conflict('Docs can’t be written in plan mode. Put what you would write in your plan.');
+}
+
+/** Whether those who read the caller's transcript may see the doc there. */
+const isShownIn = (caller: ToolCaller, { room_id, visibility }: DocRow) =>
+  room_id === caller.roomId || visibility === 'workspace' || visibility === 'public';
+
+/** One card for each doc that a run writes, however often it does. */
+function showCard(ctx: ServerContext, caller: ToolCaller, doc: DocRow, change: MessageDoc['change']): void {
+  const { id, title, version, summary } = doc;
+  const preview = isShownIn(caller, doc) && { summary, excerpt: excerptOf(versionOf(ctx.db, doc).content) };
+  const docs = [{ id, title, version, change, ...preview }];
+  const runId = caller.run?.id;
+  const shown = ctx.db
+    .prepare<unknown[], { id: string }>("SELECT id FROM messages WHERE run_id = ? AND body ->> '$.docs[0].id' = ?")
+    .get(runId, id);
+  const { roomId, agentId } = caller;
+  if (shown) changeMessage(ctx, shown.id, { docs });
+  else addMessage(ctx, { roomId, agentId, role: 'assistant', content: '', status: 'done', docs }, { runId });
+}
+
+/** The tools act with the rights that the person behind the run has now, within the run's workspace. */
+export function docTools(ctx: ServerContext): RoomToolSet {
+  const { db } = ctx;
+  const hasRoom = ({ roomId }: ToolCaller) => roomById(db, roomId) !== undefined;
+
+  function docFor({ personId, orgId }: ToolCaller, id: string): DocAccess {
+    const access = docAccess(db, personBehind(db, personId), id.trim());
+    if (access?.doc.org_id === orgId) return access;
+    throw notFound('There is no such doc here, or it isn’t shared with you. Look for it with plove_list_docs.');
+  }
+
+  function authorOf(caller: ToolCaller): DocAuthor {
+    const { run, roomId, agentId } = caller;
+    if (hasRoom(caller)) return { label: seatOf(db, roomId, agentId).label };
+    return (run && docAuthors(ctx)[run.origin]?.(run)) ?? { label: 'Agent' };
+  }
+
+  const read = agentTool({
+    name: 'plove_read_doc',
+    description:
+      'Reads a team doc by its id or slug. A long one comes in pages: call again with the offset that the answer names.',
+    input: z.object({ id: z.string(), offset: pageOffset }),
+    effect: 'read',
+    call(caller, { id, offset }) {
+      const { title, summary, version, content } = versionOf(db, docFor(caller, id).doc);
+      const about = summary && !offset ? `Summary: ${summary}\n` : '';
+      return `Title: ${title}\nVersion: ${version}\n${about}\n${textPage(content, offset)}`;
+    },
+  });
+
+  const list = agentTool({
+    name: 'plove_list_docs',
+    description: `Lists the ${MAX_LISTED} newest docs of this session and of its workspace. With a query, only those that hold exactly that text.`,
+    input: z.object({ query: docQuery.optional() }),
+    effect: 'read',
+    call(caller, { query }) {
+      const isAlone = !hasRoom(caller) && isPersonalWorkspace(db, caller.orgId);
+      const found = listDocs(db, personBehind(db, caller.personId), { kind: 'workspace', id: caller.orgId }, query)
+        .filter(({ doc }) => isAlone || isShownIn(caller, doc))
+        .slice(0, MAX_LISTED)
+        .map(({ doc: { id, title, summary, version } }) => ({
+          id,
+          title,
+          summary: summary.length > LISTED_SUMMARY ? `${summary.slice(0, LISTED_SUMMARY)}…` : summary,
+          version,
+        }));
+      return found.length > 0 ? found : 'No docs found.';
+    },
+  });
+
+  const create = agentTool({
+    name: 'plove_create_doc',
+    description:
+      'Writes a new team doc in Markdown. People see it as a card in the chat, so don’t repeat its text in your reply. The title stands above the content already.',
+    input: docInput,
+    effect: 'change',
+    call(caller, input) {
+      refuseInPlanMode(caller);
+      const place = hasRoom(caller) ? { roomId: caller.roomId } : { orgId: caller.orgId };
+      return transaction(ctx, () => {
+        const { doc } = createDoc(ctx, personBehind(db, caller.personId), place, input, authorOf(caller));
+        showCard(ctx, caller, doc, 'created');
+        return `Created the doc ${doc.id}, version 1.`;
+      });
+    },
+  });
+
+  const update = agentTool({
+    name: 'plove_update_doc',
+    description:
+      'Changes a team doc. expectedVersion is the version that you read. Prefer edits, a list of {find, replace} applied in order, where each find must occur exactly once. content replaces the whole text: send it only after reading every page.',
+    input: docInput.partial().extend({
+      id: z.string(),
+      expectedVersion: z.int(),
+      edits: z.array(edit).max(100).optional(),
+    }),
+    effect: 'change',
+    call(caller, { id, expectedVersion, edits = [], ...given }) {
+      refuseInPlanMode(caller);
+      const access = requireEdit(docFor(caller, id));
+      const current = versionOf(db, access.doc);
+      if (expectedVersion !== current.version) {
+        throw conflict(`The doc is at version ${current.version} now. Read it again, then make your change.`);
+      }
+      if (given.content !== undefined && edits.length > 0) throw badInput('Send either content or edits, not both.');
+      const next = docInput.safeParse({ ...current, content: applyEdits(current.content, edits), ...given });
+      if (!next.success) throw badInput(next.error.issues[0]!.message);
+      return transaction(ctx, () => {
+        const { doc } = saveDoc(ctx, access, expectedVersion, next.data);
+        if (doc.version === expectedVersion) return 'The doc reads like that already, so nothing was changed.';
+        showCard(ctx, caller, doc, 'updated');
+        return `Saved the doc ${doc.id} as version ${doc.version}.`;
+      });
+    },
+  });
+
+  return { tools: [read, list, create, update], instructions: INSTRUCTIONS };
+}

@@ -1,0 +1,103 @@
+import type { DocInput } from '../../common/api/docs';
+import { DOC_SLUG_MAX, type DocVisibility, slugifyDocTitle, visibilitiesOf } from '../../common/docs';
+import type { ServerContext } from '../core/app';
+import { badInput, conflict } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { requireRoomRole } from '../rooms/room';
+import { workspaceOf } from '../workspaces/workspace-of';
+import { addVersion, claimSlug, type DocOrigin, type DocRow, insertDoc, setSharing, versionOf } from './doc';
+import { type DocAccess, isPersonalWorkspace, requireEdit, requireManage } from './rights';
+
+/** Who wrote a doc, where that isn't the person themselves. */
+export interface DocAuthor {
+  label: string;
+  automation?: { id: string; name: string };
+}
+
+type Place = { roomId: string } | { orgId: string | undefined };
+
+function placeFor(
+  { db }: ServerContext,
+  person: { id: string },
+  place: Place,
+): Pick<DocOrigin, 'org_id' | 'room_id' | 'visibility'> {
+  if ('orgId' in place) {
+    const { id, isPersonal } = workspaceOf(db, person, place.orgId);
+    return { org_id: id, room_id: null, visibility: isPersonal ? 'private' : 'workspace' };
+  }
+  const { room } = requireRoomRole(db, person, place.roomId, 'engage');
+  if (room.status === 'archived') throw conflict('This session is archived. Choose another one for the doc.');
+  return { org_id: room.org_id, room_id: room.id, visibility: 'room' };
+}
+
+export function createDoc(
+  ctx: ServerContext,
+  person: { id: string; name: string },
+  place: Place,
+  { title, summary = '', content }: DocInput,
+  { label, automation }: DocAuthor = { label: person.name },
+): DocAccess {
+  const origin: DocOrigin = {
+    ...placeFor(ctx, person, place),
+    creator_id: person.id,
+    author_label: label,
+    automation_id: automation?.id ?? null,
+    automation_name: automation?.name ?? null,
+  };
+  const doc = insertDoc(ctx, origin, { title, summary, content });
+  return { doc, byLink: false, isListed: true, canEdit: true, canManage: true };
+}
+
+/** Adds a version, unless nothing has changed. */
+export function saveDoc(ctx: ServerContext, access: DocAccess, expectedVersion: number, input: DocInput): DocAccess {
+  const { doc } = requireEdit(access);
+  const { title, summary = doc.summary, content } = input;
+  const isCurrent = expectedVersion === doc.version;
+  if (isCurrent && title === doc.title && summary === doc.summary && content === versionOf(ctx.db, doc).content) {
+    return access;
+  }
+  const saved = addVersion(ctx, doc.id, expectedVersion, { title, summary, content });
+  if (!saved) throw conflict('Someone else saved this doc. Copy your text, reopen the doc and save again.');
+  return { ...access, doc: saved };
+}
+
+export function restoreVersion(ctx: ServerContext, access: DocAccess, version: number): DocAccess {
+  const { doc } = requireEdit(access);
+  return saveDoc(ctx, access, doc.version, versionOf(ctx.db, doc, version));
+}
+
+const IMPOSSIBLE: Partial<Record<DocVisibility, string>> = {
+  room: 'This doc belongs to no room. Choose another way to share it.',
+  private: 'A doc of a room is always open to its members. Choose “Room members” instead.',
+  workspace: 'This doc belongs to no team workspace. Choose another way to share it.',
+};
+
+/** The refusals say “slug”: by that word the share menu knows to ask for another one. */
+function slugFor({ db }: ServerContext, doc: DocRow, wanted?: string): string {
+  const slug = wanted || doc.slug || slugifyDocTitle(doc.title);
+  if (slug.length > DOC_SLUG_MAX || !/^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(slug)) {
+    throw badInput(`Use up to ${DOC_SLUG_MAX} lower-case letters, digits and single hyphens for the slug.`);
+  }
+  if (!claimSlug(db, doc.id, slug)) throw conflict(`The slug “${slug}” is in use. Try a different one.`);
+  return slug;
+}
+
+export function shareDoc(
+  ctx: ServerContext,
+  person: { id: string },
+  access: DocAccess,
+  { visibility, slug }: { visibility: DocVisibility; slug?: string },
+): DocAccess {
+  const { doc } = requireManage(access);
+  const orgId = isPersonalWorkspace(ctx.db, doc.org_id) ? undefined : doc.org_id;
+  if (!visibilitiesOf({ roomId: doc.room_id ?? undefined, orgId }).includes(visibility)) {
+    throw badInput(IMPOSSIBLE[visibility]!);
+  }
+  if (visibility === 'private' && doc.creator_id !== person.id) {
+    throw badInput('Its creator has left, so nobody could open it any more. Delete the doc instead.');
+  }
+  return transaction(ctx, () => ({
+    ...access,
+    doc: setSharing(ctx.db, doc.id, visibility, visibility === 'public' ? slugFor(ctx, doc, slug) : doc.slug),
+  }));
+}
