@@ -1,8 +1,13 @@
-import { useContext } from 'react';
+import { createContext, useContext } from 'react';
+import { docPath } from '../../common/docs';
 import { TabNavContext } from '../api/tab-nav';
 
-/** Opens a team doc beside what the person is reading. */
+/** Filled for each tab's current page by the host of its doc overlays. */
+export const OpenDocContext = createContext<((docId: string) => void) | null>(null);
+
+/** Opens a team doc over what the person is reading; from the window's own frame, in a new tab. */
 export function useOpenDoc(): (docId: string) => void {
+  const openOverlay = useContext(OpenDocContext);
   const nav = useContext(TabNavContext);
-  return (docId) => nav?.openTab(`/docs/${encodeURIComponent(docId)}`);
+  return openOverlay ?? ((docId) => nav?.openTab(docPath(docId)));
 }

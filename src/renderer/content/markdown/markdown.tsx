@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import ReactMarkdown from 'react-markdown';
+import ReactMarkdown, { type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { cn } from '../../lib/cn';
 import type { UploadToOpen } from '../media/auth-media';
@@ -23,14 +23,24 @@ import { mediaPlugin } from './media-plugin';
 import { PlainText } from './plain-text';
 import { MAX_BLOCK_WEIGHT } from './tangled-markdown';
 
+/** What a kind of text may hold, and how its elements look. */
+export interface MarkdownDialect {
+  plugins: Options['remarkPlugins'];
+  elements: Options['components'];
+}
+
 export interface MarkdownProps {
   content: string;
+  /** The chat's unless given. */
+  dialect?: MarkdownDialect;
   /** The author is an agent that may still be making the files that the text names. */
   pendingArtifacts?: boolean;
   /** Text is 13 px large unless this says otherwise. */
   className?: string;
   /** How much of it is formatted; the rest is shown plain. That of a message unless `DOCUMENT_BUDGET` is given. */
   budget?: number;
+  /** A long text comes frame by frame from its first line on, where no scroll position depends on its height. */
+  gradual?: boolean;
   /** Draws a mention in place of its link. */
   renderMention?: MarkdownSettings['renderMention'];
 }
@@ -68,8 +78,13 @@ const WEIGHT_PER_FRAME = 400;
  * More than any reply that people read is drawn at once. The rest of a very long text comes frame by frame, so that it
  * never holds up the page; the allowance stays a step ahead, so that a growing text needn't wait for it.
  */
-function useDrawPlan(blocks: MarkdownBlocks, definitions: Map<string, string>, budget: number): DrawPlan {
-  const [allowance, setAllowance] = useState(MAX_BLOCK_WEIGHT);
+function useDrawPlan(
+  blocks: MarkdownBlocks,
+  definitions: Map<string, string>,
+  budget: number,
+  gradual: boolean,
+): DrawPlan {
+  const [allowance, setAllowance] = useState(gradual ? WEIGHT_PER_FRAME : MAX_BLOCK_WEIGHT);
   const plan = useMemo(
     () => planDrawing(blocks, definitions, { budget, allowance }),
     [blocks, definitions, budget, allowance],
@@ -83,13 +98,15 @@ function useDrawPlan(blocks: MarkdownBlocks, definitions: Map<string, string>, b
   return plan;
 }
 
-const PLUGINS = [remarkGfm, mediaPlugin];
+const CHAT: MarkdownDialect = { plugins: [remarkGfm, mediaPlugin], elements: markdownElements };
+const DialectContext = createContext(CHAT);
 const DefinitionsContext = createContext(new Map<string, string>());
 
 /** Parsed again only when its own text changes. */
 const ParsedText = memo(function ParsedText({ source }: { source: string }) {
+  const { plugins, elements } = useContext(DialectContext);
   return (
-    <ReactMarkdown remarkPlugins={PLUGINS} components={markdownElements} urlTransform={safeUrl}>
+    <ReactMarkdown remarkPlugins={plugins} components={elements} urlTransform={safeUrl}>
       {source}
     </ReactMarkdown>
   );
@@ -116,6 +133,8 @@ const BlockGroup = memo(function BlockGroup({ blocks, count }: { blocks: Block[]
 /** Text that people and agents write, as GitHub Flavored Markdown; HTML in it is shown as text. */
 export function Markdown({
   content,
+  dialect = CHAT,
+  gradual = false,
   pendingArtifacts = false,
   className = 'text-base',
   budget = MESSAGE_BUDGET,
@@ -124,7 +143,7 @@ export function Markdown({
   const cut = useBlocks(content, maxBlocksFor(budget));
   const { groups, definitions } = cut;
   const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);
-  const { counts, plainFrom } = useDrawPlan(cut, byLabel, budget);
+  const { counts, plainFrom } = useDrawPlan(cut, byLabel, budget, gradual);
   const UploadViewer = useContext(UploadViewerContext);
   const [upload, setUpload] = useState<UploadToOpen | null>(null);
   const settings = useMemo(
@@ -135,12 +154,14 @@ export function Markdown({
   return (
     <MarkdownSettingsContext value={settings}>
       <DefinitionsContext value={byLabel}>
-        <div className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
-          {groups.slice(0, counts.length).map(({ start, blocks }, i) => (
-            <BlockGroup key={start} blocks={blocks} count={counts[i]!} />
-          ))}
-          {plainFrom !== null && <PlainText text={cut.content.slice(plainFrom)} />}
-        </div>
+        <DialectContext value={dialect}>
+          <div className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
+            {groups.slice(0, counts.length).map(({ start, blocks }, i) => (
+              <BlockGroup key={start} blocks={blocks} count={counts[i]!} />
+            ))}
+            {plainFrom !== null && <PlainText text={cut.content.slice(plainFrom)} />}
+          </div>
+        </DialectContext>
       </DefinitionsContext>
       {upload && <UploadViewer upload={upload} onClose={() => setUpload(null)} />}
     </MarkdownSettingsContext>

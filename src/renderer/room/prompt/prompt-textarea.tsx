@@ -1,7 +1,7 @@
 import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
+import { replaceAsTyped } from '../../lib/replace-as-typed';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
-import { replaceAsTyped } from './replace-as-typed';
 import { textHeight, useGrowth } from './use-growth';
 
 interface Props extends Omit<ComponentProps<'textarea'>, 'ref' | 'value' | 'defaultValue' | 'onChange' | 'onKeyDown'> {

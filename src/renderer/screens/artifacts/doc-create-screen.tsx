@@ -1,1 +1,71 @@
-export { NotBuilt as DocCreateScreen } from '../../widgets/page/not-built';
+import { ChevronRight } from 'lucide-react';
+import { Fragment, useId, useState } from 'react';
+import { docPath } from '../../../common/docs';
+import { fetchRooms } from '../../api/rooms';
+import { Select } from '../../kit/select';
+import { useResource } from '../../lib/resource';
+import { Link, useRouter } from '../../navigation/router';
+import { DocEditor } from '../../widgets/docs/doc-editor';
+import { ArtifactsFrame, useArtifactsWorkspace } from './artifacts-frame';
+
+export function DocCreateScreen() {
+  const { workspace, teamId, orgQuery } = useArtifactsWorkspace();
+  const { scope } = workspace;
+  const router = useRouter();
+  const rooms = useResource(scope, (orgId) => fetchRooms({ orgId }));
+  const [choice, setChoice] = useState({ scope, roomId: '' });
+  if (choice.scope !== scope) setChoice({ scope, roomId: '' });
+  const roomField = useId();
+  const listHref = `/artifacts${orgQuery}`;
+
+  return (
+    <ArtifactsFrame workspace={workspace}>
+      <nav aria-label="Breadcrumb" className="flex items-center gap-1.5 text-ui text-muted">
+        {['Artifacts', 'Docs'].map((name) => (
+          <Fragment key={name}>
+            <Link href={listHref} className="hover:text-ink">
+              {name}
+            </Link>
+            <ChevronRight size={12} strokeWidth={1.75} aria-hidden />
+          </Fragment>
+        ))}
+        <span aria-current="page" className="font-medium text-ink">
+          New
+        </span>
+      </nav>
+      <div className="my-3 flex items-center gap-3">
+        <label htmlFor={roomField} className="shrink-0 text-ui font-medium text-secondary">
+          Room (optional)
+        </label>
+        <Select
+          id={roomField}
+          value={choice.roomId}
+          disabled={rooms.loading}
+          onChange={(event) => setChoice({ scope, roomId: event.target.value })}
+          boxClassName="w-60 shrink-0"
+        >
+          <option value="">No room</option>
+          {rooms.loading && <option disabled>Loading rooms…</option>}
+          {rooms.data?.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </Select>
+        {rooms.error && (
+          <p role="alert" className="text-sm text-danger-text">
+            {rooms.error}
+          </p>
+        )}
+      </div>
+      <div className="min-h-0 flex-1 overflow-hidden rounded-lg border border-line">
+        <DocEditor
+          roomId={choice.roomId || undefined}
+          orgId={teamId}
+          onSaved={({ id }) => router.push(docPath(id))}
+          onCancel={() => router.push(listHref)}
+        />
+      </div>
+    </ArtifactsFrame>
+  );
+}

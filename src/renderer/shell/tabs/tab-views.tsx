@@ -14,6 +14,7 @@ import { TabLoading } from '../../kit/brand/nuvra-loading';
 import { cn } from '../../lib/cn';
 import { focusHome, LayerHostContext } from '../../lib/layers';
 import { TabActiveProvider } from '../../lib/on-view';
+import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
 import { matchRoute } from '../routes';
 import { TabErrorBoundary } from './tab-error-boundary';
 import { type Tab, type TabsDispatch, tabHref } from './tabs';
@@ -151,7 +152,9 @@ const TabScreen = memo(function TabScreen({ nav, reloadKey, area }: TabScreenPro
     <div key={key} ref={area} tabIndex={-1} className="@container size-full overflow-y-auto outline-none">
       <TabErrorBoundary>
         <Suspense fallback={<TabLoading />}>
-          <Screen />
+          <DocOverlayHost>
+            <Screen />
+          </DocOverlayHost>
         </Suspense>
       </TabErrorBoundary>
     </div>

@@ -1,0 +1,94 @@
+import { type ComponentType, memo, type ReactNode } from 'react';
+import type { Components } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { cn } from '../../lib/cn';
+import { Markdown, type MarkdownDialect } from './markdown';
+import { DOCUMENT_BUDGET } from './markdown-budget';
+import { markdownElements } from './markdown-elements';
+
+/** Spacing is in em, so the compact size needs little of its own. */
+const BLOCK = 'mt-[1em]';
+const HEADING = 'mt-[1.5em] leading-[1.35] font-semibold text-ink';
+const CELL = 'px-3 py-2';
+
+const ChatLink = markdownElements.a as ComponentType<{ href?: string; children?: ReactNode }>;
+
+const elements: Components = {
+  ...markdownElements,
+  // The doc's title is the page's first-level heading.
+  h1: ({ children }) => (
+    <h2 className={cn(HEADING, 'text-[24px] tracking-[-0.02em] in-data-compact:text-[17px]')}>{children}</h2>
+  ),
+  h2: ({ children, className }) => (
+    <h2 className={cn(HEADING, 'text-[21px] tracking-[-0.015em] in-data-compact:text-[16px]', className)}>
+      {children}
+    </h2>
+  ),
+  h3: ({ children }) => <h3 className={cn(HEADING, 'text-[17px] in-data-compact:text-[14px]')}>{children}</h3>,
+  h4: ({ children }) => <h4 className={cn(HEADING, 'text-secondary')}>{children}</h4>,
+  p: ({ children }) => <p className={BLOCK}>{children}</p>,
+  // A long list comes in several parts.
+  ul: ({ children }) => <ul className={cn(BLOCK, 'list-disc pl-5 marker:text-faint [ul+&]:mt-1')}>{children}</ul>,
+  ol: ({ children, start }) => (
+    <ol start={start} className={cn(BLOCK, 'list-decimal pl-7 marker:text-faint [ol+&]:mt-1')}>
+      {children}
+    </ol>
+  ),
+  a: ({ href, children }) => (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: only keeps the link's click from what lies around the doc
+    <span onClick={(event) => event.stopPropagation()}>
+      <ChatLink href={href}>{children}</ChatLink>
+    </span>
+  ),
+  blockquote: ({ children }) => (
+    <blockquote className={cn(BLOCK, 'border-l-3 border-control-strong pl-4 text-secondary [&>:first-child]:mt-0')}>
+      {children}
+    </blockquote>
+  ),
+  hr: () => <hr className="my-8 border-line in-data-compact:my-4" />,
+  code: ({ children }) => (
+    <code className="rounded-xs border border-line bg-control px-1 py-px font-mono text-[0.86em]">{children}</code>
+  ),
+  table: ({ children }) => (
+    <div className={cn(BLOCK, 'overflow-x-auto rounded-lg border border-line')}>
+      <table className="w-full text-md in-data-compact:text-ui">{children}</table>
+    </div>
+  ),
+  th: ({ children, style }) => (
+    <th className={cn(CELL, 'bg-control/60 text-left align-bottom font-medium')} style={style}>
+      {children}
+    </th>
+  ),
+  td: ({ children, style }) => (
+    <td className={cn(CELL, 'border-t border-line align-top')} style={style}>
+      {children}
+    </td>
+  ),
+};
+
+/** Without the chat's plugin for media tags: HTML in a doc stays text. */
+const DOC: MarkdownDialect = { elements, plugins: [remarkGfm] };
+
+/** In characters: the excerpt of a card has its height at once. */
+const DRAWN_AT_ONCE = 1000;
+
+/** A doc's Markdown, at reading size or compact for previews. */
+export const DocContent = memo(function DocContent({ content, compact }: { content: string; compact?: boolean }) {
+  if (!content.trim()) return null;
+  return (
+    <div data-compact={compact || undefined}>
+      <Markdown
+        // Another text starts over from the top.
+        key={content}
+        content={content}
+        dialect={DOC}
+        budget={DOCUMENT_BUDGET}
+        gradual={content.length > DRAWN_AT_ONCE}
+        className={cn(
+          'text-ink [&_pre]:mt-[1.2em] [&_pre]:px-3.5 [&_pre]:py-2.5 [&_pre]:text-ui',
+          compact ? 'text-[13.5px] leading-[1.65]' : 'text-[15px] leading-[1.75]',
+        )}
+      />
+    </div>
+  );
+});

@@ -1,0 +1,26 @@
+import type { ReactNode } from 'react';
+import { useSearchParams } from '../../api/tab-nav';
+import { useWorkspaceScope, type WorkspaceScopeValue } from '../../state/use-workspace-scope';
+import { NewTeamCard } from '../../widgets/page/create-team-card';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+
+/** The workspace of an artifacts page: `teamId` is absent for the personal one, and `orgQuery` carries it in links. */
+export function useArtifactsWorkspace() {
+  const workspace = useWorkspaceScope(useSearchParams().get('org') ?? undefined);
+  const teamId = workspace.scope === 'personal' ? undefined : workspace.scope;
+  return { workspace, teamId, orgQuery: teamId ? `?org=${encodeURIComponent(teamId)}` : '' };
+}
+
+/** A column of the tab's full height, in which the list or the editor scrolls. */
+export function ArtifactsFrame({ workspace, children }: { workspace: WorkspaceScopeValue; children: ReactNode }) {
+  return (
+    <DashboardShell
+      onSelectScope={workspace.selectScope}
+      onNewTeam={() => workspace.setCreatingOrg(true)}
+      createHref={workspace.sessionCreateHref}
+    >
+      <div className="absolute inset-0 mx-auto flex max-w-6xl flex-col p-5 @3xl:p-8">{children}</div>
+      <NewTeamCard workspace={workspace} />
+    </DashboardShell>
+  );
+}

@@ -1,0 +1,171 @@
+import { Eye, Pencil } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { DOC_SUMMARY_MAX, DOC_TITLE_MAX, type Doc } from '../../../common/docs';
+import { createDoc, updateDoc } from '../../api/docs';
+import { uploadRoomFile } from '../../api/room-files';
+import { DocContent } from '../../content/markdown/doc-content';
+import { Button } from '../../kit/button';
+import { Field } from '../../kit/field';
+import { Input } from '../../kit/input';
+import { replaceAsTyped } from '../../lib/replace-as-typed';
+import { failureText } from '../../lib/resource';
+import { useAction } from '../../lib/use-action';
+import { DocToolbar, type MarkdownForm } from './doc-toolbar';
+
+interface Props {
+  /** The doc to change; without it a new one is written. */
+  doc?: Doc;
+  /** Where the doc and its images go. */
+  roomId?: string;
+  /** The workspace of a new doc without a room. */
+  orgId?: string | null;
+  onSaved: (doc: Doc) => void;
+  onCancel: () => void;
+  onUnsavedChange?: (unsaved: boolean) => void;
+}
+
+const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts\nconst ready = true;\n```';
+
+/** Writes or changes a doc, filling its parent. A refused save leaves everything as it was typed. */
+export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChange }: Props) {
+  const [start] = useState(doc ?? { title: '', summary: '', content: '', version: 0 });
+  const [title, setTitle] = useState(start.title);
+  const [summary, setSummary] = useState(start.summary);
+  const [content, setContent] = useState(start.content);
+  const [isPreview, setPreview] = useState(false);
+  const [uploads, setUploads] = useState(0);
+  const { run, pending: isSaving, error, setError } = useAction(null, 'Failed to save doc');
+  const field = useRef<HTMLTextAreaElement>(null);
+  const picker = useRef<HTMLInputElement>(null);
+
+  const unsaved = title !== start.title || summary !== start.summary || content !== start.content || uploads > 0;
+  useEffect(() => {
+    onUnsavedChange?.(unsaved);
+    return () => onUnsavedChange?.(false);
+  }, [unsaved, onUnsavedChange]);
+
+  const insert = ([before, after = '', placeholder = '']: MarkdownForm) => {
+    if (!field.current) return;
+    const { selectionStart: from, selectionEnd: to, value } = field.current;
+    replaceAsTyped(field.current, from, to, before + (value.slice(from, to) || placeholder) + after);
+  };
+
+  const uploadImage = async (file: File) => {
+    if (!roomId) return setError('Images need a room. Open this doc from its room to add images.');
+    setError('');
+    setUploads((count) => count + 1);
+    try {
+      const { name, url } = await uploadRoomFile(roomId, file);
+      const typingIn = document.activeElement;
+      insert([`![${name.replace(/[\\[\]`]/g, '\\$&')}](${url})`]);
+      if (typingIn instanceof HTMLInputElement) typingIn.focus();
+    } catch (failure) {
+      setError(failureText(failure, 'Failed to upload image'));
+    } finally {
+      setUploads((count) => count - 1);
+    }
+  };
+
+  const save = () => {
+    const text = { title: title.trim(), summary: summary.trim(), content };
+    if (!text.title) return setError('Add a title.');
+    if (!content.trim()) return setError('Add some content.');
+    void run(
+      () =>
+        doc
+          ? updateDoc(doc.id, { ...text, expectedVersion: start.version })
+          : createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId),
+      onSaved,
+    );
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex min-h-16 shrink-0 items-center gap-2 border-b border-line px-5 py-2">
+        <div className="min-w-0 flex-1">
+          <h1 className="text-lg font-medium">{doc ? 'Edit doc' : 'New doc'}</h1>
+          <p className="truncate text-sm text-muted">Markdown · images, code blocks, checklists, tables</p>
+        </div>
+        <Button variant="ghost" icon={isPreview ? Pencil : Eye} onClick={() => setPreview(!isPreview)}>
+          {isPreview ? 'Edit' : 'Preview'}
+        </Button>
+        <Button onClick={onCancel}>Cancel</Button>
+        <Button variant="primary" busy={isSaving} onClick={save}>
+          {isSaving ? 'Saving…' : doc ? 'Save changes' : 'Create doc'}
+        </Button>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex min-h-full max-w-205 flex-col gap-4 p-5">
+          <Field label="Title">
+            {(control) => (
+              <Input
+                {...control}
+                autoFocus
+                value={title}
+                maxLength={DOC_TITLE_MAX}
+                placeholder="e.g. Competitor pricing — Q4"
+                onChange={(event) => setTitle(event.target.value)}
+              />
+            )}
+          </Field>
+          <Field label="Summary (optional)">
+            {(control) => (
+              <Input
+                {...control}
+                value={summary}
+                maxLength={DOC_SUMMARY_MAX}
+                placeholder="One or two sentences shown under the title"
+                onChange={(event) => setSummary(event.target.value)}
+              />
+            )}
+          </Field>
+          <div className="flex grow flex-col rounded-lg border border-line bg-surface has-[textarea:focus]:border-accent">
+            <DocToolbar
+              isUploading={uploads > 0}
+              onInsert={(form) => isPreview || insert(form)}
+              onImage={() => (roomId ? picker.current?.click() : setError('Images need a room.'))}
+            />
+            {/* Only hidden by the preview: it keeps its undo history, and its caret for an image that arrives. */}
+            <textarea
+              ref={field}
+              hidden={isPreview}
+              aria-label="Content"
+              value={content}
+              placeholder={SAMPLE}
+              spellCheck={false}
+              onChange={(event) => setContent(event.target.value)}
+              className="min-h-80 w-full grow resize-y px-4 py-3 font-mono text-base leading-[21px]"
+            />
+            {isPreview && (
+              <div className="min-h-80 px-6 py-5">
+                {content.trim() ? (
+                  <DocContent content={content} />
+                ) : (
+                  <p className="text-muted">Nothing to preview yet.</p>
+                )}
+              </div>
+            )}
+          </div>
+        </div>
+      </div>
+      {/* Outside what scrolls, so that it is seen from the save button. */}
+      {error && (
+        <p role="alert" className="mx-auto w-full max-w-205 px-5 py-3 text-ui text-danger-text">
+          {error}
+        </p>
+      )}
+      <input
+        ref={picker}
+        type="file"
+        accept="image/*"
+        hidden
+        onChange={({ currentTarget }) => {
+          const file = currentTarget.files?.[0];
+          // The same file can be picked again.
+          currentTarget.value = '';
+          if (file) void uploadImage(file);
+        }}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,221 @@
+import { ArrowLeft, ExternalLink, History, LoaderCircle, Pencil, Trash2, TriangleAlert, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { DOC_NOT_FOUND, type Doc, docPath } from '../../../common/docs';
+import { deleteDoc, fetchDoc, fetchPublicDoc } from '../../api/docs';
+import { useTabNav } from '../../api/tab-nav';
+import { DocGlyph } from '../../content/files/doc-glyph';
+import { DocContent } from '../../content/markdown/doc-content';
+import { Button } from '../../kit/button';
+import { IconButton } from '../../kit/icon-button';
+import { RightOverlay } from '../../kit/right-overlay';
+import { Skeleton } from '../../kit/skeleton';
+import { useConfirm } from '../../kit/use-confirm';
+import { cn } from '../../lib/cn';
+import { useTabActive } from '../../lib/on-view';
+import { useResource } from '../../lib/resource';
+import { timeAgo } from '../../lib/time-ago';
+import { useAction } from '../../lib/use-action';
+import { Link, useRouter } from '../../navigation/router';
+import { DocEditor } from './doc-editor';
+import { DocShareMenu } from './doc-share-menu';
+import { DocVersionsPanel } from './doc-versions-panel';
+import { visibilityLook } from './visibility';
+
+interface Props {
+  /** Or the slug of its public link. */
+  docId: string;
+  /** Without it the reader is a page, with a way back to where the doc belongs. */
+  onClose?: () => void;
+  /** Reads the public copy and offers no actions. */
+  publicMode?: boolean;
+  /** Whether the editor holds changes that closing would lose. */
+  onUnsavedChange?: (unsaved: boolean) => void;
+}
+
+/** One doc as a reading page that fills its parent, with its editor, sharing and version history. */
+export const DocReader = (props: Props) => <Reader key={`${props.publicMode} ${props.docId}`} {...props} />;
+
+const roomHref = (roomId: string) => `/room/${encodeURIComponent(roomId)}`;
+
+function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) {
+  const { data: doc, error: loadError, reload, update } = useResource(docId, publicMode ? fetchPublicDoc : fetchDoc);
+  const [view, setView] = useState<'read' | 'edit' | 'versions'>('read');
+  const [isScrolled, setScrolled] = useState(false);
+  const router = useRouter();
+  const { ask, dialog } = useConfirm();
+  const removal = useAction(null, 'Failed to delete doc');
+  const error = removal.error || loadError;
+
+  const column = useRef<HTMLDivElement>(null);
+  const isActive = useTabActive();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever reading begins, so that the keys scroll the text
+  useEffect(() => {
+    if (view === 'read' && isActive) column.current?.focus({ preventScroll: true });
+  }, [view]);
+
+  const readAgain = (saved: Doc) => {
+    update(() => saved);
+    setScrolled(false);
+    setView('read');
+  };
+  const remove = async ({ id, title, roomId }: Doc) => {
+    if (!(await ask({ title: `Delete “${title}”? This cannot be undone.`, action: 'Delete', danger: true }))) return;
+    const leave = onClose ?? (() => router.push(roomId ? roomHref(roomId) : '/artifacts'));
+    await removal.run(() => deleteDoc(id), leave);
+  };
+  const retry = () => {
+    removal.setError('');
+    void reload();
+  };
+
+  if (doc && view === 'edit') {
+    return (
+      <DocEditor
+        doc={doc}
+        roomId={doc.roomId}
+        onSaved={readAgain}
+        onCancel={() => readAgain(doc)}
+        onUnsavedChange={onUnsavedChange}
+      />
+    );
+  }
+  return (
+    <div className="flex h-full">
+      <div
+        ref={column}
+        tabIndex={-1}
+        onScroll={({ currentTarget }) => setScrolled(currentTarget.scrollTop > 8)}
+        className="@container min-w-0 flex-1 scroll-pt-16 overflow-y-auto outline-none"
+      >
+        <header
+          className={cn(
+            'sticky top-0 z-10 grid h-16 grid-cols-[1fr_minmax(0,auto)_1fr] items-center gap-3 border-b bg-page/90 px-4 backdrop-blur',
+            isScrolled ? 'border-line' : 'border-transparent',
+          )}
+        >
+          <div className="flex">
+            {onClose ? (
+              <IconButton icon={X} label="Close doc" onClick={onClose} className="rounded-full border border-line" />
+            ) : (
+              doc && !publicMode && <BackLink doc={doc} />
+            )}
+          </div>
+          {doc && (
+            <div className="flex h-8 max-w-105 items-center gap-1 rounded-full border border-line bg-surface pr-3.5 pl-2">
+              <DocGlyph size={22} className="border-0 bg-transparent" />
+              <span className="truncate text-ui font-medium">{doc.title}</span>
+            </div>
+          )}
+          {doc && !publicMode && (
+            <div className="flex items-center justify-end gap-0.5">
+              {doc.canEdit && <IconButton icon={Pencil} label="Edit doc" onClick={() => setView('edit')} />}
+              <IconButton icon={History} label="Version history" onClick={() => setView('versions')} />
+              {doc.canManage && (
+                <IconButton
+                  icon={removal.pending ? LoaderCircle : Trash2}
+                  label="Delete doc"
+                  disabled={removal.pending}
+                  onClick={() => void remove(doc)}
+                  className={cn(removal.pending && '*:animate-spin')}
+                />
+              )}
+              {onClose && <OpenInTab docId={doc.id} />}
+              <DocShareMenu doc={doc} onChange={(shared) => update(() => shared)} />
+            </div>
+          )}
+        </header>
+        <div className="mx-auto max-w-195 px-5 pt-6 pb-24 sm:px-8">
+          {error ? <Unavailable error={error} onRetry={retry} /> : doc ? <Article doc={doc} /> : <Loading />}
+        </div>
+      </div>
+      {doc && view === 'versions' && (
+        <RightOverlay variant="dock" title="Version history" subtitle={doc.title} onClose={() => setView('read')}>
+          <DocVersionsPanel
+            doc={doc}
+            onRestored={(restored) => {
+              update(() => restored);
+              setView('read');
+            }}
+          />
+        </RightOverlay>
+      )}
+      {dialog}
+    </div>
+  );
+}
+
+function OpenInTab({ docId }: { docId: string }) {
+  const { openTab } = useTabNav();
+  return (
+    <IconButton
+      icon={ExternalLink}
+      label="Open in new tab"
+      onClick={() => openTab(docPath(docId))}
+      className="max-sm:hidden"
+    />
+  );
+}
+
+function homeOf({ roomId, roomName, automationId, automationName }: Doc): { href: string; label: string } {
+  if (roomId) return { href: roomHref(roomId), label: roomName || 'Room' };
+  if (!automationId) return { href: '/artifacts', label: 'Artifacts' };
+  return { href: `/automations/${encodeURIComponent(automationId)}`, label: automationName || 'Automation' };
+}
+
+function BackLink({ doc }: { doc: Doc }) {
+  const { href, label } = homeOf(doc);
+  return (
+    <Link
+      href={href}
+      className="flex h-8 max-w-[min(220px,30cqw)] items-center gap-1.5 rounded-md px-2 text-ui text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
+    >
+      <ArrowLeft size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+      <span className="truncate">{label}</span>
+    </Link>
+  );
+}
+
+function Article({ doc }: { doc: Doc }) {
+  const { icon: Icon, readers } = visibilityLook(doc.visibility);
+  const facts = [doc.authorLabel, `Updated ${timeAgo(doc.updatedAt)}`, doc.version > 1 && `Version ${doc.version}`];
+  return (
+    <article>
+      <h1 className="text-[30px] leading-[1.2] font-semibold tracking-[-0.02em] break-words sm:text-[38px]">
+        {doc.title}
+      </h1>
+      {doc.summary && <p className="mt-3 text-[16.5px] leading-[1.6] break-words text-secondary">{doc.summary}</p>}
+      <p className="mt-4 text-ui text-muted">
+        {facts.filter(Boolean).join(' · ')} ·{' '}
+        <Icon size={12} strokeWidth={1.75} aria-hidden className="mx-0.5 inline -translate-y-px" /> {readers}
+      </p>
+      <hr className="mt-6 mb-8 border-line" />
+      <DocContent content={doc.content} />
+    </article>
+  );
+}
+
+const Loading = () => (
+  <div role="status" aria-label="Loading doc">
+    <Skeleton className="h-9 w-3/4" />
+    <Skeleton className="mt-4 h-4" />
+    <Skeleton className="mt-2 h-4 w-5/6" />
+    <Skeleton className="mt-10 h-6 w-1/3" />
+    <Skeleton className="mt-4 h-40" />
+  </div>
+);
+
+function Unavailable({ error, onRetry }: { error: string; onRetry: () => void }) {
+  const isGone = error === DOC_NOT_FOUND;
+  return (
+    <div role="alert" className="flex flex-col items-center pt-20 text-center">
+      <TriangleAlert size={24} strokeWidth={1.75} aria-hidden className="text-warning" />
+      <h1 className="mt-3 text-lg font-medium">Doc unavailable</h1>
+      <p className="mt-1 text-muted">{isGone ? "It may have been removed, or it isn't shared with you." : error}</p>
+      {!isGone && (
+        <Button className="mt-4" onClick={onRetry}>
+          Try again
+        </Button>
+      )}
+    </div>
+  );
+}
