@@ -127,7 +127,7 @@ describe('in an agent’s chat', () => {
     await page.getByText('You can attach up to 6 files.').waitFor();
     expect(await page.getByRole('button', { name: /^Preview/ }).count()).toBe(6);
     await press('Enter');
-    expect(await calls('send')).toEqual([['(attached files)', expect.objectContaining({ length: 6 })]]);
+    expect(await calls('send')).toEqual([['(attached files)', expect.objectContaining({ length: 6 }), []]]);
   });
 
   test('a text of 200 KB is pasted, edited and sent whole', async () => {

@@ -11,9 +11,11 @@ import { AskArdixAction } from '../ardix/ask-ardix-action';
 import { MemoryUsedChip } from '../ardix/memory-used-chip';
 import { type StreamContent, useStreamContent } from '../timeline/stream-store';
 import { isArdixAnswer } from '../timeline/timeline';
+import { AgentAttachments } from './agent-attachments';
 import { type Answers, ClarifyingQuestionsCard } from './clarifying-questions-card';
 import { CompactMarkdown } from './compact-markdown';
 import { CopyMarkdownButton } from './copy-markdown-button';
+import { DocCard } from './doc-card';
 import { MessageAttachments } from './message-attachments';
 import { NuvraReply } from './nuvra-reply';
 import { PlanActions, PlanStatusBadge } from './plan';
@@ -156,7 +158,8 @@ function AgentBody({ live, ...props }: Props & { live: StreamContent }) {
       ) : (
         !thinking && !ended && !carriesMore(message) && <p className="leading-[21px] text-muted">Thinking…</p>
       )}
-      {fromAgent && <MessageAttachments roomId={roomId} attachments={message.attachments} />}
+      {fromAgent && <AgentAttachments roomId={roomId} attachments={message.attachments} content={content} />}
+      {fromAgent && message.docs?.map((doc) => <DocCard key={`${doc.id}:${doc.version}`} doc={doc} />)}
       {message.questions?.length ? (
         <ClarifyingQuestionsCard
           messageId={message.id}

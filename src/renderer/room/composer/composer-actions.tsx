@@ -1,4 +1,4 @@
-import { BookOpen, FileText, Image, type LucideIcon, Pencil, Plug } from 'lucide-react';
+import { BookOpen, FileText, Image, type LucideIcon, NotebookText, Pencil, Plug } from 'lucide-react';
 import type { PromptAction } from '../prompt/actions-menu';
 
 interface Options {
@@ -56,5 +56,6 @@ export function composerActions({
       ? [action('instant', Plug, 'Hosted tools', 'Use connected apps and hosted actions.', !canPlove)]
       : []),
     action('file', FileText, 'Add context', 'PDF, markdown, or other documents.', !canAttach),
+    action('doc', NotebookText, 'Attach doc', 'Let the agent read a doc with plove_read_doc.', !hasRoom || !canPlove),
   ];
 }

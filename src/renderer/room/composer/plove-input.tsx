@@ -2,7 +2,7 @@ import { Mic } from 'lucide-react';
 import { memo, type ReactNode, type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import type { ModelOption } from '../../../common/worker';
 import { composeDictation, speechAfter } from '../../api/dictation';
-import { AttachmentList, roomViewerFile } from '../../content/files/attachments';
+import { AttachmentList, docViewerFile, roomViewerFile } from '../../content/files/attachments';
 import { Badge } from '../../kit/badge';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
@@ -19,6 +19,7 @@ import { composerHint, composerPlaceholder } from './composer-hint';
 import { DrawingStudio } from './drawing/drawing-studio';
 import type { SlashCommand } from './slash-commands';
 import { TaggedChips } from './tagged-chips';
+import { DocsMenu } from './tools/docs-menu';
 import { InstantToolChips } from './tools/instant-tool-chips';
 import { InstantToolsMenu } from './tools/instant-tools-menu';
 import { SkillChips } from './tools/skill-chips';
@@ -45,7 +46,7 @@ export interface PloveInputHandle {
 export interface PloveInputProps {
   ref?: Ref<PloveInputHandle>;
   /** Hands one message over; false keeps the draft. */
-  onSend: (text: string, attachmentIds: string[]) => unknown;
+  onSend: (text: string, attachmentIds: string[], docIds: string[]) => unknown;
   roomId?: string;
   orgId?: string | null;
   /** Who gets the message and the typing notices, and whose skills are shown; the space channel in spaces. */
@@ -127,7 +128,7 @@ export const PloveInput = memo(function PloveInput({
   const { user } = useAuth();
   const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
   const key = keyOf(chat);
-  const { text, attachments } = useDraft(key);
+  const { text, attachments, docs } = useDraft(key);
   const beforeAgents = keyOf('');
   useEffect(() => {
     if (key !== beforeAgents) adoptDraft(beforeAgents, key);
@@ -136,7 +137,7 @@ export const PloveInput = memo(function PloveInput({
   const prompt = useRef<PromptText>(null);
   const imagePicker = useRef<HTMLInputElement>(null);
   const filePicker = useRef<HTMLInputElement>(null);
-  const [panel, setPanel] = useState<'skills' | 'instant' | null>(null);
+  const [panel, setPanel] = useState<'skills' | 'instant' | 'doc' | null>(null);
   const [isDrawing, setDrawing] = useState(false);
 
   const typing = useTypingNotice({ agentId, connected, onTyping, onTypingStop });
@@ -176,12 +177,13 @@ export const PloveInput = memo(function PloveInput({
     if (!mayAct || agentBusy) return;
     dictation.abort();
     const written = (prompt.current?.markdown() ?? text).trim();
-    const files = getDraft(key).attachments;
-    if (!written && files.length === 0) return;
+    const { attachments: files, docs } = getDraft(key);
+    if (!written && files.length + docs.length === 0) return;
     typing.stop();
     const sent = onSend(
-      written || '(attached files)',
+      written || (files.length > 0 ? '(attached files)' : '(attached docs)'),
       files.map(({ id }) => id),
+      docs.map(({ id }) => id),
     );
     if (sent === false) return;
     clearDraft(key);
@@ -207,8 +209,8 @@ export const PloveInput = memo(function PloveInput({
     return findMentions(text, taggable);
   }, [text, mentionOptions]);
   const files = useMemo(
-    () => (roomId ? attachments.map((attachment) => roomViewerFile(roomId, attachment)) : []),
-    [roomId, attachments],
+    () => (roomId ? [...attachments.map((file) => roomViewerFile(roomId, file)), ...docs.map(docViewerFile)] : []),
+    [roomId, attachments, docs],
   );
   const pickable = useMemo(() => {
     const offered = models.length > 0 ? models : [{ id: modelId || 'auto', displayName: modelId || 'Auto' }];
@@ -231,7 +233,7 @@ export const PloveInput = memo(function PloveInput({
 
   const act = (value: string) => {
     if (value === 'draw') setDrawing(true);
-    else if (value === 'skills' || value === 'instant') setPanel(value);
+    else if (value === 'skills' || value === 'instant' || value === 'doc') setPanel(value);
     else (value === 'image' ? imagePicker : filePicker).current?.click();
   };
   const closePanel = () => {
@@ -259,6 +261,15 @@ export const PloveInput = memo(function PloveInput({
       {suggestions.list}
       {panel === 'skills' && skillOwner && <SkillsMenu {...skillOwner} attached={skills} onClose={closePanel} />}
       {panel === 'instant' && instantRoom && <InstantToolsMenu {...instantRoom} state={instant} onClose={closePanel} />}
+      {roomId && (
+        <DocsMenu
+          roomId={roomId}
+          open={panel === 'doc'}
+          selected={docs}
+          onChange={(docs) => changeDraft(key, () => ({ docs }))}
+          onClose={closePanel}
+        />
+      )}
       {dictation.listening && (
         <VoiceRecordingBar
           compact={compact}
@@ -335,6 +346,7 @@ export const PloveInput = memo(function PloveInput({
                   onRemove={(id) =>
                     changeDraft(key, (draft) => ({
                       attachments: draft.attachments.filter((attachment) => attachment.id !== id),
+                      docs: draft.docs.filter((doc) => doc.id !== id),
                     }))
                   }
                 />

@@ -1,13 +1,17 @@
 import { useSyncExternalStore } from 'react';
 import type { ChatAttachment } from '../../../common/chat';
+import type { Doc } from '../../../common/docs';
+
+export type DraftDoc = Pick<Doc, 'id' | 'title'>;
 
 /** What somebody has written and attached but not sent. */
 export interface Draft {
   text: string;
   attachments: ChatAttachment[];
+  docs: DraftDoc[];
 }
 
-const EMPTY: Draft = { text: '', attachments: [] };
+const EMPTY: Draft = { text: '', attachments: [], docs: [] };
 const PREFIX = 'plove-draft:';
 /** Not at every key: a long text takes time to store. */
 const SAVE_MS = 300;
@@ -17,7 +21,7 @@ const listeners = new Set<() => void>();
 const unsaved = new Set<string>();
 let saving: ReturnType<typeof setTimeout> | undefined;
 
-const isEmpty = ({ text, attachments }: Draft) => text === '' && attachments.length === 0;
+const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
 /** Names the draft of a person for one chat of a room: that of an agent, a space or a thread. */
 export const draftKey = (userId: string, roomId: string, chat: string) => `${userId}:${roomId}:${chat}`;
@@ -25,7 +29,7 @@ export const draftKey = (userId: string, roomId: string, chat: string) => `${use
 function load(key: string): Draft {
   try {
     const stored = JSON.parse(sessionStorage.getItem(PREFIX + key) ?? 'null');
-    if (typeof stored?.text === 'string' && Array.isArray(stored.attachments)) return stored;
+    if (typeof stored?.text === 'string' && Array.isArray(stored.attachments)) return { ...EMPTY, ...stored };
   } catch {}
   return EMPTY;
 }

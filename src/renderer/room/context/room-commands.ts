@@ -139,6 +139,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     changeDraft(key, (draft) => ({
       text: [text, draft.text].filter(Boolean).join('\n\n'),
       attachments: [...sent.attachments, ...draft.attachments],
+      docs: [...sent.docs.filter(({ id }) => !draft.docs.some((doc) => doc.id === id)), ...draft.docs],
     }));
   }
 

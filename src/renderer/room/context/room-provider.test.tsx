@@ -174,14 +174,15 @@ test('answers to an agent’s questions go out as one message', async () => {
 test('what the server refuses comes back to the chat that it was written in', async () => {
   const draft = draftKey('me', 'r', 'a');
   const file = { id: 'f' } as ChatAttachment;
-  changeDraft(draft, () => ({ text: 'Go on', attachments: [file] }));
+  const docs = [{ id: 'd', title: 'Note' }];
+  changeDraft(draft, () => ({ text: 'Go on', attachments: [file], docs }));
   const written = { text: 'Go on', attachmentIds: ['f'] };
   act(() => void expect(room.sendFromAgentComposer('a', written)).toBe(true));
   await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', 'Go on', { attachmentIds: ['f'] }]]));
   // By now the composer is empty, and the person writes on.
-  changeDraft(draft, () => ({ text: 'And then', attachments: [] }));
+  changeDraft(draft, () => ({ text: 'And then', attachments: [], docs: [] }));
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
-  await waitFor(() => expect(getDraft(draft)).toEqual({ text: 'Go on\n\nAnd then', attachments: [file] }));
+  await waitFor(() => expect(getDraft(draft)).toEqual({ text: 'Go on\n\nAnd then', attachments: [file], docs }));
 
   act(() => void expect(room.sendFromAgentComposer('a', { ...written, text: '@b Go on' })).toBe(false));
   expect(room.agentSendError).toMatch(/^No finished reply/);

@@ -82,7 +82,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     <PloveInput
       ref={ref}
       {...look}
-      onSend={(text, attachmentIds) => onSend({ text, attachmentIds })}
+      onSend={(text, attachmentIds, docIds) => onSend({ text, attachmentIds, docIds })}
       roomId={room.roomId}
       orgId={room.roomInfo?.orgId}
       agentId={agentId}

@@ -1,13 +1,16 @@
 import { Search, X } from 'lucide-react';
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, useEffect, useId, useRef } from 'react';
 import { IconButton } from '../../../kit/icon-button';
 import { Input } from '../../../kit/input';
 
 interface Props {
   title: string;
-  description?: string;
+  /** Makes it a dialog of that name. */
+  dialogLabel?: string;
+  description?: ReactNode;
   closeLabel: string;
   onClose: () => void;
+  onPressOutside?: () => void;
   search: string;
   onSearch: (text: string) => void;
   searchPlaceholder: string;
@@ -21,9 +24,11 @@ interface Props {
 /** A picker above the composer. It stays while the person goes on writing, until it is closed. */
 export function ComposerPanel({
   title,
+  dialogLabel,
   description,
   closeLabel,
   onClose,
+  onPressOutside,
   search,
   onSearch,
   searchPlaceholder,
@@ -33,9 +38,18 @@ export function ComposerPanel({
   children,
 }: Props) {
   const titleId = useId();
+  const box = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (!onPressOutside) return;
+    const press = ({ target }: PointerEvent) => box.current?.contains(target as Node) || onPressOutside();
+    // In the capture phase, which a press that opens the panel has passed already.
+    document.addEventListener('pointerdown', press, true);
+    return () => document.removeEventListener('pointerdown', press, true);
+  }, [onPressOutside]);
   return (
     <section
-      aria-labelledby={titleId}
+      ref={box}
+      {...(dialogLabel ? { role: 'dialog', 'aria-label': dialogLabel } : { 'aria-labelledby': titleId })}
       className="absolute bottom-full left-0 z-(--z-menu) mb-2 flex max-h-[min(440px,60vh)] w-full max-w-110 animate-rise flex-col rounded-lg border border-line bg-raised text-base shadow-pop"
     >
       <header className="flex items-start gap-2 py-2 pr-2 pl-3">
