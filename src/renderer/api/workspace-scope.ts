@@ -1,3 +1,5 @@
+import { readStored, writeStored } from '../lib/page-storage';
+
 /** "personal", or the id of a team workspace. */
 export type WorkspaceScope = string;
 
@@ -13,19 +15,13 @@ window.addEventListener('storage', ({ key, oldValue }) => {
 
 /** Read from page storage each time, so that two readers never disagree. */
 export function readSelectedWorkspace(): WorkspaceScope {
-  try {
-    return (own ?? localStorage.getItem(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
-  } catch {
-    return 'personal';
-  }
+  return (own ?? readStored(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
 }
 
 /** Announced even when it could not be stored: the open page follows the choice all the same. */
 export function writeSelectedWorkspace(scope: WorkspaceScope): void {
   own = null;
-  try {
-    localStorage.setItem(SELECTED_WORKSPACE_KEY, scope);
-  } catch {}
+  writeStored(SELECTED_WORKSPACE_KEY, scope);
   window.dispatchEvent(new CustomEvent<WorkspaceScope>(WORKSPACE_CHANGE_EVENT, { detail: scope }));
 }
 

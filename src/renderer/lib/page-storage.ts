@@ -1,27 +1,52 @@
 /** The page's storage for what a view remembers. One that is closed reads as empty, one that is full keeps nothing new. */
 
-export function readStored(key: string): string | null {
+/** "local" lasts and is shared by all windows; "session" belongs to one window and goes with it. */
+type Area = 'local' | 'session';
+
+const storage = (area: Area) => (area === 'local' ? localStorage : sessionStorage);
+
+export function readStored(key: string, area: Area = 'local'): string | null {
   try {
-    return localStorage.getItem(key);
+    return storage(area).getItem(key);
   } catch {
     return null;
   }
 }
 
-export function writeStored(key: string, value: string): void {
+/** False when it couldn't be stored. */
+export function tryWriteStored(key: string, value: string, area: Area = 'local'): boolean {
   try {
-    localStorage.setItem(key, value);
+    storage(area).setItem(key, value);
+    return true;
   } catch {
-    // The view opens with its defaults the next time.
+    return false;
+  }
+}
+
+/** For what may be lost: the view then opens with its defaults the next time. */
+export function writeStored(key: string, value: string, area?: Area): void {
+  tryWriteStored(key, value, area);
+}
+
+export function removeStored(key: string, area: Area = 'local'): void {
+  try {
+    storage(area).removeItem(key);
+  } catch {
+    // A closed storage holds nothing.
+  }
+}
+
+/** A stored JSON value; null when there is none that can be read. */
+export function readStoredJson(key: string, area?: Area): unknown {
+  try {
+    return JSON.parse(readStored(key, area) ?? 'null');
+  } catch {
+    return null;
   }
 }
 
 /** A stored record; null when there is none that can be read. */
-export function readStoredRecord(key: string): Record<string, unknown> | null {
-  try {
-    const stored: unknown = JSON.parse(readStored(key) ?? 'null');
-    return typeof stored === 'object' && !Array.isArray(stored) ? (stored as Record<string, unknown> | null) : null;
-  } catch {
-    return null;
-  }
+export function readStoredRecord(key: string, area?: Area): Record<string, unknown> | null {
+  const stored = readStoredJson(key, area);
+  return typeof stored === 'object' && !Array.isArray(stored) ? (stored as Record<string, unknown> | null) : null;
 }

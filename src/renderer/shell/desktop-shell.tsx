@@ -4,6 +4,7 @@ import { desktop } from '../api/platform';
 import { splitHref } from '../api/tab-nav';
 import { readSelectedWorkspace } from '../api/workspace-scope';
 import { dynamic } from '../kit/dynamic';
+import { writeStored } from '../lib/page-storage';
 import { composeHref } from '../navigation/compose-href';
 import { type ShellActions, ShellActionsContext } from '../navigation/shell-actions';
 import { useAuth } from '../state/auth';
@@ -131,9 +132,7 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
   useEffect(() => desktop.onNavigate((href) => actions.openPage(href)), [actions]);
   useEffect(() => void desktop.setTheme(resolvedTheme === 'dark'), [resolvedTheme]);
   useEffect(() => {
-    try {
-      localStorage.setItem(SIDEBAR_KEY, JSON.stringify(sidebar));
-    } catch {}
+    writeStored(SIDEBAR_KEY, JSON.stringify(sidebar));
   }, [sidebar]);
 
   const tab = activeTab(state);

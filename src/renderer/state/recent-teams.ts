@@ -1,22 +1,16 @@
+import { readStoredJson, writeStored } from '../lib/page-storage';
+
 /** The rooms that this person opened last, newest first; people know rooms as teams too. */
 const KEY = 'plove:recentTeams';
 const MAX = 30;
 
 export function readRecentTeams(): string[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '[]');
-    return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
-  } catch {
-    return [];
-  }
+  const stored = readStoredJson(KEY);
+  return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
 }
 
 function write(roomIds: string[]): void {
-  try {
-    localStorage.setItem(KEY, JSON.stringify(roomIds.slice(0, MAX)));
-  } catch {
-    // The list only helps to find rooms sooner.
-  }
+  writeStored(KEY, JSON.stringify(roomIds.slice(0, MAX)));
 }
 
 export function rememberTeam(roomId: string): void {

@@ -8,6 +8,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { desktop } from '../api/platform';
+import { readStored, writeStored } from '../lib/page-storage';
 
 export type ThemePreference = 'light' | 'dark' | 'system';
 export type ResolvedTheme = 'light' | 'dark';
@@ -17,12 +18,8 @@ const THEME_CHANGE_EVENT = 'plove-theme-change';
 const DARK_QUERY = '(prefers-color-scheme: dark)';
 
 export function readStoredPreference(): ThemePreference {
-  try {
-    const stored = localStorage.getItem(THEME_STORAGE_KEY);
-    return stored === 'light' || stored === 'dark' ? stored : 'system';
-  } catch {
-    return 'system';
-  }
+  const stored = readStored(THEME_STORAGE_KEY);
+  return stored === 'light' || stored === 'dark' ? stored : 'system';
 }
 
 const systemPrefersDark = (): boolean => matchMedia(DARK_QUERY).matches;
@@ -78,9 +75,7 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   useLayoutEffect(() => applyTheme(resolvedTheme), [resolvedTheme]);
 
   const setTheme = useCallback((next: ThemePreference) => {
-    try {
-      localStorage.setItem(THEME_STORAGE_KEY, next);
-    } catch {}
+    writeStored(THEME_STORAGE_KEY, next);
     window.dispatchEvent(new Event(THEME_CHANGE_EVENT));
   }, []);
 

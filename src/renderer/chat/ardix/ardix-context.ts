@@ -1,3 +1,5 @@
+import { writeStored } from '../../lib/page-storage';
+
 /** Something on the screen that a person wants to ask Ardix about. */
 export interface ArdixContext {
   kind: 'room' | 'issue' | 'selection';
@@ -13,11 +15,7 @@ export const ARDIX_CONTEXT_EVENT = 'ardix-context';
 
 /** Hands it to whoever takes it: a screen that is open hears of it, one that opens later finds it stored. */
 export function setArdixContext(context: ArdixContext): void {
-  try {
-    sessionStorage.setItem(ARDIX_CONTEXT_KEY, JSON.stringify(context));
-  } catch {
-    // A full storage only concerns screens that aren't open yet.
-  }
+  writeStored(ARDIX_CONTEXT_KEY, JSON.stringify(context), 'session');
   window.dispatchEvent(new CustomEvent(ARDIX_CONTEXT_EVENT, { detail: context }));
 }
 

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { ChatAttachment } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
+import { readStoredJson, removeStored, writeStored } from '../../lib/page-storage';
 
 export type DraftDoc = Pick<Doc, 'id' | 'title'>;
 
@@ -27,11 +28,8 @@ const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachmen
 export const draftKey = (userId: string, roomId: string, chat: string) => `${userId}:${roomId}:${chat}`;
 
 function load(key: string): Draft {
-  try {
-    const stored = JSON.parse(sessionStorage.getItem(PREFIX + key) ?? 'null');
-    if (typeof stored?.text === 'string' && Array.isArray(stored.attachments)) return { ...EMPTY, ...stored };
-  } catch {}
-  return EMPTY;
+  const stored = readStoredJson(PREFIX + key, 'session') as Draft | null;
+  return typeof stored?.text === 'string' && Array.isArray(stored.attachments) ? stored : EMPTY;
 }
 
 export function getDraft(key: string): Draft {
@@ -48,12 +46,9 @@ function save(): void {
   saving = undefined;
   for (const key of unsaved) {
     const draft = getDraft(key);
-    try {
-      if (isEmpty(draft)) sessionStorage.removeItem(PREFIX + key);
-      else sessionStorage.setItem(PREFIX + key, JSON.stringify(draft));
-    } catch {
-      // Too long to store; it stays until the page goes.
-    }
+    // One that is too long to store stays until the page goes.
+    if (isEmpty(draft)) removeStored(PREFIX + key, 'session');
+    else writeStored(PREFIX + key, JSON.stringify(draft), 'session');
   }
   unsaved.clear();
 }

@@ -1,6 +1,8 @@
 /** The models that a room's agents can use: what is known at once, and what was heard within the last minutes. */
+
 import { CLAUDE_MODELS, CODEX_MODELS } from '../../../common/agent-models';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
+import { readStoredJson, writeStored } from '../../lib/page-storage';
 
 export const FALLBACK_MODELS: ModelOption[] = [{ id: 'auto', displayName: 'Auto' }];
 
@@ -27,19 +29,15 @@ interface ModelCacheEntry {
 const cache = new Map<string, ModelCacheEntry>();
 const isFresh = ({ at }: ModelCacheEntry) => Date.now() - at < TTL_MS;
 
-function readStored(key: string): ModelCacheEntry | null {
-  try {
-    const entry: ModelCacheEntry | null = JSON.parse(sessionStorage.getItem(STORAGE_PREFIX + key) ?? 'null');
-    return entry && Array.isArray(entry.models) && entry.models.length > 0 ? entry : null;
-  } catch {
-    return null;
-  }
+function readEntry(key: string): ModelCacheEntry | null {
+  const entry = readStoredJson(STORAGE_PREFIX + key, 'session') as ModelCacheEntry | null;
+  return entry && Array.isArray(entry.models) && entry.models.length > 0 ? entry : null;
 }
 
 export function getCachedModels(key: string): ModelOption[] | null {
   const held = cache.get(key);
   if (held && isFresh(held)) return held.models;
-  const stored = readStored(key);
+  const stored = readEntry(key);
   if (!stored || !isFresh(stored)) return null;
   cache.set(key, stored);
   return stored.models;
@@ -49,9 +47,5 @@ export function setCachedModels(key: string, models: ModelOption[]): void {
   if (models.length === 0) return;
   const entry = { at: Date.now(), models };
   cache.set(key, entry);
-  try {
-    sessionStorage.setItem(STORAGE_PREFIX + key, JSON.stringify(entry));
-  } catch {
-    // It stays in memory.
-  }
+  writeStored(STORAGE_PREFIX + key, JSON.stringify(entry), 'session');
 }

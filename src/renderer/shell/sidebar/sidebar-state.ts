@@ -1,3 +1,5 @@
+import { readStoredRecord } from '../../lib/page-storage';
+
 export interface SidebarState {
   /** Of the expanded sidebar, in pixels. */
   width: number;
@@ -14,9 +16,7 @@ export const MAX_WIDTH = 360;
 export const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width));
 
 export function readSidebar(): SidebarState {
-  try {
-    const stored = JSON.parse(localStorage.getItem(SIDEBAR_KEY) ?? 'null');
-    if (typeof stored?.width === 'number') return { width: stored.width, collapsed: Boolean(stored.collapsed) };
-  } catch {}
+  const stored = readStoredRecord(SIDEBAR_KEY);
+  if (typeof stored?.width === 'number') return { width: stored.width, collapsed: Boolean(stored.collapsed) };
   return { width: DEFAULT_WIDTH, collapsed: false };
 }

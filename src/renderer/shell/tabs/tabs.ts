@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { PersistedTabs } from '../../../common/desktop';
+import { readStoredJson, writeStored } from '../../lib/page-storage';
 import { createStore } from '../../lib/store';
 
 export const HOME_HREF = '/dashboard';
@@ -161,17 +162,13 @@ export interface TabsOptions {
   persist: boolean;
 }
 
-function readStored(): TabsState | null {
-  try {
-    return fromPersisted(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null'));
-  } catch {
-    return null;
-  }
+function readTabs(): TabsState | null {
+  return fromPersisted(readStoredJson(STORAGE_KEY));
 }
 
 /** A window starts with one tab: the active one of its restored set, the address it was opened for, or home. */
 export function initialState({ initialPath, initialTabs, persist }: TabsOptions): TabsState {
-  const restored = fromPersisted(initialTabs) ?? (initialPath || !persist ? null : readStored());
+  const restored = fromPersisted(initialTabs) ?? (initialPath || !persist ? null : readTabs());
   if (restored) return oneTab(restored);
   const tab = newTab(initialPath || HOME_HREF);
   return { tabs: [tab], activeId: tab.id, closed: [] };
@@ -206,9 +203,7 @@ export function useTabs(
     if (state.tabs.length === 0) return;
     const tabs = toPersisted(state);
     if (!persist) return report.current(tabs);
-    try {
-      localStorage.setItem(STORAGE_KEY, JSON.stringify(tabs));
-    } catch {}
+    writeStored(STORAGE_KEY, JSON.stringify(tabs));
   }, [state, persist]);
 
   return [state, store.dispatch, store.current];

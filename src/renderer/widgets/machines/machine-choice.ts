@@ -1,5 +1,7 @@
 /** Which machines a workspace's agents may run on, and which one is chosen for a new agent. */
+
 import type { Machine } from '../../../common/workspaces';
+import { readStored, writeStored } from '../../lib/page-storage';
 import { machineHasBackend } from './machines';
 
 export const LAST_MACHINE_KEY = 'nuvra:last-machine';
@@ -16,17 +18,11 @@ export function machinesForWorkspace(machines: readonly Machine[], orgId?: strin
 }
 
 export function rememberMachine(machineId: string): void {
-  try {
-    localStorage.setItem(LAST_MACHINE_KEY, machineId);
-  } catch {}
+  writeStored(LAST_MACHINE_KEY, machineId);
 }
 
 export function lastMachine(): string | null {
-  try {
-    return localStorage.getItem(LAST_MACHINE_KEY);
-  } catch {
-    return null;
-  }
+  return readStored(LAST_MACHINE_KEY);
 }
 
 /** The preferred machine if it can do the work, else the last one chosen, else the first that can; null for none. */

@@ -1,4 +1,5 @@
 import type { BinaryFiles, ExcalidrawInitialDataState } from '@excalidraw/excalidraw/types';
+import { readStoredJson, tryWriteStored } from '../../../lib/page-storage';
 
 type Elements = NonNullable<ExcalidrawInitialDataState['elements']>;
 
@@ -23,22 +24,13 @@ export const canvasBgFor = (saved: unknown): string =>
 
 /** The board as it was left in this room on this computer. */
 export function loadScene(roomId: string): DrawingScene | null {
-  try {
-    const scene = JSON.parse(localStorage.getItem(sceneKey(roomId)) ?? 'null');
-    return Array.isArray(scene?.elements) ? scene : null;
-  } catch {
-    return null;
-  }
+  const scene = readStoredJson(sceneKey(roomId)) as DrawingScene | null;
+  return Array.isArray(scene?.elements) ? scene : null;
 }
 
 /** False when there was no room for it. */
 export function saveScene(roomId: string, scene: DrawingScene): boolean {
-  try {
-    localStorage.setItem(sceneKey(roomId), JSON.stringify(scene));
-    return true;
-  } catch {
-    return false;
-  }
+  return tryWriteStored(sceneKey(roomId), JSON.stringify(scene));
 }
 
 export function drawingFileFromBlob(blob: Blob): File {
