@@ -40,7 +40,7 @@ export interface UserNotification {
   body: string;
   roomName: string;
   roomId?: string;
-  /** A path inside the app. */
+  /** A path inside the app, or a web or mail address. */
   href?: string;
   readAt: number | null;
   createdAt: number;

@@ -123,6 +123,7 @@ test('the last stop closes the socket and empties the inbox, late answers includ
 test('a notice leads to its link, else to its room', () => {
   expect(notificationHref({ href: '/issues/1', roomId: 'r' })).toBe('/issues/1');
   expect(notificationHref({ roomId: 'a/b' })).toBe('/room/a%2Fb');
-  expect(notificationHref({ href: 'https://example.com/', roomId: 'r' })).toBe('/room/r');
+  expect(notificationHref({ href: 'https://example.com/', roomId: 'r' })).toBe('https://example.com/');
+  expect(notificationHref({ href: 'file:///etc/passwd', roomId: 'r' })).toBe('/room/r');
   expect(notificationHref({ href: '//example.com' })).toBeUndefined();
 });

@@ -5,6 +5,7 @@ import { isAppPath } from '../../common/app-path';
 import type { UserNotification } from '../../common/workspaces';
 import { fetchInbox, markInboxRead, markRunNoticesRead } from '../api/notices';
 import { platformConfig } from '../api/platform';
+import { isExternalHref } from '../api/tab-nav';
 import { waitForAuthToken } from '../api/token';
 import { useOnView } from '../lib/on-view';
 import { failureText } from '../lib/resource';
@@ -35,9 +36,9 @@ export const useNotificationsError = (): string => useStore(store, ({ error }) =
 /** A finished run is told by the system alone; the inbox keeps everything else. */
 export const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
 
-/** The page that a notice is about. An address that leads out of the application counts as none. */
+/** What a notice is about: a page of the app, or a web or mail address. Any other address counts as none. */
 export function notificationHref({ href, roomId }: Pick<UserNotification, 'href' | 'roomId'>): string | undefined {
-  if (isAppPath(href)) return href;
+  if (href && (isExternalHref(href) || isAppPath(href))) return href;
   return roomId ? `/room/${encodeURIComponent(roomId)}` : undefined;
 }
 

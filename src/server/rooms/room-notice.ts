@@ -1,3 +1,4 @@
+import { notificationPreview } from '../../common/notification-preview';
 import type { ServerContext } from '../core/app';
 import type { NewNotice } from '../notices/notice';
 import { notify } from '../notices/notify';
@@ -15,7 +16,11 @@ export function notifyFrom(
   notify(ctx, personIds, {
     href: `/room/${room.id}`,
     ...notice,
-    body: body.replace(/\s+/g, ' ').trim().slice(0, MAX_SHOWN),
+    // What waits for approval is a command or a path, whose pipes and brackets are no Markdown.
+    body:
+      notice.kind === 'approval'
+        ? body.replace(/\s+/g, ' ').trim().slice(0, MAX_SHOWN)
+        : notificationPreview(body, MAX_SHOWN),
     roomName: room.name,
     roomId: room.id,
     orgId: room.org_id,

@@ -8,12 +8,12 @@ import {
   ShieldAlert,
   Zap,
 } from 'lucide-react';
+import { notificationPreview } from '../../../common/notification-preview';
 import type { UserNotification } from '../../../common/workspaces';
 import { cn } from '../../lib/cn';
 import { timeAgo } from '../../lib/time-ago';
 import { Link } from '../../navigation/router';
 import { markNotificationsRead, notificationHref } from '../../state/notifications';
-import { notificationPreview } from './notification-preview';
 
 const NEUTRAL = 'border border-line bg-surface text-secondary';
 const ACCENT = 'bg-accent-soft text-accent-text';

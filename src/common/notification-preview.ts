@@ -1,7 +1,13 @@
+/** Some of the patterns below take quadratic time. */
+const MAX_READ = 4000;
+
 /** What a Markdown text says, as plain words on one line. */
 export function notificationPreview(markdown: string, max = 200): string {
+  // A code block may end beyond what is read.
+  const codeBlock = markdown.length > MAX_READ ? /```[\s\S]*?(?:```|$)/g : /```[\s\S]*?```/g;
   const text = markdown
-    .replace(/```[\s\S]*?```/g, ' ')
+    .slice(0, MAX_READ)
+    .replace(codeBlock, ' ')
     .split(/\r?\n/)
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith('|') && !/^[-*_]{3,}$/.test(line))

@@ -23,3 +23,8 @@ test('a long text is cut, never inside a character', () => {
   expect(notificationPreview(`${'a'.repeat(198)} ${'b'.repeat(9)}`)).toBe(`${'a'.repeat(198)}…`);
   expect(notificationPreview('abc🙂def', 5)).toBe('abc…');
 });
+
+test('only the beginning of a long text is read, and a code block that it cuts through stays out', () => {
+  expect(notificationPreview(`Done:\n\`\`\`\n${'code\n'.repeat(1000)}\`\`\`\nMore`)).toBe('Done:');
+  expect(notificationPreview('['.repeat(1_000_000))).toHaveLength(200);
+});
