@@ -38,14 +38,15 @@ export function createSettings(files: UserFiles) {
   }
 
   function updateSettings(patch: unknown): DesktopSettings {
-    cache = patched(getSettings(), patch);
+    const next = patched(getSettings(), patch);
     try {
-      files.writeJson(FILE, cache);
+      files.writeJson(FILE, next);
     } catch (cause) {
       throw new Error('The settings could not be saved on this computer.', { cause });
     }
-    for (const listener of listeners) listener(cache);
-    return cache;
+    cache = next;
+    for (const listener of listeners) listener(next);
+    return next;
   }
 
   function onSettingsChange(listener: (settings: DesktopSettings) => void): () => void {
