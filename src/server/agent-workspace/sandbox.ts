@@ -8,6 +8,7 @@ import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { hostedEnv, hostedHome, wakeHosted } from '../hosted/hosted';
 import { requireActive, requireRoomRole } from '../rooms/room';
+import { runsOnPlan } from '../rooms/run-keys';
 import { seatOf } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
 import { saidAfter } from './cli-conversations';
@@ -72,7 +73,7 @@ export async function sandboxAuth(
   const found = signedIn.exec(await run(hostedHome(ctx, seat.id), status));
   const sessionId = seat.session_id && /^[\w-]+$/.test(seat.session_id) ? seat.session_id : null;
   return {
-    mode: seat.auth_mode === 'cli' ? 'subscription' : 'api_key',
+    mode: seat.auth_mode === 'cli' || runsOnPlan(ctx.db, seat) ? 'subscription' : 'api_key',
     loggedIn: found !== null,
     loginCommand: login,
     ...(sessionId && { resumeCommand: resume(sessionId) }),

@@ -7,7 +7,7 @@ import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
 import { perServer } from '../core/per-server';
 import { keysOf } from '../keys/backend-keys';
-import { signInModes } from '../keys/sign-in-modes';
+import { choosesPlan } from '../keys/sign-in-modes';
 import type { Workspace } from '../workspaces/workspace-of';
 import { HOSTS_NONE } from './hosted';
 
@@ -64,15 +64,12 @@ export async function agentBackends(
   workspace: Workspace,
 ): Promise<AgentBackendOption[]> {
   const tools = hostsAgents(ctx) ? await installed(ctx).tools() : [];
-  const modes = signInModes(ctx.db, person.id);
   return Promise.all(
     BACKENDS.map(async ({ backend, tool }) => {
       const label = BACKEND_NAMES[backend];
       const isInstalled = tools.some(({ id, installed }) => id === tool && installed);
       const hasKey = keysOf(ctx, backend, person.id, workspace.id).some(({ key }) => key);
-      const signsIn =
-        (backend === 'claude-code' && modes.userClaudeAuthMode === 'subscription') ||
-        (backend === 'codex' && modes.userCodexAuthMode === 'subscription');
+      const signsIn = choosesPlan(ctx.db, person.id, backend);
       const reason = !hostsAgents(ctx)
         ? HOSTS_NONE
         : !isInstalled

@@ -1,4 +1,5 @@
 import type { CliAuthMode, SignInModes } from '../../common/api/keys';
+import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
 
 /** Whether a person's agents in the cloud use the person's plan at the tool's vendor, or keys. */
@@ -10,6 +11,13 @@ export function signInModes(db: Database, personId: string): SignInModes {
     .all(personId);
   const mode = (provider: string) => rows.find((row) => row.provider === provider)?.mode ?? 'api_key';
   return { userClaudeAuthMode: mode('anthropic'), userCodexAuthMode: mode('openai') };
+}
+
+/** Whether the person has chosen their plan for this tool. */
+export function choosesPlan(db: Database, personId: string, backend: AgentBackendKind): boolean {
+  const { userClaudeAuthMode, userCodexAuthMode } = signInModes(db, personId);
+  const mode = backend === 'claude-code' ? userClaudeAuthMode : backend === 'codex' && userCodexAuthMode;
+  return mode === 'subscription';
 }
 
 export function setSignInMode(db: Database, personId: string, provider: string, mode: CliAuthMode): void {

@@ -42,3 +42,25 @@ test.each([
   server.ctx.db.prepare("UPDATE rooms SET visibility = 'private' WHERE id = ?").run(roomId);
   expect([before, given()]).toEqual(keys);
 });
+
+test('a cloud agent gets no key once its room’s owner has chosen their plan for that tool', async () => {
+  const roomId = (await adder.call('POST', '/rooms', { name: 'Session', orgId: team })).body.id;
+  const add = async (place: object) =>
+    (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, authMode: 'server', ...place })).body.id;
+  await playAgents(owner, 'desk');
+  const agents = [
+    await add({ runtime: 'cloud', repoUrl: 'https://github.com/team/project' }),
+    await add({ machineId: 'desk' }),
+  ];
+  const haveKeys = () =>
+    agents.map((id) => 'ANTHROPIC_API_KEY' in runKeys(server.ctx, seatOf(server.ctx.db, roomId, id), team));
+  const choosePlan = (who: TestPerson, provider: string) =>
+    who.call('PUT', '/auth/cli-auth-mode', { provider, mode: 'subscription' });
+
+  // Neither the choice of whoever added the agent counts, nor that for another tool.
+  await choosePlan(owner, 'anthropic');
+  await choosePlan(adder, 'openai');
+  expect(haveKeys()).toEqual([true, true]);
+  await choosePlan(adder, 'anthropic');
+  expect(haveKeys()).toEqual([false, true]);
+});

@@ -1,8 +1,10 @@
 import type { KeyProvider } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { keysOf } from '../keys/backend-keys';
+import { choosesPlan } from '../keys/sign-in-modes';
 import { machineById } from '../machines/machine';
-import { roomAccess } from './room';
+import { roomAccess, roomById } from './room';
 import type { SeatRow } from './seat';
 
 /** How the tools are given each provider's key. */
@@ -16,11 +18,17 @@ const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
   anthropic: ['ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'],
 };
 
+/** Whether a cloud agent works on the plan of its room's owner, to which people sign its tool in by hand. */
+export const runsOnPlan = (db: Database, seat: SeatRow): boolean =>
+  seat.runtime === 'cloud' && choosesPlan(db, roomById(db, seat.room_id)!.owner_id, seat.backend);
+
 /**
  * The keys that go along with a run; blank ones take the machine's own away. An agent that uses the machine's own
  * sign-in gets none, unless the machine is one of a team that pays for everyone.
  */
 export function runKeys(ctx: ServerContext, seat: SeatRow, orgId: string): Record<string, string> {
+  // A key would go before the plan.
+  if (runsOnPlan(ctx.db, seat)) return {};
   const machine = seat.machine_id ? machineById(ctx.db, seat.machine_id) : undefined;
   const onlyTeamKeys = machine?.org_id === orgId && machine.key_policy === 'team_keys';
   if (seat.auth_mode === 'cli' && !onlyTeamKeys) return {};
