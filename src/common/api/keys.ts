@@ -31,15 +31,18 @@ export interface SandboxAccount {
   enabled: boolean;
   canManage: boolean;
   hint?: string;
+  /** Why the account can't be switched on at this server. */
+  unavailable?: string;
 }
 
+/** Each feature gives its own counts; one that is absent reads as 0. */
 export interface PlanUsage {
-  drivers: number;
-  viewers: number;
-  activeRooms: number;
-  issueRunsToday: number;
-  swarmsThisWeek: number;
-  sandboxMinutesUsed: number;
+  drivers?: number;
+  viewers?: number;
+  activeRooms?: number;
+  issueRunsToday?: number;
+  swarmsThisWeek?: number;
+  sandboxMinutesUsed?: number;
   sandboxMinutesIncluded?: number;
   walletBalanceCents?: number;
   walletSpentMonthCents?: number;

@@ -3,6 +3,7 @@ import { createStandInHome, type StandInHome } from '../../../test/stand-in-home
 import type { AgentBackendOption } from '../../common/workspaces';
 import { startTestServer, type TestServer } from '../testing/server';
 import { hostedEnv } from './hosted';
+import { hostedMinutes } from './hosted-minutes';
 
 let server: TestServer;
 let home: StandInHome;
@@ -67,4 +68,21 @@ test.each([
   expect(
     backends.every(({ ready, reason }: AgentBackendOption) => !ready && reason?.includes('NUVRA_HOST_AGENTS=1')),
   ).toBe(true);
+});
+
+test('hosted minutes are the workspace’s run time on this server within the month', async () => {
+  server = await startTestServer();
+  const [owner, other] = [await server.person('Owner'), await server.person('Other')];
+  const at = (minutes: number) => Date.UTC(2030, 5) + minutes * 60_000;
+  const insert = server.ctx.db.prepare(
+    `INSERT INTO runs (id, origin, room_id, agent_id, org_id, machine_id, backend, model_id, mode, folder, session_id,
+       prompt, state, started_at, ended_at) VALUES (?, '', '', '', ?, ?, '', '', '', '', '', '', '', ?, ?)`,
+  );
+  insert.run('last month', owner.personalId, 'host_a', at(-90), at(-60));
+  insert.run('over midnight', owner.personalId, 'host_a', at(-30), at(2));
+  insert.run('half a minute', owner.personalId, 'host_b', at(10), at(10.5));
+  insert.run('on a laptop', owner.personalId, 'laptop', at(10), at(50));
+  insert.run('elsewhere', other.personalId, 'host_c', at(10), at(50));
+  insert.run('at work', owner.personalId, 'host_a', at(96), null);
+  expect(hostedMinutes(server.ctx.db, owner.personalId, at(100))).toBe(7);
 });

@@ -34,6 +34,9 @@ export interface HostedAgent {
   branch: string | null;
 }
 
+/** What the ids of hosted agents' machines begin with. */
+export const HOSTED_MACHINE = 'host_';
+
 /** How long a worker without anything to do is kept. */
 const IDLE_MS = 30 * 60_000;
 const START_MS = 30_000;
@@ -80,7 +83,7 @@ export function createHostedMachine(
   personId: string,
 ): { machineId: string; folder: string } {
   requireHosting(ctx);
-  const machineId = newId('host_');
+  const machineId = newId(HOSTED_MACHINE);
   const work = join(folderOf(ctx, agentId), 'work');
   ctx.db
     .prepare(

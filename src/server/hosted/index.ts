@@ -1,7 +1,9 @@
 import type { Feature } from '../core/app';
 import { afterCommit } from '../core/transaction';
+import { usageCounters } from '../keys/usage-counters';
 import { runEngine } from '../runs/engine';
 import { removeHosted } from './hosted';
+import { hostedMinutes } from './hosted-minutes';
 import { hostedRoutes } from './routes';
 
 /** The agents that this server runs itself: where the app says "cloud". */
@@ -16,6 +18,8 @@ export const hosted: Feature = {
     }
 
     hostedRoutes(api, ctx);
+
+    usageCounters(ctx).push((orgId) => ({ sandboxMinutesUsed: hostedMinutes(ctx.db, orgId) }));
 
     events.on('workspace-ending', (orgId) => {
       const agents = db

@@ -1,6 +1,8 @@
 import type { Entitlements, TokenSums, TokenUsageReport } from '../../common/api/keys';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import type { Workspace } from '../workspaces/workspace-of';
+import { type Workspace, workspacesOf } from '../workspaces/workspace-of';
+import { usageCounters } from './usage-counters';
 
 export interface Turn {
   orgId: string;
@@ -44,39 +46,13 @@ export function tokenUsage(db: Database, orgId: string, days: number): TokenUsag
 }
 
 /** A server that people run themselves sets no limits and charges nothing, so there is no wallet either. */
-export function entitlements(db: Database, workspace: Workspace, person: { id: string }): Entitlements {
-  // Guests who were invited to a room count too; who may only watch in all of them is a viewer.
-  const counted = db
-    .prepare<
-      unknown[],
-      Record<'drivers' | 'viewers' | 'activeRooms' | 'concurrentSandboxes' | 'ownedWorkspaces', number>
-    >(
-      `WITH people AS (
-         SELECT person_id, max(drives) AS drives FROM (
-           SELECT person_id, 1 AS drives FROM members WHERE org_id = @org
-           UNION ALL SELECT m.person_id, m.role <> 'viewer' FROM room_members m JOIN rooms r ON r.id = m.room_id
-             WHERE r.org_id = @org)
-         GROUP BY person_id),
-       cloud AS (
-         SELECT s.room_id, s.status FROM seats s JOIN rooms r ON r.id = s.room_id
-         WHERE r.org_id = @org AND r.status = 'active' AND s.runtime = 'cloud' AND s.status <> 'stopped')
-       SELECT (SELECT count(*) FROM people WHERE drives) AS drivers,
-         (SELECT count(*) FROM people WHERE NOT drives) AS viewers,
-         (SELECT count(DISTINCT room_id) FROM cloud) AS activeRooms,
-         (SELECT count(*) FROM cloud WHERE status = 'running') AS concurrentSandboxes,
-         (SELECT count(*) FROM members m JOIN orgs o ON o.id = m.org_id
-          WHERE m.person_id = @person AND m.role = 'owner' AND o.personal_of IS NULL) AS ownedWorkspaces`,
-    )
-    .get({ org: workspace.id, person: person.id })!;
+export function entitlements(ctx: ServerContext, workspace: Workspace, person: { id: string }): Entitlements {
+  const owned = workspacesOf(ctx.db, person).filter(({ role, isPersonal }) => role === 'owner' && !isPersonal);
+  const counts = usageCounters(ctx).map((count) => count(workspace.id, person.id));
   return {
     plan: 'free',
     canCreditWallet: false,
     limits: { allowOverage: true },
-    usage: {
-      ...counted,
-      issueRunsToday: 0,
-      swarmsThisWeek: 0,
-      sandboxMinutesUsed: 0,
-    },
+    usage: Object.assign({ ownedWorkspaces: owned.length }, ...counts),
   };
 }

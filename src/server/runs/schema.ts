@@ -56,4 +56,5 @@ export const runMigrations = [
    CREATE INDEX messages_of_person ON messages (room_id, sender_id) WHERE sender_id IS NOT NULL;
    CREATE INDEX messages_of_run ON messages (run_id) WHERE run_id IS NOT NULL;
    CREATE INDEX streaming_messages ON messages (room_id) WHERE streaming = 1;`,
+  'CREATE INDEX runs_of_org ON runs (org_id, machine_id, ended_at, started_at);',
 ];

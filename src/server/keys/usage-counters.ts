@@ -1,0 +1,8 @@
+import type { PlanUsage } from '../../common/api/keys';
+import { perServer } from '../core/per-server';
+
+/** Counts, from what is stored, one feature's share of what a workspace uses. */
+export type UsageCounter = (orgId: string, personId: string) => PlanUsage;
+
+/** Each feature adds its own in `register`. */
+export const usageCounters = perServer<UsageCounter[]>(() => []);
