@@ -27,7 +27,7 @@ export const LAYERS = {
     ['agent-tools'],
     ['approvals', 'uploads'],
     ['rooms'],
-    ['hosted'],
+    ['github', 'hosted'],
     ['runs'],
     ['machines'],
     ['accounts', 'keys', 'notices'],

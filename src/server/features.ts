@@ -6,6 +6,7 @@ import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
 import { dms } from './dms/index';
 import { docs } from './docs/index';
+import { github } from './github/index';
 import { hosted } from './hosted/index';
 import { integrations } from './integrations/index';
 import { keys } from './keys/index';
@@ -28,6 +29,7 @@ export const features: Feature[] = [
   accounts,
   workspaces,
   keys,
+  github,
   notices,
   machines,
   rooms,

@@ -1,5 +1,5 @@
 import { personByToken } from './accounts/tokens';
-import { configFromEnv } from './core/config';
+import { configFromEnv, configWarnings } from './core/config';
 import { AlreadyRunning } from './core/data-folder';
 import { startServer } from './core/server';
 import { features } from './features';
@@ -21,6 +21,7 @@ const hasLauncher = process.connected;
 try {
   const server = await startServer(configFromEnv(), features, ({ db }, token) => personByToken(db, token));
   console.log(`Nuvra server listening on ${server.url}`);
+  for (const warning of configWarnings()) console.warn(warning);
   let stopping = false;
   const stop = async () => {
     if (stopping) return;

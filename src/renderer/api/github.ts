@@ -1,10 +1,11 @@
+import type { githubEndpoints } from '../../common/api/github';
 import type { hostedEndpoints } from '../../common/api/hosted';
 import type { keyEndpoints } from '../../common/api/keys';
 import type { GithubStatus } from '../../common/workspaces';
 import { client } from './client';
-import { type ApiRequest, apiJson, workspaceQs, workspaceQuery } from './request';
+import { workspaceQuery } from './request';
 
-const call = client<typeof keyEndpoints & typeof hostedEndpoints>();
+const call = client<typeof keyEndpoints & typeof githubEndpoints & typeof hostedEndpoints>();
 
 export type WorkspaceGithubStatus = GithubStatus;
 
@@ -36,29 +37,35 @@ export const disconnectWorkspaceGithub = (options?: InWorkspace) =>
   call('DELETE /workspace/github', { query: workspaceQuery(options?.orgId), fallback: 'Failed to disconnect GitHub' });
 
 export const disconnectWorkspaceGithubApp = (options?: InWorkspace) =>
-  apiJson<WorkspaceGithubStatus>(`/workspace/github/app${workspaceQs(options?.orgId)}`, {
-    method: 'DELETE',
+  call('DELETE /workspace/github/app', {
+    query: workspaceQuery(options?.orgId),
     fallback: 'Failed to disconnect the Nuvra GitHub App',
   });
 
 /** The address where a sign-in outside the app goes on; an answer without one is a failure. */
-async function startFlow(path: string, missing: string, request: ApiRequest): Promise<string> {
-  const { url } = await apiJson<{ url?: string }>(path, { method: 'POST', ...request });
+async function flowUrl(missing: string, request: Promise<{ url: string }>): Promise<string> {
+  const { url } = await request;
   if (!url) throw new Error(missing);
   return url;
 }
 
 export const startWorkspaceGithubAppInstall = (options?: InWorkspace) =>
-  startFlow('/workspace/github/app/install', 'GitHub App install URL missing', {
-    body: { orgId: options?.orgId },
-    fallback: 'Failed to start Nuvra GitHub App install',
-  });
+  flowUrl(
+    'GitHub App install URL missing',
+    call('POST /workspace/github/app/install', {
+      body: { orgId: options?.orgId },
+      fallback: 'Failed to start Nuvra GitHub App install',
+    }),
+  );
 
 export const startWorkspaceGithubOAuth = (options?: InWorkspace & { returnTo?: string }) =>
-  startFlow('/workspace/github/oauth/start', 'GitHub OAuth URL missing', {
-    body: { orgId: options?.orgId, returnTo: options?.returnTo },
-    fallback: 'Failed to start GitHub OAuth',
-  });
+  flowUrl(
+    'GitHub OAuth URL missing',
+    call('POST /workspace/github/oauth/start', {
+      body: { orgId: options?.orgId, returnTo: options?.returnTo },
+      fallback: 'Failed to start GitHub OAuth',
+    }),
+  );
 
 export const fetchRepositories = async (body: { authMode?: string; orgId?: string }) =>
   (await call('POST /repositories', { body, failure: 'quiet', fallback: 'Failed to list repositories' })).repositories;

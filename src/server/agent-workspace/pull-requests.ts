@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
+import { githubRequest } from '../github/client';
 import { githubToken } from '../keys/github';
 
 export interface NewPullRequest {
@@ -30,23 +31,13 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
   const token = githubToken(ctx, orgId);
   if (!token) throw conflict('Connect GitHub in the workspace’s settings to open pull requests.');
 
-  async function ask(method: 'GET' | 'POST', query: string, body?: object) {
-    const response = await fetch(`${ctx.config.githubApi}/repos/${repository}/pulls${query}`, {
-      method,
-      headers: { Accept: 'application/vnd.github+json', Authorization: `Bearer ${token}`, 'User-Agent': 'Nuvra' },
-      body: body && JSON.stringify(body),
-      redirect: 'error',
-      signal: AbortSignal.timeout(30_000),
-    }).catch(() => {
-      throw new Failure(502, 'GitHub can’t be reached right now. Try again later.');
-    });
-    return { status: response.status, answer: (await response.json().catch(() => null)) as unknown };
-  }
+  const ask = (method: 'GET' | 'POST', query: string, body?: object) =>
+    githubRequest(ctx, token, method, `/repos/${repository}/pulls${query}`, body);
 
   return {
     /** Opens a pull request and gives its address. One that is open for the branch already is as good. */
     async open(wanted: NewPullRequest): Promise<string> {
-      const { status, answer } = await ask('POST', '', wanted);
+      const { status, body: answer } = await ask('POST', '', wanted);
       const opened = pullRequest.safeParse(answer);
       if (status === 201 && opened.success) return opened.data.html_url;
       if ([401, 403, 404].includes(status)) {
@@ -56,7 +47,7 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
       const reason = errors.find((error) => error.message)?.message ?? message;
       if (/already exists/i.test(reason)) {
         const query = new URLSearchParams({ state: 'open', head: `${repository!.split('/')[0]}:${wanted.head}` });
-        const found = z.array(pullRequest).safeParse((await ask('GET', `?${query}`)).answer);
+        const found = z.array(pullRequest).safeParse((await ask('GET', `?${query}`)).body);
         if (found.data?.[0]) return found.data[0].html_url;
       }
       throw new Failure(status === 422 ? 409 : 502, reason ? `GitHub: ${reason}` : 'GitHub didn’t open it. Try again.');

@@ -1,6 +1,11 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
+export interface GithubClient {
+  clientId: string;
+  clientSecret: string;
+}
+
 export interface ServerConfig {
   /** The address that the server listens on; anything but loopback must be asked for. */
   host: string;
@@ -21,6 +26,11 @@ export interface ServerConfig {
   /** Where GitHub tokens and keys of cloud sandboxes are checked. */
   githubApi: string;
   sandboxApi: string;
+  /** GitHub's site, where people allow access and install the App. */
+  githubWeb: string;
+  /** The server's own credentials at GitHub; each way is offered only with them. */
+  githubOauth: GithubClient | null;
+  githubApp: (GithubClient & { keyFile: string }) | null;
   /** The npm package of the command-line worker. Null while nobody publishes one. */
   cliPackage: string | null;
   version: string;
@@ -37,10 +47,36 @@ function address(value: string | undefined): string | null {
   return text;
 }
 
+function githubClient(id: string | undefined, secret: string | undefined): GithubClient | null {
+  const [clientId, clientSecret] = [setting(id), setting(secret)];
+  return clientId && clientSecret ? { clientId, clientSecret } : null;
+}
+
+/** Settings that work only together. */
+const GROUPS = [
+  { names: ['NUVRA_SMTP_URL', 'NUVRA_MAIL_FROM'], without: 'sends no e-mail' },
+  { names: ['NUVRA_GITHUB_CLIENT_ID', 'NUVRA_GITHUB_CLIENT_SECRET'], without: 'offers no sign-in with GitHub' },
+  {
+    names: ['NUVRA_GITHUB_APP_KEY', 'NUVRA_GITHUB_APP_CLIENT_ID', 'NUVRA_GITHUB_APP_CLIENT_SECRET'],
+    without: 'offers no GitHub App',
+  },
+];
+
+/** A line for each group of settings that was begun and not finished. */
+export const configWarnings = (env: NodeJS.ProcessEnv = process.env): string[] =>
+  GROUPS.flatMap(({ names, without }) => {
+    const missing = names.filter((name) => !setting(env[name]));
+    return missing.length > 0 && missing.length < names.length
+      ? `Without ${missing.join(' and ')} this server ${without}.`
+      : [];
+  });
+
 export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfig {
   const port = Number(env.NUVRA_SERVER_PORT);
   const smtpUrl = setting(env.NUVRA_SMTP_URL);
   const from = setting(env.NUVRA_MAIL_FROM);
+  const appClient = githubClient(env.NUVRA_GITHUB_APP_CLIENT_ID, env.NUVRA_GITHUB_APP_CLIENT_SECRET);
+  const keyFile = setting(env.NUVRA_GITHUB_APP_KEY);
   return {
     host: setting(env.NUVRA_SERVER_HOST) ?? '127.0.0.1',
     port: Number.isInteger(port) && port > 0 && port < 65536 ? port : null,
@@ -52,6 +88,9 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     mail: smtpUrl && from ? { smtpUrl, from } : null,
     githubApi: address(env.NUVRA_GITHUB_API) ?? 'https://api.github.com',
     sandboxApi: address(env.NUVRA_SANDBOX_API) ?? 'https://api.blaxel.ai/v0',
+    githubWeb: address(env.NUVRA_GITHUB_WEB) ?? 'https://github.com',
+    githubOauth: githubClient(env.NUVRA_GITHUB_CLIENT_ID, env.NUVRA_GITHUB_CLIENT_SECRET),
+    githubApp: appClient && keyFile ? { ...appClient, keyFile } : null,
     cliPackage: setting(env.NUVRA_CLI_PACKAGE),
     version: env.NUVRA_VERSION ?? 'dev',
   };

@@ -3,7 +3,7 @@ import type { GithubStatus } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { keyHint } from '../core/secrets';
-import { isManager, type Workspace } from '../workspaces/workspace-of';
+import { isManager, requireManager, type Workspace, workspaceOf } from '../workspaces/workspace-of';
 import { checkOutside } from './outside-check';
 import { readKey } from './provider-keys';
 
@@ -17,23 +17,33 @@ interface Connection {
 const connectionOf = ({ db }: ServerContext, orgId: string) =>
   db.prepare<[string], Connection>('SELECT * FROM github_connections WHERE org_id = ?').get(orgId);
 
+const installationOf = ({ db }: ServerContext, orgId: string) =>
+  db
+    .prepare<[string], Record<'account_login' | 'avatar_url', string | null>>(
+      'SELECT account_login, avatar_url FROM github_installations WHERE org_id = ?',
+    )
+    .get(orgId);
+
 /** The workspace's GitHub token, for reading repositories and for git. Null while GitHub isn't connected. */
 export function githubToken(ctx: ServerContext, orgId: string): string | null {
   const connection = connectionOf(ctx, orgId);
   return connection ? ctx.secrets.open(connection.sealed) : null;
 }
 
-/** This server has no GitHub App and no OAuth of its own: a token is the only way in. */
 export function githubStatus(ctx: ServerContext, workspace: Workspace): GithubStatus {
   const connection = connectionOf(ctx, workspace.id);
+  const appAvailable = ctx.config.githubApp !== null;
+  const app = appAvailable ? installationOf(ctx, workspace.id) : undefined;
   return {
     connected: connection !== undefined,
     ...(connection && { login: connection.login, hint: connection.hint }),
     ...(connection?.avatar_url && { avatarUrl: connection.avatar_url }),
     canManage: isManager(workspace),
-    oauthAvailable: false,
-    appAvailable: false,
-    appConnected: false,
+    oauthAvailable: ctx.config.githubOauth !== null,
+    appAvailable,
+    appConnected: app !== undefined,
+    ...(app?.account_login && { appAccountLogin: app.account_login }),
+    ...(app?.avatar_url && { appAvatarUrl: app.avatar_url }),
   };
 }
 
@@ -42,11 +52,18 @@ const githubUser = z.object({
   avatar_url: z.string().startsWith('https://').nullish().catch(null),
 });
 
-export async function connectGithub(ctx: ServerContext, workspace: Workspace, text: string): Promise<void> {
+/** Checks a token with GitHub and stores it, if the person still manages the workspace by then. */
+export async function connectGithub(
+  ctx: ServerContext,
+  person: { id: string },
+  orgId: string,
+  text: string,
+): Promise<void> {
   const token = readKey(text, 'GitHub token');
   const answer = await checkOutside('GitHub', `${ctx.config.githubApi}/user`, { Authorization: `Bearer ${token}` });
   const user = githubUser.safeParse(answer);
   if (!user.success) throw new Failure(502, 'GitHub didn’t say whose token that is. Try again later.');
+  const workspace = requireManager(workspaceOf(ctx.db, person, orgId));
   ctx.db
     .prepare(
       'INSERT OR REPLACE INTO github_connections (org_id, sealed, hint, login, avatar_url) VALUES (?, ?, ?, ?, ?)',

@@ -1,28 +1,24 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Reply, type StubGithub, startStubGithub } from '../../../test/stub-github';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { githubToken } from './github';
 import { keyForRun } from './provider-keys';
 import { recordUsage } from './usage';
 
-let outside: Server;
+let outside: StubGithub;
 let server: TestServer;
 let owner: TestPerson;
 let member: TestPerson;
 let team: string;
 
 beforeAll(async () => {
-  // Stands in for GitHub and for the sandbox provider: it knows one key.
-  outside = createServer((request, response) => {
-    const known = request.headers.authorization === 'Bearer good-token-0123456789';
-    response.statusCode = request.url === '/broken/user' ? 500 : known ? 200 : 401;
-    response.end(JSON.stringify({ login: 'octo', avatar_url: 'https://example.com/octo.png' }));
-  });
-  await new Promise<void>((done) => outside.listen(0, '127.0.0.1', done));
-  const api = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
+  outside = await startStubGithub();
+  outside.issueToken('octo', 'good-token-0123456789');
+  // It plays the sandbox provider too, which knows the same key.
+  outside.route('GET /sandboxes', (request) => [outside.loginOf(request)]);
+  const api = outside.url;
   server = await startTestServer({ config: { githubApi: api, sandboxApi: api } });
   owner = await server.person('Owner');
   member = await server.person('Member');
@@ -32,7 +28,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await server.close();
-  outside.close();
+  outside.stop();
 });
 
 test('keys leave only a hint behind, in answers and on the disk', async () => {
@@ -104,22 +100,25 @@ test('a GitHub token is tried before it is kept', async () => {
   expect(githubToken(server.ctx, team)).toBe('good-token-0123456789');
   expect((await member.call('GET', `/workspace/github?orgId=${team}`)).body.canManage).toBe(false);
 
-  const { githubApi } = server.ctx.config;
-  server.ctx.config.githubApi = `${githubApi}/broken`;
+  const repair = outside.route('GET /user', () => new Reply(500));
   expect((await post('good-token-0123456789')).status).toBe(502);
-  server.ctx.config.githubApi = githubApi;
+  repair();
   expect((await owner.call('DELETE', `/workspace/github?orgId=${team}`)).body.connected).toBe(false);
 });
 
-test('a sandbox account is switched on only with a key that works', async () => {
+test('a sandbox account keeps only a key that works, and is never on', async () => {
   const put = (path: string, body: object) =>
     owner.call('PUT', `/workspace/sandbox-account${path}`, { orgId: team, ...body });
-  expect((await put('', { enabled: true })).status).toBe(409);
   expect((await put('/key', { apiKey: 'wrong', workspace: 'acme' })).status).toBe(400);
   expect((await put('/key', { apiKey: 'good-token-0123456789', workspace: 'acme' })).body.enabled).toBe(false);
-  expect((await put('', { enabled: true })).body).toMatchObject({ configured: true, enabled: true, hint: '…6789' });
+  // As an earlier version could leave it.
+  server.ctx.db.exec('UPDATE sandbox_accounts SET enabled = 1');
+  const { body } = await owner.call('GET', `/workspace/sandbox-account?orgId=${team}`);
+  expect(body).toMatchObject({ configured: true, enabled: false, hint: '…6789', unavailable: expect.any(String) });
+  expect(await put('', { enabled: true })).toEqual({ status: 409, body: { error: body.unavailable } });
+  expect((await put('', { enabled: false })).status).toBe(200);
   const cleared = await owner.call('DELETE', `/workspace/sandbox-account/key?orgId=${team}`);
-  expect(cleared.body).toEqual({ configured: false, enabled: false, canManage: true });
+  expect(cleared.body).toEqual({ configured: false, enabled: false, canManage: true, unavailable: body.unavailable });
 });
 
 test('token usage is summed by model, backend and place', async () => {

@@ -1,14 +1,14 @@
 import { keyEndpoints } from '../../common/api/keys';
 import type { KeyProvider } from '../../common/workspaces';
 import type { App, Person, ServerContext } from '../core/app';
-import { forbidden } from '../core/failure';
+import { conflict, forbidden } from '../core/failure';
 import { serve } from '../core/serve';
 import { requireManager, workspaceOf } from '../workspaces/workspace-of';
 import { authStatus, namedKeyState } from './auth-status';
 import { connectGithub, disconnectGithub, githubStatus } from './github';
 import { clearKey, keyOwner, keySlots, storeKey } from './provider-keys';
 import { cursorRepositories, githubRepositories } from './repositories';
-import { clearSandboxKey, enableSandboxAccount, sandboxAccount, storeSandboxKey } from './sandbox-account';
+import { clearSandboxKey, sandboxAccount, storeSandboxKey, UNAVAILABLE } from './sandbox-account';
 import { setSignInMode, signInModes } from './sign-in-modes';
 import { entitlements, tokenUsage } from './usage';
 
@@ -51,7 +51,7 @@ export function keyRoutes(api: App, ctx: ServerContext): void {
     'GET /workspace/github': ({ person, query }) => githubStatus(ctx, workspaceOf(db, person, query.orgId)),
     'POST /workspace/github': async ({ person, body }) => {
       const workspace = managed(person, body.orgId);
-      await connectGithub(ctx, workspace, body.token);
+      await connectGithub(ctx, person, workspace.id, body.token);
       return githubStatus(ctx, workspace);
     },
     'DELETE /workspace/github': ({ person, query }) => {
@@ -69,12 +69,12 @@ export function keyRoutes(api: App, ctx: ServerContext): void {
     'GET /workspace/sandbox-account': ({ person, query }) => sandboxAccount(ctx, workspaceOf(db, person, query.orgId)),
     'PUT /workspace/sandbox-account': ({ person, body }) => {
       const workspace = managed(person, body.orgId);
-      enableSandboxAccount(ctx, workspace, body.enabled);
+      if (body.enabled) throw conflict(UNAVAILABLE);
       return sandboxAccount(ctx, workspace);
     },
     'PUT /workspace/sandbox-account/key': async ({ person, body }) => {
       const workspace = managed(person, body.orgId);
-      await storeSandboxKey(ctx, workspace, body);
+      await storeSandboxKey(ctx, person, workspace.id, body);
       return sandboxAccount(ctx, workspace);
     },
     'DELETE /workspace/sandbox-account/key': ({ person, query }) => {
@@ -83,7 +83,7 @@ export function keyRoutes(api: App, ctx: ServerContext): void {
       return sandboxAccount(ctx, workspace);
     },
 
-    'GET /orgs/:id/entitlements': ({ person, params }) => entitlements(db, workspaceOf(db, person, params.id), person),
+    'GET /orgs/:id/entitlements': ({ person, params }) => entitlements(ctx, workspaceOf(db, person, params.id), person),
     'GET /orgs/:id/token-usage': ({ person, params, query }) =>
       tokenUsage(db, workspaceOf(db, person, params.id).id, query.days),
     'POST /admin/orgs/:id/wallet': () => {

@@ -1,6 +1,6 @@
 import type { Feature } from '../core/app';
 import { html } from '../core/pages/html';
-import { sendPage } from '../core/pages/page';
+import { failureLine, sendPage } from '../core/pages/page';
 import { registerInvitePage } from './workspace-invite-page';
 
 const PAGES: { path: string; title: string; text: string }[] = [
@@ -23,6 +23,9 @@ const RETURNS = [
   { path: '/settings', outcome: 'github' },
 ];
 
+/** Anybody can write such an address, so it has room for a sentence and no more. */
+const MAX_MESSAGE = 200;
+
 /** What people's browsers find here beside the pages of the other features. */
 export const site: Feature = {
   name: 'site',
@@ -35,7 +38,8 @@ export const site: Feature = {
     for (const { path, outcome } of RETURNS) {
       pages.get<{ Querystring: Record<string, string> }>(path, ({ query }, reply) => {
         const title = !query[outcome] ? 'Open Nuvra' : query[outcome] === 'error' ? 'That didn’t work' : 'Connected';
-        const body = html`<h1>${title}</h1><p>You can go back to the app.</p>`;
+        const why = query[outcome] === 'error' ? query.message?.slice(0, MAX_MESSAGE) : null;
+        const body = html`<h1>${title}</h1>${failureLine(why)}<p>You can go back to the app.</p>`;
         return sendPage(reply, { title, body });
       });
     }
