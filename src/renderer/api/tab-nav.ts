@@ -1,5 +1,5 @@
 import { createContext, useContext, useMemo } from 'react';
-import { desktop } from './platform';
+import { desktop, WEB_URL } from './platform';
 
 /** Where one tab is and how it moves. Changes only with the tab's own history. */
 export interface TabNav {
@@ -45,8 +45,15 @@ export function splitHref(href: string): { pathname: string; search: string } {
 
 export const isExternalHref = (href: string) => /^(https?:|mailto:)/i.test(href);
 
+/** An invite link of this server as the path of the page that redeems it; any other address as it is. */
+export function inAppHref(href: string): string {
+  const path = href.startsWith(`${WEB_URL}/`) ? href.slice(WEB_URL.length) : '';
+  return /^\/(?:org-)?invite\/[^/?#]+\/?(?:[?#]|$)/.test(path) ? path : href;
+}
+
 /** Outside links go to the system's browser, all others to the given navigation. */
-export function go(navigate: (href: string) => void, href: string): void {
+export function go(navigate: (href: string) => void, address: string): void {
+  const href = inAppHref(address);
   if (isExternalHref(href)) void desktop.openExternal(href);
   else navigate(href);
 }

@@ -1,6 +1,6 @@
 import { type ComponentProps, type MouseEvent, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { desktop } from '../api/platform';
-import { go, isExternalHref, type TabNav, useTabNav } from '../api/tab-nav';
+import { go, inAppHref, isExternalHref, type TabNav, useTabNav } from '../api/tab-nav';
 
 /** The tab's record as it is at the moment of a click or an answer, not as it was when the caller was drawn. */
 function useLatestNav(): () => TabNav {
@@ -60,8 +60,18 @@ interface LinkProps extends ComponentProps<'a'> {
 }
 
 /** An anchor that stays in the app: a click moves the tab, with Cmd or Ctrl it opens a tab, with Shift a window. */
-export function Link({ href, replace, target, onClick, onAuxClick, scroll: _, prefetch: __, ...rest }: LinkProps) {
+export function Link({
+  href: address,
+  replace,
+  target,
+  onClick,
+  onAuxClick,
+  scroll: _,
+  prefetch: __,
+  ...rest
+}: LinkProps) {
   const nav = useTabNav();
+  const href = inAppHref(address);
 
   const click = (event: MouseEvent<HTMLAnchorElement>) => {
     onClick?.(event);

@@ -3,7 +3,7 @@ import { createContext, type ReactElement, type ReactNode, useContext } from 're
 import type { Components } from 'react-markdown';
 import { isAppPath } from '../../../common/app-path';
 import { desktop } from '../../api/platform';
-import { isExternalHref, splitHref, TabNavContext } from '../../api/tab-nav';
+import { inAppHref, isExternalHref, splitHref, TabNavContext } from '../../api/tab-nav';
 import { cn } from '../../lib/cn';
 import { useOpenDoc } from '../../navigation/open-doc';
 import { findPage } from '../../navigation/pages';
@@ -42,9 +42,10 @@ export function DocMarkdownLink({ docId, children }: { docId: string; children: 
   return <LinkButton onClick={() => openDoc(docId)}>{children}</LinkButton>;
 }
 
-function MarkdownLink({ href = '', children }: { href?: string; children?: ReactNode }) {
+function MarkdownLink({ href: address = '', children }: { href?: string; children?: ReactNode }) {
   const { openUpload, renderMention } = useContext(MarkdownSettingsContext);
   const inTab = useContext(TabNavContext) !== null;
+  const href = inTab ? inAppHref(address) : address;
 
   const mention = renderMention && parseMentionHref(href);
   if (mention) return renderMention({ ...mention, label: linkLabel(children, mention.id) });
