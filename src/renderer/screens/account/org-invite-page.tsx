@@ -1,1 +1,16 @@
-export { NotBuilt as OrgInvitePage } from '../../widgets/page/not-built';
+import { joinOrgViaInvite } from '../../api/orgs';
+import { writeSelectedWorkspace } from '../../api/workspace-scope';
+import { RedeemInvite } from './redeem-invite';
+
+export function OrgInvitePage() {
+  return (
+    <RedeemInvite
+      progress="Joining team…"
+      join={joinOrgViaInvite}
+      onJoined={({ id, name }) => {
+        writeSelectedWorkspace(id);
+        return `/dashboard?notice=${encodeURIComponent(`Joined team “${name}”`)}`;
+      }}
+    />
+  );
+}

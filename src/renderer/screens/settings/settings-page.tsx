@@ -1,1 +1,114 @@
-export { NotBuilt as SettingsPage } from '../../widgets/page/not-built';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import type { AuthUser } from '../../../common/desktop';
+import { useSearchParams } from '../../api/tab-nav';
+import { PageHeader } from '../../kit/page-header';
+import { StatusLine } from '../../kit/settings/status-line';
+import { Link, useRouter } from '../../navigation/router';
+import { useAuth } from '../../state/auth';
+import { scopeOf } from '../../state/scope-of';
+import { useWorkspaceScope } from '../../state/use-workspace-scope';
+import { orgRoleLabel } from '../../state/workspace-roles';
+import { NewTeamCard } from '../../widgets/page/create-team-card';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { readSettingsAddress, type SettingsAddress } from './settings-address';
+import { SettingsCards } from './settings-cards';
+import { type Identity, SettingsNav } from './settings-nav';
+import { parseSettingsTab, type SettingsTab, settingsTabMeta } from './settings-tabs';
+import { memberCount } from './team/member-count';
+
+/** The selected workspace's settings and the person's own. */
+export function SettingsPage() {
+  const { user, loading, avatarUrl } = useAuth();
+  if (user) return <SettingsBody user={user} userPictureUrl={avatarUrl} />;
+  return (
+    <div className="flex h-full items-center justify-center text-muted">
+      {loading ? (
+        'Loading…'
+      ) : (
+        <Link href="/login?redirect=/settings" className="text-accent-text hover:underline">
+          Sign in
+        </Link>
+      )}
+    </div>
+  );
+}
+
+function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl?: string }) {
+  const search = useSearchParams();
+  const router = useRouter();
+  const address = useMemo(() => readSettingsAddress(search), [search]);
+  const workspace = useWorkspaceScope(search.get('org') ?? undefined);
+  const { activeOrg, reloadOrgs, selectScope, setCreatingOrg } = workspace;
+
+  // An address that names no tab leaves the open one.
+  const [asked, setAsked] = useState(address.tab);
+  if (address.tab && address.tab !== asked) setAsked(address.tab);
+  const [outcome, setOutcome] = useState<SettingsAddress['outcome']>(null);
+
+  const follow = useEffectEvent(({ org, outcome, rewritten }: SettingsAddress) => {
+    if (org) selectScope(scopeOf(org));
+    if (outcome) setOutcome(outcome);
+    if (rewritten) router.replace(`/settings?${rewritten}`);
+  });
+  useEffect(() => follow(address), [address]);
+  useEffect(() => {
+    reloadOrgs().catch((error) => console.error('[settings] workspaces failed', error));
+  }, [reloadOrgs]);
+
+  const selectTab = (next: SettingsTab) => {
+    setOutcome(null);
+    router.replace(`/settings?tab=${next}`);
+  };
+
+  // Known before the list of workspaces is, so that a team never shows the personal workspace's page first.
+  const isTeam = workspace.scope !== 'personal';
+  const tab = parseSettingsTab(asked, isTeam);
+  const { icon: Icon, label, hint } = settingsTabMeta(tab);
+  const identity: Identity = {
+    userName: user.name || user.email,
+    userPictureUrl,
+    ...(isTeam
+      ? {
+          name: activeOrg?.name || 'Workspace',
+          seed: workspace.scope,
+          pictureUrl: activeOrg?.avatarUrl ?? null,
+          roleLine: activeOrg ? `${orgRoleLabel(activeOrg.role)} · ${memberCount(activeOrg.memberCount)}` : '',
+        }
+      : { name: 'Personal', seed: `personal:${user.email}`, pictureUrl: null, roleLine: 'Just you' }),
+  };
+
+  return (
+    <DashboardShell
+      onSelectScope={selectScope}
+      onNewTeam={() => setCreatingOrg(true)}
+      createHref={workspace.sessionCreateHref}
+    >
+      <div className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
+        <PageHeader
+          title="Settings"
+          description={
+            isTeam
+              ? `Settings for ${identity.name}. Switch workspaces in the sidebar to configure another.`
+              : 'Settings for your personal workspace. Switch to a workspace in the sidebar to manage it.'
+          }
+        />
+        <div className="flex flex-col gap-4 @3xl:flex-row @3xl:gap-10">
+          <SettingsNav tab={tab} isTeam={isTeam} identity={identity} onSelect={selectTab} />
+          <div className="flex min-w-0 flex-1 flex-col gap-4">
+            <header>
+              <h2 className="flex items-center gap-2 text-lg font-medium text-ink">
+                <Icon size={16} strokeWidth={1.75} aria-hidden className="text-muted" />
+                {label}
+              </h2>
+              <p className="text-muted">{hint}</p>
+            </header>
+            <StatusLine {...outcome} />
+            {/* Nothing that was loaded or typed for one workspace is left under the name of the next. */}
+            <SettingsCards key={workspace.scope} tab={tab} workspace={workspace} userId={user.id} />
+          </div>
+        </div>
+      </div>
+      <NewTeamCard workspace={workspace} />
+    </DashboardShell>
+  );
+}

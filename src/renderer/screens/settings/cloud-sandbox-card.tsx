@@ -1,0 +1,162 @@
+import { Box, KeyRound } from 'lucide-react';
+import { useState } from 'react';
+import type { SandboxAccount } from '../../../common/api/keys';
+import {
+  clearSandboxAccountKey,
+  fetchSandboxAccount,
+  saveSandboxAccountKey,
+  setSandboxAccountEnabled,
+} from '../../api/keys';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { SettingsCard } from '../../kit/settings/settings-card';
+import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
+import { StatusLine } from '../../kit/settings/status-line';
+import { StatusPill } from '../../kit/settings/status-pill';
+import { Switch } from '../../kit/switch';
+import { useConfirm } from '../../kit/use-confirm';
+import { useResource } from '../../lib/resource';
+import { usePlacedAction } from '../../lib/use-placed-action';
+import { CardLoading } from './card-loading';
+import { SecretForm, SecretInput } from './secret-form';
+
+/** Whether cloud agents run on the workspace's own account at the sandbox provider. */
+export function CloudSandboxCard({ orgId }: { orgId?: string }) {
+  const account = useResource(orgId ?? 'personal', () => fetchSandboxAccount(orgId));
+  const { data } = account;
+  return (
+    <SettingsCard
+      title="Sandbox provider"
+      description="Where cloud Claude Code, Codex, and OpenCode agents run. By default they use Nuvra's sandboxes and count against your plan's sandbox minutes."
+      action={
+        data && (
+          <StatusPill dot tone={data.enabled ? 'accent' : 'muted'}>
+            {data.enabled ? 'Your Blaxel account' : 'Nuvra sandboxes'}
+          </StatusPill>
+        )
+      }
+    >
+      {data ? (
+        <AccountRows orgId={orgId} account={data} onChange={(next) => account.update(() => next)} />
+      ) : (
+        <CardLoading resource={account} />
+      )}
+    </SettingsCard>
+  );
+}
+
+interface RowsProps {
+  orgId?: string;
+  account: SandboxAccount;
+  onChange: (account: SandboxAccount) => void;
+}
+
+function AccountRows({ orgId, account, onChange }: RowsProps) {
+  const { configured, enabled, canManage, hint = '', unavailable } = account;
+  const [slug, setSlug] = useState('');
+  const [apiKey, setApiKey] = useState('');
+  const action = usePlacedAction<'save' | 'clear' | 'toggle'>();
+  const confirm = useConfirm();
+  const busy = action.pending !== null;
+  const owner = orgId ? "the workspace's" : 'your';
+  const label = `Use ${owner} own Blaxel account`;
+
+  const run = (kind: 'save' | 'clear' | 'toggle', request: () => Promise<SandboxAccount>) =>
+    action.run(kind, 'Request failed', async () => void onChange(await request()));
+  const save = () =>
+    run('save', async () => {
+      const saved = await saveSandboxAccountKey(orgId, { apiKey: apiKey.trim(), workspace: slug.trim() });
+      setSlug('');
+      setApiKey('');
+      return saved;
+    });
+  const clear = async () => {
+    const text = "Cloud agents will switch back to Nuvra's sandboxes.";
+    if (await confirm.ask({ title: 'Remove the Blaxel key?', text, action: 'Remove', danger: true })) {
+      await run('clear', () => clearSandboxAccountKey(orgId));
+    }
+  };
+
+  const toggleError = action.statusAt('toggle').error;
+  return (
+    <>
+      <SettingsRow
+        icon={<RowIcon icon={Box} />}
+        title={label}
+        description={
+          enabled
+            ? `On — agents run and bill only on ${owner} Blaxel account. No Nuvra sandbox minutes or limits.`
+            : "Off — agents run on Nuvra's sandboxes."
+        }
+        below={
+          toggleError ? (
+            <StatusLine error={toggleError} />
+          ) : (
+            unavailable && <p className="text-sm text-warning-text">{unavailable}</p>
+          )
+        }
+      >
+        <span className="flex" title={configured ? undefined : 'Add a Blaxel key below first'}>
+          <Switch
+            tone="success"
+            label={label}
+            checked={enabled}
+            disabled={!canManage || busy || (!enabled && !configured)}
+            onChange={(next) => run('toggle', () => setSandboxAccountEnabled(orgId, next))}
+          />
+        </span>
+      </SettingsRow>
+      <SettingsRow
+        icon={<RowIcon icon={KeyRound} />}
+        title="Blaxel API key"
+        description={configured ? `Saved ${hint}` : 'Not added yet'}
+        below={
+          <>
+            {canManage ? (
+              <SecretForm onSave={save}>
+                <Input
+                  aria-label="Workspace slug"
+                  placeholder="Workspace slug"
+                  autoComplete="off"
+                  spellCheck={false}
+                  className="w-40 font-mono"
+                  value={slug}
+                  onChange={(event) => setSlug(event.target.value)}
+                />
+                <SecretInput
+                  aria-label="Blaxel API key"
+                  placeholder={configured ? 'Replace key…' : 'Blaxel API key'}
+                  value={apiKey}
+                  onChange={(event) => setApiKey(event.target.value)}
+                />
+                <Button
+                  type="submit"
+                  variant="primary"
+                  busy={action.pending === 'save'}
+                  disabled={busy || !slug.trim() || !apiKey.trim()}
+                >
+                  {action.pending === 'save' ? 'Verifying…' : configured ? 'Replace' : 'Add'}
+                </Button>
+                {configured && (
+                  <Button disabled={busy} onClick={clear}>
+                    Remove
+                  </Button>
+                )}
+              </SecretForm>
+            ) : (
+              <p className="text-sm text-muted">Only workspace admins can change this.</p>
+            )}
+            <StatusLine error={action.statusAt('save').error || action.statusAt('clear').error} />
+            <p className="text-sm text-muted">
+              Create a key in the Blaxel console under Workspace settings → API keys. Nuvra checks it with Blaxel before
+              saving and stores it encrypted.
+            </p>
+          </>
+        }
+      >
+        <StatusPill tone={configured ? 'success' : 'muted'}>{configured ? 'Added' : 'Missing'}</StatusPill>
+      </SettingsRow>
+      {confirm.dialog}
+    </>
+  );
+}

@@ -1,0 +1,1 @@
+export const memberCount = (count: number): string => `${count} ${count === 1 ? 'member' : 'members'}`;

@@ -1,0 +1,35 @@
+import { type ReactNode, useCallback } from 'react';
+import { LongList } from '../../../kit/long-list';
+import { cn } from '../../../lib/cn';
+
+const rowHeight = () => 56;
+
+interface Props<T> {
+  label: string;
+  items: T[];
+  /** Stays the same function: a new one has all rows measured again. */
+  idOf: (item: T) => string;
+  children: (item: T) => ReactNode;
+}
+
+/** Members or invites. Many of them scroll in a box, so that what follows stays within reach. */
+export function TeamList<T>({ label, items, idOf, children }: Props<T>) {
+  const rowKey = useCallback((index: number) => idOf(items[index]!), [items, idOf]);
+  return (
+    <LongList
+      role="list"
+      aria-label={label}
+      className="max-h-105"
+      count={items.length}
+      rowHeight={rowHeight}
+      rowKey={rowKey}
+    >
+      {(index) => (
+        // biome-ignore lint/a11y/useSemanticElements: the list wraps each row in an element of its own
+        <div role="listitem" className={cn('flex h-full items-center gap-3 px-4', index > 0 && 'border-t border-line')}>
+          {children(items[index]!)}
+        </div>
+      )}
+    </LongList>
+  );
+}

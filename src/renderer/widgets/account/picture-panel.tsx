@@ -1,0 +1,98 @@
+import { Camera, LoaderCircle, Trash2 } from 'lucide-react';
+import { type ReactNode, useRef, useState } from 'react';
+import { Button } from '../../kit/button';
+import { Panel } from '../../kit/panel';
+import { StatusLine } from '../../kit/settings/status-line';
+import { toAvatarDataUrl } from '../../lib/to-avatar-data-url';
+import { usePlacedAction } from '../../lib/use-placed-action';
+
+interface Props {
+  /** What the buttons call it. */
+  noun: 'photo' | 'picture';
+  /** What the sentences of a failure call it. */
+  subject: string;
+  storedUrl: string | null | undefined;
+  /** Draws the picture, or what stands in for none. */
+  draw: (url: string | null | undefined) => ReactNode;
+  /** The corner radius of what `draw` draws. */
+  radius: number;
+  canChange?: boolean;
+  /** Both may answer a notice. */
+  upload: (dataUrl: string) => Promise<string | undefined>;
+  remove: () => Promise<string | undefined>;
+  badge?: ReactNode;
+  /** The name and what else stands beside the picture. */
+  children: ReactNode;
+}
+
+/** The picture of a person or a workspace beside its name, with the buttons that change it. */
+export function PicturePanel(props: Props) {
+  const { noun, subject, storedUrl, draw, radius, canChange = true, upload, remove, badge, children } = props;
+  const chooser = useRef<HTMLInputElement>(null);
+  const [preview, setPreview] = useState<string | null>(null);
+  const { run, pending, statusAt } = usePlacedAction<'picture'>();
+  const url = preview ?? storedUrl;
+
+  const choose = (file: File) =>
+    run('picture', `Couldn't update ${subject}`, async () => {
+      try {
+        const dataUrl = await toAvatarDataUrl(file);
+        setPreview(dataUrl);
+        return await upload(dataUrl);
+      } catch (error) {
+        setPreview(null);
+        throw error;
+      }
+    });
+  const clear = () =>
+    run('picture', `Couldn't remove ${subject}`, async () => {
+      const notice = await remove();
+      setPreview(null);
+      return notice;
+    });
+
+  return (
+    <Panel className="flex items-start gap-4 p-4">
+      <div className="relative flex shrink-0">
+        {draw(url)}
+        {pending && (
+          <span
+            className="absolute inset-0 flex items-center justify-center bg-black/40 text-white"
+            style={{ borderRadius: radius }}
+          >
+            <LoaderCircle size={18} aria-hidden className="animate-spin" />
+          </span>
+        )}
+      </div>
+      <div className="min-w-0 flex-1 self-center">
+        {children}
+        {canChange && (
+          <div className="mt-2.5 flex flex-wrap items-center gap-2">
+            <input
+              ref={chooser}
+              type="file"
+              accept="image/png,image/jpeg,image/webp,image/gif"
+              hidden
+              onChange={({ target }) => {
+                const file = target.files?.[0];
+                // So that the same file can be chosen again.
+                target.value = '';
+                if (file) void choose(file);
+              }}
+            />
+            <Button size="sm" icon={Camera} disabled={pending !== null} onClick={() => chooser.current?.click()}>
+              {url ? 'Change' : 'Upload'} {noun}
+            </Button>
+            {url && (
+              <Button size="sm" variant="ghost" icon={Trash2} disabled={pending !== null} onClick={clear}>
+                Remove
+              </Button>
+            )}
+            <StatusLine {...statusAt('picture')} />
+          </div>
+        )}
+      </div>
+      {badge}
+    </Panel>
+  );
+}

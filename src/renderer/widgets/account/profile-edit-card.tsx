@@ -1,0 +1,91 @@
+import { type FormEvent, useState } from 'react';
+import { removeProfilePhoto, updateProfileName, uploadProfilePhoto } from '../../api/profile';
+import { Button } from '../../kit/button';
+import { Field } from '../../kit/field';
+import { Input } from '../../kit/input';
+import { SettingsBlock, SettingsCard } from '../../kit/settings/settings-card';
+import { UserAvatar } from '../../kit/user-avatar';
+import { useAction } from '../../lib/use-action';
+import { useAuth } from '../../state/auth';
+import { PicturePanel } from './picture-panel';
+
+const PHOTO_PX = 80;
+
+/** The name and photo under which others see the signed-in person. */
+export function ProfileEditCard() {
+  const { user, avatarUrl, refresh } = useAuth();
+  // Null while the field follows the account's name.
+  const [typed, setTyped] = useState<string | null>(null);
+  const [saved, setSaved] = useState(false);
+  const save = useAction(null, "Couldn't update your name");
+  if (!user) return null;
+
+  const name = typed ?? user.name;
+  const isChanged = name.trim() !== '' && name.trim() !== user.name;
+  const andRefresh = async (change: Promise<unknown>): Promise<undefined> => {
+    await change;
+    await refresh();
+  };
+  const saveName = (event: FormEvent) => {
+    event.preventDefault();
+    if (!isChanged) return;
+    setSaved(false);
+    void save.run(
+      () => andRefresh(updateProfileName(name.trim())),
+      () => {
+        // What was typed meanwhile stays.
+        setTyped((now) => (now === name ? null : now));
+        setSaved(true);
+      },
+    );
+  };
+
+  return (
+    <>
+      <PicturePanel
+        noun="photo"
+        subject="your photo"
+        storedUrl={avatarUrl}
+        draw={(url) => <UserAvatar name={name || user.name} avatarUrl={url} size={PHOTO_PX} />}
+        radius={PHOTO_PX / 2}
+        upload={(dataUrl) => andRefresh(uploadProfilePhoto(dataUrl))}
+        remove={() => andRefresh(removeProfilePhoto())}
+      >
+        <div className="truncate text-lg font-medium text-ink">{user.name || name}</div>
+        <div className="truncate text-sm text-muted">{user.email}</div>
+      </PicturePanel>
+      <SettingsCard
+        title="About you"
+        description={
+          saved
+            ? 'Saved — workspace members see the new name in sessions.'
+            : 'Shown to workspace members in sessions, ploves, and approvals.'
+        }
+      >
+        <form onSubmit={saveName}>
+          <SettingsBlock>
+            <Field label="Display name" error={save.error}>
+              {(control) => (
+                <div className="flex gap-2">
+                  <Input
+                    {...control}
+                    maxLength={80}
+                    autoComplete="name"
+                    value={name}
+                    onChange={(event) => {
+                      setTyped(event.target.value);
+                      setSaved(false);
+                    }}
+                  />
+                  <Button type="submit" variant="primary" busy={save.pending} disabled={!isChanged}>
+                    {save.pending ? 'Saving…' : 'Save'}
+                  </Button>
+                </div>
+              )}
+            </Field>
+          </SettingsBlock>
+        </form>
+      </SettingsCard>
+    </>
+  );
+}

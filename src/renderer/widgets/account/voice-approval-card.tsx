@@ -1,0 +1,93 @@
+import { BellRing, Phone } from 'lucide-react';
+import { useState } from 'react';
+import { fetchVoiceApprovalSettings, updateVoiceApprovalSettings } from '../../api/profile';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { LoadError } from '../../kit/load-error';
+import { SettingsBlock, SettingsCard } from '../../kit/settings/settings-card';
+import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
+import { StatusLine } from '../../kit/settings/status-line';
+import { StatusPill } from '../../kit/settings/status-pill';
+import { Switch } from '../../kit/switch';
+import { useResource } from '../../lib/resource';
+import { usePlacedAction } from '../../lib/use-placed-action';
+
+const OPT_IN = 'Call me when a tool needs approval';
+
+/** The number that is called when an agent waits for an approval. */
+export function VoiceApprovalCard() {
+  const stored = useResource('voice-approval', fetchVoiceApprovalSettings);
+  const [draft, setDraft] = useState<{ phone?: string; optIn?: boolean }>({});
+  const { run, pending, statusAt } = usePlacedAction<'save'>();
+  const record = stored.data;
+  const { phone = record?.phoneE164 ?? '', optIn = record?.optIn ?? false } = draft;
+
+  const save = () =>
+    run('save', 'Failed to save', async () => {
+      const answer = await updateVoiceApprovalSettings({ phoneE164: phone, optIn: optIn && phone.trim() !== '' });
+      stored.update(() => answer);
+      setDraft({});
+      return answer.optIn
+        ? 'We’ll call this number when an agent needs tool approval.'
+        : 'Saved. Approval calls are off.';
+    });
+
+  return (
+    <SettingsCard
+      title="Call me for approvals"
+      description="When an agent pauses for a tool permission, Nuvra can call this number. Say approve or deny. The in-room button still works."
+      action={
+        record && (
+          <StatusPill dot tone={record.optIn ? 'success' : 'muted'}>
+            {record.optIn ? 'Calls on' : 'Calls off'}
+          </StatusPill>
+        )
+      }
+    >
+      <SettingsRow
+        icon={<RowIcon icon={Phone} />}
+        title="Phone number"
+        description="International format (E.164)."
+        below={
+          <Input
+            type="tel"
+            autoComplete="tel"
+            aria-label="Phone (E.164)"
+            placeholder="+14155550123"
+            className="max-w-64 font-mono"
+            value={phone}
+            onChange={({ target: { value } }) => setDraft({ phone: value, optIn: optIn || value.trim() !== '' })}
+          />
+        }
+      />
+      <SettingsRow icon={<RowIcon icon={BellRing} />} title={OPT_IN} description="Applies to every session you're in.">
+        <Switch
+          tone="success"
+          label={OPT_IN}
+          checked={optIn}
+          onChange={(next) => setDraft({ ...draft, optIn: next })}
+        />
+      </SettingsRow>
+      <SettingsBlock>
+        {!record && stored.error && <LoadError message={stored.error} onRetry={stored.reload} />}
+        {record?.phoneE164 && !optIn && (
+          <p className="text-sm text-warning-text">
+            Number is saved but calls are off. Turn the switch on and Save — that’s why the last approval skipped with
+            “opt-in off”.
+          </p>
+        )}
+        {record && !record.callingConfigured && (
+          <p className="text-sm text-warning-text">
+            Calling isn’t configured on this server yet. Your number is saved; calls start once Sarvam env vars are set.
+          </p>
+        )}
+        <div className="flex items-center gap-3">
+          <StatusLine {...statusAt('save')} />
+          <Button variant="primary" className="ml-auto" busy={pending !== null} onClick={save}>
+            {pending ? 'Saving…' : 'Save phone'}
+          </Button>
+        </div>
+      </SettingsBlock>
+    </SettingsCard>
+  );
+}
