@@ -204,6 +204,9 @@ export interface GitCommitSummary {
   relativeTime: string;
 }
 
+/** The longest list in a worker's message: the server closes a connection that sends too many values at once. */
+export const MAX_LISTED = 20_000;
+
 export interface WorkspaceGitSnapshot {
   /** "HEAD" when no branch is checked out. */
   branch: string | null;
@@ -214,6 +217,8 @@ export interface WorkspaceGitSnapshot {
   ahead: number | null;
   behind: number | null;
   upstream: string | null;
+  /** The address of origin, without credentials. Older workers don't tell. */
+  remoteUrl?: string | null;
   stashCount: number;
   rebaseInProgress: boolean;
   integrationBranch: string | null;

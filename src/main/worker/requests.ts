@@ -47,8 +47,9 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
   function inAllowedFolder<P extends { repoPath: string }, R>(operation: (payload: P) => Promise<R>) {
     return async (payload: P): Promise<R> => {
       if (typeof payload.repoPath !== 'string' || !payload.repoPath.trim()) throw new Error('No folder was named');
-      if (!roots.isAllowed(payload.repoPath)) throw new Error(OUTSIDE_ROOTS);
-      return operation(payload);
+      const repoPath = roots.allowed(payload.repoPath);
+      if (!repoPath) throw new Error(OUTSIDE_ROOTS);
+      return operation({ ...payload, repoPath });
     };
   }
 
@@ -146,10 +147,11 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
       if (!folder) {
         return answer([], 'No local repo path for this room — run an agent once or reconnect the worker with a repo');
       }
-      if (!roots.isAllowed(folder)) return answer([], OUTSIDE_ROOTS);
+      const checked = roots.allowed(folder);
+      if (!checked) return answer([], OUTSIDE_ROOTS);
       try {
         const paths = request.filePaths.filter((path) => typeof path === 'string');
-        const { reverted, errors } = await revertFiles(folder, paths);
+        const { reverted, errors } = await revertFiles(checked, paths);
         return answer(reverted, errors.join('; '));
       } catch (error) {
         return answer([], messageOf(error));

@@ -115,18 +115,19 @@ export function createRuns(options: {
     const { roomId, agentId, runId, prompt, backend } = request;
     const seat = { roomId, agentId, runId };
     const key = makeRunKey(roomId, agentId);
-    const repoPath = repoPathOverride || request.cwd || request.repoPath;
-    const cwd = request.cwd || repoPath;
+    const wantedRepo = repoPathOverride || request.cwd || request.repoPath;
+    const wantedCwd = request.cwd || wantedRepo;
 
     const earlier = activeRuns.get(key);
     if (earlier && !earlier.emittedTerminal) {
       log.warn(`  Rejecting new prompt — agent ${agentId} already running in room ${roomId}`);
       return refuse(seat, 'This agent is already running another prompt');
     }
-    if (!cwd) return refuse(seat, 'No folder was chosen for this agent. Pick one on this machine.');
+    if (!wantedCwd) return refuse(seat, 'No folder was chosen for this agent. Pick one on this machine.');
     if (!prompt.trim()) return refuse(seat, 'There is no prompt to run');
-    const outside = [repoPath, cwd].find((folder) => folder && !roots.isAllowed(folder));
-    if (outside) {
+    const [repoPath, cwd] = [roots.allowed(wantedRepo), roots.allowed(wantedCwd)];
+    if (!repoPath || !cwd) {
+      const outside = repoPath ? wantedCwd : wantedRepo;
       log.warn(`  Rejecting new prompt — ${outside} is outside this machine's allowed folders`);
       const folders = roots.effective.join(', ');
       return refuse(seat, `This machine only runs agents inside ${folders}. Pick a folder there.`);

@@ -55,16 +55,16 @@ describe('resolveInside', () => {
 describe('WorkRoots', () => {
   it('limits the worker to its folders, links resolved', () => {
     const roots = new WorkRoots();
-    expect(roots.isAllowed('/anywhere')).toBe(true);
+    expect(roots.allowed('/anywhere')).toBe('/anywhere');
     roots.setServerRoots([work, `${work}/`, join(base, 'alias'), ' ']);
     expect(roots.effective).toEqual([work]);
     expect(roots.workRoot).toBe(work);
     const allowed = ['app', 'app/not-yet', '../alias/app', 'loop', 'out', 'dangling', '../work-old', '..'].filter(
-      (path) => roots.isAllowed(join(work, path)),
+      (path) => roots.allowed(join(work, path)) !== null,
     );
     expect(allowed).toEqual(['app', 'app/not-yet', '../alias/app', 'loop']);
     roots.setServerRoots();
-    expect(roots.isAllowed('/anywhere')).toBe(true);
+    expect(roots.allowed('/anywhere')).toBe('/anywhere');
   });
 
   it('lists folders up to the allowed ones', async () => {

@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, readlinkSync, realpathSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import type { FolderListing } from '../../common/worker';
 
 const MAX_ENTRIES = 300;
+const SEPARATORS = sep === '/' ? '/' : /[/\\]/;
 
 export const OUTSIDE_ROOTS = "That folder is outside this machine's allowed folders";
 
@@ -17,24 +18,39 @@ export function isWithin(folder: string, path: string): boolean {
  * The absolute path with every link resolved. What does not exist yet is placed in its nearest existing folder, and a
  * link to something missing counts as the place where writing through it would end up.
  */
-export function realPath(path: string, linksLeft = 40): string {
-  const absolute = resolve(path);
-  try {
-    return realpathSync.native(absolute);
-  } catch {
-    const parent = dirname(absolute);
-    if (parent === absolute) return absolute;
-    const folder = realPath(parent, linksLeft);
-    let target: string;
+export function realPath(path: string): string {
+  // Links in a circle lead nowhere: the system refuses to follow them too.
+  let linksLeft = 40;
+
+  function withoutDots(absolute: string): string {
     try {
-      target = readlinkSync(join(folder, basename(absolute)));
+      return realpathSync.native(absolute);
     } catch {
-      return join(folder, basename(absolute));
+      const parent = dirname(absolute);
+      if (parent === absolute) return absolute;
+      const folder = withoutDots(parent);
+      const entry = join(folder, basename(absolute));
+      let target: string;
+      try {
+        target = readlinkSync(entry);
+      } catch {
+        return entry;
+      }
+      return linksLeft-- > 0 ? follow(isAbsolute(target) ? target : folder + sep + target) : entry;
     }
-    // Links in a circle lead nowhere: the system refuses to follow them too.
-    if (linksLeft === 0) return absolute;
-    return realPath(resolve(folder, target), linksLeft - 1);
   }
+
+  /** A ".." leaves the folder that the links before it lead to, not the one that is written there. */
+  function follow(written: string): string {
+    const { root } = parse(written);
+    let place = resolve(root);
+    for (const part of written.slice(root.length).split(SEPARATORS)) {
+      place = part === '..' ? dirname(withoutDots(place)) : join(place, part);
+    }
+    return withoutDots(place);
+  }
+
+  return follow(path);
 }
 
 /**
@@ -64,7 +80,7 @@ export function resolveInRepo(folder: string, path: string): string | null {
 
 function canonical(path: string): string {
   const trimmed = path.trim();
-  return realPath(/^~(?=$|[/\\])/.test(trimmed) ? join(homedir(), trimmed.slice(1)) : trimmed);
+  return realPath(/^~(?=$|[/\\])/.test(trimmed) ? homedir() + sep + trimmed.slice(2) : trimmed);
 }
 
 function canonicalList(paths: string[]): string[] {
@@ -99,11 +115,11 @@ export class WorkRoots {
     return this.workFolder;
   }
 
-  isAllowed(path: string): boolean {
+  /** Where a path really leads, or null when the worker may not act there. Use the answer in place of the path. */
+  allowed(path: string): string | null {
     const roots = this.effective;
-    if (roots.length === 0) return true;
     const real = canonical(path);
-    return roots.some((root) => isWithin(root, real));
+    return roots.length === 0 || roots.some((root) => isWithin(root, real)) ? real : null;
   }
 
   /** The folder browser: the folders below one, or the top level without a path. */
@@ -113,8 +129,8 @@ export class WorkRoots {
     if (!path?.trim()) {
       return { path: '', parent: null, roots, entries: tops.filter((top) => existsSync(top)).map(folderEntry) };
     }
-    const folder = canonical(path);
-    if (!this.isAllowed(folder)) throw new Error(OUTSIDE_ROOTS);
+    const folder = this.allowed(path);
+    if (!folder) throw new Error(OUTSIDE_ROOTS);
     if (!(await stat(folder)).isDirectory()) throw new Error('Not a folder');
     const names = (await readdir(folder, { withFileTypes: true }))
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
@@ -122,7 +138,7 @@ export class WorkRoots {
       .sort((a, b) => a.localeCompare(b))
       .slice(0, MAX_ENTRIES);
     const above = dirname(folder);
-    const atTop = tops.includes(folder) || above === folder || !this.isAllowed(above);
+    const atTop = tops.includes(folder) || above === folder || !this.allowed(above);
     return {
       path: folder,
       parent: atTop ? null : above,

@@ -2,7 +2,6 @@ import type { WorkspaceGit } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
-import { machineLink } from '../machines/link';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
 import { baseOf, seatOf, setBranchPullRequest } from '../rooms/seat';
@@ -41,25 +40,12 @@ export async function openPullRequest(
   const { room, seat } = folder;
   const base = room.integration_branch ?? baseOf(seat);
   // First of all, since a machine that is away says so here.
-  const { branch: head } = await readGit(ctx, folder);
-  const github = pullRequestsOf(ctx, room.org_id, seat.repo_url ?? (await readOrigin(ctx, folder)));
+  const { branch: head, remoteUrl } = await readGit(ctx, folder);
+  const github = pullRequestsOf(ctx, room.org_id, seat.repo_url ?? remoteUrl ?? '');
   if (!head) throw conflict('Checkout a branch before opening a pull request');
   if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
   await actOnGit(ctx, folder, { action: 'push' });
   const prUrl = await github.open({ ...text, head, base });
   setBranchPullRequest(ctx.db, seat.id, head, prUrl);
   broadcastAgents(ctx, room.id);
-}
-
-/** Where a folder that somebody picked was cloned from, by git's own settings; empty when they don't tell. */
-async function readOrigin(ctx: ServerContext, { machine, seat }: AgentFolder): Promise<string> {
-  const settings = { repoPath: seat.repo_path!, path: '.git/config' };
-  const config = await machineLink(ctx)
-    .request(machine.id, 'worker:workspace-file', settings)
-    .then(
-      ({ file }) => file.content ?? '',
-      () => '',
-    );
-  const origin = config.split(/^\s*\[/m).find((section) => section.startsWith('remote "origin"]'));
-  return /^\s*url\s*=\s*(\S+)/m.exec(origin ?? '')?.[1] ?? '';
 }

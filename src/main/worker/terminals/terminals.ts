@@ -112,9 +112,9 @@ export class MachineTerminalManager {
   }
 
   private resolveCwd(wanted: string | undefined): string {
-    const folder = wanted?.trim();
-    if (!folder) return this.roots.effective.find(isFolder) ?? homedir();
-    if (!this.roots.isAllowed(folder)) throw new Error(`${OUTSIDE_ROOTS}.`);
+    if (!wanted?.trim()) return this.roots.effective.find(isFolder) ?? homedir();
+    const folder = this.roots.allowed(wanted);
+    if (!folder) throw new Error(`${OUTSIDE_ROOTS}.`);
     if (!isFolder(folder)) throw new Error("That folder doesn't exist on this machine.");
     return folder;
   }

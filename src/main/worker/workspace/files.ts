@@ -2,6 +2,7 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { WorkerRequests, WorkspaceEntry, WorkspaceFile } from '../../../common/worker';
+import { MAX_LISTED } from '../../../common/worker';
 import { realPath, resolveInside } from '../work-roots';
 import { readStart } from './read-start';
 
@@ -33,6 +34,7 @@ export async function listWorkspaceDir({ repoPath, path = '' }: Dir['payload']):
   const entries = await Promise.all(
     found
       .filter((entry) => entry.name !== '.git' && (entry.isDirectory() || entry.isFile()))
+      .slice(0, MAX_LISTED)
       .map(async (entry): Promise<WorkspaceEntry> => {
         const { name } = entry;
         const place = { name, path: folder.relative ? `${folder.relative}/${name}` : name };
@@ -72,5 +74,7 @@ export async function readWorkspaceFile({ repoPath, path }: File['payload']): Pr
 function inside(folder: string, path: string): { absolute: string; relative: string } {
   const absolute = resolveInside(folder, path);
   if (absolute === null) throw new Error('Path is outside the repo');
+  // Git's own settings may hold passwords.
+  if (/[/\\]\.git(?:[/\\]|$)/i.test(absolute)) throw new Error('Git’s own files aren’t shown');
   return { absolute, relative: relative(realPath(folder), absolute).replaceAll('\\', '/') };
 }

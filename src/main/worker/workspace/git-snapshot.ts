@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { GitCommitSummary, WorkerRequests } from '../../../common/worker';
+import { MAX_LISTED } from '../../../common/worker';
 import { assertFolder, git } from './git';
 import { type GitFileChange, type GitStatus, readGitStatus, readPrefix } from './git-status';
 import { newFileDiff } from './new-file-diff';
@@ -20,32 +21,41 @@ export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payl
   await assertFolder(repoPath);
   const status = readGitStatus(repoPath);
   const rebase = rebaseInProgress(repoPath);
-  const [state, rebasing, diff, commits, branches, stashes, integration] = await Promise.all([
+  const [state, rebasing, diff, commits, branches, stashes, remoteUrl, integration] = await Promise.all([
     status,
     rebase,
     readDiff(repoPath, status),
     readCommits(repoPath),
     readBranches(repoPath),
     git(repoPath, ['stash', 'list', '-z', '--format=%H']),
+    readOrigin(repoPath),
     readIntegration(repoPath, integrationBranch?.trim() || null, status, rebase),
   ]);
   const { branch, ahead, behind, upstream, changes } = state;
   return {
     snapshot: {
       branch,
-      changes: changes.map(({ status, path, staged }) => ({ status, path, staged })),
+      changes: changes.slice(0, MAX_LISTED).map(({ status, path, staged }) => ({ status, path, staged })),
       diff: diff.slice(0, MAX_GIT_DIFF_CHARS),
       diffTruncated: diff.length > MAX_GIT_DIFF_CHARS,
       commits,
       ahead,
       behind,
       upstream,
+      remoteUrl,
       stashCount: stashes.split('\0').filter(Boolean).length,
       rebaseInProgress: rebasing,
       ...integration,
+      conflicts: integration.conflicts.slice(0, MAX_LISTED),
       branches: branchList(branches, branch),
     },
   };
+}
+
+/** The address that the folder was cloned from, without the name and password or token that it may hold. */
+async function readOrigin(folder: string): Promise<string | null> {
+  const url = (await git(folder, ['config', '--get', 'remote.origin.url'])).trim();
+  return url.replace(/:\/\/.*@/, '://').replace(/\?.*/, '') || null;
 }
 
 /** Whether a rebase is stopped in this repository. */

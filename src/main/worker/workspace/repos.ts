@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
-import { OUTSIDE_ROOTS, realPath, type WorkRoots } from '../work-roots';
+import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { type CommitIdentity, githubIdentityFromToken, resolveCommitIdentity } from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { assertFolder, git, gitChecked, maskCredentials } from './git';
@@ -27,8 +27,8 @@ export async function prepareRepo(roots: WorkRoots, request: Prepare['payload'])
   if (isAbsolute(dir) || dir.split(/[/\\]/).some((part) => part === '' || part === '.' || part === '..')) {
     throw new Error('Invalid workspace folder');
   }
-  const path = join(roots.workRoot, dir);
-  if (!roots.isAllowed(path)) throw new Error("The work folder is outside this machine's allowed folders");
+  const path = roots.allowed(join(roots.workRoot, dir));
+  if (!path) throw new Error("The work folder is outside this machine's allowed folders");
   await keepingToken(path, token, async () => {
     if (repoUrl) await prepareCheckout(path, { ...request, repoUrl });
     else await prepareEmpty(path);
@@ -103,9 +103,9 @@ async function startBranch(path: string, branch: string, ref: string): Promise<v
 /** Commits everything in the folder and pushes it to the branch. */
 export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']): Promise<Finalize['result']> {
   const { token, message } = request;
-  if (!roots.isAllowed(request.repoPath)) throw new Error(OUTSIDE_ROOTS);
-  await assertFolder(request.repoPath);
-  const folder = realPath(request.repoPath);
+  const folder = roots.allowed(request.repoPath);
+  if (!folder) throw new Error(OUTSIDE_ROOTS);
+  await assertFolder(folder);
   const branch = assertGitRef(request.branch);
   const pushed = await keepingToken(folder, token, async () => {
     await gitChecked(folder, ['add', '-A', '--', '.'], LOCAL);
