@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { normalizeSkillPath, SKILL_ENTRY_FILE, sortSkillFiles } from '../skill-files';
 import type { AttachedSkill, Skill, SkillFile, SkillPublisher } from '../skills';
 import { answer, type Endpoints } from './endpoint';
+import { fileText } from './file-text';
 
 /** What skills are sorted by, in the order in which people see them. */
 export const SKILL_CATEGORIES = [
@@ -50,7 +51,7 @@ const skillInput = z.object({
     .nullish(),
   tags: z.array(z.string().trim().min(1).max(40)).max(20, 'A skill can have at most 20 tags.').default([]),
   files: z
-    .array(z.object({ path: z.string(), content: z.string() }))
+    .array(z.object({ path: z.string(), content: fileText }))
     .max(200)
     .transform(readFiles),
 });

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { McpServerSpec } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { Failure, sentenceFor } from '../core/failure';
+import { parseLimited } from '../core/limited-parse';
 import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
 import { serverUrlFor } from '../runs/server-url';
@@ -91,7 +92,7 @@ async function callTool(
   signal: AbortSignal,
   provider?: string,
 ): Promise<unknown> {
-  const input = tool.input.safeParse(args ?? {});
+  const input = parseLimited(tool.input, args ?? {});
   if (!input.success) throw new Failure(400, z.prettifyError(input.error));
   const held = await passGate(ctx, caller, tool, input.data, signal, provider);
   return held ? held.answer : tool.call(caller, input.data);

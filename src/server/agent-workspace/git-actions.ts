@@ -2,6 +2,7 @@ import type { z } from 'zod';
 import { gitActionBodies as bodies, type GitActionName } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import { badInput, conflict } from '../core/failure';
+import { parseLimited } from '../core/limited-parse';
 
 /** What the page sends for the actions of its git panel, turned into what workers know. */
 const PAGE_ACTIONS: Record<Exclude<GitActionName, 'sync'>, z.ZodType<WorkerGitAction>> = {
@@ -27,7 +28,7 @@ export function readGitAction(name: string, body: unknown, integrationBranch: st
   }
   const known = Object.hasOwn(PAGE_ACTIONS, name) ? PAGE_ACTIONS[name as keyof typeof PAGE_ACTIONS] : undefined;
   if (!known) throw badInput('Unknown git action');
-  const read = known.safeParse(body ?? {});
+  const read = parseLimited(known, body ?? {});
   if (!read.success) throw badInput(`The request has no valid “${read.error.issues[0]?.path.join('.')}”.`);
   return read.data;
 }

@@ -7,6 +7,8 @@ import type { ApiErrorBody } from '../../common/workspaces';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
 import { Failure, sentenceFor } from './failure';
+import { hasTooManyValues } from './json-values';
+import { parseLimited } from './limited-parse';
 import { sendFailurePage } from './pages/page';
 import type { Secrets } from './secrets';
 
@@ -49,6 +51,8 @@ export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 export interface ServerEvents {
   /** The person was put out of a workspace; their rights there have ended already. */
   'member-gone': [orgId: string, personId: string];
+  /** A machine was removed; its id may come back as a new one. */
+  'machine-removed': [machineId: string];
   /** A workspace is about to be deleted with everything that refers to it. */
   'workspace-ending': [orgId: string];
   /** A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. */
@@ -89,6 +93,8 @@ const PAGE_BODY_LIMIT = 64 * 1024;
 /** How long a request may take to arrive: enough for the largest file on a slow line, and not for ever. */
 const ARRIVAL_MS = 10 * 60_000;
 
+const tooLarge = () => new Failure(413, 'That is too large to send.');
+
 const isApi = (url: string) => url.startsWith('/api/');
 
 export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
@@ -104,7 +110,7 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
 
   // A request without a body counts as an empty record.
   app.setValidatorCompiler<z.ZodType>(({ schema }) => (data) => {
-    const result = schema.safeParse(data ?? {}, {
+    const result = parseLimited(schema, data ?? {}, {
       error: ({ path }) => `The request has no valid “${path?.join('.') || 'body'}”.`,
     });
     return result.success ? { value: result.data } : { error: new Error(result.error.issues[0]?.message) };
@@ -113,11 +119,17 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
   app.removeAllContentTypeParsers();
   // Some requests announce JSON and carry nothing.
   const parseJson = app.getDefaultJsonParser('error', 'error');
-  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) =>
-    body === '' ? done(null, undefined) : parseJson(request, body as string, done),
-  );
-  app.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_request, body, done) =>
-    done(null, Object.fromEntries(new URLSearchParams(body as string))),
+  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body: string, done) => {
+    if (body === '') done(null, undefined);
+    else if (hasTooManyValues(body)) done(tooLarge());
+    else parseJson(request, body, done);
+  });
+  // Only pages post forms, but the API's larger limit would let one through.
+  app.addContentTypeParser(
+    'application/x-www-form-urlencoded',
+    { parseAs: 'string' },
+    (_request, body: string, done) =>
+      body.length > PAGE_BODY_LIMIT ? done(tooLarge()) : done(null, Object.fromEntries(new URLSearchParams(body))),
   );
 
   const refuse = (request: { url: string }, reply: FastifyReply, status: number, body: ApiErrorBody) =>
@@ -129,7 +141,7 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
     }
     const status = error.statusCode ?? 500;
     if (status >= 500) console.error('[server]', request.method, request.routeOptions.url, error);
-    const sentence = status === 413 ? 'That is too large to send.' : status >= 500 ? sentenceFor(error) : error.message;
+    const sentence = status === 413 ? tooLarge().message : status >= 500 ? sentenceFor(error) : error.message;
     return refuse(request, reply, status, { error: sentence });
   });
   app.setNotFoundHandler((request, reply) =>

@@ -17,6 +17,7 @@ import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
 import { FOREIGN_HOST, isOwnHost } from './own-host';
 import { openSecrets } from './secrets';
+import { limitedParser, limitPolling, MAX_SOCKET_MESSAGE } from './socket-limits';
 
 export interface RunningServer {
   url: string;
@@ -29,10 +30,10 @@ type Authenticate = (ctx: ServerContext, token: unknown) => Person | null;
 /** The page origin of the app; its own windows get these headers from the host, ordinary browsers from here. */
 const CORS = {
   'Access-Control-Allow-Origin': 'http://nuvra.localhost',
-  'Access-Control-Expose-Headers': 'Content-Disposition',
+  'Access-Control-Expose-Headers': 'Content-Disposition, ETag',
 };
 const PREFLIGHT = {
-  'Access-Control-Allow-Headers': 'Authorization, Content-Type, X-Requested-With',
+  'Access-Control-Allow-Headers': 'Authorization, Content-Type, If-None-Match, X-Requested-With',
   'Access-Control-Allow-Methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
   'Access-Control-Max-Age': '600',
 };
@@ -59,12 +60,14 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
 
   const app = createApp(config);
   const io = new SocketServer(app.server, {
-    maxHttpBufferSize: 32 << 20,
+    maxHttpBufferSize: MAX_SOCKET_MESSAGE,
+    parser: limitedParser,
     serveClient: false,
     allowRequest: ({ headers }, done) =>
       isOwnHost(config, headers.host) ? done(null, true) : done(FOREIGN_HOST, false),
     cors: { origin: CORS['Access-Control-Allow-Origin'] },
   });
+  limitPolling(io);
   const stops: (() => void | Promise<void>)[] = [];
   const rootSockets = new Map<RootSocketKind, Parameters<ServerContext['onRootSocket']>[1]>();
   let url = '';

@@ -130,8 +130,12 @@ test('an answer reaches whoever asked, or a sentence does', async () => {
   await expect(ask({ listing: { path: 3 } })).rejects.toThrow('can’t read');
   await expect(link.request('nobody', 'worker:list-dirs', {})).rejects.toThrow('offline');
   // An image or a diff may be larger than what sockets take by themselves.
-  const large = { ...listing, path: 'x'.repeat(20 << 20) };
-  expect((await ask({ listing: large })).listing.path.length).toBe(20 << 20);
+  const file = { path: 'a', sizeBytes: 1, content: 'x'.repeat(20 << 20), binary: false, truncated: false };
+  worker.once('worker:workspace-file', ({ requestId }) =>
+    worker.emit('worker:workspace-file-result', { requestId, file }),
+  );
+  const large = await link.request('asked', 'worker:workspace-file', { repoPath: '/', path: 'a' });
+  expect(large.file.content?.length).toBe(20 << 20);
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const unanswered = expect(ask({ listing }, other)).rejects.toMatchObject({ status: 504 });

@@ -19,7 +19,7 @@ import { newId } from '../core/secrets';
 import { orHangUp } from '../core/server';
 import { isOnline, keepMachine, keepReport, machineRoom, sendMachineSettings, workers } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
-import { workerReports, workerResults } from './worker-messages';
+import { parseFromWorker, workerReports, workerResults } from './worker-messages';
 
 type PayloadOf<E extends keyof WorkerToServer> = Parameters<WorkerToServer[E]>[0];
 
@@ -110,7 +110,7 @@ export const machineLink = perServer((ctx): MachineLink => {
     // The first word of every connection; whatever comes before it belongs to no machine.
     socket.once('worker:ready', (payload) =>
       orHangUp(socket, () => {
-        const ready = workerReports['worker:ready'].safeParse(payload);
+        const ready = parseFromWorker(workerReports['worker:ready'], payload);
         if (ready.success) welcome(socket, signedIn, ready.data);
         else dismiss(socket, 'This server can’t read what the machine tells about itself. Update Nuvra there.');
       }),
@@ -156,7 +156,7 @@ export const machineLink = perServer((ctx): MachineLink => {
       hear: (payload: PayloadOf<E>, confirm: () => void) => void,
     ) =>
       on(event, (payload, confirm) => {
-        const report = workerReports[event].safeParse(payload);
+        const report = parseFromWorker<unknown>(workerReports[event], payload);
         if (report.success) return hear(report.data as PayloadOf<E>, confirm);
         console.warn(`[server] unreadable ${event} of ${machineId}:`, report.error.issues[0]);
         // Said again it would be no clearer.
@@ -186,7 +186,7 @@ export const machineLink = perServer((ctx): MachineLink => {
     const { data: head } = answerHead.safeParse(payload);
     const question = head && questions.get(head.requestId);
     if (question?.machineId !== machineId || question.name !== name) return;
-    const result = workerResults[name].safeParse(payload);
+    const result = parseFromWorker<unknown>(workerResults[name], payload);
     if (head!.error !== undefined) question.fail(conflict(head!.error));
     else if (result.success) question.succeed(result.data as never);
     else question.fail(new Failure(502, 'This server can’t read the machine’s answer. Update Nuvra there.'));

@@ -14,27 +14,39 @@ import type {
   WorkspaceFile,
   WorkspaceGitSnapshot,
 } from '../../common/worker';
+import { MAX_LISTED } from '../../common/worker';
+import { DEFAULT_LIMITS, parseLimited } from '../core/limited-parse';
+import { MAX_SOCKET_MESSAGE } from '../core/socket-limits';
 
 // What workers send comes from other computers: it is read here, once.
+
+export const parseFromWorker = <T>(schema: z.ZodType<T>, payload: unknown) =>
+  parseLimited(schema, payload, { limits: { ...DEFAULT_LIMITS, list: MAX_LISTED } });
 
 /** Every field has to be named, since what isn't read gets lost. */
 const record = <T extends object>(fields: { [K in keyof T]-?: z.ZodType<T[K]> }) => z.object(fields);
 
 const text = z.string();
+/** What agents, files and terminals say. */
+const longText = text.max(MAX_SOCKET_MESSAGE);
 const optionalText = text.optional();
 const flag = z.boolean();
 const count = z.number().nonnegative();
+/** For what the store keeps as a whole number. */
+const wholeCount = z.int().nonnegative();
 const texts = z.array(text);
 
-const agentTools = z.array(
-  record<AgentToolInfo>({
-    id: z.enum(['cursor', 'claude', 'codex', 'opencode']),
-    label: text,
-    installed: flag,
-    version: optionalText,
-    path: optionalText,
-  }),
-);
+const agentTools = z
+  .array(
+    record<AgentToolInfo>({
+      id: z.enum(['cursor', 'claude', 'codex', 'opencode']),
+      label: text,
+      installed: flag,
+      version: optionalText,
+      path: optionalText,
+    }),
+  )
+  .max(20);
 
 const stats = record<MachineStats>({
   disk: z.object({ path: text, totalBytes: count, freeBytes: count, usedBytes: count }).nullable(),
@@ -51,7 +63,7 @@ type Event<K extends AgentEvent['kind']> = Extract<AgentEvent, { kind: K }>;
 const call = {
   callId: text,
   name: text,
-  detail: text,
+  detail: longText,
   path: optionalText,
   todos: z
     .array(
@@ -84,34 +96,34 @@ const agentEvent = z.discriminatedUnion('kind', [
   }),
   record<Event<'thinking_delta' | 'thinking_final' | 'assistant_delta' | 'assistant_final'>>({
     kind: z.enum(['thinking_delta', 'thinking_final', 'assistant_delta', 'assistant_final']),
-    text,
+    text: longText,
   }),
   record<Event<'tool_start'>>({ kind: z.literal('tool_start'), ...call }),
   record<Event<'tool_done'>>({
     kind: z.literal('tool_done'),
     ...call,
     isError: z.literal(true).optional(),
-    diffPatch: optionalText,
+    diffPatch: longText.optional(),
   }),
   record<Event<'status'>>({ kind: z.literal('status'), text }),
   record<Event<'done'>>({
     kind: z.literal('done'),
-    result: text,
+    result: longText,
     // The end of a run counts, whatever it says about usage.
     usage: z
       .object({
-        inputTokens: count,
-        outputTokens: count,
-        cacheReadTokens: count,
-        cacheWriteTokens: count,
-        costUsd: count.optional(),
-        contextTokens: count.optional(),
-        contextWindowTokens: count.optional(),
+        inputTokens: wholeCount,
+        outputTokens: wholeCount,
+        cacheReadTokens: wholeCount,
+        cacheWriteTokens: wholeCount,
+        costUsd: count.max(1e6).optional(),
+        contextTokens: wholeCount.optional(),
+        contextWindowTokens: wholeCount.optional(),
       })
       .optional()
       .catch(undefined),
   }),
-  record<Event<'error'>>({ kind: z.literal('error'), message: text }),
+  record<Event<'error'>>({ kind: z.literal('error'), message: longText }),
 ]);
 
 type Reports = Omit<WorkerToServer, WorkerRequests[WorkerRequestName]['answer']>;
@@ -130,7 +142,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     stats: stats.optional(),
     maxConcurrent: count,
     protocol: z.number(),
-    activeRuns: z.array(record<ActiveRun>({ roomId: text, agentId: text, runId: text.optional() })),
+    activeRuns: z.array(record<ActiveRun>({ roomId: text, agentId: text, runId: text.optional() })).max(100),
     activeRoomId: text.nullable(),
     busy: flag,
   }),
@@ -139,7 +151,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     roomId: text,
     agentId: text,
     runId: optionalText,
-    seq: count.optional(),
+    seq: wholeCount.optional(),
     event: agentEvent,
   }),
   'worker:file-diff': record<Report<'worker:file-diff'>>({
@@ -149,7 +161,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     callId: text,
     toolName: text,
     path: text,
-    patch: text,
+    patch: longText,
   }),
   'worker:files-reverted': record<Report<'worker:files-reverted'>>({
     roomId: text,
@@ -158,7 +170,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     messageId: text,
     error: optionalText,
   }),
-  'worker:terminal-output': record<Report<'worker:terminal-output'>>({ sessionId: text, data: text }),
+  'worker:terminal-output': record<Report<'worker:terminal-output'>>({ sessionId: text, data: longText }),
   'worker:terminal-status': record<Report<'worker:terminal-status'>>({
     sessionId: text,
     state: z.enum(['open', 'closed', 'error']),
@@ -201,10 +213,10 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
     file: record<WorkspaceFile>({
       path: text,
       sizeBytes: count,
-      content: text.nullable(),
+      content: longText.nullable(),
       binary: flag,
       truncated: flag,
-      imageDataUrl: text.startsWith('data:image/').optional(),
+      imageDataUrl: longText.startsWith('data:image/').optional(),
     }),
   }),
   'worker:workspace-search': z.object({ matches: z.array(z.object({ path: text, type: entryType })) }),
@@ -212,12 +224,13 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
     snapshot: record<WorkspaceGitSnapshot>({
       branch: text.nullable(),
       changes: z.array(z.object({ status: text, path: text, staged: flag })),
-      diff: text,
+      diff: longText,
       diffTruncated: flag,
       commits: z.array(z.object({ sha: text, subject: text, author: text, relativeTime: text })),
       ahead: count.nullable(),
       behind: count.nullable(),
       upstream: text.nullable(),
+      remoteUrl: text.nullish(),
       stashCount: count,
       rebaseInProgress: flag,
       integrationBranch: text.nullable(),
@@ -226,7 +239,7 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
       branches: texts,
     }),
   }),
-  'worker:workspace-git-action': z.object({ ok: z.literal(true), diff: optionalText }),
+  'worker:workspace-git-action': z.object({ ok: z.literal(true), diff: longText.optional() }),
   'worker:prepare-repo': z.object({ path: text.min(1) }),
   'worker:finalize-git': z.object({ pushed: flag, branch: text }),
 };

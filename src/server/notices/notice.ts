@@ -4,6 +4,7 @@ import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
+const MAX_SENT = 500;
 
 export interface NewNotice extends Pick<UserNotification, 'kind' | 'title' | 'body' | 'roomName' | 'roomId' | 'href'> {
   /** The workspace that it is about; it goes with it. */
@@ -17,16 +18,21 @@ interface NoticeRow extends Omit<UserNotification, 'roomId' | 'href'> {
   href: string | null;
 }
 
-/** The person's notices of the last 30 days, newest first. */
+/** The person's newest notices of the last 30 days; `unread` counts those beyond them too. */
 export function inboxOf(db: Database, personId: string): Inbox {
   const items = db
     .prepare<unknown[], NoticeRow>(
       `SELECT id, kind, title, body, room_name AS roomName, room_id AS roomId, href, read_at AS readAt, created_at AS createdAt
-       FROM notices WHERE person_id = ? AND created_at >= ? ORDER BY created_at DESC, rowid DESC`,
+       FROM notices WHERE person_id = ? AND created_at >= ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
     )
-    .all(personId, Date.now() - MONTH)
+    .all(personId, Date.now() - MONTH, MAX_SENT)
     .map(({ roomId, href, ...item }) => ({ ...item, ...(roomId && { roomId }), ...(href && { href }) }));
-  return { items, unread: items.filter(({ readAt }) => readAt === null).length };
+  const { unread } = db
+    .prepare<unknown[], { unread: number }>(
+      'SELECT count(*) AS unread FROM notices WHERE person_id = ? AND created_at >= ? AND read_at IS NULL',
+    )
+    .get(personId, Date.now() - MONTH)!;
+  return { items, unread };
 }
 
 export function saveNotice(

@@ -43,7 +43,7 @@ export function commandIn(ctx: ServerContext, text: string): { command: ChatComm
   if (!name) return null;
   const command = chatCommands(ctx).get(name);
   if (command) return { command, rest: rest.trim() };
-  if (name in RESERVED) throw conflict(RESERVED[name]!);
+  if (Object.hasOwn(RESERVED, name)) throw conflict(RESERVED[name]!);
   return null;
 }
 

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { RoomClientEvents, RoomServerEvents } from '../../common/room-events';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, Failure, sentenceFor } from '../core/failure';
+import { parseLimited } from '../core/limited-parse';
 import { perServer } from '../core/per-server';
 
 /** One window of a person in a room. */
@@ -34,7 +35,8 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
 ): void {
   const schema = z.tuple(args as [z.ZodType]);
   (socket as unknown as Socket).on(event, async (...sent: unknown[]) => {
-    const read = schema.safeParse(
+    const read = parseLimited(
+      schema,
       args.map((_, index) => sent[index] ?? null),
       { error: () => 'This server can’t read that. Update the app.' },
     );

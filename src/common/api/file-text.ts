@@ -1,0 +1,7 @@
+import { z } from 'zod';
+
+/**
+ * A file as Base64, a data URL or its text: bounded by the request alone, and by whoever stores it. A text without a
+ * `max` of its own gets the server's default of 100,000 characters, a list that of 1,000 items.
+ */
+export const fileText = z.string().max(48 * 1024 * 1024, 'That is too large to send.');

@@ -1,0 +1,42 @@
+import type { Server as SocketServer } from 'socket.io';
+import { Decoder, Encoder } from 'socket.io-parser';
+import { hasTooManyValues } from './json-values';
+
+/** One message can hold a picture or a large diff. */
+export const MAX_SOCKET_MESSAGE = 32 << 20;
+const MAX_PACKETS_PER_POST = 10_000;
+
+/** Type, count of attachments, namespace and id: the decoder reads these sign by sign, however long they are. */
+const HEAD = /^\d(?:\d{1,2}-)?(?:\/[^,]{0,200}(?:,|$))?\d{0,16}(?=[[{]|$)/;
+
+/** Packets are decoded before anybody is asked who they are. A throw closes the connection. */
+class LimitedDecoder extends Decoder {
+  override add(packet: unknown): void {
+    if (typeof packet === 'string') {
+      const head = HEAD.exec(packet);
+      if (!head || hasTooManyValues(packet, head[0].length)) throw new Error('The packet is too large to read.');
+    }
+    super.add(packet);
+  }
+}
+
+export const limitedParser = { Encoder, Decoder: LimitedDecoder };
+
+interface PollingConnection {
+  transport: { name: string; onData(payload: string | Buffer): void };
+  close(discard: boolean): void;
+}
+
+/** With long polling one post carries many packets, and all are built before the first reaches the decoder. */
+export function limitPolling(io: SocketServer): void {
+  io.engine.on('connection', (connection: PollingConnection) => {
+    const { transport } = connection;
+    if (transport.name !== 'polling') return;
+    const read = transport.onData.bind(transport);
+    transport.onData = (payload) => {
+      const packets = String(payload).split('\x1e', MAX_PACKETS_PER_POST + 1).length;
+      if (packets > MAX_PACKETS_PER_POST) connection.close(true);
+      else read(payload);
+    };
+  });
+}
