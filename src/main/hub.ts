@@ -17,6 +17,11 @@ interface Org {
   isPersonal?: boolean;
 }
 
+interface OrgSessions {
+  list: SessionSummary[];
+  etag?: string | null;
+}
+
 /** What the host reads of a notice. */
 export interface UserNotification {
   kind: string;
@@ -79,7 +84,7 @@ export function createHub(options: {
   let connection: HubConnectionState = 'online';
   let sessions: SessionSummary[] = [];
   /** The last summaries of each workspace: they stand in when its list can't be had. */
-  let sessionsByOrg = new Map<string, SessionSummary[]>();
+  let sessionsByOrg = new Map<string, OrgSessions>();
   let refreshesStarted = 0;
   let newestRefresh = 0;
 
@@ -110,6 +115,17 @@ export function createHub(options: {
     return response.json();
   }
 
+  /** A workspace's sessions; an unchanged list isn't sent again. */
+  async function loadSessions(signedIn: AuthState, orgId: string): Promise<OrgSessions> {
+    const held = sessionsByOrg.get(orgId);
+    const headers = { Authorization: `Bearer ${signedIn.token}`, ...(held?.etag && { 'If-None-Match': held.etag }) };
+    const url = `${serverUrl}/api/rooms?orgId=${encodeURIComponent(orgId)}&archived=0`;
+    const response = await serverRequest(url, REQUEST_MS, { headers });
+    if (response.status === 304 && held) return held;
+    if (!response.ok) throw new Error(`/rooms ${response.status}`);
+    return { list: summaries(await response.json()), etag: response.headers.get('etag') };
+  }
+
   /** The person's workspaces, asked for at most every five minutes. */
   function orgs(signedIn: AuthState): Promise<Org[]> {
     if (orgCache && Date.now() - orgCache.at < ORGS_TTL_MS) return orgCache.orgs;
@@ -135,16 +151,14 @@ export function createHub(options: {
       if (mine !== epoch) return;
       const lists = await Promise.all(
         workspaces.map(async ({ id }) => {
-          const list = await api(signedIn, `/rooms?orgId=${encodeURIComponent(id)}`)
-            .then(summaries)
-            .catch(() => sessionsByOrg.get(id) ?? []);
-          return [id, list] as const;
+          const loaded = await loadSessions(signedIn, id).catch(() => sessionsByOrg.get(id) ?? { list: [] });
+          return [id, loaded] as const;
         }),
       );
       if (mine !== epoch || refresh < newestRefresh) return;
       newestRefresh = refresh;
       sessionsByOrg = new Map(lists);
-      setSessions([...new Map(lists.flatMap(([, list]) => list.map((session) => [session.id, session]))).values()]);
+      setSessions([...new Map(lists.flatMap(([, { list }]) => list.map((session) => [session.id, session]))).values()]);
     } catch (error) {
       if (mine === epoch) console.error('[hub] session refresh failed:', (error as Error).message);
     }

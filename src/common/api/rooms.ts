@@ -39,7 +39,8 @@ const room = answer<RoomInfo>();
 const members = answer<{ members: RoomMember[] }>();
 
 export const roomEndpoints = {
-  'GET /rooms': { query: inWorkspace, answer: answer<RoomListItem[]>() },
+  // Has an ETag. `archived=0` leaves archived rooms out.
+  'GET /rooms': { query: inWorkspace.extend({ archived: z.string().optional() }), answer: answer<RoomListItem[]>() },
   'POST /rooms': { body: newRoom, answer: room },
   'GET /rooms/:id': { answer: room },
   'POST /rooms/:id/open': { answer: room },

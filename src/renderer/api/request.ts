@@ -53,6 +53,8 @@ export interface ApiRequest {
   /** Announces JSON although there is no body. */
   json?: boolean;
   headers?: Record<string, string>;
+  /** Asks with the ETag of the last answer to this path. */
+  revalidate?: boolean;
 }
 
 /** The server answered, and said no. Other errors mean that it wasn't reached or its answer couldn't be read. */
@@ -84,6 +86,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
 
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
+  if (request?.revalidate) return (await apiRevalidated(path, request)) as T;
   const answer = await apiFetch(path, request);
   return (answer.status === 204 ? undefined : await answer.json()) as T;
 }
@@ -110,3 +113,20 @@ export function workspaceQs(orgId?: string | null): string {
 export const workspaceQuery = (orgId?: string | null) => ({ orgId: orgId === 'personal' ? undefined : orgId });
 
 export const segment = encodeURIComponent;
+
+const tagged = new Map<string, { etag: string; data: unknown }>();
+
+/** For polls: an answer that hasn't changed isn't sent again, and is the very same object as before. */
+async function apiRevalidated(path: string, request: ApiRequest): Promise<unknown> {
+  const held = tagged.get(path);
+  const headers = { ...(await authHeaders()), ...(held && { 'If-None-Match': held.etag }) };
+  try {
+    const answer = await apiFetch(path, { ...request, headers });
+    const [etag, data] = [answer.headers.get('ETag'), await answer.json()];
+    if (etag) tagged.set(path, { etag, data });
+    return data;
+  } catch (error) {
+    if (held && error instanceof Refusal && error.status === 304) return held.data;
+    throw error;
+  }
+}

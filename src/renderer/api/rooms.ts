@@ -18,8 +18,13 @@ const room = (id: string) => `/rooms/${segment(id)}`;
 /** For calls that say the server's sentence and raise no plan-limit notice. */
 const quiet = (fallback: string) => ({ failure: 'quiet', fallback }) as const;
 
-export const fetchRooms = (options?: { orgId?: string }) =>
-  call('GET /rooms', { query: { orgId: options?.orgId }, failure: 'fixed', fallback: 'Failed to fetch rooms' });
+export const fetchRooms = (options?: { orgId?: string; withoutArchived?: boolean }) =>
+  call('GET /rooms', {
+    query: { orgId: options?.orgId, archived: options?.withoutArchived ? '0' : undefined },
+    revalidate: true,
+    failure: 'fixed',
+    fallback: 'Failed to fetch rooms',
+  });
 
 export const fetchRoom = (id: string) =>
   call('GET /rooms/:id', { params: { id }, failure: 'fixed', fallback: 'Room not found' });

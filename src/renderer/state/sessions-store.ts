@@ -25,7 +25,7 @@ export async function refreshSessions(orgId: string): Promise<void> {
   try {
     await loadFor(
       orgId,
-      () => fetchRooms({ orgId }),
+      () => fetchRooms({ orgId, withoutArchived: true }),
       (rooms) => sessions.set({ orgId, rooms, error: '' }),
     );
   } catch (error) {

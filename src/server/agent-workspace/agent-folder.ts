@@ -45,7 +45,7 @@ export function agentFolder(
   if (action === 'work') requireActive(access);
   const seat = seatOf(db, roomId, agentId);
   const path = seatFolder(seat);
-  if (!seat.machine_id || !path) throw conflict(`${seat.label} has no folder.`);
+  if (!path) throw conflict(`${seat.label} has no folder.`);
   const machine = seatMachine(db, seat, access.room);
   return {
     room: access.room,

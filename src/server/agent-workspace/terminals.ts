@@ -1,13 +1,14 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { Failure, forbidden, sentenceFor } from '../core/failure';
+import { badInput, Failure, forbidden, sentenceFor } from '../core/failure';
+import { parseLimited } from '../core/limited-parse';
 import { wakeHosted } from '../hosted/hosted';
 import { machineFor, mayOpenTerminal } from '../machines/machine';
 import { type ShellPlace, type ShellViewer, type Size, shells } from '../machines/shells';
 import { onRoomConnection, type RoomConnection } from '../rooms/connections';
 import { requireActive, requireRoomRole } from '../rooms/room';
-import { runKeys } from '../rooms/run-keys';
+import { shellKeys } from '../rooms/run-keys';
 import { seatFolder, seatOf } from '../rooms/seat';
 import { sandboxSeat } from './sandbox';
 
@@ -30,7 +31,7 @@ const terminalSize = z.object({
   cols: z.number().transform((cols) => Math.min(Math.max(Math.floor(cols), 2), 500)),
   rows: z.number().transform((rows) => Math.min(Math.max(Math.floor(rows), 2), 300)),
 });
-const typed = z.object({ data: z.string() });
+const typed = z.object({ data: z.string().max(4_000_000) });
 
 /** The terminals of one kind that a page may open; `Terminal` is how the page tells them apart. */
 interface Terminals<Terminal> {
@@ -61,7 +62,9 @@ export function serveTerminals(ctx: ServerContext): void {
         }
       },
       place({ machineId, terminalId }, opening) {
-        const { agentId = null, cwd } = machineOpening.parse(opening);
+        const { data } = parseLimited(machineOpening, opening);
+        if (!data) throw badInput('This server can’t read that. Update the app.');
+        const { agentId = null, cwd } = data;
         const folder = cwd ?? (agentId && seatFolder(seatOf(db, roomId, agentId)));
         return {
           // Two people never type into one shell.
@@ -85,14 +88,15 @@ export function serveTerminals(ctx: ServerContext): void {
       async place({ agentId, terminalId }) {
         const { seat, room } = sandboxSeat(db, person, roomId, agentId);
         await wakeHosted(ctx, seat, room.org_id);
+        // The agent's tool speaks here with the same keys as in its runs, as far as they are this person's to see.
+        const { env, isOwn } = shellKeys(ctx, seat, room.org_id, person.id);
         return {
-          key: ['sandbox', roomId, agentId, terminalId].join('/'),
+          key: ['sandbox', roomId, agentId, terminalId, isOwn ? person.id : 'shared'].join('/'),
           roomId,
           agentId,
           machineId: seat.machine_id!,
           cwd: seatFolder(seat)!,
-          // The agent's tool speaks here with the same keys as in its runs.
-          env: runKeys(ctx, seat, room.org_id),
+          env,
           keepMs: DAY,
         };
       },
@@ -118,8 +122,8 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
 
   const on = <T>(event: string, schema: z.ZodType<T>, hear: (id: string, payload: T, which: Terminal) => void) =>
     socket.on(`${events}-${event}`, (payload: unknown) => {
-      const which = terminal.safeParse(payload);
-      const read = schema.safeParse(payload);
+      const which = parseLimited(terminal, payload);
+      const read = parseLimited(schema, payload);
       if (which.success && read.success) hear(JSON.stringify(which.data), read.data, which.data);
     });
 

@@ -2,6 +2,7 @@ import type { FastifyRequest } from 'fastify';
 import type { z } from 'zod';
 import { type Answer, type Endpoint, type Endpoints, type ParamsOf, splitRoute } from '../../common/api/endpoint';
 import type { App, Person } from './app';
+import { TaggedJson } from './tagged-json';
 import { untilClosed } from './until-closed';
 
 type Parsed<E, Part extends 'query' | 'body'> =
@@ -19,7 +20,7 @@ interface Call<Route, E> {
   untilClosed(): AbortSignal;
 }
 
-type Result<E> = E extends { answer: Answer<infer T> } ? T | Promise<T> : unknown;
+type Result<E> = E extends { answer: Answer<infer T> } ? T | Promise<T> | TaggedJson<T> : unknown;
 
 export type Handlers<Table> = { [Route in keyof Table]: (call: Call<Route, Table[Route]>) => Result<Table[Route]> };
 
@@ -47,6 +48,7 @@ export function serve<Table extends Endpoints>(api: App, table: Table, handlers:
           ip,
           untilClosed: () => untilClosed(reply),
         });
+        if (result instanceof TaggedJson) return result.send(reply);
         return answer ? reply.status(status).send(result) : reply.status(204).send();
       },
     });

@@ -6,7 +6,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { afterCommit } from '../core/transaction';
+import { afterCommit, transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { isManager, roleIn, workspaceOf, workspacesOf } from '../workspaces/workspace-of';
 
@@ -147,10 +147,15 @@ export function keepMachine(
   ready: WorkerReadyPayload,
 ): MachineRow {
   const known = machineById(db, ready.workerId);
+  const owner =
+    known ??
+    db
+      .prepare<[string], { person_id: string }>('SELECT person_id FROM removed_machines WHERE id = ?')
+      .get(ready.workerId);
   const isTheirs =
     'machineId' in signedIn
       ? known?.id === signedIn.machineId
-      : !GIVEN_ID.test(ready.workerId) && (!known || known.person_id === signedIn.personId);
+      : !GIVEN_ID.test(ready.workerId) && (!owner || owner.person_id === signedIn.personId);
   if (!isTheirs) throw forbidden('This computer is connected with another account.');
   const now = Date.now();
   db.prepare(
@@ -191,7 +196,13 @@ export const sendMachineSettings = (ctx: ServerContext, machine: MachineRow) =>
 
 /** Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back. */
 export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
-  ctx.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
+  transaction(ctx, () => {
+    ctx.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
+    ctx.db
+      .prepare('INSERT OR IGNORE INTO removed_machines (id, person_id) VALUES (?, ?)')
+      .run(machine.id, machine.person_id);
+    ctx.events.emit('machine-removed', machine.id);
+  });
   afterCommit(ctx, () => {
     const connection = workers(ctx).in(machineRoom(machine.id));
     connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });

@@ -41,4 +41,6 @@ export const machineMigrations = [
    ) STRICT;`,
   // The agent for which this server runs the worker itself. Nobody sees such a machine or manages it.
   'ALTER TABLE machines ADD COLUMN hosted_agent TEXT; CREATE UNIQUE INDEX machine_of_hosted_agent ON machines (hosted_agent);',
+  // An id can be read by everybody in a room, so it stays its first person's when the machine is removed.
+  'CREATE TABLE removed_machines (id TEXT PRIMARY KEY, person_id TEXT NOT NULL) STRICT, WITHOUT ROWID;',
 ];

@@ -12,7 +12,7 @@ import { roomChannel, toChannel } from '../runs/messages';
 /** The agent's whole change as git sees it in its folder now; the seat follows the branch that it is on. */
 export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<string> {
   const repoPath = seatFolder(seat);
-  if (!seat.machine_id || !repoPath) return '';
+  if (!repoPath) return '';
   const machine = seatMachine(ctx.db, seat, roomById(ctx.db, seat.room_id)!);
   const { snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', { repoPath });
   followBranch(ctx, seat, snapshot.branch);

@@ -105,8 +105,8 @@ export function startAgent(
   work: { prompt: string; mode: RunMode; details: RoomRunDetails; focus: string },
 ): void {
   const folder = seatFolder(seat);
-  if (!seat.machine_id || !folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
-  seatMachine(ctx.db, seat, room);
+  const machine = seatMachine(ctx.db, seat, room);
+  if (!folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
   const wantsMap = seat.seed_context === 1 && !work.prompt.startsWith('/');
   runEngine(ctx).start({
     origin: 'room',
@@ -114,7 +114,7 @@ export function startAgent(
     agentId: seat.id,
     orgId: room.org_id,
     personId: person.id,
-    machineId: seat.machine_id,
+    machineId: machine.id,
     backend: seat.backend,
     modelId: seat.model_id,
     mode: work.mode,

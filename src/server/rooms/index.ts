@@ -2,23 +2,31 @@ import type { Feature } from '../core/app';
 import { usageCounters } from '../keys/usage-counters';
 import { watchAbsentDrivers } from './control';
 import { countRoomUsage } from './count-usage';
+import { broadcastAgents } from './info';
 import { registerRoomInvitePage } from './invites';
 import { endWorkspaceRooms } from './lifecycle';
+import { listParts } from './list-cache';
 import { leaveWorkspaceRooms } from './membership';
 import { roomRoutes } from './routes';
 import { roomMigrations } from './schema';
+import { clearMachine } from './seat';
 
 export const rooms: Feature = {
   name: 'rooms',
   migrations: roomMigrations,
   register(api, ctx, site) {
     const { events } = ctx;
+    // Its triggers are made now, outside any transaction that could take them back.
+    listParts(ctx);
     watchAbsentDrivers(ctx);
     registerRoomInvitePage(site, ctx);
     roomRoutes(api, ctx);
     usageCounters(ctx).push((orgId) => countRoomUsage(ctx.db, orgId));
 
     events.on('member-gone', (orgId, personId) => leaveWorkspaceRooms(ctx, orgId, personId));
+    events.on('machine-removed', (machineId) => {
+      for (const roomId of new Set(clearMachine(ctx.db, machineId))) broadcastAgents(ctx, roomId);
+    });
     events.on('workspace-ending', (orgId) => endWorkspaceRooms(ctx, orgId));
   },
 };

@@ -7,6 +7,7 @@ import { forbidden, notFound } from '../core/failure';
 import { newCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { mailInvites } from '../mail/mail';
+import { clearDemotion, demote, demotedAt } from './demotions';
 import { joinRoom } from './people';
 import { requireRoomRole, roomById } from './room';
 
@@ -75,6 +76,10 @@ const openInvite = (db: Database, code: string): InviteRow => {
   return invite;
 };
 
+/** A link that was made before the person's role was lowered doesn't raise it again. */
+const makesEditor = (db: Database, personId: string, { role, room_id, created_at }: InviteRow) =>
+  role === 'editor' && created_at > (demotedAt(db, room_id, personId) ?? 0);
+
 function gainsNothing(db: Database, personId: string, invite: InviteRow): boolean {
   const member = db
     .prepare<string[], { role: string; invited: number }>(
@@ -82,7 +87,7 @@ function gainsNothing(db: Database, personId: string, invite: InviteRow): boolea
     )
     .get(invite.room_id, personId);
   if (!member) return false;
-  const isAsGood = member.role === 'editor' || invite.role === 'viewer';
+  const isAsGood = member.role === 'editor' || !makesEditor(db, personId, invite);
   return member.role === 'owner' || (isAsGood && member.invited === 1);
 }
 
@@ -105,6 +110,10 @@ export function joinByInvite(ctx: ServerContext, personId: string, code: string)
       throw forbidden('You were removed from this session. Ask for a new invite.');
     }
     db.prepare('UPDATE room_invites SET uses = uses + 1 WHERE code = ?').run(code);
+    if (makesEditor(db, personId, invite)) clearDemotion(db, invite.room_id, personId);
+    // Let back in only to watch: that ends the removal, but must not revive the links from before it.
+    else if (removal.at !== null)
+      demote(db, invite.room_id, personId, Math.max(removal.at, demotedAt(db, invite.room_id, personId) ?? 0));
     joinRoom(ctx, personId, invite.room_id, invite.role, true);
     return invite.room_id;
   });

@@ -3,6 +3,7 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { runEngine } from '../runs/engine';
+import { clearDemotion, demote } from './demotions';
 import { broadcastPeople, putOut } from './people';
 import { requireRoomRole, roomAccess, roomById, updateRoom } from './room';
 import { clearDrivers } from './seat';
@@ -61,7 +62,10 @@ export function changeRole(
   requireOther(ctx, person, roomId, personId);
   transaction(ctx, () => {
     ctx.db.prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?').run(role, roomId, personId);
-    if (role === 'viewer') clearDrivers(ctx.db, roomId, personId);
+    if (role === 'viewer') {
+      demote(ctx.db, roomId, personId);
+      clearDrivers(ctx.db, roomId, personId);
+    } else clearDemotion(ctx.db, roomId, personId);
     broadcastPeople(ctx, roomId);
   });
 }

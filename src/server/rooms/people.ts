@@ -8,6 +8,8 @@ import { afterCommit } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';
 import { roomChannel, toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
+import { demotedAt } from './demotions';
+import { listParts } from './list-cache';
 import type { RoomRow } from './room';
 import { personInRoom } from './room';
 
@@ -26,6 +28,7 @@ export function enterRoom(ctx: ServerContext, connection: RoomConnection): void 
   const { roomId, socket } = connection;
   const room = connected(ctx).get(roomId) ?? new Map<string, RoomConnection>();
   connected(ctx).set(roomId, room.set(socket.id, connection));
+  listParts(ctx).delete(roomId);
   tellPeopleSoon(ctx, roomId);
 }
 
@@ -33,6 +36,7 @@ export function exitRoom(ctx: ServerContext, { roomId, socket }: RoomConnection)
   const room = connected(ctx).get(roomId);
   if (!room?.delete(socket.id)) return;
   if (room.size === 0) connected(ctx).delete(roomId);
+  listParts(ctx).delete(roomId);
   tellPeopleSoon(ctx, roomId);
 }
 
@@ -121,7 +125,7 @@ function tellPeopleSoon(ctx: ServerContext, roomId: string): void {
   waiting.set(roomId, timer);
 }
 
-/** Makes somebody a member. An invite raises a role but never lowers one. */
+/** Makes somebody a member. An invite raises a role but never lowers one; who was made a viewer comes as one. */
 export function joinRoom(
   ctx: ServerContext,
   personId: string,
@@ -135,7 +139,7 @@ export function joinRoom(
     `INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET invited = max(invited, excluded.invited),
        role = CASE WHEN role = 'viewer' AND excluded.invited THEN excluded.role ELSE role END`,
-  ).run(roomId, personId, role, +invited, Date.now());
+  ).run(roomId, personId, demotedAt(db, roomId, personId) === null ? role : 'viewer', +invited, Date.now());
   broadcastPeople(ctx, roomId);
 }
 

@@ -4,6 +4,7 @@ import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
 import { updateRow } from '../core/update-row';
 import { isManager, roleIn } from '../workspaces/workspace-of';
+import { demotedAt } from './demotions';
 
 export interface RoomRow {
   id: string;
@@ -73,7 +74,7 @@ export function roomAccess(db: Database, person: { id: string }, roomId: string)
       .get(roomId, person.id);
     if (isOut) return null;
   }
-  const role = member?.role ?? 'editor';
+  const role = member?.role ?? (demotedAt(db, roomId, person.id) === null ? 'editor' : 'viewer');
   const canManage = role === 'owner' || (orgRole !== null && isManager({ role: orgRole }));
   return { room, role, canManage, hasJoined: member !== undefined };
 }

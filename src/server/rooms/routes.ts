@@ -3,9 +3,10 @@ import type { App, Person, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { roomChannel, toChannel } from '../runs/messages';
 import { exportRoom } from './export';
-import { roomInfo, roomList } from './info';
+import { roomInfo } from './info';
 import { createInvite, inviteByEmail, invitesOf, joinByInvite, revokeInvite } from './invites';
 import { createRoom, openRoom } from './lifecycle';
+import { roomList } from './list';
 import { changeRole, removeFromRoom, setVisibility } from './membership';
 import { membersOfRoom, peopleKnownTo } from './people';
 import { ackReview } from './reviews';
@@ -18,7 +19,8 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
   const info = (person: Person, roomId: string) => roomInfo(ctx, readable(person, roomId));
 
   serve(api, roomEndpoints, {
-    'GET /rooms': ({ person, query }) => roomList(ctx, person, query.orgId),
+    'GET /rooms': ({ person, query }) =>
+      roomList(ctx, person, { orgId: query.orgId, withArchived: query.archived !== '0' }),
     'POST /rooms': ({ person, body }) => info(person, createRoom(ctx, person, body)),
     'GET /rooms/:id': ({ person, params }) => info(person, params.id),
     'POST /rooms/:id/open': ({ person, params }) => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { KeyProvider } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -26,7 +27,12 @@ export const runsOnPlan = (db: Database, seat: SeatRow): boolean =>
  * The keys that go along with a run; blank ones take the machine's own away. An agent that uses the machine's own
  * sign-in gets none, unless the machine is one of a team that pays for everyone.
  */
-export function runKeys(ctx: ServerContext, seat: SeatRow, orgId: string): Record<string, string> {
+export function runKeys(
+  ctx: ServerContext,
+  seat: SeatRow,
+  orgId: string,
+  { withOwn = true } = {},
+): Record<string, string> {
   // A key would go before the plan.
   if (runsOnPlan(ctx.db, seat)) return {};
   const machine = seat.machine_id ? machineById(ctx.db, seat.machine_id) : undefined;
@@ -37,10 +43,22 @@ export function runKeys(ctx: ServerContext, seat: SeatRow, orgId: string): Recor
   // Who has left the room takes their keys along.
   const isThere = () => roomAccess(ctx.db, { id: seat.created_by }, seat.room_id) !== null;
   const env: Record<string, string> = {};
-  for (const { provider, key } of keysOf(ctx, seat.backend, !isShared && isThere() ? seat.created_by : '', orgId)) {
+  for (const { provider, key } of keysOf(
+    ctx,
+    seat.backend,
+    withOwn && !isShared && isThere() ? seat.created_by : '',
+    orgId,
+  )) {
     if (!key && !onlyTeamKeys) continue;
     for (const name of VARIABLES[provider]) env[name] = key ?? '';
     for (const name of OTHER_SIGN_INS[provider] ?? []) env[name] = '';
   }
   return env;
+}
+
+/** The keys for a person's shell beside an agent. Whoever shares a shell can echo them, so `isOwn` ones need a private one. */
+export function shellKeys(ctx: ServerContext, seat: SeatRow, orgId: string, personId: string) {
+  const shared = runKeys(ctx, seat, orgId, { withOwn: false });
+  const env = personId === seat.created_by ? runKeys(ctx, seat, orgId) : shared;
+  return { env, isOwn: !isDeepStrictEqual(env, shared) };
 }

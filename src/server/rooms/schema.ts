@@ -96,4 +96,15 @@ export const roomMigrations = [
      created_at INTEGER NOT NULL
    ) STRICT;
    CREATE INDEX review_pings_of_room ON review_pings (room_id, status);`,
+  // Who was made a viewer is raised only by a manager, or by an invite that is newer.
+  `CREATE TABLE room_demotions (
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     at INTEGER NOT NULL,
+     PRIMARY KEY (room_id, person_id)
+   ) STRICT, WITHOUT ROWID;
+   INSERT INTO room_demotions SELECT room_id, person_id, unixepoch() * 1000 FROM room_members WHERE role = 'viewer';`,
+  // Seats used to keep the id of a machine that was removed.
+  'UPDATE seats SET machine_id = NULL WHERE machine_id NOT IN (SELECT id FROM machines);',
+  'DROP INDEX rooms_of_org; CREATE INDEX rooms_of_org ON rooms (org_id, status, visibility, active_at, id);',
 ];

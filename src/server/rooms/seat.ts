@@ -111,6 +111,13 @@ export const clearDrivers = (db: Database, roomId: string, personId: string | nu
     .prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ifnull(?, driver_id)')
     .run(roomId, personId).changes > 0;
 
+/** Takes a machine that is gone from its seats, and says which rooms have them. */
+export const clearMachine = (db: Database, machineId: string): string[] =>
+  db
+    .prepare<[string], { room_id: string }>('UPDATE seats SET machine_id = NULL WHERE machine_id = ? RETURNING room_id')
+    .all(machineId)
+    .map(({ room_id }) => room_id);
+
 /** The folder in which the agent works, or null before it has one. */
 export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
   if (!repo_path || !scope_path) return repo_path;

@@ -1,0 +1,140 @@
+import type { AgentAuthMode, AgentRuntime, RoomListItem, RoomSeat } from '../../common/rooms';
+import type { AgentBackendKind } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import { pictureUrl } from '../pictures/picture';
+import { distinct, repoOf } from './info';
+import { peopleOnline } from './people';
+import type { RoomRow } from './room';
+
+interface ListedRoom extends RoomRow {
+  org_name: string;
+  approvals: number;
+}
+
+interface ListedPerson {
+  id: string;
+  name: string;
+  picture_id: string | null;
+}
+
+interface ListedSeat {
+  id: string;
+  room_id: string;
+  label: string;
+  kind: string | null;
+  status: string;
+  backend: AgentBackendKind;
+  runtime: AgentRuntime;
+  auth_mode: AgentAuthMode;
+  repo_url: string | null;
+  repo_path: string | null;
+  pr_url: string | null;
+  model_id: string;
+  focus: string | null;
+  /** Who has control of it, else who last gave it work. */
+  person_id: string | null;
+}
+
+const MAX_FACES = 12;
+
+function byRoom<Row, T>(rows: Row[], read: (row: Row) => [roomId: string, value: T]): Map<string, T[]> {
+  const rooms = new Map<string, T[]>();
+  for (const row of rows) {
+    const [roomId, value] = read(row);
+    const room = rooms.get(roomId);
+    if (room) room.push(value);
+    else rooms.set(roomId, [value]);
+  }
+  return rooms;
+}
+
+/**
+ * These rooms as the list shows them to everybody, in a few statements however many they are. A table that is newly
+ * read here needs its trigger in `list-cache.ts`.
+ */
+export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListItem, 'myCanManage'>[] {
+  const { db } = ctx;
+  const ids = JSON.stringify(roomIds);
+  const rooms = db
+    .prepare<[string], ListedRoom>(
+      `SELECT r.*, o.name AS org_name,
+         (SELECT count(*) FROM approvals a WHERE a.room_id = r.id AND a.status = 'pending') AS approvals
+       FROM rooms r JOIN orgs o ON o.id = r.org_id WHERE r.id IN (SELECT value FROM json_each(?))`,
+    )
+    .all(ids);
+  const seats = byRoom(
+    db
+      .prepare<[string], ListedSeat>(
+        `SELECT id, room_id, label, kind, status, backend, runtime, auth_mode, repo_url, repo_path, pr_url, model_id,
+           focus, ifnull(driver_id, instructed_by) AS person_id
+         FROM seats WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
+      )
+      .all(ids),
+    (seat) => [seat.room_id, seat],
+  );
+  const members = byRoom(
+    db
+      .prepare<[string], [string, string]>(
+        `SELECT room_id, person_id FROM room_members WHERE room_id IN (SELECT value FROM json_each(?))
+         ORDER BY room_id, joined_at, person_id`,
+      )
+      .raw()
+      .all(ids),
+    (member) => member,
+  );
+  // The same few people are in most rooms.
+  const people = new Map<string, ListedPerson & { avatarUrl: string | null }>();
+  const named = new Set(
+    [...members.values(), [...seats.values()].flat().flatMap(({ person_id }) => person_id ?? [])].flat(),
+  );
+  for (const person of db
+    .prepare<[string], ListedPerson>(
+      'SELECT id, name, picture_id FROM people WHERE id IN (SELECT value FROM json_each(?))',
+    )
+    .all(JSON.stringify([...named]))) {
+    people.set(person.id, { ...person, avatarUrl: pictureUrl(ctx, person.picture_id) });
+  }
+  return rooms.map((room) => {
+    const online = peopleOnline(ctx, room.id);
+    const own = seats.get(room.id) ?? [];
+    const roster = members.get(room.id) ?? [];
+    const there = roster.filter((id) => online.has(id));
+    const others = roster.filter((id) => !online.has(id)).slice(0, Math.max(0, MAX_FACES - there.length));
+    const latest = own.findLast(({ kind }) => kind === null);
+    return {
+      id: room.id,
+      name: room.name,
+      status: room.status,
+      visibility: room.visibility,
+      createdAt: room.created_at,
+      orgId: room.org_id,
+      orgName: room.org_name,
+      participantCount: online.size,
+      memberCount: roster.length,
+      memberPreview: [...there, ...others].map((id) => {
+        const { name, avatarUrl } = people.get(id)!;
+        return { userId: id, name, avatarUrl, online: online.has(id) };
+      }),
+      agentRuntimes: distinct(own.map(({ runtime }) => runtime)),
+      agentAuthModes: distinct(own.map(({ auth_mode }) => auth_mode)),
+      agentBackends: own.map(({ backend }) => backend),
+      seats: own.map((seat): RoomSeat => {
+        const person = people.get(seat.person_id ?? '');
+        return {
+          agentId: seat.id,
+          agentLabel: seat.label,
+          working: seat.status === 'running',
+          ...(person && { userId: person.id, avatarUrl: person.avatarUrl }),
+          name: person?.name ?? '',
+          backend: seat.backend,
+          ...(seat.focus && { focus: seat.focus }),
+        };
+      }),
+      workingAgents: own.filter(({ status }) => status === 'running').length,
+      pendingApprovals: room.approvals,
+      ...repoOf(latest),
+      ...(latest && { modelId: latest.model_id }),
+      ...(latest?.pr_url && { prUrl: latest.pr_url }),
+    };
+  });
+}
