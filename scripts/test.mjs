@@ -1,11 +1,13 @@
 // Every check of the project, side by side where they don't meet. Ends with one line that counts them.
+// With words (`npm test -- WORD…`) it runs only the test files that have one of them in their path.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensureBrowser, ensureBuild, ensurePackages, run, say } from './setup.mjs';
 
 await ensurePackages();
-const browser = await ensureBrowser();
+const words = process.argv.slice(2);
+const VITEST = 'node_modules/vitest/vitest.mjs';
 const reports = mkdtempSync(join(tmpdir(), 'nuvra-tests-'));
 const total = { passed: 0, failed: 0, skipped: 0 };
 
@@ -16,20 +18,22 @@ async function check(name, args) {
   if (code !== 0) console.log(output);
 }
 
-async function tests(project) {
+async function tests(project, env) {
   const report = join(reports, `${project}.json`);
   const { code, output } = await run(
     process.execPath,
     [
-      'node_modules/vitest/vitest.mjs',
+      VITEST,
       'run',
+      ...words,
       '--project',
       project,
-      '--reporter=dot',
+      // Prints the failures and nothing of what passed.
+      '--reporter=minimal',
       '--reporter=json',
       `--outputFile.json=${report}`,
     ],
-    { env: { NUVRA_BROWSER: browser } },
+    { env: { ...env, ...(!process.stdout.isTTY && { NO_COLOR: '1' }) } },
   );
   let counted = null;
   try {
@@ -44,16 +48,34 @@ async function tests(project) {
   if (code !== 0) console.log(output);
 }
 
-say('Checking types, style and tests…');
-await Promise.all([
-  check('Types of the programs', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.node.json']),
-  check('Types of the pages', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json']),
-  check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
-  check('Layers', ['scripts/layers.mjs']),
-  tests('unit'),
-  ensureBuild(),
-]);
-await tests('app');
+async function everything() {
+  const env = { NUVRA_BROWSER: await ensureBrowser() };
+  say('Checking types, style and tests…');
+  await Promise.all([
+    check('Types of the programs', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.node.json']),
+    check('Types of the pages', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json']),
+    check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
+    check('Layers', ['scripts/layers.mjs']),
+    tests('unit', env),
+    ensureBuild(),
+  ]);
+  await tests('app', env);
+}
+
+async function namedTests() {
+  const list = join(reports, 'files.json');
+  const { code, output } = await run(process.execPath, [VITEST, 'list', ...words, '--filesOnly', `--json=${list}`]);
+  if (code !== 0) return console.log(output);
+  const projects = new Set(JSON.parse(readFileSync(list, 'utf8')).map(({ projectName }) => projectName));
+  if (projects.size === 0) return say(`No test file has “${words.join('” or “')}” in its path.`);
+  if (projects.has('unit')) await tests('unit');
+  if (projects.has('app')) {
+    await ensureBuild();
+    await tests('app', { NUVRA_BROWSER: await ensureBrowser() });
+  }
+}
+
+await (words.length === 0 ? everything() : namedTests());
 
 rmSync(reports, { recursive: true, force: true });
 console.log(`${total.passed} passed, ${total.failed} failed${total.skipped ? `, ${total.skipped} skipped` : ''}`);
