@@ -133,10 +133,21 @@ const PARTS = [
   { name: 'bridge', config: 'vite.bridge.config.ts', sources: ['src/bridge', 'src/common'] },
 ];
 
+/** When a file that the build reads was last changed. */
+export const lastSourceChange = () =>
+  Math.max(
+    ...[...new Set(PARTS.flatMap(({ config, sources }) => [config, ...sources]))].map((path) =>
+      newest(join(root, path)),
+    ),
+  );
+
+/** When that part was last built; 0 while it isn't. */
+export const builtAt = (name) => statSync(join(root, 'dist', `.${name}`), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+
 /** Builds what is older than its sources. */
 export async function ensureBuild({ force = false } = {}) {
   const stale = PARTS.filter(({ name, config, sources }) => {
-    const built = statSync(join(root, 'dist', `.${name}`), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    const built = builtAt(name);
     return force || [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path)) > built);
   });
   if (stale.length === 0) return;

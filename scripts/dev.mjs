@@ -1,0 +1,92 @@
+// Starts the app for working on it: what changes is built again, and the server restarts with its new code.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createInterface } from 'node:readline';
+import { setTimeout as pause } from 'node:timers/promises';
+import { builtAt, ensureBuild, ensurePackages, lastSourceChange, root, run, say, stop } from './setup.mjs';
+
+/** File times are polled, since watchers lose files that an editor or git replaces. */
+const POLL_MS = 400;
+
+process.env.NUVRA_DEV = '1';
+
+/** `address` is null when the server ends before it listens. It stops by itself when this process is gone. */
+function startServer() {
+  const child = spawn(process.execPath, ['--enable-source-maps', 'dist/node/server.js'], {
+    cwd: root,
+    // Ctrl+C reaches a whole process group at once, and the server shall go after the app.
+    detached: true,
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+  });
+  const ended = once(child, 'exit');
+  const address = new Promise((done) => {
+    createInterface({ input: child.stdout })
+      .on('line', (line) => {
+        console.log(line);
+        if (line.startsWith('Nuvra server listening on ')) done(line.split(' ').at(-1));
+      })
+      .on('close', () => done(null));
+  });
+  let stopping = false;
+  ended.then(([code]) => {
+    if (stopping) return;
+    if (code === 0) say('The server in use was started elsewhere, so it doesn’t restart with your changes.');
+    else say('The server has ended. It starts again with your next change to it.');
+  });
+  return {
+    address,
+    stop() {
+      stopping = true;
+      child.kill('SIGTERM');
+      // An open channel would keep it from ending.
+      if (child.connected) child.disconnect();
+      return ended;
+    },
+  };
+}
+
+await ensurePackages();
+let seenChange = lastSourceChange();
+await ensureBuild();
+
+const namedServer = process.env.PLOVE_SERVER_URL?.trim();
+let server = namedServer ? null : startServer();
+const serverUrl = namedServer || (await server.address);
+if (!serverUrl) stop('The workspace server ended before it was ready.');
+
+const app = spawn(process.execPath, ['scripts/start.mjs', ...process.argv.slice(2)], {
+  cwd: root,
+  env: { ...process.env, PLOVE_SERVER_URL: serverUrl },
+  stdio: 'inherit',
+});
+const quit = () => app.kill('SIGTERM');
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
+app.on('exit', async (code) => {
+  await server?.stop();
+  process.exit(code ?? 0);
+});
+
+async function rebuild() {
+  const before = { pages: builtAt('pages'), node: builtAt('node'), bridge: builtAt('bridge') };
+  // In a process of its own, because a failed build ends the one that it runs in.
+  await run(process.execPath, ['scripts/build.mjs'], { show: true });
+  const isNew = (part) => builtAt(part) > before[part];
+  if (isNew('pages')) say('New pages: Ctrl+R shows them.');
+  if (isNew('node') && server) {
+    await server.stop();
+    server = startServer();
+  }
+  if (isNew('node') || isNew('bridge')) say('Changes to the host, its worker or the bridge need a new “npm run dev”.');
+}
+
+say('Watching for changes…');
+const shell = process.ppid;
+for (;;) {
+  await pause(POLL_MS);
+  // A signal to npm ends only the shell between npm and this process.
+  if (process.ppid !== shell) quit();
+  const change = lastSourceChange();
+  if (change === seenChange) continue;
+  seenChange = change;
+  await rebuild();
+}
