@@ -2,11 +2,11 @@ import { uploadEndpoints } from '../../common/api/uploads';
 import type { App, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
-import { requireActive, requireRoomRole } from '../rooms/room';
+import { requireActive, requireRoomRole, roomAccess } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { artifactAt, artifactsOf, nameOf } from './artifacts';
 import { readStoredFile, sendFile } from './file-store';
-import { keepUpload, uploadIn } from './uploads';
+import { keepUpload, uploadIn, uploadSharers } from './uploads';
 
 export function uploadRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
@@ -32,7 +32,13 @@ export function uploadRoutes(api: App, ctx: ServerContext): void {
   api.get<{ Params: { id: string; fileId: string } }>(
     '/rooms/:id/uploads/:fileId',
     async ({ person, params }, reply) => {
-      requireRoomRole(db, person, params.id, 'read');
+      if (!roomAccess(db, person, params.id)) {
+        if (!uploadSharers(ctx).some((shares) => shares(person, params.id, params.fileId))) {
+          throw notFound('That file is gone, or it isn’t shared with you.');
+        }
+        // The sharing can end at any time.
+        reply.header('Cache-Control', 'no-store');
+      }
       const upload = uploadIn(db, params.id, params.fileId);
       return sendFile(reply, upload, await readStoredFile(ctx, params.id, upload.id));
     },
