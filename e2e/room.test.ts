@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { addAgent } from './add-agent-form';
 import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 
 let bin: string | null;
@@ -34,22 +35,6 @@ beforeEach(({ skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
 });
 
-async function addAgent(page: Page, name: string, harness: string) {
-  const form = page.locator('form', { hasText: 'Harness' });
-  await form.getByLabel('Name', { exact: true }).fill(name);
-  await form.getByLabel('Harness').selectOption({ label: harness });
-  await form.getByRole('button', { name: 'Folder on machine' }).click();
-  if (!(await form.getByLabel('Folder', { exact: true }).inputValue())) {
-    await form.getByRole('button', { name: 'Browse' }).click();
-    const dialog = page.getByRole('dialog');
-    await dialog.getByText(app.home.split('/').at(-1)!).dblclick();
-    await dialog.getByText('project').dblclick();
-    await dialog.getByRole('button', { name: 'Choose this folder' }).click();
-  }
-  await form.getByRole('button', { name: 'Add agent' }).click();
-  await form.waitFor({ state: 'detached' });
-}
-
 const write = async (page: Page, chat: ReturnType<Page['locator']>, text: string) => {
   await chat.getByLabel('Message the agent').fill(text);
   await page.keyboard.press('Enter');
@@ -62,7 +47,7 @@ it('takes a new person from their first session to two agents side by side, and 
   await page.getByLabel('Session name').fill('Greetings');
   await page.getByLabel('Approval gates').selectOption('all');
   await page.getByRole('button', { name: 'Create session' }).click();
-  await addAgent(page, 'Bolt', 'Claude Code');
+  await addAgent(app, 'Bolt', 'Claude Code');
 
   // Every command and edit waits for the person, who sees what it would do.
   await write(page, page.locator('main'), 'Write a greeting file');
@@ -83,7 +68,7 @@ it('takes a new person from their first session to two agents side by side, and 
 
   // A second agent stands beside the first and takes its reply over.
   await page.getByRole('button', { name: 'Add agent' }).click();
-  await addAgent(page, 'Patch', 'Codex');
+  await addAgent(app, 'Patch', 'Codex');
   const bolt = page.getByRole('region', { name: 'Bolt' });
   const patch = page.getByRole('region', { name: 'Patch' });
   await write(page, bolt, '@Patch check that');

@@ -10,7 +10,9 @@ export const plainText = (markdown: string) =>
     .replace(/^[ \t]*(?:```.*|#{1,6} |> ?|[-*+] )/gm, '')
     .replace(/\*\*|`/g, '');
 
-const messageText = perMessage(({ role, content }) => (role === 'user' ? content : plainText(content)));
+const messageText = perMessage(({ role, content, docs = [] }) =>
+  role === 'user' ? content : [plainText(content), ...docs.map(({ title }) => title)].join('\n'),
+);
 
 /** The words of a row that isn't drawn, for the search in the page. */
 export function rowText({ item }: Pick<TranscriptRow, 'item'>): string {
@@ -27,6 +29,7 @@ export function rowText({ item }: Pick<TranscriptRow, 'item'>): string {
 }
 
 const CHARACTERS_PER_LINE = 115;
+const DOC_CARD_HEIGHT = 370;
 
 /** About how high a message's text will be, in pixels. */
 export function textHeight(text: string): number {
@@ -40,7 +43,7 @@ export function rowHeight({ item, showAvatar, turn }: TranscriptRow): number {
   const head = showAvatar ? 42 : 8;
   if (item.type === 'tools') return head + 28 * item.entries.length;
   if (item.type === 'todos') return head + 56 + 44 * resolveMessageTodos(item.message).length;
-  const { id, content, role } = item.message;
+  const { id, content, role, docs = [] } = item.message;
   const hasActions = role === 'assistant' && (!turn || turn.lastReplyId === id);
-  return head + textHeight(content) + (hasActions ? 32 : 0);
+  return head + textHeight(content) + DOC_CARD_HEIGHT * docs.length + (hasActions ? 32 : 0);
 }

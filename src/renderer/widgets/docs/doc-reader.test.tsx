@@ -1,0 +1,105 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react';
+import user from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Doc } from '../../../common/docs';
+import type { TabNav } from '../../api/tab-nav';
+import { installDesktop } from '../../testing/desktop';
+
+installDesktop();
+(await import('../../api/token')).setTokenGetter(async () => 'token');
+const { TabNavContext } = await import('../../api/tab-nav');
+const { DocReader } = await import('./doc-reader');
+
+const DOC: Doc = {
+  id: 'd',
+  title: 'Über plan',
+  summary: '',
+  content: 'one two',
+  version: 3,
+  visibility: 'room',
+  roomId: 'r',
+  updatedAt: 1,
+  canEdit: true,
+  canManage: true,
+};
+
+/** What the server answers next; a text is a refusal. */
+let answers: (object | string | Promise<object>)[];
+let bodies: unknown[];
+
+beforeEach(() => {
+  bodies = [];
+  vi.stubGlobal('fetch', async (_: string, { body }: RequestInit) => {
+    if (body) bodies.push(JSON.parse(body as string));
+    const answer = await answers.shift();
+    return typeof answer === 'string' ? Response.json({ error: answer }, { status: 409 }) : Response.json(answer);
+  });
+});
+afterEach(cleanup);
+
+const press = async (name: string | RegExp) => user.click(await screen.findByRole('button', { name }));
+const field = () => screen.getByLabelText<HTMLTextAreaElement>('Content');
+
+function open(doc: Partial<Doc>, ...next: typeof answers) {
+  answers = [{ doc: { ...DOC, ...doc } }, ...next];
+  return render(
+    <TabNavContext value={{} as TabNav}>
+      <DocReader docId="d" />
+    </TabNavContext>,
+  );
+}
+
+test('HTML in a doc stays text, and a link that would run something leads nowhere', async () => {
+  const { container } = open({ content: '# Top\n\n<img src="https://a.example/x.png">\n\n[run](javascript:alert(1))' });
+  await screen.findByRole('heading', { level: 2, name: 'Top' });
+  expect(container.textContent).toContain('<img src=');
+  expect(container.querySelector('article :is(img, a)')).toBeNull();
+});
+
+test('the toolbar wraps the selection, and a refused save keeps what was typed', async () => {
+  open({}, 'Someone else saved this doc.');
+  await press('Edit doc');
+  field().setSelectionRange(4, 7);
+  await press('Bold');
+  await press('Italic');
+  await press('Save changes');
+  expect((await screen.findByRole('alert')).textContent).toBe('Someone else saved this doc.');
+  const content = 'one **two**_italic text_';
+  expect(bodies).toEqual([{ title: DOC.title, summary: '', content, expectedVersion: 3 }]);
+  expect(field().value).toBe(content);
+});
+
+test('a picture that arrives during the preview goes where the caret stood, and the toolbar rests', async () => {
+  let arrive!: (answer: object) => void;
+  const { container } = open({}, new Promise((resolve) => (arrive = resolve)));
+  await press('Edit doc');
+  field().setSelectionRange(4, 4);
+  await user.upload(container.querySelector('[type=file]')!, new File(['x'], 'a].png', { type: 'image/png' }));
+  await press('Preview');
+  await press('Bold');
+  arrive({ attachment: { name: 'a].png', url: '/a.png' } });
+  await screen.findByRole('img', { name: 'a].png' });
+  await press('Edit');
+  expect(field().value).toBe('one ![a\\].png](/a.png)two');
+});
+
+test('a slug that is taken is asked for again', async () => {
+  open({}, 'The slug is in use.', { doc: { ...DOC, visibility: 'public', slug: 'uber-plan-2' } });
+  await press('Share doc');
+  expect(screen.queryByText('Everyone in the workspace')).toBeNull();
+  await press(/Anyone with the link/);
+  await user.type(await screen.findByLabelText('Public slug'), '-2 {Enter}');
+  await screen.findByText('/docs/uber-plan-2');
+  expect(bodies).toEqual([{ visibility: 'public' }, { visibility: 'public', slug: 'uber-plan-2' }]);
+});
+
+test('versions that fail to load show the failure alone, and come with another try', async () => {
+  open({}, 'No line.', { versions: [{ ...DOC, createdAt: 1 }] });
+  await press('Version history');
+  await screen.findByText('No line.');
+  expect(screen.queryByText('No versions yet.')).toBeNull();
+  await press('Try again');
+  await screen.findByText('current');
+  expect(screen.queryByText('Restore this version')).toBeNull();
+});
