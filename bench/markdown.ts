@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { buildPage } from '../test/built-page';
+import { longestTask, painted } from './support/long-tasks';
 
 const FRAME_MS = 1000 / 60;
 const TASK_MS = 50;
@@ -9,7 +10,6 @@ const PARAGRAPH =
 const CODE = 'export function add(a: number, b: string) { return a + b.length; } // one of many\n';
 
 const reply = (bytes: number) => PARAGRAPH.repeat(Math.ceil(bytes / PARAGRAPH.length));
-const painted = 'await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));';
 
 /** What one more word costs in a reply of this length, its layout included. */
 async function wordCost(page: Page, text: string): Promise<number> {
@@ -29,20 +29,6 @@ async function wordCost(page: Page, text: string): Promise<number> {
   })()`)) as number[];
   return times.sort((a, b) => a - b)[times.length / 2]!;
 }
-
-/** The longest task of the page, if one took over 50 ms, while a script runs in it. */
-const longestTask = (page: Page, script: string) =>
-  page.evaluate(`(async () => {
-    let longest = 0;
-    const observer = new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
-    });
-    ${painted}
-    observer.observe({ type: 'longtask' });
-    ${script}
-    await new Promise((done) => setTimeout(done, 200));
-    return longest;
-  })()`) as Promise<number>;
 
 /** 1,000 words a second into a reply of 100 KB; answers how often it was drawn in a frame. */
 async function write(page: Page) {

@@ -1,0 +1,17 @@
+import type { Page } from 'playwright-core';
+
+export const painted = 'await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));';
+
+/** The longest task of the page, if one took over 50 ms, while a script runs in it. */
+export const longestTask = (page: Page, script: string) =>
+  page.evaluate(`(async () => {
+    let longest = 0;
+    const observer = new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+    });
+    ${painted}
+    observer.observe({ type: 'longtask' });
+    ${script}
+    await new Promise((done) => setTimeout(done, 200));
+    return longest;
+  })()`) as Promise<number>;
