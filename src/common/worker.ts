@@ -369,6 +369,8 @@ export interface ServerToWorker extends RequestEvents {
     filePaths: string[];
     messageId: string;
     repoPath?: string;
+    /** The diff that the person saw. A file whose diff is another one by now stays as it is. */
+    expectedPatch?: string;
   }) => void;
   'worker:terminal-open': (payload: {
     sessionId: string;

@@ -151,7 +151,7 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
       if (!checked) return answer([], OUTSIDE_ROOTS);
       try {
         const paths = request.filePaths.filter((path) => typeof path === 'string');
-        const { reverted, errors } = await revertFiles(checked, paths);
+        const { reverted, errors } = await revertFiles(checked, paths, request.expectedPatch);
         return answer(reverted, errors.join('; '));
       } catch (error) {
         return answer([], messageOf(error));

@@ -142,6 +142,26 @@ describe('revertFiles', () => {
     expect(existsSync(join(base, 'outside/kept'))).toBe(true);
   });
 
+  it('touches a file only while its diff is the one that was shown', async () => {
+    const files = { 'a.txt': 'changed\n', 'src/b.txt': 'changed\n', 'new.txt': 'new\n', 'staged.txt': 'new\n' };
+    await agentWrites(files);
+    const shown = await Promise.all(Object.keys(files).map((path) => getFileDiff(repo, path)));
+    write('a.txt', 'changed\nand mine\n');
+    git('commit', '-qm', 'second', 'src/b.txt');
+    write('new.txt', 'new\nand mine\n');
+    git('add', 'staged.txt');
+    const errors: string[] = [];
+    for (const [at, path] of Object.keys(files).entries())
+      errors.push(...(await revertFiles(repo, [path], shown[at])).errors);
+    expect(errors).toEqual(Array(3).fill(expect.stringContaining('changed or committed since')));
+    expect(['a.txt', 'src/b.txt', 'new.txt'].map(read)).toEqual([
+      'changed\nand mine\n',
+      'changed\n',
+      'new\nand mine\n',
+    ]);
+    expect(existsSync(join(repo, 'staged.txt'))).toBe(false);
+  });
+
   it('deletes nothing where there is no repository', async () => {
     const { reverted, errors } = await revertFiles(join(base, 'outside'), ['kept']);
     expect(reverted).toEqual([]);

@@ -42,14 +42,20 @@ export interface RevertResult {
   errors: string[];
 }
 
-/** Puts committed files back and deletes those that agents added. What else no commit holds stays: it may be a person's. */
-export async function revertFiles(folder: string, paths: string[]): Promise<RevertResult> {
+/** Staging a new file gives its diff an `index` line and changes nothing. Of a binary file that line is all there is. */
+const withoutIndexLine = (patch: string) => patch.trim().replace(/^index .*\n(?=--- )/m, '');
+
+/**
+ * Puts committed files back and deletes those that agents added. What else no commit holds stays: it may be a person's.
+ * With `expectedPatch` a file is only touched while that is its whole diff.
+ */
+export async function revertFiles(folder: string, paths: string[], expectedPatch?: string): Promise<RevertResult> {
   const result: RevertResult = { reverted: [], errors: [] };
   for (const path of paths) {
     const inRepo = path.trim() ? resolveInRepo(folder, path.trim()) : null;
     if (inRepo === null) continue;
     try {
-      await revertFile(folder, inRepo);
+      await revertFile(folder, inRepo, expectedPatch);
       result.reverted.push(inRepo);
     } catch (error) {
       result.errors.push(`Failed to revert ${inRepo}: ${reason(error)}`);
@@ -58,10 +64,16 @@ export async function revertFiles(folder: string, paths: string[]): Promise<Reve
   return result;
 }
 
-async function revertFile(folder: string, path: string): Promise<void> {
+async function revertFile(folder: string, path: string, expectedPatch?: string): Promise<void> {
   if (path.split('/').some((part) => part.toLowerCase() === '.git')) throw new Error("it belongs to git's own records");
   // Without git's word every file would look new.
   await gitChecked(folder, ['rev-parse', '--is-inside-work-tree']);
+  if (
+    expectedPatch !== undefined &&
+    withoutIndexLine(await getFileDiff(folder, path)) !== withoutIndexLine(expectedPatch)
+  ) {
+    throw new Error('it was changed or committed since, so it stays as it is');
+  }
   if (await succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]))) {
     await gitChecked(folder, ['reset', '--quiet', 'HEAD', '--', literal(path)]);
     await gitChecked(folder, ['checkout', 'HEAD', '--', literal(path)]);

@@ -275,29 +275,52 @@ test('an edit is put back on its machine once, and stays as it is when that fail
   await owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role: 'viewer' });
   const run = await instruct(window, 'Edit it');
   const call = { callId: '1', name: 'Edit', path: '/work/project/a.ts' };
+  const diffPatch = 'diff --git a/a.ts b/a.ts\n-a\n+b';
+  const earlier = (callId: string, path: string) =>
+    ({
+      kind: 'tool_done',
+      callId,
+      name: 'Edit',
+      path,
+      detail: 'ok',
+      diffPatch: `diff --git a/${path} b/${path}\n-a`,
+    }) as const;
   machine.say(
     run,
+    earlier('2', 'a.ts'),
+    earlier('3', 'b.ts'),
     { kind: 'tool_start', ...call, detail: 'a.ts' },
-    { kind: 'tool_done', ...call, detail: 'ok', diffPatch: '-a\n+b' },
+    { kind: 'tool_done', ...call, detail: 'ok', diffPatch },
     DONE,
   );
   await idle(window);
-  const messageId = window.messages[1]!.id;
+  const messageId = window.messages[3]!.id;
   const change = { roomId, messageId, agentId };
-  const answer = (error?: string) =>
+  const answer = (outcome: { error?: string; filePaths?: string[] } = {}) =>
     machine.socket.once('worker:revert-files', (asked) => {
-      expect(asked).toEqual({ roomId, agentId, messageId, filePaths: [call.path], repoPath: run.repoPath });
-      machine.socket.emit('worker:files-reverted', { ...asked, ...(error && { error }) });
+      expect(asked).toEqual({
+        roomId,
+        agentId,
+        messageId,
+        filePaths: [call.path],
+        repoPath: run.repoPath,
+        expectedPatch: diffPatch,
+      });
+      machine.socket.emit('worker:files-reverted', { ...asked, ...outcome });
     });
   viewer.socket.emit('revert-changes', change);
   await vi.waitFor(() => expect(viewer.errors).toEqual(['Viewers can’t message agents.']));
-  answer('a.ts has changed since');
+  answer({ error: 'a.ts has changed since' });
   window.socket.emit('revert-changes', change);
   await vi.waitFor(() => expect(window.errors).toEqual(['a.ts has changed since']));
+  answer({ filePaths: [] });
+  window.socket.emit('revert-changes', change);
+  await vi.waitFor(() => expect(window.errors.at(-1)).toMatch(/^Nothing was put back/));
   answer();
   window.socket.emit('revert-changes', change);
   await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId }));
-  expect((await enter(owner, roomId)).messages[1]).toMatchObject({ reverted: true, diffPatch: '-a\n+b' });
+  const calls = (await enter(owner, roomId)).messages.slice(1);
+  expect(calls.map(({ reverted }) => reverted)).toEqual([true, undefined, true]);
   window.socket.emit('revert-changes', change);
   await vi.waitFor(() => expect(window.errors.at(-1)).toBe('That change was put back already.'));
 });
