@@ -45,7 +45,7 @@ beforeAll(async () => {
       }),
     ],
   });
-  machine = await playAgents(owner, 'laptop');
+  machine = await playAgents(owner, 'laptop', { maxConcurrent: 16 });
 });
 afterAll(() => server.close());
 
@@ -126,9 +126,8 @@ test('what goes to others waits as a draft, which a person changes and sends onc
   const mail = { name: 'post__send_mail', arguments: { to: 'nobody@example.com', subject: 'Hello' } };
   expect(await hub.call('call_tool', mail)).toMatch(/^This waits as a draft/);
   const draftIn = () => window.messages.at(-1)!.actionDrafts![0]!;
-  await vi.waitFor(() =>
-    expect(draftIn()).toMatchObject({ kind: 'email', title: 'Hello', status: 'draft', fromLabel: 'Bolt' }),
-  );
+  await vi.waitFor(() => expect(draftIn()).toMatchObject({ kind: 'email', title: 'Hello', status: 'draft' }));
+  expect(draftIn()).not.toHaveProperty('fromLabel');
   const path = `/rooms/${roomId}/action-drafts/${draftIn().id}`;
   expect((await owner.call('POST', `${path}/send`, { args: draftIn().args })).body.draft).toMatchObject({
     status: 'failed',
@@ -142,6 +141,60 @@ test('what goes to others waits as a draft, which a person changes and sends onc
   expect(draftIn()).toMatchObject({ status: 'sent', args: { to: 'editor@example.com' }, decidedByName: 'Owner' });
   expect(draftIn()).not.toHaveProperty('error');
   expect((await owner.call('POST', `${path}/discard`, {})).status).toBe(409);
+});
+
+test('drafts share a message until a reply comes between them', async () => {
+  const hub = await connect(run, 'plove_hub');
+  const mail = (subject: string) => hub.call('call_tool', { name: 'post__send_mail', arguments: { to: 'a', subject } });
+  await mail('One');
+  machine.say(
+    run,
+    { kind: 'thinking_final', text: 'Hm' },
+    { kind: 'tool_done', callId: '1', name: 'call_tool', detail: 'Held' },
+  );
+  await vi.waitFor(() => expect(window.chat()).toContain('[call_tool] Held'));
+  await mail('Two');
+  machine.say(run, { kind: 'assistant_final', text: 'And one more.' });
+  await vi.waitFor(() => expect(window.messages.at(-1)?.content).toBe('And one more.'));
+  await mail('Three');
+  const titles = () =>
+    window.messages.flatMap(({ actionDrafts }) => actionDrafts?.map(({ title }) => title).join() ?? []);
+  await vi.waitFor(() => expect(titles()).toEqual(['One,Two', 'Three']));
+});
+
+test('a draft isn’t sent through the connection of somebody who has left', async () => {
+  const editor = await server.person('Editor');
+  const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'editor' })).body;
+  await editor.call('POST', `/auth/invite/${code}/join`);
+  machine.say(run, { kind: 'done', result: '' });
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
+  const prompt = machine.nextPrompt();
+  (await enter(editor, roomId)).socket.emit('plove-message', agentId, 'Write to them', null);
+  await (await connect(await prompt, 'plove_hub')).call('call_tool', {
+    name: 'post__send_mail',
+    arguments: { to: 'a' },
+  });
+  const { id, args } = await vi.waitUntil(() => window.messages.at(-1)?.actionDrafts?.[0]);
+  window.socket.emit('remove-member', editor.id);
+  await vi.waitFor(async () => expect((await editor.call('GET', `/rooms/${roomId}`)).status).toBe(404));
+  const { body } = await owner.call('POST', `/rooms/${roomId}/action-drafts/${id}/send`, { args });
+  expect([body.draft.status, body.draft.error, sent]).toEqual([
+    'failed',
+    expect.stringMatching(/no longer a member/),
+    [],
+  ]);
+});
+
+test('a visual is stored as a message of the run without waiting for anybody', async () => {
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'all' });
+  const room = await connect(run, 'plove_room');
+  expect(await room.call('plove_visual_catalog')).toContain('## Timeline');
+  const spec = (props: object) => ({ root: 'a', elements: { a: { type: 'Badge', props } } });
+  expect(await room.call('plove_show_visual', { spec: spec({}) })).toMatch(/"a" \(Badge\), props.text/);
+  await room.call('plove_show_visual', { spec: spec({ text: 'Green', onClick: 'x' }), caption: 'Build' });
+  await vi.waitFor(() => expect(window.messages).toHaveLength(2));
+  expect(window.messages[1]).toMatchObject({ role: 'assistant', agentId, content: '', status: 'done' });
+  expect(window.messages[1]!.ui).toEqual({ spec: spec({ text: 'Green' }), caption: 'Build' });
 });
 
 test('the workspace’s rule and the room’s approvals stand before every call', async () => {

@@ -1,9 +1,11 @@
-import type { ActionDraft } from '../../common/chat';
+import type { ActionDraft, ChatMessage } from '../../common/chat';
 import type { ServerContext } from '../core/app';
 import { conflict, Failure, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { roomAccess, roomById } from '../rooms/room';
 import { addMessage, changeMessage, messageIn } from '../runs/messages';
+import { roleIn } from '../workspaces/workspace-of';
 import { type AgentTool, hubToolsFor, type ToolCaller } from './tools';
 
 interface DraftRow {
@@ -18,6 +20,18 @@ interface DraftRow {
   status: ActionDraft['status'];
 }
 
+/** The run's last message of drafts, unless a reply came after it. "Send all" works on the drafts of one message. */
+function openDraftMessage({ db }: ServerContext, runId: string): ChatMessage | undefined {
+  const row = db
+    .prepare<[string], { body: string }>(
+      `SELECT body FROM messages WHERE run_id = ? AND call_id IS NULL AND body ->> 'role' = 'assistant'
+       AND (body ->> 'content' <> '' OR body -> 'actionDrafts' IS NOT NULL) ORDER BY ts DESC LIMIT 1`,
+    )
+    .get(runId);
+  const message: ChatMessage | undefined = row && JSON.parse(row.body);
+  return message?.actionDrafts ? message : undefined;
+}
+
 /** Holds a call for a person: they read it in the chat, may change it, and send it or don't. */
 export function holdAsDraft(
   ctx: ServerContext,
@@ -26,7 +40,6 @@ export function holdAsDraft(
   tool: AgentTool,
   input: Record<string, unknown>,
 ): void {
-  const seat = ctx.db.prepare<[string], { label: string }>('SELECT label FROM seats WHERE id = ?').get(caller.agentId);
   const shown = tool.draft?.(input) ?? { kind: 'message', title: tool.name };
   const draft: ActionDraft = {
     id: newId('draft_'),
@@ -34,22 +47,19 @@ export function holdAsDraft(
     provider,
     args: input,
     status: 'draft',
-    ...(seat && { fromLabel: seat.label }),
     ...(caller.run && { runId: caller.run.id }),
   };
   transaction(ctx, () => {
-    const { id } = addMessage(
-      ctx,
-      {
-        roomId: caller.roomId,
-        agentId: caller.agentId,
-        role: 'assistant',
-        content: '',
-        status: 'done',
-        actionDrafts: [draft],
-      },
-      { runId: caller.run?.id },
-    );
+    const { roomId, agentId, run } = caller;
+    const shared = run && openDraftMessage(ctx, run.id);
+    if (shared) changeMessage(ctx, shared.id, { actionDrafts: [...shared.actionDrafts!, draft] });
+    const { id } =
+      shared ??
+      addMessage(
+        ctx,
+        { roomId, agentId, role: 'assistant', content: '', status: 'done', actionDrafts: [draft] },
+        { runId: run?.id },
+      );
     ctx.db
       .prepare(
         `INSERT INTO action_drafts (id, room_id, agent_id, org_id, person_id, message_id, provider, tool, status)
@@ -87,6 +97,10 @@ function draftIn({ db }: ServerContext, roomId: string, id: string): DraftRow {
   return row;
 }
 
+/** A guest of a room is no member of its workspace, and a run may have no room. */
+const isStillMember = ({ db }: ServerContext, { room_id, org_id, person_id }: DraftRow) =>
+  Boolean(roomById(db, room_id) ? roomAccess(db, { id: person_id }, room_id) : roleIn(db, org_id, person_id));
+
 const WAITING: ActionDraft['status'][] = ['draft', 'failed'];
 
 export function discardDraft(ctx: ServerContext, person: { name: string }, roomId: string, id: string): ActionDraft {
@@ -105,6 +119,7 @@ export async function sendDraft(
   move(ctx, row, WAITING, { status: 'sending', args, decidedByName: person.name });
   const caller: ToolCaller = { personId: row.person_id, orgId: row.org_id, roomId, agentId: row.agent_id };
   try {
+    if (!isStillMember(ctx, row)) throw conflict('The person whose connection this would use is no longer a member.');
     const found = (await hubToolsFor(ctx, caller)).find(
       (each) => each.id === row.provider && each.tool.name === row.tool,
     );

@@ -2,12 +2,15 @@ import type { Feature } from '../core/app';
 import { settleDrafts } from './drafts';
 import { agentToolRoutes } from './routes';
 import { agentToolMigrations } from './schema';
+import { roomTools } from './tools';
+import { visualTools } from './visual-tools';
 
 export const agentTools: Feature = {
   name: 'agent-tools',
   migrations: agentToolMigrations,
   register(api, ctx) {
     settleDrafts(ctx);
+    roomTools(ctx).push(visualTools(ctx));
     agentToolRoutes(api, ctx);
   },
 };

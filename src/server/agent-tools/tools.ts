@@ -24,8 +24,8 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
    * The gate goes by it, and only reading tools work in plan mode. A proxy calls another tool, which passes the gate.
    */
   effect: 'read' | 'change' | 'outside' | 'proxy';
-  /** How a call that is held for a person is shown to them. */
-  draft?(input: z.output<Input>): Pick<ActionDraft, 'kind' | 'title'>;
+  /** How a call that is held for a person is shown to them. `fromLabel` is the account that would send it. */
+  draft?(input: z.output<Input>): Pick<ActionDraft, 'kind' | 'title' | 'fromLabel'>;
   /** The answer for the agent; a thrown `Failure` is one too. */
   call(caller: ToolCaller, input: z.output<Input>): unknown;
 }

@@ -1,0 +1,36 @@
+import { z } from 'zod';
+import type { ServerContext } from '../core/app';
+import { addMessage } from '../runs/messages';
+import { agentTool, type RoomToolSet } from './tools';
+import { EXAMPLE_SPEC, visualGuide } from './visual-guide';
+import { readVisualSpec } from './visual-spec';
+
+/** The catalog is a tool of its own, because agent tools drop the inside of large schemas and cut long descriptions. */
+export const visualTools = (ctx: ServerContext): RoomToolSet => ({
+  instructions:
+    'When an answer is mostly numbers, a trend, a comparison or a schedule, read plove_visual_catalog and show it with plove_show_visual (chart, metrics, table, timeline) beside a short text.',
+  tools: [
+    agentTool({
+      name: 'plove_visual_catalog',
+      description: 'Lists what a visual can be made of: every type with its properties, limits and an example.',
+      input: z.object({}),
+      effect: 'read',
+      call: visualGuide,
+    }),
+    agentTool({
+      name: 'plove_show_visual',
+      description: `Shows people a small visual in the chat. Read plove_visual_catalog first. A spec looks like ${JSON.stringify(EXAMPLE_SPEC)}`,
+      input: z.object({
+        spec: z.looseObject({ root: z.string(), elements: z.record(z.string(), z.unknown()) }),
+        caption: z.string().max(240).nullish(),
+      }),
+      // It is a way of answering: no more a change than the reply's text.
+      effect: 'read',
+      call({ roomId, agentId, run }, { spec, caption }) {
+        const ui = { spec: readVisualSpec(spec), ...(caption && { caption }) };
+        addMessage(ctx, { roomId, agentId, role: 'assistant', content: '', status: 'done', ui }, { runId: run?.id });
+        return 'The visual is in the chat. Don’t repeat its figures in your reply.';
+      },
+    }),
+  ],
+});
