@@ -1,32 +1,13 @@
 import './code.css';
-import { useEffect, useMemo, useState } from 'react';
-import { highlightPieces } from './highlight';
+import { useMemo } from 'react';
 import { columnsOf, farAway, inPieces, useGradually } from './in-pieces';
 import { TrustedHtml } from './trusted-html';
-
-interface Props {
-  text: string;
-  language?: string;
-}
-
-/** The text in colour. Undefined until that is known, null when it stays plain. */
-function useHighlighted({ text, language }: Props): string[] | null | undefined {
-  const [held, setHeld] = useState<Props & { html: string[] | null }>();
-  useEffect(() => {
-    let overtaken = false;
-    const show = (html: string[] | null) => overtaken || setHeld({ text, language, html });
-    highlightPieces(text, language).then(show, () => show(null));
-    return () => {
-      overtaken = true;
-    };
-  }, [text, language]);
-  return held?.text === text && held.language === language ? held.html : undefined;
-}
+import { type Code, useHighlighted } from './use-highlighted';
 
 const LINE_HEIGHT = 18;
 
 /** A whole file of code. It is there at once, and in colour as soon as the highlighter has answered. */
-export function CodeView({ text, language }: Props) {
+export function CodeView({ text, language }: Code) {
   const html = useHighlighted({ text, language });
   const plain = useMemo(() => inPieces(text.split('\n')), [text]);
   const columns = useMemo(() => columnsOf(text), [text]);
