@@ -173,18 +173,31 @@ test('the text of a reply redraws its own row and nothing else', async () => {
   expect(await page.evaluate('[...window.changed]')).toEqual(['m61']);
 });
 
+test('a long group that is opened at the end is read from its beginning', async () => {
+  const calls = Array.from({ length: 60 }, (_, n) => message(100 + n, { role: 'tool', toolName: `Step${n}` }));
+  await show(page, { messages: [...messages(0, 9), ...calls] });
+  await frames();
+  const header = page.getByRole('button', { name: 'Used 60 tools' });
+  const before = await header.boundingBox();
+  await header.click();
+  await page.getByText('Step59').waitFor({ state: 'attached' });
+  await frames();
+  expect((await header.boundingBox())!.y).toBeCloseTo(before!.y, -1);
+});
+
 test.each([
-  ['claude', ['Bash', 'hello.txt', 'hello.txt'], ['1 file changed', '+3', '−1']],
-  ['codex', ['Bash', 'Bash', 'hello.txt'], []],
-  ['cursor', ['shell', 'hello.txt', 'hello.txt'], ['1 file changed', '+3', '−1']],
-  ['opencode', ['Bash', 'Write', 'Edit'], []],
+  ['claude', ['Bash', 'Edited hello.txt', 'Edited hello.txt'], ['1 file changed', '+3', '−1']],
+  ['codex', ['Bash', 'Bash', 'Edited hello.txt'], []],
+  ['cursor', ['Shell', 'Edited hello.txt', 'Edited hello.txt'], ['1 file changed', '+3', '−1']],
+  ['opencode', ['Bash', 'Edited hello.txt', 'Edited hello.txt'], []],
 ] as const)('a recorded run of %s reads as one turn', async (run, [looks, writes, edits], changes) => {
   await show(page, { messages: recordedMessages(run, 1e12), agents: [{ id: run, label: 'Bolt' }] });
+  for (const group of await page.getByRole('button', { name: 'Used' }).all()) await group.click();
   const text = (await page.evaluate(`${VIEW}.innerText`)) as string;
   const [name, _time, ...lines] = text.split(/\n+/);
   expect(name).toBe('Bolt');
   expect(lines).toContain('Thought');
-  expect(lines.filter((line) => line !== 'Thought')).toEqual([
+  expect(lines.filter((line) => !/^(Thought|Used \d tools?|Executor|Edit|Revert)$/.test(line))).toEqual([
     'I will look at the folder first.',
     looks,
     'Now I write the file.',

@@ -125,6 +125,7 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
     latest.current = props;
   });
   const canAnswer = Boolean(props.onAnswerQuestions);
+  const canRevert = Boolean(props.onRevertMessage);
   const agentBusy = agentStatus === 'running';
   return useMemo(() => {
     const byId = new Map(agents.map((agent) => [agent.id, agent]));
@@ -148,8 +149,9 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
       onApprovePlan: (...plan) => latest.current.onApprovePlan?.(...plan),
       onDismissPlan: (id) => latest.current.onDismissPlan?.(id),
       onAnswerQuestions: canAnswer ? (...answer) => latest.current.onAnswerQuestions?.(...answer) : undefined,
+      onRevertMessage: canRevert ? (...call) => latest.current.onRevertMessage?.(...call) : undefined,
     };
-  }, [agents, roomId, orgId, agentBusy, canApprovePlan, avatarFor, drawApproval, canAnswer]);
+  }, [agents, roomId, orgId, agentBusy, canApprovePlan, avatarFor, drawApproval, canAnswer, canRevert]);
 }
 
 function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {

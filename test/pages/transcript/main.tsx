@@ -4,6 +4,7 @@ import type { ComponentProps } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { TabNavContext } from '../../../src/renderer/api/tab-nav';
+import { setTokenGetter } from '../../../src/renderer/api/token';
 import { ChatPanel } from '../../../src/renderer/chat/chat-panel';
 import { applyChatDelta } from '../../../src/renderer/chat/timeline/stream-store';
 import { ThemeProvider } from '../../../src/renderer/state/theme';
@@ -18,11 +19,13 @@ declare global {
   }
 }
 window.transcript = transcript;
+setTokenGetter(async () => (window as { start?: { token?: string } }).start?.token ?? null);
 
 const actions = {
   loadOlderHistory: record('loadOlderHistory'),
   onApprovePlan: record('onApprovePlan'),
   onDismissPlan: record('onDismissPlan'),
+  onRevertMessage: record('onRevertMessage'),
   onAnswerQuestions: record('onAnswerQuestions'),
 };
 

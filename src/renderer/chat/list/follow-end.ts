@@ -20,6 +20,8 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
   /** The reader is on their way up, still close to the end. */
   let leaving = false;
   let lastTop = 0;
+  /** What the reader has just unfolded. */
+  let opened: Element | null = null;
   let fingerY: number | null = null;
   const listening = new AbortController();
   const options = { passive: true, signal: listening.signal };
@@ -42,7 +44,23 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
     else if (movedUp) following = false;
   };
 
+  /** What is unfolded and longer than the view is read from its beginning. */
+  const grown = () => {
+    const toggle = opened;
+    opened = null;
+    if (!following) return;
+    const toGo = view.scrollHeight - view.scrollTop - view.clientHeight;
+    if (toggle?.isConnected && toggle.getBoundingClientRect().top - toGo < view.getBoundingClientRect().top)
+      following = false;
+    else toEnd();
+  };
+
   view.addEventListener('scroll', onScroll, options);
+  view.addEventListener(
+    'click',
+    ({ target }) => (opened = (target as Element).closest('[aria-expanded=false]:not([aria-haspopup])')),
+    options,
+  );
   view.addEventListener('wheel', (event) => event.deltaY < 0 && leave(), options);
   view.addEventListener('touchstart', (event) => (fingerY = event.touches[0]?.clientY ?? null), options);
   view.addEventListener(
@@ -56,7 +74,7 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
   );
 
   return {
-    grown: () => following && toEnd(),
+    grown,
     letGo: () => {
       following = false;
     },

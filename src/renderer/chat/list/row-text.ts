@@ -1,6 +1,10 @@
+import { captionOf, chatMessageToToolCallEntry, usedTools } from '../message/tools/tool-call-entry';
+import { isLive } from '../message/tools/tool-call-group';
+import { STEP_HEIGHT } from '../message/tools/tool-calls-section';
+import { visualOutline } from '../message/visuals/visual-outline';
 import { perMessage } from '../timeline/per-message';
+import { type ToolsItem, toolGroupMessages } from '../timeline/timeline';
 import { resolveMessageTodos } from '../timeline/todos';
-import { toolCallTitle } from '../timeline/tool-message';
 import type { TranscriptRow } from './transcript-rows';
 
 /** Markdown without its marks, near enough to what is drawn for words to be found. */
@@ -10,15 +14,28 @@ export const plainText = (markdown: string) =>
     .replace(/^[ \t]*(?:```.*|#{1,6} |> ?|[-*+] )/gm, '')
     .replace(/\*\*|`/g, '');
 
-const messageText = perMessage(({ role, content, docs = [] }) =>
-  role === 'user' ? content : [plainText(content), ...docs.map(({ title }) => title)].join('\n'),
-);
+const outlineOf = perMessage(({ ui }) => visualOutline(ui));
+
+/** What stands in the fields of a draft isn't found once it is drawn either. */
+const messageText = perMessage((message) => {
+  const { role, content, ui, docs = [], actionDrafts = [] } = message;
+  if (role === 'user') return content;
+  const visual = ui ? outlineOf(message).words : [];
+  return [plainText(content), ...visual, ...[...docs, ...actionDrafts].map(({ title }) => title)].join('\n');
+});
+
+/** A group is drawn closed unless its agent is at work in it. */
+function groupText(item: ToolsItem): string {
+  const calls = toolGroupMessages(item);
+  const rows = isLive(item.entries) ? calls.map(chatMessageToToolCallEntry) : [];
+  return [usedTools(calls.length), ...rows.flatMap((call) => [call.message, captionOf(call)])].join('\n');
+}
 
 /** The words of a row that isn't drawn, for the search in the page. */
 export function rowText({ item }: Pick<TranscriptRow, 'item'>): string {
   switch (item.type) {
     case 'tools':
-      return item.entries.flatMap(({ type, message }) => (type === 'tool' ? toolCallTitle(message) : [])).join('\n');
+      return groupText(item);
     case 'todos':
       return resolveMessageTodos(item.message)
         .map((todo) => todo.content)
@@ -30,6 +47,7 @@ export function rowText({ item }: Pick<TranscriptRow, 'item'>): string {
 
 const CHARACTERS_PER_LINE = 115;
 const DOC_CARD_HEIGHT = 370;
+const DRAFT_HEIGHT = 260;
 
 /** About how high a message's text will be, in pixels. */
 export function textHeight(text: string): number {
@@ -41,9 +59,11 @@ export function textHeight(text: string): number {
 /** About how high a row will be, in pixels. */
 export function rowHeight({ item, showAvatar, turn }: TranscriptRow): number {
   const head = showAvatar ? 42 : 8;
-  if (item.type === 'tools') return head + 28 * item.entries.length;
+  if (item.type === 'tools') return head + 28 + (isLive(item.entries) ? STEP_HEIGHT * item.entries.length : 0);
   if (item.type === 'todos') return head + 56 + 44 * resolveMessageTodos(item.message).length;
-  const { id, content, role, docs = [] } = item.message;
-  const hasActions = role === 'assistant' && (!turn || turn.lastReplyId === id);
-  return head + textHeight(content) + DOC_CARD_HEIGHT * docs.length + (hasActions ? 32 : 0);
+  const { id, content, role, ui, docs = [], actionDrafts = [] } = item.message;
+  const hasActions = role === 'assistant' && content !== '' && (!turn || turn.lastReplyId === id);
+  const carried =
+    (ui ? outlineOf(item.message).height : 0) + DOC_CARD_HEIGHT * docs.length + DRAFT_HEIGHT * actionDrafts.length;
+  return head + textHeight(content) + carried + (hasActions ? 32 : 0);
 }

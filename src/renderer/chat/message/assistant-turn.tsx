@@ -8,7 +8,7 @@ import { MessageBubble, type MessagePlace } from './message-bubble';
 import { ResponseAvatar } from './response-avatar';
 import { SlackRow } from './slack-row';
 import { TodoCard } from './todo-card';
-import { ToolCallGroup } from './tool-call-group';
+import { ToolCallGroup } from './tools/tool-call-group';
 
 interface Props extends MessagePlace {
   items: TurnChunk[];
@@ -65,7 +65,7 @@ function Chunk({ item, lastReplyId, ...props }: Props & { item: TurnChunk; lastR
     case 'todos':
       return <TodoCard message={item.message} agentLabel={props.agentLabel} />;
     case 'tools':
-      return <ToolCallGroup entries={item.entries} />;
+      return <ToolCallGroup entries={item.entries} onRevertMessage={props.onRevertMessage} />;
     default:
       return (
         <MessageBubble

@@ -16,12 +16,15 @@ import { type Answers, ClarifyingQuestionsCard } from './clarifying-questions-ca
 import { CompactMarkdown } from './compact-markdown';
 import { CopyMarkdownButton } from './copy-markdown-button';
 import { DocCard } from './doc-card';
+import { ActionDraftList } from './drafts/action-draft-list';
 import { MessageAttachments } from './message-attachments';
 import { NuvraReply } from './nuvra-reply';
 import { PlanActions, PlanStatusBadge } from './plan';
 import { ResponseAvatar } from './response-avatar';
 import { formatTime, SLACK_INDENT, SlackRow } from './slack-row';
 import { ThinkingBlock } from './thinking-block';
+import type { OnRevertMessage } from './tools/call-extra';
+import { GenerativeUi } from './visuals/generative-ui';
 
 export interface SenderAvatar {
   name: string;
@@ -34,6 +37,7 @@ export interface MessageActions {
   onApprovePlan?: (messageId: string, agentId?: string) => void;
   onDismissPlan?: (messageId: string) => void;
   onAnswerQuestions?: (messageId: string, answers: Answers) => void;
+  onRevertMessage?: OnRevertMessage;
 }
 
 /** Where a message stands and who looks at it. */
@@ -158,8 +162,12 @@ function AgentBody({ live, ...props }: Props & { live: StreamContent }) {
       ) : (
         !thinking && !ended && !carriesMore(message) && <p className="leading-[21px] text-muted">Thinking…</p>
       )}
+      {fromAgent && message.ui && <GenerativeUi ui={message.ui} />}
       {fromAgent && <AgentAttachments roomId={roomId} attachments={message.attachments} content={content} />}
       {fromAgent && message.docs?.map((doc) => <DocCard key={`${doc.id}:${doc.version}`} doc={doc} />)}
+      {fromAgent && message.actionDrafts && (
+        <ActionDraftList roomId={roomId} drafts={message.actionDrafts} canSend={props.canApprovePlan !== false} />
+      )}
       {message.questions?.length ? (
         <ClarifyingQuestionsCard
           messageId={message.id}

@@ -21,6 +21,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
     'loadOlderHistory',
     'approvePlan',
     'dismissPlan',
+    'revertChanges',
     'handleAnswerQuestions',
   );
   const { loadOlderHistory } = room;
@@ -36,6 +37,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   );
   const avatarFor = useAvatars();
   const mayDirect = useLockReason(agentId ?? undefined) === null;
+  const revert = (messageId: string, from = agentId ?? '') => room.revertChanges({ messageId, agentId: from });
   return (
     <ChatPanel
       messages={room.messages}
@@ -50,6 +52,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
       onApprovePlan={(messageId, from = agentId ?? '') => room.approvePlan(messageId, from)}
       onDismissPlan={room.dismissPlan}
       onAnswerQuestions={mayDirect ? room.handleAnswerQuestions : undefined}
+      onRevertMessage={mayDirect ? revert : undefined}
       pendingApprovals={room.pendingApprovals}
       drawApproval={drawApproval}
       hasMoreHistory={hasMore}

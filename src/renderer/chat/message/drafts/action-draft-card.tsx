@@ -1,0 +1,110 @@
+import { Check, LoaderCircle, TriangleAlert } from 'lucide-react';
+import type { ActionDraft } from '../../../../common/chat';
+import { Button } from '../../../kit/button';
+import { cn } from '../../../lib/cn';
+import { ProviderLogo } from '../../../widgets/logos/provider-logo';
+import { DraftFieldEditor, FieldRow } from './draft-field';
+import { type DraftEdits, draftFields, draftFieldText, isActionDraftOpen, isSocialKind } from './draft-fields';
+
+const KIND_LABELS = new Map(
+  Object.entries({ email: 'Mail', reddit: 'Reddit', linkedin: 'LinkedIn', x: 'X', message: 'Message' }),
+);
+
+interface Props {
+  draft: ActionDraft;
+  edits: DraftEdits;
+  onEdit: (field: string, text: string) => void;
+  onSend: () => void;
+  onDiscard: () => void;
+  canSend: boolean;
+  busy: boolean;
+  error: string;
+}
+
+/** What an agent has prepared for the outside, for a person to read, change and send. */
+export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSend, busy, error }: Props) {
+  const { kind, provider, title, args, status, fromLabel } = draft;
+  const isOpen = isActionDraftOpen(status);
+  const label = KIND_LABELS.get(kind) ?? provider.charAt(0).toUpperCase() + provider.slice(1);
+  // A closed card shows what was decided on, which may be somebody else's version.
+  const textOf = (field: string) => (isOpen ? edits.get(field) : undefined) ?? draftFieldText(args[field]);
+  return (
+    <section
+      aria-label={`${label}: ${title}`}
+      className={cn(
+        'divide-y divide-line overflow-hidden rounded-lg border bg-surface',
+        status === 'failed' ? 'border-danger-line' : 'border-line',
+        status === 'discarded' && 'opacity-60',
+      )}
+    >
+      <div className="flex items-center gap-2 px-3.5 py-2.5">
+        <ProviderLogo id={provider} size={20} />
+        <span className="shrink-0 text-sm text-muted">{label}</span>
+        <span title={title} className="truncate font-semibold text-ink">
+          {title}
+        </span>
+      </div>
+      {kind === 'email' && fromLabel && (
+        <FieldRow label="From">
+          <span className="text-secondary">{fromLabel}</span>
+        </FieldRow>
+      )}
+      {draftFields(draft).map((field) => (
+        <DraftFieldEditor
+          key={field.key}
+          field={field}
+          value={textOf(field.key)}
+          onChange={(text) => onEdit(field.key, text)}
+          locked={!isOpen || busy || !canSend}
+        />
+      ))}
+      {error && (
+        <p role="alert" className="px-3.5 py-2 text-sm wrap-anywhere text-danger-text">
+          {error}
+        </p>
+      )}
+      <div className="flex min-h-11 items-center gap-1.5 py-2 pr-2 pl-3.5">
+        <StatusNote draft={draft} />
+        {isOpen && (
+          <>
+            <Button size="sm" variant="ghost" disabled={busy || !canSend} onClick={onDiscard}>
+              Discard
+            </Button>
+            {/* A disabled button gets no pointer events, so the tooltip is its wrapper's. */}
+            <span className="flex" title={canSend ? undefined : 'Only the room owner or editors can send drafts'}>
+              <Button size="sm" variant="primary" className="px-3" busy={busy} disabled={!canSend} onClick={onSend}>
+                {status === 'failed' ? 'Retry' : isSocialKind(kind) ? 'Post' : 'Send'}
+              </Button>
+            </span>
+          </>
+        )}
+      </div>
+    </section>
+  );
+}
+
+function noteOf({ status, decidedByName, error }: ActionDraft) {
+  const by = decidedByName ? ` by ${decidedByName}` : '';
+  switch (status) {
+    case 'sending':
+      return { icon: LoaderCircle, text: 'Sending…', look: 'text-muted [&>svg]:animate-spin' };
+    case 'sent':
+      return { icon: Check, text: `Sent${by}`, look: 'text-success-text' };
+    case 'discarded':
+      return { text: `Discarded${by}`, look: 'text-secondary' };
+    case 'failed':
+      return { icon: TriangleAlert, text: `Failed: ${error || 'unknown error'}`, look: 'text-danger-text' };
+    default:
+      return { text: 'Needs approval', look: 'text-warning-text' };
+  }
+}
+
+function StatusNote({ draft }: { draft: ActionDraft }) {
+  const { icon: Icon, text, look } = noteOf(draft);
+  return (
+    <span role="status" title={draft.error} className={cn('flex min-w-0 flex-1 items-center gap-1.5 text-sm', look)}>
+      {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />}
+      <span className="truncate">{text}</span>
+    </span>
+  );
+}

@@ -1,0 +1,115 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ActionDraft } from '../../../../common/chat';
+import { installDesktop } from '../../../testing/desktop';
+import { applyDraftEdits, draftFields } from './draft-fields';
+
+installDesktop();
+const { ActionDraftList } = await import('./action-draft-list');
+
+afterEach(cleanup);
+
+const draft = (fields: Partial<ActionDraft>): ActionDraft => ({
+  id: 'd',
+  kind: 'email',
+  provider: 'gmail',
+  title: 'Hello',
+  args: {},
+  status: 'draft',
+  ...fields,
+});
+const recordedActions = () => ({ send: vi.fn(async () => draft({})), discard: vi.fn(async () => draft({})) });
+const field = (label: string) => screen.getByLabelText<HTMLTextAreaElement>(label);
+const type = (label: string, value: string) => fireEvent.change(field(label), { target: { value } });
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
+
+test.each<[unknown, string, unknown]>([
+  [
+    ['a@example.com'],
+    ' a@example.com; b@example.com\nc@example.com,',
+    ['a@example.com', 'b@example.com', 'c@example.com'],
+  ],
+  [false, 'TRUE ', true],
+  [true, 'yes', false],
+  [3, ' ', 0],
+  [null, '7', '7'],
+  [[{ a: 1 }], '[2]', [2]],
+])('%j edited to %j is sent as %j', (value, text, sent) => {
+  expect(applyDraftEdits({ value, kept: 1 }, new Map([['value', text]]))).toEqual({ value: sent, kept: 1 });
+});
+
+test.each<[string, ActionDraft['args'], string]>([
+  [
+    'email',
+    { body: '', title: 't', subject: '', more: ['x'], cc: [], urgent: true },
+    'Cc row, Subject row, title row, more row, urgent area, Body body',
+  ],
+  ['reddit', { flair: '', text: '', title: '', sr: '' }, 'r/ row, Title row, Post area, flair row'],
+  ['linkedin', { commentary: '', author: '' }, 'Author row, Post area'],
+  [
+    'constructor',
+    { count: 1, to: ['a'], note: 'x'.repeat(81), message: '' },
+    'count area, to row, note area, message area',
+  ],
+])('a draft of the kind %s shows every argument', (kind, args, fields) => {
+  expect(
+    draftFields({ kind, args })
+      .map(({ label, shape }) => `${label} ${shape}`)
+      .join(', '),
+  ).toBe(fields);
+});
+
+test('a wrong number or JSON is refused on its card, with the edits kept', async () => {
+  const actions = recordedActions();
+  render(<ActionDraftList drafts={[draft({ args: { tries: 1, headers: {} } })]} canSend actions={actions} />);
+  type('tries', 'many');
+  type('headers', '{"a":');
+  await userEvent.click(button('Send'));
+  expect(screen.getByRole('alert').textContent).toBe('tries must be a number');
+  type('tries', '2');
+  await userEvent.click(button('Send'));
+  expect([screen.getByRole('alert').textContent, field('headers').value]).toEqual([
+    'headers is not valid JSON',
+    '{"a":',
+  ]);
+  type('headers', '{"a":1}');
+  await userEvent.click(button('Send'));
+  expect(actions.send.mock.calls).toEqual([['d', { tries: 2, headers: { a: 1 } }]]);
+  expect(screen.queryByRole('alert')).toBeNull();
+});
+
+test('a closed card shows what was sent, not one’s own unsent edits', () => {
+  const shown = (fields: Partial<ActionDraft>) => <ActionDraftList drafts={[draft(fields)]} canSend roomId="r" />;
+  const { rerender } = render(shown({ args: { subject: 'The agent’s' } }));
+  type('Subject', 'Mine');
+  rerender(shown({ args: { subject: 'Theirs' }, status: 'sent', decidedByName: 'Editor' }));
+  expect([field('Subject').value, field('Subject').readOnly]).toEqual(['Theirs', true]);
+  screen.getByText('Sent by Editor');
+  expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('"Send all" locks every card, and goes on after a failure', async () => {
+  const actions = recordedActions();
+  let fail = (_: Error) => {};
+  actions.send.mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  const drafts = [
+    draft({ id: '1' }),
+    draft({ id: '2', status: 'sent' }),
+    draft({ id: '3', kind: 'x', args: { text: 'x'.repeat(281) } }),
+  ];
+  render(<ActionDraftList drafts={drafts} canSend actions={actions} />);
+  screen.getByText('281/280');
+  await userEvent.click(button('Send all (2)'));
+  expect([button('Post').disabled, field('Post').readOnly, actions.send.mock.calls.length]).toEqual([true, true, 1]);
+  fail(new Error(''));
+  await vi.waitFor(() => expect(button('Post').disabled).toBe(false));
+  expect(actions.send).toHaveBeenLastCalledWith('3', drafts[2]!.args);
+  screen.getByText('Failed to send');
+});
+
+test('who may not send can only read', () => {
+  render(<ActionDraftList drafts={[draft({ args: { to: 'a' } })]} canSend={false} roomId="r" />);
+  expect([button('Send').disabled, button('Discard').disabled, field('To').readOnly]).toEqual([true, true, true]);
+});

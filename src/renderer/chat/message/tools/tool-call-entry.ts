@@ -1,0 +1,135 @@
+/** A tool message as the timeline shows it: title, caption, input and output. */
+import type { ChatMessage } from '../../../../common/chat';
+import { PLOVE_HUB_PROVIDER } from '../../../../common/tool-names';
+import { PRODUCT_DISPLAY_NAME } from '../../../kit/brand/logo';
+import { perMessage } from '../../timeline/per-message';
+import { normalizeToolName, resolveToolPath, toolCallTitle, toolFileLabel } from '../../timeline/tool-message';
+import { categoryOf, resolveToolIntegration, type ToolIntegrationRef, type ToolMessage } from './tool-integration';
+
+export interface ToolCallIo {
+  inputs?: Record<string, unknown>;
+  output?: string;
+}
+
+export interface ToolCallEntry extends ToolCallIo {
+  tool_call_id: string;
+  tool_name: string;
+  tool_category: string;
+  /** The row's title. */
+  message: string;
+  integration_name?: string;
+}
+
+const INPUT_KEYS = ['input', 'command', 'cmd'];
+const OUTPUT_KEYS = ['output', 'stdout', 'result', 'content'];
+
+const CATALOG_NAMES = new Map(
+  ['Linear', 'Sentry', 'Notion', 'GitHub', 'Plain', 'PostHog'].map((name) => [name.toLowerCase(), name]),
+);
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function parseInputsFromContent(content: string): Record<string, unknown> | undefined {
+  if (!/^\s*[{[]/.test(content)) return undefined;
+  try {
+    const value: unknown = JSON.parse(content);
+    return isRecord(value) ? value : { result: value };
+  } catch {
+    return undefined;
+  }
+}
+
+export function displayText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value, null, 2);
+  } catch {
+    // `JSON.parse` reads deeper nesting than `JSON.stringify` can write.
+    return 'This value is nested too deeply to be shown.';
+  }
+}
+
+function splitFields(parsed: Record<string, unknown>): ToolCallIo {
+  const inputKey = INPUT_KEYS.find((key) => parsed[key] != null);
+  const outputKey = OUTPUT_KEYS.find((key) => parsed[key] != null);
+  if (!inputKey && !outputKey) return { inputs: parsed };
+  const rest = Object.fromEntries(Object.entries(parsed).filter(([key]) => key !== inputKey && key !== outputKey));
+  const output = outputKey && displayText(parsed[outputKey]);
+  if (!inputKey) return { inputs: Object.keys(rest).length > 0 ? rest : undefined, output };
+  const input = parsed[inputKey];
+  return { inputs: isRecord(input) ? input : { command: input, ...rest }, output };
+}
+
+export function toolCallIo(message: ToolMessage): ToolCallIo {
+  const { content, diffPatch } = message;
+  if (diffPatch) {
+    const path = resolveToolPath(message);
+    return { inputs: path ? { path } : undefined, output: diffPatch };
+  }
+  const transcript = /^\$ (.+)\n\n/.exec(content);
+  if (transcript) return { inputs: { command: transcript[1] }, output: content.slice(transcript[0].length) };
+  const parsed = parseInputsFromContent(content);
+  return parsed ? splitFields(parsed) : { output: content || undefined };
+}
+
+export const hasInputs = ({ inputs }: ToolCallIo): boolean => inputs !== undefined && Object.keys(inputs).length > 0;
+
+const OTHER_LINE = /^(?![ +@\\-]|(?:diff|index|Index:|new|old|deleted|similarity|rename|copy|Binary) |={4}|$)/m;
+
+/** A diff and nothing else: the diff view would drop the rest of a test report that merely quotes a hunk. */
+export const isEditDiff = (output: string): boolean =>
+  /^(?:diff --git |@@ |--- |Index: )/.test(output) && /^(?:diff --git |@@ )/m.test(output) && !OTHER_LINE.test(output);
+
+export function editPath({ inputs, output = '' }: ToolCallIo): string | undefined {
+  const path = typeof inputs?.path === 'string' && inputs.path.trim();
+  return path || resolveToolPath({ diffPatch: output, content: '' });
+}
+
+const words = (text: string) => text.split(/[\s_-]+/).filter(Boolean);
+const capitalize = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
+
+export const titleCase = (value: string): string => words(value.toLowerCase()).map(capitalize).join(' ');
+
+const formatActionLabel = (raw: string) =>
+  words(raw.replace(/toolcall$/i, '').replace(/([a-z])([A-Z])/g, '$1 $2'))
+    .map(capitalize)
+    .join(' ');
+
+function stripProviderPrefix(tool: string, provider: string): string {
+  const rest = tool.toLowerCase().startsWith(`${provider}_`) ? tool.slice(provider.length + 1) : tool;
+  return /[a-z]/.test(rest) ? rest : rest.toLowerCase();
+}
+
+function titleOf(message: ChatMessage, ref?: ToolIntegrationRef): string {
+  const action = ref && formatActionLabel(stripProviderPrefix(ref.tool, ref.provider));
+  if (action) return action;
+  const file = resolveToolPath(message) && toolFileLabel(message);
+  if (file === toolCallTitle(message)) return `Edited ${file}`;
+  return formatActionLabel(normalizeToolName(message.toolName)) || 'Tool';
+}
+
+function statusSuffix({ status, reverted }: ChatMessage): string {
+  if (status === 'streaming') return '…';
+  if (status === 'error') return ' (error)';
+  return reverted ? ' (reverted)' : '';
+}
+
+export const chatMessageToToolCallEntry = perMessage((message): ToolCallEntry => {
+  const ref = resolveToolIntegration(message);
+  const outside = ref?.provider === PLOVE_HUB_PROVIDER ? undefined : ref;
+  const category = categoryOf(message, ref);
+  const ownName = category === PLOVE_HUB_PROVIDER ? PRODUCT_DISPLAY_NAME : undefined;
+  return {
+    tool_call_id: message.id,
+    tool_name: outside ? `${outside.provider}__${outside.tool}` : normalizeToolName(message.toolName),
+    tool_category: category,
+    message: titleOf(message, ref) + statusSuffix(message),
+    integration_name: outside ? (CATALOG_NAMES.get(outside.provider) ?? titleCase(outside.provider)) : ownName,
+    ...toolCallIo(message),
+  };
+});
+
+export const captionOf = (call: ToolCallEntry): string => call.integration_name ?? titleCase(call.tool_category);
+
+export const usedTools = (count: number): string => `Used ${count} ${count > 1 ? 'tools' : 'tool'}`;

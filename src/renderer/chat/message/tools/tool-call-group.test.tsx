@@ -1,0 +1,84 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../../../../common/chat';
+import type { ToolsEntry } from '../../timeline/timeline';
+import { formatElapsed } from './elapsed-time';
+import { ToolCallGroup } from './tool-call-group';
+
+afterEach(cleanup);
+
+const calls = (...all: Partial<ChatMessage>[]): ToolsEntry[] =>
+  all.map((fields, n) => ({
+    type: 'tool',
+    message: { id: `c${n}`, roomId: 'r', agentId: 'a', ts: 0, role: 'tool', status: 'done', content: '', ...fields },
+  }));
+const edit = (file: string, more = {}) => ({
+  toolName: 'Edit',
+  diffPatch: `diff --git a/${file} b/${file}\n@@ -1 +0,0 @@\n-a`,
+  ...more,
+});
+const press = (name: string | RegExp, index = 0) => userEvent.click(screen.getAllByRole('button', { name })[index]!);
+
+test('a finished group starts closed, and an open call shows its command and output as text', async () => {
+  const html = '<img src=x onerror=alert(1)>';
+  const line = `${'x'.repeat(99_000)}😀`;
+  const entries = calls(
+    { toolName: 'Bash', content: `$ make\n\n${html}`, status: 'error' },
+    { toolName: 'Read', content: line },
+  );
+  const { container } = render(<ToolCallGroup entries={entries} />);
+  expect(container.textContent).toBe('Used 2 tools');
+  await press('Used 2 tools');
+  expect(container.textContent).toBe('Used 2 toolsBash (error)errorExecutorReadSearch');
+  await press('Bash (error)');
+  await press('Read');
+  expect(container.textContent).toContain(`Inputmake\nOutput${html}`);
+  expect(container.textContent).toContain(line);
+  expect(container.querySelector('img')).toBeNull();
+});
+
+test('a group that starts at work is open and stays so', () => {
+  const { rerender } = render(<ToolCallGroup entries={calls({ toolName: 'Bash', status: 'streaming' })} />);
+  screen.getByText('Bash…');
+  rerender(<ToolCallGroup entries={calls({ toolName: 'Bash' })} />);
+  screen.getByText('Bash');
+  screen.getByRole('button', { name: 'Used 1 tool' });
+});
+
+test('kinds beyond ten are counted', () => {
+  const entries = calls(...Array.from({ length: 12 }, (_, n) => ({ toolName: `p${n % 11}__tool` })));
+  expect(render(<ToolCallGroup entries={entries} />).container.textContent).toMatch(/p9\+1Used 12 tools$/);
+});
+
+test('only a finished edit can be reverted, after a yes, by those who may', async () => {
+  const onRevertMessage = vi.fn();
+  const entries = calls(
+    edit('a'),
+    edit('b'),
+    edit('c', { status: 'streaming' }),
+    edit('d', { status: 'error' }),
+    edit('e', { reverted: true }),
+  );
+  const { rerender } = render(<ToolCallGroup entries={entries} onRevertMessage={onRevertMessage} />);
+  expect(screen.getAllByRole('button', { name: 'Revert' })).toHaveLength(2);
+  await press('Revert');
+  await press('No');
+  expect(document.activeElement?.textContent).toBe('Revert');
+  await press('Revert');
+  // The only one left is that of the second call, and the question moves there.
+  await press('Revert');
+  expect(onRevertMessage).not.toHaveBeenCalled();
+  await userEvent.click(screen.getByRole('button', { name: 'Yes' }));
+  expect(onRevertMessage.mock.calls).toEqual([['c1', 'a']]);
+
+  await press('Edited a');
+  expect([screen.queryByText('−1'), screen.queryByText('+0')]).toEqual([expect.anything(), null]);
+  rerender(<ToolCallGroup entries={entries} />);
+  expect(screen.queryByRole('button', { name: 'Revert' })).toBeNull();
+});
+
+test('elapsed time', () => {
+  expect([-5000, 400, 59_000, 61_000, 3_725_000].map(formatElapsed)).toEqual(['', '', '59s', '1m 1s', '1h 2m']);
+});

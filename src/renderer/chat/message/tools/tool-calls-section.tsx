@@ -1,0 +1,177 @@
+import { memo, type ReactNode, useCallback, useEffect, useState } from 'react';
+import type { ChatMessage } from '../../../../common/chat';
+import { cn } from '../../../lib/cn';
+import type { ToolsEntry } from '../../timeline/timeline';
+import { ThinkingBlock } from '../thinking-block';
+import { CallDetails } from './call-details';
+import { ChevronIcon } from './chevron-icon';
+import { captionOf, chatMessageToToolCallEntry, hasInputs, usedTools } from './tool-call-entry';
+import { ToolIcon } from './tool-icon';
+
+/** A closed row, in pixels. */
+export const STEP_HEIGHT = 44;
+const MAX_STACKED_ICONS = 10;
+/** Rows are mounted one such piece per frame, and the browser skips the pieces that are out of view. */
+const PIECE_ROWS = 25;
+
+interface Props {
+  steps: ToolsEntry[];
+  /** Counts only when the section first appears. */
+  defaultExpanded?: boolean;
+  /** Keep it stable: every row renders again with a new one. */
+  renderCallExtra: (message: ChatMessage) => ReactNode;
+}
+
+/** "Used 12 tools", which opens into one row for each call and each thought between them. */
+export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExtra }: Props) {
+  const [expanded, setExpanded] = useState(defaultExpanded);
+  const [openCalls, setOpenCalls] = useState<ReadonlySet<string>>(new Set());
+  const toggleCall = useCallback(
+    (id: string) =>
+      setOpenCalls((before) => {
+        const next = new Set(before);
+        if (!next.delete(id)) next.add(id);
+        return next;
+      }),
+    [],
+  );
+  if (steps.length === 0) return null;
+  const calls = steps.flatMap(({ type, message }) => (type === 'tool' ? chatMessageToToolCallEntry(message) : []));
+  return (
+    <div>
+      <button
+        type="button"
+        aria-expanded={expanded}
+        onClick={() => setExpanded(!expanded)}
+        className="flex h-7 max-w-full items-center gap-2 rounded-md whitespace-nowrap text-secondary transition-colors duration-(--time-hover) hover:text-ink"
+      >
+        <StackedIcons categories={[...new Set(calls.map((call) => call.tool_category))]} />
+        <span className="tabular-nums">{usedTools(calls.length)}</span>
+        <ChevronIcon expanded={expanded} />
+      </button>
+      {expanded && (
+        <StepList steps={steps}>
+          {({ type, message }) =>
+            type === 'tool' ? (
+              <CallRow
+                key={message.id}
+                message={message}
+                isOpen={openCalls.has(message.id)}
+                onToggle={toggleCall}
+                renderCallExtra={renderCallExtra}
+              />
+            ) : (
+              <ThoughtRow key={message.id} message={message} />
+            )
+          }
+        </StepList>
+      )}
+    </div>
+  );
+}
+
+function StackedIcons({ categories }: { categories: string[] }) {
+  const more = categories.length - MAX_STACKED_ICONS;
+  return (
+    <span className="flex min-w-0 items-center">
+      {categories.slice(0, MAX_STACKED_ICONS).map((category, index) => (
+        <ToolIcon
+          key={category}
+          category={category}
+          className={cn(index > 0 && '-ml-2', categories.length > 1 && (index % 2 ? '-rotate-8' : 'rotate-8'))}
+        />
+      ))}
+      {more > 0 && <span className="ml-1 rounded-full bg-control px-1.5 text-2xs font-medium text-muted">+{more}</span>}
+    </span>
+  );
+}
+
+function StepList({ steps, children: row }: { steps: ToolsEntry[]; children: (step: ToolsEntry) => ReactNode }) {
+  const [mounted, setMounted] = useState(PIECE_ROWS);
+  // One ahead of the list, so that a new call is there at once.
+  const isBehind = mounted <= steps.length;
+  useEffect(() => {
+    if (!isBehind) return;
+    const frame = requestAnimationFrame(() => setMounted(mounted + PIECE_ROWS));
+    return () => cancelAnimationFrame(frame);
+  }, [isBehind, mounted]);
+
+  const pieces: ReactNode[] = [];
+  for (let from = 0; from < Math.min(mounted, steps.length); from += PIECE_ROWS) {
+    const piece = steps.slice(from, from + PIECE_ROWS);
+    pieces.push(
+      <div
+        key={from}
+        className={cn('[overflow-clip-margin:4px]', steps.length > PIECE_ROWS && '[content-visibility:auto]')}
+        style={{ containIntrinsicHeight: `auto ${piece.length * STEP_HEIGHT}px` }}
+      >
+        {piece.map(row)}
+      </div>,
+    );
+  }
+  return (
+    <div
+      // The last row loses its line by CSS, so that a new call doesn't render the one before it.
+      className="mt-2.5 -mb-2 [&>:last-child>:last-child]:before:hidden"
+      style={{ paddingBottom: Math.max(0, steps.length - mounted) * STEP_HEIGHT }}
+    >
+      {pieces}
+    </div>
+  );
+}
+
+function Step({ mark, children }: { mark: ReactNode; children: ReactNode }) {
+  return (
+    <div className="relative flex gap-3 pb-2 before:absolute before:top-7 before:bottom-0 before:left-[13.5px] before:w-px before:bg-line">
+      {mark}
+      <div className="min-w-0 flex-1">{children}</div>
+    </div>
+  );
+}
+
+const ThoughtRow = memo(function ThoughtRow({ message }: { message: ChatMessage }) {
+  const dot = (
+    <span className="flex size-7 shrink-0 items-center justify-center">
+      <span className="size-1.5 rounded-full bg-line-strong" />
+    </span>
+  );
+  return (
+    <Step mark={dot}>
+      <ThinkingBlock text={message.thinking ?? ''} streaming={message.status === 'streaming'} />
+    </Step>
+  );
+});
+
+interface CallRowProps extends Pick<Props, 'renderCallExtra'> {
+  message: ChatMessage;
+  isOpen: boolean;
+  onToggle: (id: string) => void;
+}
+
+const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExtra }: CallRowProps) {
+  const call = chatMessageToToolCallEntry(message);
+  const hasDetails = hasInputs(call) || Boolean(call.output);
+  const title = <span className="truncate">{call.message}</span>;
+  return (
+    <Step mark={<ToolIcon category={call.tool_category} />}>
+      <div className="flex h-5 items-center gap-2 text-ink">
+        {hasDetails ? (
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            onClick={() => onToggle(message.id)}
+            className="flex h-7 min-w-0 items-center gap-1 rounded-sm"
+          >
+            {title}
+            <ChevronIcon expanded={isOpen} size={14} />
+          </button>
+        ) : (
+          title
+        )}
+        {renderCallExtra(message)}
+      </div>
+      <div className="truncate text-xs text-muted">{captionOf(call)}</div>
+      {isOpen && hasDetails && <CallDetails inputs={call.inputs} output={call.output} />}
+    </Step>
+  );
+});

@@ -1,0 +1,13 @@
+import type { ReactNode } from 'react';
+import type { GenerativeUiProps, GenerativeUiType } from '../../../../common/generative-ui-catalog';
+
+/** What a component of a visual is given. Nothing has checked `props`: what can't be drawn throws to the boundary. */
+export interface ElementProps<Type extends GenerativeUiType> {
+  props: GenerativeUiProps<Type>;
+  /** In the order of the element's keys, with null for one that isn't drawn. */
+  children: ReactNode[];
+}
+
+/** The table's entry for a word of a spec, which may be any text, "constructor" too. */
+export const lookUp = <Value>(table: Record<string, Value>, word: string): Value | undefined =>
+  Object.hasOwn(table, word) ? table[word] : undefined;
