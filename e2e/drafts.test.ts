@@ -1,0 +1,108 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { z } from 'zod';
+import { agentTool, hubProviders } from '../src/server/agent-tools/tools';
+import { conflict } from '../src/server/core/failure';
+import { enter, NEW_AGENT, playAgents } from '../src/server/testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
+import { type BuiltPage, buildPage } from '../test/built-page';
+import { show, TRANSCRIPT_PAGE } from '../test/transcript-page';
+
+let server: TestServer;
+let built: BuiltPage;
+const delivered: string[] = [];
+let isFull = true;
+
+beforeAll(async () => {
+  const starting = startTestServer();
+  built = await buildPage(TRANSCRIPT_PAGE, { server: starting, args: ['--disable-features=LocalNetworkAccessChecks'] });
+  server = await starting;
+  const sendMail = agentTool({
+    name: 'send_mail',
+    description: 'Sends a mail',
+    input: z.object({ to: z.array(z.string()), subject: z.string() }),
+    effect: 'outside',
+    draft: ({ subject }) => ({ kind: 'email', title: subject, fromLabel: 'team@example.com' }),
+    call(_caller, { to, subject }) {
+      if (subject === 'Two' && isFull) throw conflict('The mailbox is full.');
+      delivered.push(`${subject} to ${to.join(' and ')}`);
+    },
+  });
+  hubProviders(server.ctx).push({ id: 'post', toolsFor: () => [sendMail] });
+});
+afterAll(async () => {
+  await built?.close();
+  await server?.close();
+});
+
+/** A person's window on the room, which draws what their socket hears. */
+async function windowOf(person: TestPerson, roomId: string) {
+  const window = await enter(person, roomId);
+  const page = await built.open({ start: { token: person.token } });
+  window.socket.on('chat-message', () => show(page, { roomId, messages: window.messages }).catch(() => {}));
+  return { page, socket: window.socket };
+}
+
+const card = (page: Page, subject: string) => page.getByRole('region', { name: `Mail: ${subject}` });
+
+test('edited, sent all at once, retried and sent by two people together, each mail is delivered once', async () => {
+  const [owner, editor] = [await server.person('Owner'), await server.person('Editor')];
+  const orgId = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
+  await editor.call('POST', `/orgs/invites/${code}/join`);
+  const roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
+  const machine = await playAgents(owner, 'laptop');
+  const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body
+    .id;
+  const { page, socket } = await windowOf(owner, roomId);
+  const { page: other } = await windowOf(editor, roomId);
+
+  const prompt = machine.nextPrompt();
+  socket.emit('plove-message', agentId, 'Write to them', null);
+  const { url, headers } = (await prompt).mcpServers!.plove_hub!;
+  const agent = new Client({ name: 'test', version: '1' });
+  await agent.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never);
+  const prepare = (subject: string) =>
+    agent.callTool({
+      name: 'call_tool',
+      arguments: { name: 'post__send_mail', arguments: { to: ['a@example.com'], subject } },
+    });
+  for (const subject of ['One', 'Two', 'Three']) await prepare(subject);
+
+  await card(page, 'One').getByText('team@example.com').waitFor();
+  await card(other, 'One').getByLabel('To').fill('unsent@example.com');
+  await card(page, 'One').getByLabel('To').fill('b@example.com; c@example.com');
+  await page.getByRole('button', { name: 'Send all (3)' }).click();
+  await card(other, 'Three').getByText('Sent by Owner').waitFor();
+  await card(page, 'Two').getByText('Failed: The mailbox is full.').waitFor();
+  expect(await card(other, 'One').getByLabel('To').inputValue()).toBe('b@example.com, c@example.com');
+  isFull = false;
+  await card(other, 'Two').getByRole('button', { name: 'Retry' }).click();
+  await card(page, 'Two').getByText('Sent by Editor').waitFor();
+
+  // Both requests are held back until both people have pressed.
+  await prepare('Four');
+  const held: (() => Promise<void>)[] = [];
+  for (const each of [page, other]) {
+    await each.route('**/send', (route) => void held.push(() => route.continue()));
+    await card(each, 'Four').getByRole('button', { name: 'Send' }).click();
+  }
+  await vi.waitUntil(() => held.length === 2, { timeout: 10_000 });
+  await Promise.all(held.map((release) => release()));
+  for (const each of [page, other]) await card(each, 'Four').getByText('Sent by').waitFor();
+  const refusals = async () =>
+    (await Promise.all([page, other].map((each) => each.getByRole('alert').allInnerTexts()))).flat();
+  await expect.poll(refusals).toEqual(['Somebody has dealt with this already.']);
+
+  await prepare('Five');
+  await card(page, 'Five').getByRole('button', { name: 'Discard' }).click();
+  await card(other, 'Five').getByText('Discarded by Owner').waitFor();
+  expect(delivered).toEqual([
+    'One to b@example.com and c@example.com',
+    'Three to a@example.com',
+    'Two to a@example.com',
+    'Four to a@example.com',
+  ]);
+});

@@ -1,0 +1,128 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { makeRepo } from '../src/main/worker/testing/git-fixture';
+import { agentToolsBin, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
+import { addAgent } from './add-agent-form';
+import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+
+const LONG = { timeout: 240_000 };
+
+let bin: string | null;
+let model: StubModel;
+let app: DesktopApp;
+let page: Page;
+
+beforeAll(async () => {
+  bin = await agentToolsBin();
+  if (!bin) return;
+  model = await startStubModel();
+  const env: Record<string, string> = {};
+  app = await startDesktopApp({
+    env,
+    prepare: (home) => {
+      mkdirSync(join(home, 'bin'));
+      for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home, 'bin', tool));
+      writeFileSync(join(home, '.profile'), `PATH="${join(home, 'bin')}:$PATH"\n`);
+      Object.assign(env, useStubModel(home, model.url));
+      makeRepo(join(home, 'project'), { 'a.txt': 'old\n', 'b.txt': 'old\n', 'c.txt': 'old\n' });
+    },
+  });
+  await signIn(app, { email: 'owner@example.com', name: 'Owner' });
+  page = await app.page();
+}, 600_000);
+afterAll(async () => {
+  await app?.close();
+  model?.stop();
+});
+beforeEach(({ skip }) => {
+  if (!bin) skip('no registry to install the agent tools from');
+});
+
+/** A new session in which an agent of that tool plays the model's script to its end. */
+async function runIn(session: string, harness: string) {
+  await page.getByRole('button', { name: 'Teams' }).click();
+  await page.getByRole('button', { name: 'New session' }).first().click();
+  await page.getByLabel('Session name').fill(session);
+  await page.getByRole('button', { name: 'Create session' }).click();
+  await addAgent(app, 'Bolt', harness);
+  await page.getByLabel('Message the agent').fill('Go');
+  await page.keyboard.press('Enter');
+  await page.getByText('That is all.').waitFor(LONG);
+  await page.getByLabel('Agent is working').waitFor({ state: 'detached' });
+}
+
+async function openGroups(window: Page) {
+  const groups = window.getByRole('button', { name: /^Used \d+ tool/ });
+  await groups.first().waitFor();
+  for (const group of await groups.all())
+    if ((await group.getAttribute('aria-expanded')) === 'false') await group.click();
+}
+
+it('puts an edit back in every window, unless the file was changed or committed since', LONG, async () => {
+  const files = ['a.txt', 'b.txt', 'c.txt'];
+  model.play([...files.flatMap((file) => [{ read: file }, { edit: file, from: 'old', to: 'new' }]), 'That is all.']);
+  await runIn('Edits', 'Claude Code');
+  await page.evaluate('void window.ploveDesktop.openWindow()');
+  await expect.poll(() => app.pages().length, { timeout: 30_000 }).toBe(2);
+  const second = app.pages().find((each) => each !== page)!;
+  await second.getByRole('button', { name: 'Teams' }).click();
+  await second.getByRole('link', { name: 'Edits' }).first().click();
+  for (const window of [page, second]) await openGroups(window);
+
+  const project = join(app.home, 'project');
+  const revert = async (index: number) => {
+    await page.getByRole('button', { name: 'Revert', exact: true }).nth(index).click();
+    await page.getByRole('button', { name: 'Yes' }).click();
+  };
+  await page.getByRole('button', { name: 'Edited a.txt' }).click();
+  await page.locator('.diff-line.add', { hasText: 'new' }).waitFor();
+  await revert(0);
+  for (const window of [page, second]) await window.getByText('Edited a.txt (reverted)').waitFor();
+
+  appendFileSync(join(project, 'b.txt'), 'by hand\n');
+  await revert(0);
+  await page.getByText('b.txt: it was changed or committed since').waitFor();
+  const identity = ['-c', 'user.name=Owner', '-c', 'user.email=owner@example.com'];
+  execFileSync('git', [...identity, 'commit', '-qm', 'Keep it', 'c.txt'], { cwd: project });
+  await revert(1);
+  await page.getByText('c.txt: it was changed or committed since').waitFor();
+  expect(files.map((file) => readFileSync(join(project, file), 'utf8'))).toEqual(['old\n', 'new\nby hand\n', 'new\n']);
+  expect(await second.getByRole('button', { name: 'Revert', exact: true }).count()).toBe(2);
+  await second.close();
+});
+
+it.each(['Claude Code', 'Codex', 'OpenCode'])(
+  '%s mends a refused visual, and the chart is drawn',
+  LONG,
+  async (harness) => {
+    const visual = (height: number) => {
+      const series = [{ name: 'Commits', values: [3, 5] }];
+      const chart = {
+        type: 'Chart',
+        props: { kind: 'bar', title: 'The week', labels: ['Mon', 'Tue'], series, height },
+      };
+      return {
+        mcp: 'plove_room',
+        tool: 'plove_show_visual',
+        args: { spec: { root: 'week', elements: { week: chart } } },
+      };
+    };
+    model.play([{ mcp: 'plove_room', tool: 'plove_visual_catalog' }, visual(900), visual(200), 'That is all.']);
+    await runIn(`Visual of ${harness}`, harness);
+    const [catalog, refusal] = model.requests.at(-1)!.results.filter(({ tool }) => tool.includes('visual'));
+    expect(catalog!.text).toMatch(/## Card.*## Table.*## Timeline/s);
+    expect(refusal!.text).toMatch(/week\\?" \(Chart\), props\.height: .*420/);
+    await expect
+      .poll(() => page.getByRole('figure', { name: 'The week' }).locator('.recharts-bar-rectangle').count(), {
+        timeout: 20_000,
+      })
+      .toBe(2);
+    await openGroups(page);
+    await page.getByRole('button', { name: 'Show Visual (error)' }).click();
+    await page.getByText('The visual was not shown').waitFor();
+    expect(await page.getByText('error', { exact: true }).count()).toBe(1);
+  },
+);
