@@ -1,11 +1,12 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
-import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { agentToolsBin, startStubModel } from '../test/agent-tools';
 import { addAgent } from './add-agent-form';
-import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+import { startAppWithTools } from './agent-app';
+import { type DesktopApp, signIn } from './desktop-app';
 
 let bin: string | null;
 let model: Awaited<ReturnType<typeof startStubModel>>;
@@ -15,17 +16,7 @@ beforeAll(async () => {
   bin = await agentToolsBin();
   if (!bin) return;
   model = await startStubModel();
-  const env: Record<string, string> = {};
-  app = await startDesktopApp({
-    env,
-    prepare: (home) => {
-      mkdirSync(join(home, 'bin'));
-      for (const tool of ['claude', 'codex']) symlinkSync(join(bin!, tool), join(home, 'bin', tool));
-      writeFileSync(join(home, '.profile'), `PATH="${join(home, 'bin')}:$PATH"\n`);
-      Object.assign(env, useStubModel(home, model.url));
-      makeRepo(join(home, 'project'), { 'README.md': 'One\n' });
-    },
-  });
+  app = await startAppWithTools(bin, model.url, (home) => makeRepo(join(home, 'project'), { 'README.md': 'One\n' }));
 }, 600_000);
 afterAll(async () => {
   await app?.close();
