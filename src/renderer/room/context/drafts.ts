@@ -29,7 +29,7 @@ export const draftKey = (userId: string, roomId: string, chat: string) => `${use
 
 function load(key: string): Draft {
   const stored = readStoredJson(PREFIX + key, 'session') as Draft | null;
-  return typeof stored?.text === 'string' && Array.isArray(stored.attachments) ? stored : EMPTY;
+  return typeof stored?.text === 'string' && Array.isArray(stored.attachments) ? { ...EMPTY, ...stored } : EMPTY;
 }
 
 export function getDraft(key: string): Draft {
