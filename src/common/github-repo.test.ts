@@ -5,7 +5,7 @@ it.each([
   ['https://github.com/Acme/Widget', 'Acme/Widget'],
   ['  HTTPS://GitHub.com/Acme/Widget.GIT ', 'Acme/Widget'],
   ['https://github.com/Acme/Widget/', 'Acme/Widget'],
-  ['https://github.com/Acme/Widget.git/', 'Acme/Widget.git'],
+  ['https://github.com/Acme/Widget.git/', 'Acme/Widget'],
   ['https://github.com/Acme/Widget/tree/main', null],
   ['https://github.com/Acme', null],
   ['http://github.com/Acme/Widget', null],

@@ -3,7 +3,7 @@
 /** The one way in which we write a repository's address, or null for anything else, other hosts and SSH included. */
 export function parseGithubHttpsRepo(raw: string): string | null {
   const [, owner, name] =
-    /^https:\/\/github\.com\/([^/]+)\/([^/]+?)\/?$/i.exec(raw.trim().replace(/\.git$/i, '')) ?? [];
+    /^https:\/\/github\.com\/([^/]+)\/([^/]+?)\/?$/i.exec(raw.trim().replace(/\.git\/?$/i, '')) ?? [];
   return owner && name ? `https://github.com/${owner}/${name}` : null;
 }
 

@@ -100,7 +100,7 @@ const OWN_FILE = /(\]\(\s*<?)(?:\/opt\/cursor\/|\.\/)?artifacts\/([^)\s>]+)/g;
 /** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
 export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
   const added = await copyArtifacts(ctx, run);
-  const known = new Set(artifactsOf(ctx.db, run.agent_id).map(({ path }) => path));
+  const known = new Map(artifactsOf(ctx.db, run.agent_id).map(({ path, hash }) => [path, hash]));
   if (known.size === 0) return;
   const replies = ctx.db
     .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
@@ -110,7 +110,9 @@ export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise
   replies.forEach((reply, index) => {
     const content = reply.content.replace(OWN_FILE, (whole, before: string, encoded: string) => {
       const path = decode(encoded);
-      return known.has(path) ? before + artifactUrl(run.room_id, run.agent_id, path) : whole;
+      const hash = known.get(path);
+      // Windows cache a picture by its address, so a rewritten file needs a new one.
+      return hash ? `${before}${artifactUrl(run.room_id, run.agent_id, path)}&v=${hash.slice(0, 12)}` : whole;
     });
     const attachments = index === 0 && added.length > 0 ? added : undefined;
     if (attachments || content !== reply.content) {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -102,7 +103,10 @@ test('what an agent publishes stays when its machine is gone', async () => {
   machine.say(await prompt, { kind: 'assistant_final', text }, { kind: 'done', result: '' });
 
   const url = `/api/rooms/${roomId}/agents/${agentId}/artifacts/download?path=plot.png`;
-  await vi.waitFor(() => expect(window.chat().at(-1)).toBe(`Here: ![plot](${url}) ![gone](./artifacts/gone.png)`));
+  const version = createHash('sha256').update('PNG').digest('hex').slice(0, 12);
+  await vi.waitFor(() =>
+    expect(window.chat().at(-1)).toBe(`Here: ![plot](${url}&v=${version}) ![gone](./artifacts/gone.png)`),
+  );
   expect(window.messages.at(-1)!.attachments).toMatchObject([
     { name: 'plot.png', mime: 'image/png', size: 3, url },
     { name: 'notes.md', mime: 'text/markdown' },

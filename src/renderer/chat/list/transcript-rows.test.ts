@@ -37,3 +37,18 @@ test.each<[string, ChatMessage[], boolean[]]>([
   const rows = transcriptRows(coalesceTurns(groupMessages(messages)), new Map());
   expect(rows.map(({ showAvatar }) => showAvatar)).toEqual(avatars);
 });
+
+const approval = (status: string) => message('assistant', 2, { content: '', approval: { id: 'q', status } as never });
+
+test.each<[string, ChatMessage[], boolean]>([
+  ['while the request waits', [approval('pending')], false],
+  ['when a reply follows it', [approval('approved'), message('tool', 3), message('assistant', 4)], false],
+  ['when the run ended with it', [approval('expired'), message('user', 3), message('assistant', 4)], true],
+  ['when only calls follow it', [approval('denied'), message('tool', 3)], true],
+])('the reply before an approval can be copied %s', (_what, later, canCopy) => {
+  const [first] = transcriptRows(
+    coalesceTurns(groupMessages([message('assistant', 0), message('tool', 1), ...later])),
+    new Map(),
+  );
+  expect(first!.turn!.lastReplyId !== undefined).toBe(canCopy);
+});

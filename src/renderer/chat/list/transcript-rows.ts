@@ -7,6 +7,7 @@ import {
   isArdixAnswer,
   itemAgentId,
   itemKey,
+  lastReplyOf,
   sameChatItem,
   sameFacts,
   type TurnChunk,
@@ -47,9 +48,20 @@ function isFirstOfAgent(items: ChatItem[], index: number): boolean {
   return itemAgentId(before) !== itemAgentId(items[index]!);
 }
 
-/** A request for approval interrupts a turn, whose last reply is still to come. */
-const goesOnAfterApproval = (agentId?: string, next?: ChatItem) =>
-  next?.type === 'message' && Boolean(next.message.approval) && next.message.agentId === agentId;
+/** Whether the turn at `index` was only interrupted by requests for approval, and its last reply comes after them. */
+function repliesAfterApproval(items: ChatItem[], index: number): boolean {
+  const agentId = itemAgentId(items[index]!);
+  let wasInterrupted = false;
+  for (let at = index + 1; at < items.length && itemAgentId(items[at]!) === agentId; at++) {
+    const item = items[at]!;
+    const message = item.type === 'message' ? item.message : undefined;
+    if (message?.approval?.status === 'pending') return true;
+    if (message?.approval) wasInterrupted = true;
+    else if (!wasInterrupted || (message && message.role !== 'assistant')) return false;
+    else if (message?.content || (item.type === 'turn' && lastReplyOf(item.items))) return true;
+  }
+  return false;
+}
 
 export function transcriptRows(items: ChatItem[], receipts: Map<string, MemoryReceipt>): TranscriptRow[] {
   return items.flatMap((item, index): TranscriptRow[] => {
@@ -60,7 +72,7 @@ export function transcriptRows(items: ChatItem[], receipts: Map<string, MemoryRe
     const receipt = receipts.get(key);
     if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt }];
     const facts = turnFacts(item.items);
-    const turn = goesOnAfterApproval(agentId, items[index + 1]) ? { ...facts, lastReplyId: undefined } : facts;
+    const turn = facts.lastReplyId && repliesAfterApproval(items, index) ? { ...facts, lastReplyId: undefined } : facts;
     return item.items.map((part, at) => ({
       key: itemKey(part),
       item: part,

@@ -239,6 +239,12 @@ const isAtWork = (item: TurnChunk) =>
     ? item.entries.some(({ message }) => message.status === 'streaming')
     : item.message.status === 'streaming';
 
+/** The last message of a turn that has words, or is getting them; a card of questions has none. */
+export const lastReplyOf = (items: TurnChunk[]): ChatMessage | undefined =>
+  items
+    .flatMap((item) => (item.type === 'message' ? [item.message] : []))
+    .findLast(({ content, status }) => content || status === 'streaming');
+
 export function turnFacts(items: TurnChunk[]): TurnFacts {
   const replies = items.flatMap((item) =>
     item.type === 'message' && item.message.role === 'assistant' ? [item.message] : [],
@@ -248,7 +254,7 @@ export function turnFacts(items: TurnChunk[]): TurnFacts {
     startTs: replies[0]?.ts ?? (items[0] && itemStartTs(items[0])),
     modelId: replies[0]?.modelId,
     lastKey: last && itemKey(last),
-    lastReplyId: replies.at(-1)?.id,
+    lastReplyId: lastReplyOf(items)?.id,
     // Only a finished turn tells what it changed.
     ...(items.some(isAtWork) ? { files: 0, added: 0, removed: 0 } : collectTurnDiffStats(items)),
   };

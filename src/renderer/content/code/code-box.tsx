@@ -10,6 +10,8 @@ const Piece = memo(function Piece({ text }: { text: string }) {
 export function CodeBox({ text, language, className }: { text: string; language?: string; className?: string }) {
   return (
     <pre
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
+      tabIndex={0}
       className={cn(
         'mt-2.5 overflow-x-auto rounded-md border border-line bg-sunken px-2.5 py-1.5 font-mono text-sm text-ink',
         className,

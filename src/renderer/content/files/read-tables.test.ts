@@ -7,6 +7,17 @@ import { readWorkbook } from './read-workbook';
 test.each([
   ['quoted cells', 'a,b\n"x, ""y""\nz",2\n', ',', ['a', 'b'], [['x, "y"\nz', '2']]],
   ['tabs and a byte order mark', '\uFEFFa\tb\r\n1,5\t2\r\n\r\n', '\t', ['a', 'b'], [['1,5', '2']]],
+  ['mixed line ends', 'a\r\n1\n2\r3\r\n', ',', ['a'], [['1'], ['2'], ['3']]],
+  [
+    'words after a quote',
+    'a,b\n"Hi" she said,5" disk\n"x",2',
+    ',',
+    ['a', 'b'],
+    [
+      ['Hi she said', '5" disk'],
+      ['x', '2'],
+    ],
+  ],
   ['an empty text', '\n', ',', [], []],
   ['a quote that never ends', 'a\n"b\nc', ',', ['a'], [['b\nc']]],
 ])('%s', (_, text, delimiter, headers, rows) => {
@@ -42,5 +53,5 @@ test('a sheet that is larger or smaller than it says', () => {
   };
   expect(change('ref="A1:B2"', 'ref="A1"').headers).toEqual(['x', 'y']);
   const far = change('</sheetData>', '<row r="3"><c r="XFD3"><v>1</v></c></row></sheetData>');
-  expect([far.headers.length, far.truncated]).toEqual([200, true]);
+  expect([far.headers.length, far.truncated, far.hasMoreColumns]).toEqual([200, false, true]);
 });

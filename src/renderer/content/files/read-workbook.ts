@@ -18,6 +18,12 @@ export function readWorkbook(bytes: ArrayBuffer): Sheet[] {
     const [headers = [], ...rows] = lines.map((cells) =>
       Array.from({ length: Math.min(width, MAX_COLUMNS) }, (_, i) => String(cells[i] ?? '')),
     );
-    return { name, headers, rows, truncated: all.length > lines.length || width > MAX_COLUMNS };
+    return {
+      name,
+      headers,
+      rows,
+      truncated: all.length > lines.length,
+      ...(width > MAX_COLUMNS && { hasMoreColumns: true }),
+    };
   });
 }

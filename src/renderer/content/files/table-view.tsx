@@ -2,12 +2,16 @@ import { TABLE_PREVIEW_MAX_ROWS, type Table } from './parse-delimited-text';
 
 const CELL = 'max-w-70 border-b border-line px-3 py-2 text-left align-top break-words whitespace-pre-wrap';
 
-export function TableView({ headers, rows, truncated }: Table) {
+export function TableView({ headers, rows, truncated, hasMoreColumns }: Table) {
+  const cuts = [truncated && `${TABLE_PREVIEW_MAX_ROWS} rows`, hasMoreColumns && `${headers.length} columns`].filter(
+    Boolean,
+  );
   if (headers.length === 0 && rows.length === 0) {
     return <p className="flex h-full items-center justify-center text-muted">Empty spreadsheet</p>;
   }
   return (
-    <div className="h-full overflow-auto">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
+    <div tabIndex={0} className="h-full overflow-auto -outline-offset-2">
       <table className="min-w-full border-separate border-spacing-0 text-sm">
         <thead>
           <tr>
@@ -33,9 +37,9 @@ export function TableView({ headers, rows, truncated }: Table) {
           ))}
         </tbody>
       </table>
-      {truncated && (
+      {cuts.length > 0 && (
         <p className="px-3 py-2.5 text-sm text-muted">
-          Showing first {TABLE_PREVIEW_MAX_ROWS} rows — download for the full file.
+          Showing first {cuts.join(' and ')} — download for the full file.
         </p>
       )}
     </div>

@@ -91,12 +91,26 @@ function textEnd(content: string, start: number): number {
 const eachDefinition = (text: string) => text.split(/\n(?= {0,3}\[[^\]\n]+\]:)/);
 const labelOf = (definition: string) => DEFINITION.exec(definition)?.[1]?.toLowerCase();
 
-/** A link's definition ends with its line, or with the next one that holds the address; a footnote has no such end. */
-const definitionsIn = (source: string) =>
-  eachDefinition(source)
-    .filter(labelOf)
-    .map((text) => `${/^ *\[\^/.test(text) ? text : /^.*\]:[ \t]*\n.*|^.*/.exec(text)![0]}\n`)
-    .join('');
+/** An address and at most a title, each of which may stand on the next line. Anything more makes it a sentence. */
+const LINK_DEFINITION =
+  /^ {0,3}\[[^\]\n]+\]:[ \t]*(?:\r?\n[ \t]*)?(?:<[^<>\n]*>|[^\s<]\S*)(?:(?:[ \t]+|[ \t]*\r?\n[ \t]*)(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*\r?$/my;
+const FOOTNOTE = /^ {0,3}\[\^[^\]\s]+\]:/;
+/** What leaves no paragraph open at its end: a blank line, a heading, a rule. */
+const ENDS_PARAGRAPH = /^ {0,3}(?:#{1,6}(?:\s.*)?|[-=*_]{3,})?\s*$/;
+
+/** A footnote has no end of its own. A link's definition has, and can't interrupt a paragraph. */
+function definitionsIn(source: string): string {
+  let found = '';
+  let isInParagraph = false;
+  for (const text of eachDefinition(source)) {
+    LINK_DEFINITION.lastIndex = 0;
+    const link: string | undefined = isInParagraph ? undefined : LINK_DEFINITION.exec(text)?.[0];
+    const definition = FOOTNOTE.test(text) ? text : link;
+    if (definition) found += `${definition}\n`;
+    isInParagraph = link !== text && !ENDS_PARAGRAPH.test(text.slice(text.lastIndexOf('\n') + 1));
+  }
+  return found;
+}
 
 /** The definitions of a whole text by the label that names them; of several the first counts. */
 export function definitionsByLabel(definitions: string): Map<string, string> {
@@ -157,4 +171,29 @@ export function splitBlocks(
     at = end;
   }
   return { content, groups, definitions: groups.map((group) => group.definitions).join('') };
+}
+
+/**
+ * Footnotes are numbered through a whole text and listed once at its end, so a text that has some is parsed in one piece,
+ * if `fits` allows it.
+ */
+export function wholeIfFootnoted(
+  cut: MarkdownBlocks,
+  fits: (source: string, blocks: Block[]) => boolean,
+): MarkdownBlocks {
+  const { content, groups, definitions } = cut;
+  if (!/^ {0,3}\[\^/m.test(definitions)) return cut;
+  const blocks = groups.flatMap((group) => group.blocks);
+  const source = blocks
+    .map((block, at) => {
+      const text = content.slice(block.start, blocks[at + 1]?.start);
+      return block.kind === 'text' && MEDIA_LINE.test(block.source) ? `${text}\n` : text;
+    })
+    .join('');
+  if (!fits(source, blocks)) return cut;
+  return {
+    content,
+    definitions: '',
+    groups: [{ start: 0, definitions: '', blocks: [{ kind: 'text', start: 0, source }] }],
+  };
 }

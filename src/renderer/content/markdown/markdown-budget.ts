@@ -38,6 +38,12 @@ function price(block: Block, definitions: Priced['definitions']): Omit<Priced, '
   return { source: null, weight: Math.min(source.length, MAX_PARSED_LENGTH) / CHARACTERS_PER_MARK };
 }
 
+/** Whether these blocks may go to the parser as one `source`. */
+export function fitsOneBlock(source: string, blocks: Block[], budget: number): boolean {
+  const diagrams = blocks.filter((block) => block.kind === 'code' && isDiagram(block.text, block.language));
+  return weigh(source) + diagrams.length * DIAGRAM_WEIGHT + MIN_BLOCK_WEIGHT <= Math.min(budget, MAX_BLOCK_WEIGHT);
+}
+
 export function pricedBlock(block: Block, definitions: Priced['definitions']): Priced {
   const cached = prices.get(block);
   if (cached?.definitions === definitions) return cached;

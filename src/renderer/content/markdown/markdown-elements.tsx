@@ -172,7 +172,8 @@ export const markdownElements: Components = {
     </code>
   ),
   table: ({ children }) => (
-    <div className={cn(BLOCK, 'overflow-x-auto')}>
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
+    <div tabIndex={0} className={cn(BLOCK, 'overflow-x-auto')}>
       <table className="w-full border-collapse text-sm">{children}</table>
     </div>
   ),

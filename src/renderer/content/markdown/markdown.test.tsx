@@ -76,7 +76,7 @@ test.each([
 test.each([
   ['a table of short rows', `${'|a'.repeat(1000)}\n${'|-'.repeat(1000)}\n${'|a\n'.repeat(1000)}`, 'td', 0],
   ['that table with old line ends', `${'|a'.repeat(300)}\r${'|-'.repeat(300)}\r${'a\r'.repeat(300)}`, 'td', 0],
-  ['a long footnote, named often', `${'So[^n]\n\n'.repeat(380)}[^n]: ${'**a** word '.repeat(300)}`, 'strong', 10_000],
+  ['a long footnote, named often', `${'So[^n]\n\n'.repeat(1500)}[^n]: ${'**a** word '.repeat(300)}`, 'strong', 10_000],
   ['many dense paragraphs', `${'**a** word '.repeat(300)}\n\n`.repeat(100), 'strong', 10_000],
   ['links that never close', '[a word](aaaaaaaa'.repeat(2500), 'a', 0],
 ])(
@@ -195,4 +195,35 @@ test('a growing reply is drawn once a frame, and what stands above its end is le
   observer.disconnect();
   cleanup();
   expect(show(' \n ').container.innerHTML).toBe('');
+});
+
+test.each([
+  [
+    'a list of sources',
+    'See [1].\n\nAnd [1].\n\n[1]: Caching in practice, 2020',
+    'See [1].And [1].[1]: Caching in practice, 2020',
+    0,
+  ],
+  ['a line in a paragraph', 'See [1].\n\nSources:\n[1]: /a', 'See [1].Sources:[1]: /a', 0],
+  [
+    'real definitions',
+    'See [a] and [b].\n\n# Links\n[a]: https://a.example "A"\n[b]: https://b.example',
+    'See a and b.Links',
+    2,
+  ],
+])('only real definitions reach other blocks: %s', (_, content, text, links) => {
+  const { container } = show(content);
+  expect(container.textContent?.replaceAll('\n', '')).toBe(text);
+  expect(container.querySelectorAll('a')).toHaveLength(links);
+});
+
+test('footnotes are numbered through the whole text and listed once', () => {
+  const { container } = show('One[^a]\n\n```js\nx\n```\n\nTwo[^b] and[^a]\n\n[^a]: First note\n[^b]: Second note');
+  expect([...container.querySelectorAll('p > sup')].map(({ textContent }) => textContent)).toEqual(['1', '2', '1']);
+  expect(container.textContent?.match(/First note/g)).toHaveLength(1);
+});
+
+test('a table full of bold code before colons is a table', () => {
+  const { container } = show(`| a |\n| - |\n${'| **`name`**: words |\n'.repeat(150)}`);
+  expect(container.querySelectorAll('td strong')).toHaveLength(150);
 });

@@ -16,8 +16,8 @@ import type { UploadToOpen } from '../media/auth-media';
 import { UploadViewerContext } from '../media/upload-viewer-context';
 import { CodeBlock } from './code-block';
 import { safeUrl } from './link-targets';
-import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks } from './markdown-blocks';
-import { type DrawPlan, MESSAGE_BUDGET, maxBlocksFor, planDrawing, pricedBlock } from './markdown-budget';
+import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks, wholeIfFootnoted } from './markdown-blocks';
+import { type DrawPlan, fitsOneBlock, MESSAGE_BUDGET, maxBlocksFor, planDrawing, pricedBlock } from './markdown-budget';
 import { type MarkdownSettings, MarkdownSettingsContext, markdownElements } from './markdown-elements';
 import { mediaPlugin } from './media-plugin';
 import { PlainText } from './plain-text';
@@ -140,7 +140,8 @@ export function Markdown({
   budget = MESSAGE_BUDGET,
   renderMention,
 }: MarkdownProps) {
-  const cut = useBlocks(content, maxBlocksFor(budget));
+  const blocks = useBlocks(content, maxBlocksFor(budget));
+  const cut = useMemo(() => wholeIfFootnoted(blocks, (...whole) => fitsOneBlock(...whole, budget)), [blocks, budget]);
   const { groups, definitions } = cut;
   const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);
   const { counts, plainFrom } = useDrawPlan(cut, byLabel, budget, gradual);

@@ -20,7 +20,8 @@ export const looksIncomplete = (source: string): boolean =>
   source.trim().length < 8 || source.split('\n').filter((line) => line.trim()).length < 2;
 
 /** Drawing one of these holds up the window for seconds: that waits until somebody asks for it. */
-const isLarge = (source: string): boolean => source.length > 10_000 || source.split(/[\n;]/).length > 200;
+const isLarge = (source: string): boolean =>
+  source.length > 10_000 || source.split(/[\n;]/).filter((statement) => statement.trim()).length > 200;
 
 type Mermaid = typeof import('mermaid').default;
 

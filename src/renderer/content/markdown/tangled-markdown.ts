@@ -12,13 +12,17 @@ const WORD = /[\p{L}\p{N}]/u;
 /** Whether so many emphases or brackets stand open at once. */
 function staysOpen(text: string): boolean {
   const open: Record<string, number> = {};
+  let lastOpened = '';
   for (const { 0: mark, index } of text.matchAll(PAIRED)) {
     const kind = mark === ']' ? '[' : mark[0]!;
     const before = text[index - 1] ?? ' ';
     const after = text[index + mark.length] ?? ' ';
     const opens = kind === '[' ? mark === '[' : !SPACE.test(after) && (WORD.test(after) || !WORD.test(before));
     const closes = kind === '[' ? mark === ']' : !SPACE.test(before) && (WORD.test(before) || !WORD.test(after));
-    if (opens !== closes) open[kind] = Math.max(0, (open[kind] ?? 0) + (opens ? 1 : -1));
+    // Between two signs, as after bold code and before a colon, a mark could do either: it closes its like.
+    const step = opens !== closes ? (opens ? 1 : -1) : opens && mark === lastOpened ? -1 : 0;
+    if (step !== 0) lastOpened = step > 0 ? mark : '';
+    open[kind] = Math.max(0, (open[kind] ?? 0) + step);
     if (open[kind]! > MAX_OPEN) return true;
   }
   return false;

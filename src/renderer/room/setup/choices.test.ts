@@ -40,6 +40,7 @@ it('offers each repository once, with what GitHub says of it', () => {
     expect.objectContaining({ fullName: 'git@example.com:a/b' }),
   ]);
   expect(filterAgentRepos(repos, ' ZETA ').map(({ fullName }) => fullName)).toEqual(['acme/zeta']);
+  for (const end of ['.git', '/', '.git/']) expect(filterAgentRepos(repos, repo(`acme/zeta${end}`))).toHaveLength(1);
   expect(filterAgentRepos(repos, '  ')).toHaveLength(4);
 });
 

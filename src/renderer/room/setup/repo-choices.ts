@@ -61,7 +61,8 @@ export function mergeAgentRepos({
 }
 
 export function filterAgentRepos(repos: readonly RepoChoice[], query: string): readonly RepoChoice[] {
-  const text = query.trim().toLowerCase();
+  // An address may be pasted with ".git" or a last "/".
+  const text = repoKey(query);
   if (!text) return repos;
   return repos.filter(({ fullName, url }) => fullName.toLowerCase().includes(text) || url.toLowerCase().includes(text));
 }
