@@ -6,8 +6,8 @@ import { callAsPerson, openRoom, send, startAppWithTools } from '../e2e/agent-ap
 import { signIn } from '../e2e/desktop-app';
 import { agentToolsBin, type Step, startStubModel } from '../test/agent-tools';
 
-/** A third of the 109 % that it cost with every animation at 60 frames a second. */
-const MAX_CORE_PERCENT = 36;
+/** A third of the 42 % that this room cost with its animations at 60 frames a second and a rounded clip around it. */
+const MAX_CORE_PERCENT = 14;
 const WATCH_MS = 5000;
 const TICKS_PER_SECOND = 100;
 

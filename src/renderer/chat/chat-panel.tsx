@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react';
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type Ref, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
 import type { MemoryReceipt } from '../../common/memory';
 import { isSpaceMessage } from '../../common/message-kinds';
@@ -11,7 +11,7 @@ import { useTheme } from '../state/theme';
 import { normalizeAgentFace } from '../widgets/faces/agent-face-config';
 import { AGENT_FACE_COLORS } from '../widgets/faces/face-tables';
 import { resolveAgentBackendProvider } from '../widgets/logos/model-provider-logo';
-import { RowScroller } from './list/row-scroller';
+import { RowScroller, type RowScrollerHandle } from './list/row-scroller';
 import { rowHeight, rowText } from './list/row-text';
 import {
   ApprovalRow,
@@ -47,6 +47,7 @@ interface Props extends MessageActions {
   /** Draws such a request, where it was made. */
   drawApproval?: DrawApproval;
   avatarFor?: (userId: string | undefined, name: string) => SenderAvatar;
+  scroller?: Ref<RowScrollerHandle>;
 }
 
 const NO_AGENTS: RoomAgent[] = [];
@@ -168,6 +169,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   return (
     <TranscriptPlaceContext value={place}>
       <RowScroller
+        ref={props.scroller}
         rows={rows}
         heightOf={rowHeight}
         textOf={rowText}
@@ -191,9 +193,16 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
 }
 
 /** The agent at work, under the transcript. */
-function AtWork({ shown, agents = NO_AGENTS, filterAgentId, agentStatusDetail }: Props & { shown: ChatMessage[] }) {
+function AtWork({
+  shown,
+  agents = NO_AGENTS,
+  filterAgentId,
+  agentStatusDetail,
+  pendingApprovals,
+}: Props & { shown: ChatMessage[] }) {
   const state = useMemo(() => busyOrbState(shown), [shown]);
   const agent = agents.find(({ id, status }) => (filterAgentId ? id === filterAgentId : status === 'running'));
+  const isAsking = pendingApprovals?.some(({ agentId }) => agentId === agent?.id);
   const { color } = normalizeAgentFace(agent?.face, agent?.label ?? '');
   const [glow, light, dark] = AGENT_FACE_COLORS[color as keyof typeof AGENT_FACE_COLORS];
   const { resolvedTheme } = useTheme();
@@ -204,7 +213,7 @@ function AtWork({ shown, agents = NO_AGENTS, filterAgentId, agentStatusDetail }:
   );
   return (
     <div role="status" aria-live="polite" className={cn(SLACK_INDENT, 'flex items-center gap-3 pt-4 text-muted')}>
-      <ThinkingOrb state={state} colors={colors} aria-label="Agent is working" />
+      <ThinkingOrb state={state} colors={colors} resting={isAsking} aria-label="Agent is working" />
       {agentStatusDetail}
     </div>
   );

@@ -12,6 +12,7 @@ import { scopeHandlerFor } from '../state/scope-handlers';
 import { useTheme } from '../state/theme';
 import { useWorkerStatus } from '../state/worker-status';
 import { FindBar } from './find-bar';
+import { PageCorners } from './page-corners';
 import { CommandPalette } from './palette/command-palette';
 import { loadRoomScreen } from './routes';
 import { ShortcutsDialog } from './shortcuts/shortcuts-dialog';
@@ -163,7 +164,7 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
               activePathname={nav.pathname}
               worker={worker}
             />
-            <main className="relative min-w-0 flex-1 overflow-hidden rounded-xl border border-line bg-page">
+            <main className="relative min-w-0 flex-1 overflow-clip border border-line bg-page [overflow-clip-margin:1px]">
               <FindBar open={findOpen} onClose={() => setFindOpen(false)} field={findField} />
               {state.tabs.map((each) => (
                 <TabView
@@ -176,6 +177,7 @@ export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus })
                   openWindow={openWindow}
                 />
               ))}
+              <PageCorners />
             </main>
             <OfflineLibrarySync />
             <ShortcutsDialog open={shortcutsOpen} onClose={() => setShortcutsOpen(false)} />

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { useOnView } from '../../lib/on-view';
+import { stepInView } from '../../lib/slow-clock';
 import type { OrbState } from '../timeline/timeline';
 
 /** From lit to dark, as "#rrggbb". */
@@ -9,6 +9,8 @@ interface Props {
   state: OrbState;
   size?: number;
   colors: OrbColors;
+  /** The agent waits for a person. */
+  resting?: boolean;
   'aria-label': string;
 }
 
@@ -86,23 +88,16 @@ function draw(canvas: HTMLCanvasElement, state: OrbState, size: number, shades: 
 }
 
 /** A ball of dots that turns while an agent works, in a way that tells what it is doing. */
-export function ThinkingOrb({ state, size = 64, colors, 'aria-label': label }: Props) {
+export function ThinkingOrb({ state, size = 64, colors, resting = false, 'aria-label': label }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null);
-  const onView = useOnView();
 
   useEffect(() => {
-    const { current } = canvas;
-    if (!current || !onView) return;
-    const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const current = canvas.current!;
     const shades = shadesOf(colors);
-    let frame = 0;
-    const next = (now: number) => {
-      draw(current, state, size, shades, now / 1000);
-      if (!still) frame = requestAnimationFrame(next);
-    };
-    frame = requestAnimationFrame(next);
-    return () => cancelAnimationFrame(frame);
-  }, [onView, state, size, colors]);
+    const step = (now: number) => draw(current, state, size, shades, now / 1000);
+    step(performance.now());
+    if (!resting && !matchMedia('(prefers-reduced-motion: reduce)').matches) return stepInView(current, step);
+  }, [resting, state, size, colors]);
 
   const pixels = Math.round(size * (globalThis.devicePixelRatio || 1));
   return (

@@ -1,0 +1,70 @@
+/**
+ * One clock for everything that moves for as long as something waits: spinners, pulsing dots, the orb. Left to the
+ * browser each of them forces 60 frames a second, which without a graphics card costs most of a core. They step
+ * together, so that one frame serves all, and only while they can be seen.
+ */
+const TICK_MS = 1000 / 15;
+
+interface Mover {
+  step: (now: number) => void;
+  isInView: boolean;
+}
+
+const movers = new Set<Mover>();
+let timer: ReturnType<typeof setInterval> | undefined;
+
+function tick(): void {
+  const now = performance.now();
+  for (const { step, isInView } of movers) if (isInView) step(now);
+}
+
+function runOrRest(): void {
+  if (!document.hidden && [...movers].some(({ isInView }) => isInView)) {
+    timer ??= setInterval(tick, TICK_MS);
+  } else {
+    clearInterval(timer);
+    timer = undefined;
+  }
+}
+document.addEventListener('visibilitychange', runOrRest);
+
+/** Calls `step` at each tick while the element is in view, until the answer is called. */
+export function stepInView(element: Element, step: Mover['step']): () => void {
+  const mover = { step, isInView: false };
+  const observer = new IntersectionObserver((entries) => {
+    mover.isInView = entries.at(-1)!.isIntersecting;
+    runOrRest();
+  });
+  observer.observe(element);
+  movers.add(mover);
+  return () => {
+    observer.disconnect();
+    movers.delete(mover);
+    runOrRest();
+  };
+}
+
+/** Pauses every endless CSS animation of the page as it starts, and moves it on by the clock instead. */
+export function stepEndlessAnimations(): void {
+  const stops = new Map<Animation, () => void>();
+  /** An animation whose element or class is gone is idle; no event says so for a removed element. */
+  const dropIfOver = (animation: Animation): boolean => {
+    if (animation.playState !== 'idle') return false;
+    stops.get(animation)?.();
+    return stops.delete(animation);
+  };
+  const takeOver = ({ target }: AnimationEvent) => {
+    for (const animation of stops.keys()) dropIfOver(animation);
+    if (!(target instanceof Element)) return;
+    for (const animation of target.getAnimations()) {
+      if (stops.has(animation) || animation.effect?.getTiming().iterations !== Number.POSITIVE_INFINITY) continue;
+      const start = performance.now() - Number(animation.currentTime);
+      animation.pause();
+      const step = (now: number) => {
+        if (!dropIfOver(animation)) animation.currentTime = now - start;
+      };
+      stops.set(animation, stepInView(target, step));
+    }
+  };
+  document.addEventListener('animationstart', takeOver, true);
+}
