@@ -49,15 +49,19 @@ it('adds an agent in a fresh folder of this computer, and one on a repository th
   await page.getByRole('button', { name: 'Create session' }).click();
 
   let form = await openForm(page, 'Scout');
-  await form.getByRole('button', { name: 'Add agent' }).click();
-  await form.getByText('Pick a GitHub repository from the list').waitFor();
+  await form.getByLabel('Name', { exact: true }).press('Enter');
+  const refusal = await form.getByText('Pick a GitHub repository from the list').boundingBox();
+  expect(refusal!.y + refusal!.height).toBeLessThan(await page.evaluate<number>('innerHeight'));
   await form.getByRole('button', { name: 'Folder on machine' }).click();
+  await form.getByRole('button', { name: 'Add agent' }).click();
+  await form.getByText('Pick the folder this agent should work in').waitFor();
   await form.getByRole('button', { name: 'Browse' }).click();
   const dialog = page.getByRole('dialog', { name: 'Choose a folder on' });
   await dialog.getByRole('button', { name: basename(app.home) }).click();
   await dialog.getByRole('button', { name: 'fresh' }).click();
   await dialog.getByText('No folders here.').waitFor();
   await dialog.getByRole('button', { name: 'Choose this folder' }).click();
+  await form.getByRole('alert').waitFor({ state: 'detached' });
   await form.getByRole('button', { name: 'Add agent' }).click();
   await form.waitFor({ state: 'detached' });
 

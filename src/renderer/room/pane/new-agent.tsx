@@ -14,7 +14,7 @@ export function NewAgent() {
   );
   const close = () => setAddingAgentOpen(false);
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-5 pb-8">
+    <div className="min-h-0 flex-1 scroll-pb-20 overflow-y-auto px-5 pt-5">
       <div className="mx-auto flex max-w-160 flex-col">
         <Button variant="ghost" size="sm" icon={ArrowLeft} className="-ml-2 self-start" onClick={close}>
           Back to chat

@@ -41,7 +41,7 @@ import { keyStatus } from './key-status';
 import { LocalFolderField } from './local-folder-field';
 import { MachinePicker } from './machine-picker';
 import { loadAgentRepoChoices } from './repo-choices';
-import { isMachineReady, type Refusal, submitAgent } from './submit-agent';
+import { isMachineReady, placeRefusal, type Refusal, signInRefusal, submitAgent } from './submit-agent';
 import { useScopeWarning } from './use-scope-warning';
 
 interface Props extends AgentFormDefaults {
@@ -114,14 +114,11 @@ export function AddAgentForm({
   const scopeWarning = useScopeWarning(roomId, isLocal ? form.scopePath : '');
 
   const set = (fields: Partial<AgentForm>) => setForm((form) => ({ ...form, ...fields }));
-  /**
-   * A choice that changes what the form asks for; an earlier refusal says nothing about that. It changes the form as it
-   * is by then: the machine may have been chosen since the last drawing.
-   */
-  const turnTo = (change: (form: AgentForm) => AgentForm) => {
-    setForm(change);
-    setRefusal(null);
-  };
+
+  // A refusal stays while the form's own checks still give it; one from the server goes with the next change.
+  const standing = (placeRefusal(form, { machines }) ?? signInRefusal(form, { orgId, keys }))?.text;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the form may have mended it
+  useEffect(() => setRefusal((refusal) => (refusal?.text === standing ? refusal : null)), [form, standing]);
 
   const isOpen = useRef(true);
   useEffect(() => {
@@ -192,7 +189,7 @@ export function AddAgentForm({
             {...control}
             value={backend}
             onChange={({ target }) =>
-              turnTo((form) => ({ ...withBackend(form, target.value as AgentBackendKind), backendTouched: true }))
+              setForm((form) => ({ ...withBackend(form, target.value as AgentBackendKind), backendTouched: true }))
             }
             className={fieldClass}
           >
@@ -211,7 +208,7 @@ export function AddAgentForm({
           className="self-start"
           options={RUNTIMES}
           value={runtime}
-          onChange={(runtime) => turnTo((form) => withRuntime(form, runtime))}
+          onChange={(runtime) => setForm((form) => withRuntime(form, runtime))}
         />
       </FormGroup>
 
@@ -235,7 +232,7 @@ export function AddAgentForm({
           className="self-start"
           options={workspacesOffered(form).map((value) => ({ value, label: WORKSPACES[value] }))}
           value={workspace}
-          onChange={(workspace) => turnTo((form) => withWorkspace(form, workspace))}
+          onChange={(workspace) => setForm((form) => withWorkspace(form, workspace))}
         />
         {workspace === 'github' && (
           <GithubRepoList
@@ -342,18 +339,18 @@ export function AddAgentForm({
         </div>
       </details>
 
-      {refusal && (
-        <p role="alert" className="text-sm text-danger-text">
-          {refusal.text}
-          {refusal.wayOut && (
-            <Link href={refusal.wayOut.href} className="ml-2 font-medium underline">
-              {refusal.wayOut.label}
-            </Link>
-          )}
-        </p>
-      )}
-
-      <div className="flex justify-end gap-2">
+      {/* The form is higher than most windows, and Enter submits it from anywhere. */}
+      <div className="sticky bottom-0 -mx-1 flex items-center justify-end gap-2 border-t border-line bg-page px-1 py-3">
+        {refusal && (
+          <p role="alert" className="min-w-0 flex-1 text-sm wrap-anywhere text-danger-text">
+            {refusal.text}
+            {refusal.wayOut && (
+              <Link href={refusal.wayOut.href} className="ml-2 font-medium underline">
+                {refusal.wayOut.label}
+              </Link>
+            )}
+          </p>
+        )}
         <Button onClick={onCancel}>Cancel</Button>
         <Button type="submit" variant="primary" busy={busy}>
           {!busy ? 'Add agent' : isLocal && workspace === 'github' ? 'Cloning…' : 'Adding…'}
