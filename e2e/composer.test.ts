@@ -73,6 +73,26 @@ describe('in an agent’s chat', () => {
     expect(await box.inputValue()).toBe('Ask @s about it @sag\n');
   });
 
+  test('a list that was sent away comes back when its sign is typed again', async () => {
+    await type('/');
+    await press('Escape', 'Backspace');
+    await type('/');
+    await page.getByRole('option', { name: '/clear' }).waitFor();
+  });
+
+  test('a menu takes the focus, and lets the window’s shortcuts pass', async () => {
+    await page.evaluate(`addEventListener('keydown', ({ key }) => { window.lastKey = key; })`);
+    await page.getByRole('button', { name: 'Add to prompt' }).press('Enter');
+    await page.locator('[role=menuitem]:focus').waitFor();
+    await press('Control+k');
+    expect(await page.evaluate('window.lastKey')).toBe('k');
+  });
+
+  test('a narrow box gives the text a row of its own', async () => {
+    await page.setViewportSize({ width: 380, height: 560 });
+    expect((await box.boundingBox())!.width).toBeGreaterThan(250);
+  });
+
   test('an input method keeps the keys that it needs', async () => {
     const input = await page.context().newCDPSession(page);
     await type('@s');
@@ -147,6 +167,17 @@ describe('in an agent’s chat', () => {
     await openBoard();
     await page.getByRole('button', { name: 'Attach to composer' }).click();
     await page.getByText('Draw something first, then attach it.').waitFor();
+    // What is pasted on the board is the board's: the composer behind it doesn't take it away.
+    const reachesBoard = await page.evaluate(`(() => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File(['x'], 'pasted.txt'));
+      const board = document.querySelector('[role=dialog] footer');
+      let reached = false;
+      board.addEventListener('paste', (event) => { reached = true; event.stopPropagation(); }, { once: true });
+      board.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+      return reached;
+    })()`);
+    expect(reachesBoard).toBe(true);
     const draw = async () => {
       await page
         .getByRole('radio', { name: /^Rectangle/ })
@@ -173,6 +204,7 @@ describe('in an agent’s chat', () => {
     await page.getByRole('button', { name: 'Attach to composer' }).click();
     await page.getByRole('button', { name: /^Preview whiteboard-.*png/ }).waitFor();
     expect(await page.getByRole('dialog').count()).toBe(0);
+    await box.and(page.locator(':focus')).waitFor();
   });
 });
 

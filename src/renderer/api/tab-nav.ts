@@ -4,6 +4,8 @@ import { desktop, WEB_URL } from './platform';
 /** Where one tab is and how it moves. Changes only with the tab's own history. */
 export interface TabNav {
   tabId: string;
+  /** Rises with each reload of the tab. */
+  reloadKey?: number;
   href: string;
   pathname: string;
   search: string;

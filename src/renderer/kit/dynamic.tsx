@@ -34,19 +34,21 @@ export function dynamic<P extends object>(
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each module, as its caller loads
   return function DynamicComponent(props: P) {
     const [state, setState] = useState<{ failure?: unknown }>({});
+    const Component = component;
+    // By what was rendered: a shared load may end between the render and its effect.
+    const isWaiting = !Component;
     useEffect(() => {
-      if (component) return;
+      if (!isWaiting) return;
       let gone = false;
-      load().then(
+      (component ? Promise.resolve() : load()).then(
         () => gone || setState({}),
         (failure) => gone || setState({ failure: failure ?? new Error('This part could not be loaded') }),
       );
       return () => {
         gone = true;
       };
-    }, []);
+    }, [isWaiting]);
     if (state.failure) throw state.failure;
-    const Component = component;
     return Component ? <Component {...props} /> : view;
   };
 }

@@ -26,17 +26,10 @@ export function FindBar({ open, onClose, field }: Props) {
 
   useEffect(() => desktop.find.onResult(setResult), []);
   useEffect(() => {
-    if (!open) {
-      desktop.find.stop();
-      setResult(null);
-      return;
-    }
-    const frame = requestAnimationFrame(() => {
-      input.current?.focus();
-      input.current?.select();
-    });
-    return () => cancelAnimationFrame(frame);
-  }, [open, input]);
+    if (open) return;
+    desktop.find.stop();
+    setResult(null);
+  }, [open]);
 
   const search = (value: string, options?: FindOptions) => {
     if (value) return desktop.find.start(value, options);
@@ -50,7 +43,12 @@ export function FindBar({ open, onClose, field }: Props) {
     // A dialog below keeps the focus to itself unless this one asks for it.
     <FocusScope.Root
       asChild
-      onMountAutoFocus={(event) => event.preventDefault()}
+      // Before the next key is handled: a frame later the first letters would be in another field.
+      onMountAutoFocus={(event) => {
+        event.preventDefault();
+        input.current?.focus();
+        input.current?.select();
+      }}
       onUnmountAutoFocus={(event) => event.preventDefault()}
     >
       <div

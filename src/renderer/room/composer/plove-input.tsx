@@ -398,7 +398,10 @@ export const PloveInput = memo(function PloveInput({
             roomId={roomId}
             open={isDrawing}
             canAttach={canPlove}
-            onClose={() => setDrawing(false)}
+            onClose={() => {
+              setDrawing(false);
+              prompt.current?.focus();
+            }}
             onAttach={uploads.addOne}
           />
         </>

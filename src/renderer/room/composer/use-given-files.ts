@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type DragEvent, useState } from 'react';
+import { type ClipboardEvent, type DragEvent, type SyntheticEvent, useState } from 'react';
 
 interface Options {
   /** Whether files are taken at the moment. */
@@ -6,7 +6,9 @@ interface Options {
   onFiles: (files: File[]) => void;
 }
 
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+/** React also passes on the events of portals, such as the whiteboard's, which takes pictures itself. */
+const isOwn = ({ currentTarget, target }: SyntheticEvent) => currentTarget.contains(target as Node);
+const hasFiles = (event: DragEvent) => isOwn(event) && event.dataTransfer.types.includes('Files');
 
 /** Files that are dropped on an element or pasted into it. Give it `handlers`. */
 export function useGivenFiles({ canTake, onFiles }: Options) {
@@ -33,7 +35,7 @@ export function useGivenFiles({ canTake, onFiles }: Options) {
     onPasteCapture(event: ClipboardEvent) {
       const { files, types } = event.clipboardData;
       // Programs for texts and tables add a picture of what was copied.
-      if (files.length === 0 || types.includes('text/plain') || !canTake) return;
+      if (!isOwn(event) || files.length === 0 || types.includes('text/plain') || !canTake) return;
       event.preventDefault();
       event.stopPropagation();
       onFiles([...files]);

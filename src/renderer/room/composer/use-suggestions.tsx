@@ -68,6 +68,7 @@ export function useSuggestions({ prompt, value, commands, mentions }: Options): 
     const command = commands.length > 0 ? slashQuery(prompt.current?.plainText() ?? '') : null;
     setTyped({ value: next, command, before: beforeCaret() });
     setActive(0);
+    if (next !== dismissed) setDismissed(null);
   };
   useLayer(isOpen, () => setDismissed(value));
 

@@ -147,8 +147,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     ...overSocket,
     ...setters,
 
-    /** Sends what was written in an agent's chat. False keeps it in the composer, which says why. */
-    sendFromAgentComposer(chat: string | null, written: Written): boolean {
+    /**
+     * Sends what was written in an agent's chat. False keeps it in the composer, which says why. `onGivenBack` is called
+     * when all of it comes back to the draft later.
+     */
+    sendFromAgentComposer(chat: string | null, written: Written, onGivenBack?: () => void): boolean {
       choose({ agentSendError: '' });
       const view = getView();
       const messages = messagesFrom(view, chat, written);
@@ -162,8 +165,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const key = draftKey(userId, room.id, chat ?? '');
       const sent = getDraft(key);
       const newest = view.messages.at(-1)?.ts ?? 0;
-      deliveries.follow(messages, newest, (undelivered) => giveBack(key, sent, messages, undelivered));
+      deliveries.follow(messages, newest, (undelivered) => {
+        giveBack(key, sent, messages, undelivered);
+        if (undelivered.length === messages.length) onGivenBack?.();
+      });
       for (const { text, agentId, extras } of messages) room.actions.sendPlove(text, agentId, extras);
+      choose({ lastSent: { chat } });
       return true;
     },
 
@@ -180,7 +187,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       choose({ agentsSection, agentsOpen: true }),
 
     handleShowSplitAgent,
-    handleHideSplitAgent: (agentId: string) => choose({ visibleIds: closeVisibleId(getView().visibleIds, agentId) }),
+    handleHideSplitAgent(agentId: string): void {
+      const visibleIds = closeVisibleId(getView().visibleIds, agentId);
+      choose({ visibleIds });
+      if (getView().selectedAgentId === agentId && visibleIds[0]) openAgent(visibleIds[0]);
+    },
     handleFocusSplitAgent: openAgent,
     handleBroadcastEnabledChange(broadcastEnabled: boolean): void {
       writeBroadcastEnabled(broadcastEnabled);
@@ -203,7 +214,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         .filter(([, answer]) => answer)
         .map(([question, answer]) => `**${question}**\n${answer}`)
         .join('\n\n');
-      if (message && text) room.actions.sendPlove(text, message.agentId);
+      if (!message || !text) return;
+      room.actions.sendPlove(text, message.agentId);
+      choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {
       choose({ decidingApprovalId: requestId });

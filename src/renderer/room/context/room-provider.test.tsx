@@ -157,8 +157,9 @@ test('who gets another role has its rights at once', async () => {
 });
 
 test('a closed pane comes back for whoever was turned to meanwhile', () => {
+  act(() => room.openAgent('b'));
   act(() => room.handleHideSplitAgent('b'));
-  expect(room.visibleIds).toEqual(['a', 'c']);
+  expect(room).toMatchObject({ visibleIds: ['a', 'c'], selectedAgentId: 'a' });
   act(() => room.setViewMode('tabs'));
   act(() => room.openAgent('b'));
   act(() => room.setViewMode('split'));
@@ -177,12 +178,14 @@ test('what the server refuses comes back to the chat that it was written in', as
   const docs = [{ id: 'd', title: 'Note' }];
   changeDraft(draft, () => ({ text: 'Go on', attachments: [file], docs }));
   const written = { text: 'Go on', attachmentIds: ['f'] };
-  act(() => void expect(room.sendFromAgentComposer('a', written)).toBe(true));
+  const onGivenBack = vi.fn();
+  act(() => void expect(room.sendFromAgentComposer('a', written, onGivenBack)).toBe(true));
   await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', 'Go on', { attachmentIds: ['f'] }]]));
   // By now the composer is empty, and the person writes on.
   changeDraft(draft, () => ({ text: 'And then', attachments: [], docs: [] }));
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
   await waitFor(() => expect(getDraft(draft)).toEqual({ text: 'Go on\n\nAnd then', attachments: [file], docs }));
+  expect(onGivenBack).toHaveBeenCalledOnce();
 
   act(() => void expect(room.sendFromAgentComposer('a', { ...written, text: '@b Go on' })).toBe(false));
   expect(room.agentSendError).toMatch(/^No finished reply/);

@@ -142,7 +142,7 @@ interface AgentModelsProps {
   store: RoomStore;
 }
 
-/** Asks the agent's tool what it can use, once it is on view. That starts programs there, so an answer is good for a while. */
+/** Asks the agent's tool what it can use, once it is on view. Its last answer stands in meanwhile. */
 function AgentModels({ agentId, backend, store }: AgentModelsProps) {
   const { roomId } = useRoomContext('roomId');
   useEffect(() => {
@@ -150,7 +150,7 @@ function AgentModels({ agentId, backend, store }: AgentModelsProps) {
     const take = (models: ModelOption[]) =>
       store.choose({ modelsByAgent: { ...store.getView().modelsByAgent, [agentId]: models } });
     const cached = getCachedModels(key);
-    if (cached) return take(cached);
+    if (cached) take(cached);
     let isLatest = true;
     fetchRoomModels(roomId, agentId).then(
       (models) => {
@@ -160,7 +160,7 @@ function AgentModels({ agentId, backend, store }: AgentModelsProps) {
       },
       (error) => {
         // Of the other tools the main models are known anyway.
-        if (!isLatest || backend !== 'cursor' || store.getView().selectedAgentId !== agentId) return;
+        if (!isLatest || cached || backend !== 'cursor' || store.getView().selectedAgentId !== agentId) return;
         store.choose({ modelError: failureText(error, 'Failed to load models') });
       },
     );

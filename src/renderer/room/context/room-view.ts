@@ -63,6 +63,8 @@ export interface RoomChoices {
 
   /** Why the last text to an agent didn't go out. */
   agentSendError: string;
+  /** The chat in which the person last sent something: a new object each time. */
+  lastSent: { chat: string | null } | null;
 
   /** What the tools of the agents on view have said that they can use. */
   modelsByAgent: Record<string, ModelOption[]>;
@@ -103,6 +105,7 @@ export function startingChoices(roomId: string): RoomChoices {
     changesOpen: false,
     artifactsOpen: false,
     agentSendError: '',
+    lastSent: null,
     modelsByAgent: {},
     modelError: '',
     savingModelAgentId: null,

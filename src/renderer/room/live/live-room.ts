@@ -15,6 +15,8 @@ export class LiveRoom {
   private state = EMPTY_ROOM;
   private readonly listeners = new Set<() => void>();
   private readonly views = new Set<{ onKicked: OnKicked }>();
+  /** The reload count with which each tab has entered since the connection was opened. */
+  private readonly reloadKeys = new Map<string, number>();
   private running: { line: RoomLine; transcript: RoomTranscript } | null = null;
 
   constructor(readonly id: string) {
@@ -38,8 +40,13 @@ export class LiveRoom {
     for (const listener of [...this.listeners]) listener();
   };
 
-  /** Counts one more view until the answer is called. The name is the one that others see when the account has none. */
-  enter(name: string, onKicked: OnKicked): () => void {
+  /**
+   * Counts one more view until the answer is called. The name is the one that others see when the account has none. A tab
+   * that comes back reloaded gets a new connection and state.
+   */
+  enter(name: string, onKicked: OnKicked, { tabId = '', reloadKey = 0 } = {}): () => void {
+    if ((this.reloadKeys.get(tabId) ?? reloadKey) !== reloadKey) this.stop();
+    this.reloadKeys.set(tabId, reloadKey);
     const view = { onKicked };
     this.views.add(view);
     if (this.running) this.running.line.join(name);
@@ -79,6 +86,7 @@ export class LiveRoom {
     this.running?.line.close();
     this.running?.transcript.end();
     this.running = null;
+    this.reloadKeys.clear();
     this.change(EMPTY_ROOM);
   }
 }

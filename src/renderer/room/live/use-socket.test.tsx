@@ -10,6 +10,7 @@ const hardNavigate = vi.hoisted(() => vi.fn());
 vi.mock('../../navigation/router', () => ({ useHardNavigate: () => hardNavigate }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ isSignedIn: true }) }));
 const { setTokenGetter } = await import('../../api/token');
+const { liveRoom } = await import('./live-room');
 const { useRoomState, useSocket } = await import('./use-socket');
 setTokenGetter(async () => 'key');
 afterAll(server.close);
@@ -47,4 +48,18 @@ test('a view draws what it reads and nothing else, and leaves when the person is
   server.io.emit('kicked');
   await vi.waitFor(() => expect(onKicked).toHaveBeenCalledWith(undefined));
   expect(hardNavigate).toHaveBeenCalledExactlyOnceWith('/dashboard?notice=Left%20session');
+});
+
+test('a tab that comes back keeps the room’s state, unless it was reloaded', async () => {
+  const room = liveRoom('reloaded');
+  const enter = (reloadKey: number) => room.enter('Owner', () => {}, { tabId: 't', reloadKey });
+  const leave = enter(0);
+  await vi.waitFor(() => expect(room.getState().isLive).toBe(true));
+  leave();
+  enter(0)();
+  expect(room.getState().isLive).toBe(true);
+  const leaveAgain = enter(1);
+  expect(room.getState().isLive).toBe(false);
+  await vi.waitFor(() => expect(room.getState().isLive).toBe(true));
+  leaveAgain();
 });

@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
+import { useContext, useEffect, useEffectEvent, useSyncExternalStore } from 'react';
+import { TabNavContext } from '../../api/tab-nav';
 import { useHardNavigate } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { type LiveRoom, liveRoom, type OnKicked } from './live-room';
@@ -16,9 +17,10 @@ export function useSocket(roomId: string, name: string, { onKicked }: { onKicked
     else hardNavigate(`/dashboard?notice=${encodeURIComponent(reason || 'Left session')}`);
   });
   const room = liveRoom(roomId);
+  const { tabId, reloadKey } = useContext(TabNavContext) ?? {};
   useEffect(() => {
-    if (roomId && name && isSignedIn) return room.enter(name, (reason) => leave(reason));
-  }, [room, roomId, name, isSignedIn]);
+    if (roomId && name && isSignedIn) return room.enter(name, (reason) => leave(reason), { tabId, reloadKey });
+  }, [room, roomId, name, isSignedIn, tabId, reloadKey]);
   return room;
 }
 

@@ -57,7 +57,8 @@ function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'>
     onEnd();
   };
   const keep = (event: KeyboardEvent) => {
-    event.stopPropagation();
+    // The window's shortcuts pass, or the browser would act on them.
+    if (event.key === 'Enter' || event.key === ' ') event.stopPropagation();
     if (event.key === 'Enter' && !event.nativeEvent.isComposing) void save();
   };
   return (

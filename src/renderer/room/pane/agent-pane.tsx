@@ -14,6 +14,7 @@ import { AgentComposer } from './agent-composer';
 import { AgentIntegration } from './agent-integration';
 import { AgentNameEditor } from './agent-name-editor';
 import { AgentTranscript } from './agent-transcript';
+import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
 
@@ -28,12 +29,9 @@ interface Props {
 
 /** One agent of several: its name and state, its transcript and its composer. */
 export function AgentPane({ agent, ...frame }: Props) {
-  const { sendFromAgentComposer, selectedAgentId, handleFocusSplitAgent } = useRoomContext(
-    'sendFromAgentComposer',
-    'selectedAgentId',
-    'handleFocusSplitAgent',
-  );
+  const { selectedAgentId, handleFocusSplitAgent } = useRoomContext('selectedAgentId', 'handleFocusSplitAgent');
   const composer = useRef<PloveInputHandle>(null);
+  const sending = useAgentSend(composer, agent.id);
   useHandoffDraft(composer, agent.id);
   // Later the person moves between the panes, and keeps the focus where they put it.
   const [isTurnedTo] = useState(agent.id === selectedAgentId);
@@ -42,20 +40,16 @@ export function AgentPane({ agent, ...frame }: Props) {
     <section
       aria-label={agent.label}
       // What the room's header offers is meant for the agent that the person works with.
-      onFocus={() => agent.id !== selectedAgentId && handleFocusSplitAgent(agent.id)}
+      onFocus={({ target }) => {
+        if (agent.id !== selectedAgentId && !target.matches('[data-closes-pane]')) handleFocusSplitAgent(agent.id);
+      }}
       className="@container flex min-h-0 min-w-0 flex-col bg-page"
     >
       <PaneHeader agent={agent} {...frame} />
       <AgentTranscript agentId={agent.id} />
       <div className="px-3 pb-6">
         <AgentComposerStatus agent={agent} compact />
-        <AgentComposer
-          ref={composer}
-          compact
-          agent={agent}
-          placeholder={`Message ${agent.label}…`}
-          onSend={(written) => sendFromAgentComposer(agent.id, written)}
-        />
+        <AgentComposer ref={composer} compact agent={agent} placeholder={`Message ${agent.label}…`} {...sending} />
       </div>
     </section>
   );
@@ -85,7 +79,7 @@ function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
         label={isEnlarged ? 'Show all agents' : 'Enlarge pane'}
         onClick={onEnlarge}
       />
-      {onClose && <IconButton size="sm" icon={X} label={`Close ${agent.label}`} onClick={onClose} />}
+      {onClose && <IconButton data-closes-pane size="sm" icon={X} label={`Close ${agent.label}`} onClick={onClose} />}
     </header>
   );
 }

@@ -1,11 +1,13 @@
-import { useCallback } from 'react';
+import { useCallback, useRef } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { ChatPanel } from '../../chat/chat-panel';
+import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { RoomApproval } from './room-approval';
 import { useAvatars } from './use-avatars';
 import { useLockReason } from './use-lock-reason';
+import { useOnSent } from './use-on-sent';
 
 const drawApproval = (request: ToolApprovalRequest) => <RoomApproval request={request} />;
 
@@ -38,8 +40,11 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   const avatarFor = useAvatars();
   const mayDirect = useLockReason(agentId ?? undefined) === null;
   const revert = (messageId: string, from = agentId ?? '') => room.revertChanges({ messageId, agentId: from });
+  const scroller = useRef<RowScrollerHandle>(null);
+  useOnSent(agentId, () => scroller.current?.toEnd());
   return (
     <ChatPanel
+      scroller={scroller}
       messages={room.messages}
       agents={room.agents}
       filterAgentId={agentId}

@@ -1,22 +1,17 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { type ArdixContext, onArdixContext } from '../../chat/ardix/ardix-context';
-import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
+import { useRef } from 'react';
 import { Button } from '../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
-import { useOnView } from '../../lib/on-view';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
-import type { Written } from '../context/handoff';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
 import { AgentComposer } from './agent-composer';
 import { MachineOfflineNotice } from './machine-offline-notice';
 import { STARTER_PROMPTS } from './starter-prompts';
+import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
-
-const quoted = ({ snippet }: ArdixContext) => snippet.replace(/^/gm, '> ');
 
 /** The first thing that went wrong, by how much it concerns what the person is doing. */
 export function firstError(view: RoomView): string {
@@ -26,20 +21,23 @@ export function firstError(view: RoomView): string {
     !splitActive &&
     errorByAgent[selectedAgentId ?? ''] !== agentError &&
     Object.values(errorByAgent).includes(agentError);
-  return (
+  const agentId = selectedAgentId ?? '';
+  const ownError = !splitActive && view.statusByAgent[agentId] === 'error' && errorByAgent[agentId];
+  const error =
     view.agentSendError ||
     view.actionError ||
-    (isElsewhere ? '' : agentError) ||
+    (!isElsewhere && agentError) ||
+    ownError ||
     view.modelError ||
-    view.cursorSessionError
-  );
+    view.cursorSessionError;
+  // The tools write Markdown; this line is plain text.
+  return error.replaceAll('`', '');
 }
 
 /** Everything under the chat of the selected agent; `tall` while that chat is empty. */
 export function ComposerArea({ tall }: { tall: boolean }) {
-  const { selectedAgent, sendFromAgentComposer, openAddAgent, canManage, canPloveSelected } = useRoomContext(
+  const { selectedAgent, openAddAgent, canManage, canPloveSelected } = useRoomContext(
     'selectedAgent',
-    'sendFromAgentComposer',
     'openAddAgent',
     'canManage',
     'canPloveSelected',
@@ -47,19 +45,10 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   const error = useRoomValue(firstError);
   const isKnown = useRoomValue(({ isLive, agents }) => isLive || agents.length > 0);
   const composer = useRef<PloveInputHandle>(null);
-  const [context, setContext] = useState<ArdixContext | null>(null);
-  const isOnView = useOnView();
-  const take = useEffectEvent((context: ArdixContext) => isOnView && setContext(context));
-  useEffect(() => onArdixContext((context) => take(context)), []);
+  const sending = useAgentSend(composer, selectedAgent?.id ?? null);
   useHandoffDraft(composer, selectedAgent?.id);
   useReadyToWrite(composer, selectedAgent?.id);
 
-  const send = (written: Written) => {
-    const text = context ? `${quoted(context)}\n\n${written.text}` : written.text;
-    if (!sendFromAgentComposer(selectedAgent?.id ?? null, { ...written, text })) return false;
-    setContext(null);
-    return true;
-  };
   const { runtime, machineId, machineName } = selectedAgent ?? {};
   return (
     <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
@@ -74,7 +63,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
         <AgentComposer
           ref={composer}
           agent={selectedAgent}
-          onSend={send}
+          {...sending}
           tall={tall}
           placeholder={
             selectedAgent
@@ -83,7 +72,6 @@ export function ComposerArea({ tall }: { tall: boolean }) {
                 ? 'Add an agent to start chatting…'
                 : ''
           }
-          preview={context && <ArdixContextCard context={context} onRemove={() => setContext(null)} />}
           banner={
             isKnown &&
             !selectedAgent && (

@@ -39,7 +39,7 @@ export function ModelPicker({ models, value, onChange, disabled, lockReason, ope
           ref={button}
           id={id}
           type="button"
-          aria-label="Choose model"
+          aria-label={current && `Choose model: ${current.label}`}
           aria-haspopup="menu"
           aria-expanded={open}
           disabled={disabled}

@@ -124,6 +124,10 @@ export function PromptInput({
     if (value === undefined) change('');
     if (!formatting) area.current?.focus();
   };
+  const stop = () => {
+    onStop?.();
+    (formatting ? editor.current : area.current)?.focus();
+  };
 
   useImperativeHandle(ref, () => {
     const held = () => (formatting ? editor.current : area.current);
@@ -161,7 +165,7 @@ export function PromptInput({
         submit();
       }}
       className={cn(
-        'flex flex-col gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 text-base leading-6 shadow-raised transition-colors duration-(--time-hover) focus-within:border-accent',
+        '@container/prompt flex flex-col gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 text-base leading-6 shadow-raised transition-colors duration-(--time-hover) focus-within:border-accent',
         disabled && 'opacity-60',
         className,
       )}
@@ -169,8 +173,14 @@ export function PromptInput({
       {header}
       {formatting && !disabled && <FormattingToolbar editor={editor} />}
       {preview}
-      <div className={cn('flex items-center gap-x-1', expanded && 'flex-wrap gap-y-2')}>
-        <div className={cn('min-w-0 px-1.5', expanded ? 'basis-full' : 'order-1 flex-1')}>
+      {/* In a narrow box the buttons would leave the text no room beside them. */}
+      <div className={cn('flex items-center gap-x-1', expanded ? 'flex-wrap gap-y-2' : '@max-md/prompt:flex-wrap')}>
+        <div
+          className={cn(
+            'min-w-0 px-1.5',
+            expanded ? 'basis-full' : 'order-1 flex-1 @max-md/prompt:order-none @max-md/prompt:basis-full',
+          )}
+        >
           {formatting ? (
             <LazyRichEditor
               {...shared}
@@ -201,7 +211,7 @@ export function PromptInput({
             onOpenChange={opens('actions')}
           />
         )}
-        <div className="order-2 flex min-w-0 items-center gap-1">
+        <div className="order-2 flex min-w-0 items-center gap-1 @max-md/prompt:flex-1">
           {toolbarExtra}
           {leadingAction}
           {models.length > 0 && (
@@ -221,7 +231,11 @@ export function PromptInput({
         </div>
         <div className="order-3 ml-auto flex items-center gap-1">
           {toolbarTrailing}
-          <SendButton state={stopping ? 'stopping' : loading ? 'stop' : 'send'} canSubmit={canSubmit} onStop={onStop} />
+          <SendButton
+            state={stopping ? 'stopping' : loading ? 'stop' : 'send'}
+            canSubmit={canSubmit}
+            onStop={onStop && stop}
+          />
         </div>
       </div>
     </form>

@@ -33,7 +33,7 @@ export function PromptMenu({ open, ...rest }: Props) {
 function OpenMenu({ onClose, anchor, labelledBy, matchComposerWidth = false, children }: Omit<Props, 'open'>) {
   const host = useLayerHost();
   const box = useRef<HTMLDivElement>(null);
-  const [style, setStyle] = useState<CSSProperties>({ position: 'fixed', visibility: 'hidden' });
+  const [style, setStyle] = useState<CSSProperties>();
   const close = useLayer(true, onClose);
 
   const place = useEffectEvent(() => {
@@ -49,10 +49,12 @@ function OpenMenu({ onClose, anchor, labelledBy, matchComposerWidth = false, chi
     window.addEventListener('resize', follow);
     return () => window.removeEventListener('resize', follow);
   }, []);
-  useEffect(() => {
+  const isPlaced = style !== undefined;
+  useLayoutEffect(() => {
+    if (!isPlaced) return;
     const current = box.current?.querySelector<HTMLElement>('[aria-checked=true]:enabled');
-    (current ?? box.current?.querySelector<HTMLElement>('[role^=menuitem]:enabled'))?.focus({ preventScroll: true });
-  }, []);
+    (current ?? box.current?.querySelector<HTMLElement>('[role^=menuitem]:enabled'))?.focus();
+  }, [isPlaced]);
 
   const leave = useEffectEvent((target: EventTarget | null) => {
     const isInside = target instanceof Node && (box.current?.contains(target) || anchor.current?.contains(target));
@@ -71,12 +73,8 @@ function OpenMenu({ onClose, anchor, labelledBy, matchComposerWidth = false, chi
       aria-labelledby={labelledBy}
       tabIndex={-1}
       style={style}
-      className="z-(--z-menu) flex animate-rise flex-col overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop outline-none"
-      onKeyDown={(event) => {
-        // The prompt around it has nothing to do with these keys.
-        event.stopPropagation();
-        moveFocus(event, '[role^=menuitem]', 'y');
-      }}
+      className="fixed z-(--z-menu) flex animate-rise flex-col overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop outline-none"
+      onKeyDown={(event) => moveFocus(event, '[role^=menuitem]', 'y')}
       onBlur={({ relatedTarget }) => relatedTarget && leave(relatedTarget)}
     >
       {children}

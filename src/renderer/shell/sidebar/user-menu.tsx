@@ -69,7 +69,7 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
       trigger={
         <button
           type="button"
-          aria-label="Account menu"
+          aria-label={showDetails ? `Account menu: ${user.name} ${user.email}` : 'Account menu'}
           title={user.email}
           className={cn(
             'flex items-center gap-2.5 transition-colors duration-(--time-hover)',

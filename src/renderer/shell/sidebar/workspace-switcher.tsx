@@ -162,7 +162,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
       </MenuItem>
       <MenuSeparator />
       <Label className="px-2 pt-1.5 pb-1">Workspace</Label>
-      <div role="listbox" aria-label="Workspaces" className="max-h-[min(240px,40vh)] overflow-y-auto">
+      <fieldset aria-label="Workspaces" className="min-w-0 max-h-[min(240px,40vh)] overflow-y-auto">
         {entries.map((entry) => {
           const name = shownName(entry);
           const site = orgWebsite(entry.org);
@@ -172,8 +172,8 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
               key={entry.id}
               ref={selected ? showInList : undefined}
               type="button"
-              role="option"
-              aria-selected={selected}
+              role="menuitemradio"
+              aria-checked={selected}
               onClick={() => {
                 setOpen(false);
                 onSelectScope(entry.id);
@@ -192,7 +192,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
             </button>
           );
         })}
-      </div>
+      </fieldset>
       {error && orgs.length === 0 && <p className="px-2 py-1.5 text-sm text-danger-text">{error}</p>}
       <MenuItem icon={Plus} onSelect={onNewTeam}>
         New team

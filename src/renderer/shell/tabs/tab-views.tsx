@@ -33,12 +33,13 @@ export function useTabNavFor(
   openWindow: TabNav['openWindow'],
 ): TabNav {
   const href = tabHref(tab);
-  const { id, index } = tab;
+  const { id, index, reloadKey } = tab;
   const { length } = tab.history;
   return useMemo(() => {
     const { pathname, search } = splitHref(href);
     return {
       tabId: id,
+      reloadKey,
       href,
       pathname,
       search,
@@ -52,7 +53,7 @@ export function useTabNavFor(
       openTab,
       openWindow,
     };
-  }, [id, href, index, length, dispatch, openTab, openWindow]);
+  }, [id, reloadKey, href, index, length, dispatch, openTab, openWindow]);
 }
 
 interface ActiveTabProps extends TabActions {

@@ -83,7 +83,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
       ? 'Attach exports a PNG into the composer. The board stays in this session.'
       : 'View only — you cannot attach from this role.');
   return createPortal(
-    <FocusScope.Root asChild loop>
+    <FocusScope.Root asChild loop onUnmountAutoFocus={(event) => event.preventDefault()}>
       <div
         role="dialog"
         aria-modal
