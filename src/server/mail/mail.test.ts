@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:net';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { personByEmail } from '../accounts/people';
 import { PASSWORD, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 /** A mail server that keeps what it gets and knows nobody called "gone". */
@@ -80,6 +81,23 @@ test('a confirmed address opens the workspaces of its domain, an unconfirmed one
   expect(await members()).toBe(1);
   expect((await post(path, {}, cookie)).status).toBe(303);
   expect(await members()).toBe(2);
+});
+
+test('on a closed server an address of an allowed domain gets its account only by the mailed link', async () => {
+  server.ctx.config.openSignUp = false;
+  onTestFinished(() => void Object.assign(server.ctx.config, { openSignUp: true }));
+  const email = 'newcomer@company.example';
+  const form = { name: 'Newcomer', password: PASSWORD };
+  expect((await post('/sign-up', { ...form, email })).status).toBe(403);
+  expect((await post('/sign-up/mail', { email: 'stranger@other.example' })).status).toBe(403);
+  expect((await post('/sign-up/mail', { email })).status).toBe(200);
+  const path = await mailTo(email);
+  expect(await (await fetch(server.url + path)).text()).toContain(email);
+  expect(personByEmail(server.ctx.db, email)).toBeUndefined();
+
+  expect((await post(path, { ...form, email: 'boss@company.example' })).status).toBe(303);
+  expect((await post(path, form)).status).toBe(400);
+  expect((await owner.call('GET', `/orgs/${team}/members`)).body.members.at(-1).email).toBe(email);
 });
 
 test('joining by domain: whoever was removed stays out', async () => {

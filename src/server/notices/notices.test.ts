@@ -81,3 +81,11 @@ test('notices of a workspace go with the membership', async () => {
   await one.call('DELETE', `/orgs/${team}`, { confirm: 'Team' });
   expect(await titles(one)).not.toContain('About the team');
 });
+
+test('the inbox holds the newest 500, and counts all that are unread', async () => {
+  const person = await server.person('Flooded');
+  for (let n = 1; n <= 510; n++)
+    notify(server.ctx, [person.id], { kind: 'event', title: `${n}`, body: '', roomName: '' });
+  const { items, unread } = (await person.call('GET', '/notifications')).body;
+  expect([items.length, items[0].title, unread]).toEqual([500, '510', 510]);
+});

@@ -29,6 +29,8 @@ export interface TestPerson {
    * heard only by listeners that `prepare` puts in place.
    */
   socket(query: Record<string, string>, namespace?: string, prepare?: (socket: Socket) => void): Promise<Socket>;
+  /** The same with another token, such as a machine's own. */
+  socketWith(token: string): TestPerson['socket'];
 }
 
 export interface TestServer {
@@ -89,6 +91,10 @@ export async function startTestServer(
         return { status: response.status, body: text ? JSON.parse(text) : null };
       },
       socket: (query, namespace = '', prepare) => open(query, token, namespace, prepare),
+      socketWith:
+        (other) =>
+        (query, namespace = '', prepare) =>
+          open(query, other, namespace, prepare),
     };
   }
 
