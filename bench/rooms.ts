@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Socket } from 'socket.io-client';
-import { createServer } from 'vite';
 import type { ChatMessage } from '../src/common/chat';
 import type { RunPromptPayload } from '../src/common/worker';
 import type * as Keeping from '../src/server/core/transaction';
@@ -9,6 +8,7 @@ import type * as Messages from '../src/server/runs/messages';
 import type * as TestMachines from '../src/server/testing/machine';
 import type * as TestServers from '../src/server/testing/server';
 import type { TestPerson, TestServer } from '../src/server/testing/server';
+import { openServerModules } from './load/server-modules';
 
 const LISTENERS = 50;
 const DELTAS = 100;
@@ -18,20 +18,14 @@ const MAX_TIMES_READING = 2;
 
 /** What people wait for in a room: an agent's words, and the room itself. */
 export async function run(): Promise<{ name: string; value: string; limit?: string; ok?: boolean }[]> {
-  // The server's pages have parts that only the bundler can read.
-  const vite = await createServer({
-    configFile: false,
-    appType: 'custom',
-    server: { middlewareMode: true, ws: false },
-  });
-  const load = async <T>(path: string) => (await vite.ssrLoadModule(`/src/server/${path}.ts`)) as T;
-  const { startTestServer } = await load<typeof TestServers>('test-server');
+  const { load, close } = await openServerModules();
+  const { startTestServer } = await load<typeof TestServers>('testing/server');
   const server = await startTestServer();
   try {
     const owner = await server.person('Owner');
-    const relay = await relayTime(server, owner, await load('machines/test-machine'));
+    const relay = await relayTime(server, owner, await load('testing/machine'));
     const [reading, opening] = await openingTimes(server, owner, {
-      ...(await load<typeof Keeping>('runs/keep')),
+      ...(await load<typeof Keeping>('core/transaction')),
       ...(await load<typeof Messages>('runs/messages')),
     });
     return [
@@ -50,7 +44,7 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     ];
   } finally {
     await server.close();
-    await vite.close();
+    await close();
   }
 }
 

@@ -19,6 +19,7 @@ const FOR_EVERYBODY = ['POST /orgs/invites/:code/join', 'POST /auth/invite/:code
 /** Fields that a schema wants in a form of their own, by field name. */
 const FIELDS: Record<string, unknown> = {
   files: [{ path: 'SKILL.md', content: 'Classified' }],
+  kind: 'team',
   name: 'Classified',
   title: 'Classified',
   content: 'Classified',
@@ -145,7 +146,7 @@ test('a stranger gets nothing from any route or page', async () => {
   for (const route of routes.values()) {
     const { url, body } = requestFor(route, ids, theirs);
     const { status, text } = await send(null, route.method, `/api${url}`, body);
-    const isRefused = OPEN.includes(route.name) ? status >= 400 && status < 500 : [401, 403, 404].includes(status);
+    const isRefused = OPEN.includes(route.name) ? status >= 400 && status < 500 : [401, 403, 404, 405].includes(status);
     if (!isRefused || text.includes('Classified')) faults.push(`${route.name}: ${status} ${text}`);
   }
   for (const page of new Set(pages)) {

@@ -7,12 +7,20 @@ const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = [...'"\\,[{'].map((sign) => sign
 export function hasTooManyValues(text: string, from = 0): boolean {
   if (text.length - from <= MAX_JSON_VALUES) return false;
   let values = 0;
-  let inString = false;
   for (let at = from; at < text.length; at++) {
     const sign = text.charCodeAt(at);
-    if (sign === QUOTE) inString = !inString;
-    else if (inString) at += sign === BACKSLASH ? 1 : 0;
+    if (sign === QUOTE) at = endOfString(text, at);
     else if ((sign === COMMA || sign === LIST || sign === RECORD) && ++values > MAX_JSON_VALUES) return true;
   }
   return false;
+}
+
+/** The first quote after `start` that an even number of backslashes precedes. Files are crossed in one native search. */
+function endOfString(text: string, start: number): number {
+  for (let at = text.indexOf('"', start + 1); at >= 0; at = text.indexOf('"', at + 1)) {
+    let backslashes = 0;
+    while (text.charCodeAt(at - 1 - backslashes) === BACKSLASH) backslashes += 1;
+    if (backslashes % 2 === 0) return at;
+  }
+  return text.length;
 }

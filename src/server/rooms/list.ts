@@ -44,7 +44,7 @@ export function roomList(
     });
 
   const parts = listParts(ctx);
-  const missing = rooms.flatMap(([id]) => (parts.has(id) ? [] : id));
+  const missing = rooms.filter(([id]) => !parts.has(id)).map(([id]) => id);
   for (const item of missing.length > 0 ? listItems(ctx, missing) : []) {
     const json = Buffer.from(JSON.stringify(item).slice(1));
     parts.set(item.id, { json, digest: digestOf(json) });
@@ -53,7 +53,12 @@ export function roomList(
   const listed = rooms.map(([id, canManage]) => ({ canManage, part: parts.get(id)! }));
   const tag = digestOf(listed.map(({ canManage, part }) => canManage + part.digest).join());
   return new TaggedJson(tag, () => {
-    const pieces = listed.flatMap(({ canManage, part }) => [COMMA, OPENINGS[canManage]!, part.json]);
-    return Buffer.concat([OPEN, ...pieces.slice(1), CLOSE]);
+    const pieces = [OPEN];
+    for (const { canManage, part } of listed) {
+      if (pieces.length > 1) pieces.push(COMMA);
+      pieces.push(OPENINGS[canManage]!, part.json);
+    }
+    pieces.push(CLOSE);
+    return Buffer.concat(pieces);
   });
 }

@@ -18,7 +18,8 @@ function sample(shape: Shape, known: Record<string, unknown>): unknown {
       return Array.from({ length: shape.minItems ?? 0 }, () => sample(shape.items as Shape, known));
     default: {
       const fields = Object.entries(shape.properties ?? {}).flatMap(([name, field]) => {
-        if (name in known) return [[name, known[name]]];
+        const choices = (field as Shape).enum;
+        if (name in known && (!choices || choices.includes(known[name] as string))) return [[name, known[name]]];
         return shape.required?.includes(name) ? [[name, sample(field as Shape, known)]] : [];
       });
       return Object.fromEntries(fields);

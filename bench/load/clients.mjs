@@ -1,0 +1,109 @@
+// The other computers of the load bench, each kind in a process of its own: `clients.mjs agents|windows|attacker`.
+import { once } from 'node:events';
+import { request } from 'node:http';
+import { setTimeout as delay } from 'node:timers/promises';
+import { io } from 'socket.io-client';
+import { WebSocket } from 'undici';
+
+const DELTA_MS = 100;
+const SIDEBAR_MS = 10_000;
+const DASHBOARD_MS = 5000;
+const HOST_MS = 30_000;
+const LINE = 'More words. ';
+
+/** Streams a reply in each room and listens to it there; answers each message with the delays since the last. */
+async function agents({ url, runs }) {
+  let delays = [];
+  const connect = (namespace, token, query) =>
+    io(url + namespace, { query, auth: { token }, transports: ['websocket'], forceNew: true });
+  const event = (socket, name) => new Promise((done) => socket.once(name, done));
+  for (const { token, roomId, agentId, ready } of runs) {
+    const worker = connect('/worker', token);
+    worker.emit('worker:ready', ready);
+    await event(worker, 'worker:settings');
+    const window = connect('', token, { roomId });
+    window.emit('plove-message', agentId, 'Write', null);
+    const { runId } = await event(worker, 'worker:run-prompt');
+    /** When each delta left, oldest first; it has arrived with the first text that holds it. */
+    const waiting = [];
+    window.on('chat-delta', (_id, text) => {
+      while (waiting[0]?.length <= text.length) delays.push(performance.now() - waiting.shift().at);
+    });
+    let text = '';
+    setInterval(() => {
+      text += LINE;
+      waiting.push({ length: text.trim().length, at: performance.now() });
+      worker.emit('worker:agent-event', { roomId, agentId, runId, event: { kind: 'assistant_delta', text } });
+    }, DELTA_MS);
+  }
+  process.on('message', () => {
+    process.send(delays);
+    delays = [];
+  });
+}
+
+/** Polls as the app does: each window's sidebar and its host, and in every fifth window the dashboard. */
+function windows({ url, orgId, tokens }) {
+  async function poll(token, query, everyMs) {
+    let etag = '';
+    await delay(Math.random() * everyMs);
+    for (;;) {
+      const headers = { authorization: `Bearer ${token}`, 'if-none-match': etag };
+      request(`${url}/api/rooms?orgId=${orgId}${query}`, { headers }, (response) => {
+        if (response.statusCode >= 400) throw new Error(`The list was refused with ${response.statusCode}.`);
+        etag = response.headers.etag ?? '';
+        response.resume();
+      }).end();
+      await delay(everyMs);
+    }
+  }
+  for (const [index, token] of tokens.entries()) {
+    poll(token, '&archived=0', SIDEBAR_MS);
+    poll(token, '&archived=0', HOST_MS);
+    if (index % 5 === 0) poll(token, '', DASHBOARD_MS);
+  }
+}
+
+/** Names the requests that it knows, and sends the one that a message names. */
+function attacker({ url, token, ready }) {
+  const post = (path, body) => async () => {
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
+    await (await fetch(`${url}/api${path}`, { method: 'POST', headers, body })).text();
+  };
+  const send =
+    (...packets) =>
+    async () => {
+      const socket = new WebSocket(`${url.replace('http', 'ws')}/socket.io/?EIO=4&transport=websocket`);
+      const closed = once(socket, 'close');
+      for (const packet of packets) {
+        await once(socket, 'message');
+        socket.send(packet);
+      }
+      await closed;
+    };
+  const list = (item, count) => `[${`${item},`.repeat(count - 1)}${item}]`;
+  const members = (count) => `{"kind":"personal","keyPolicy":"machine","maxUses":1,"memberIds":${list('1', count)}}`;
+  const activeRuns = Array(500_000).fill({ roomId: 'r', agentId: 'a' });
+  const requests = {
+    'a handshake of 30 MB of brackets': send(`40{"token":${'['.repeat(30 << 20)}`),
+    'a list of 46 MB': post('/rooms', list('{}', 15_000_000)),
+    'a million memberIds': post('/machines/tokens', members(1_000_000)),
+    '199,000 memberIds of the wrong type': post('/machines/tokens', members(199_000)),
+    'a name of 40 MB': post('/rooms', JSON.stringify({ name: 'a '.repeat(20 << 20) })),
+    '500,000 activeRuns': send(
+      `40/worker,${JSON.stringify({ token })}`,
+      `42/worker,${JSON.stringify(['worker:ready', { ...ready, activeRuns }])}`,
+    ),
+  };
+  process.on('message', async ({ name }) => {
+    await requests[name]();
+    process.send('sent');
+  });
+  return Object.keys(requests);
+}
+
+process.once('message', async (order) => {
+  const start = { agents, windows, attacker }[process.argv[2]];
+  process.send((await start(order)) ?? 'started');
+});
+process.on('disconnect', () => process.exit());
