@@ -17,6 +17,8 @@ export interface ToolApprovalRequest {
   path: string;
   status: 'pending' | 'approved' | 'denied' | 'expired';
   decidedByName?: string;
+  /** Who drove the agent when they started the run: they count as its driver, also after letting go. */
+  driverUserId?: string;
 }
 
 export interface SourceRef {

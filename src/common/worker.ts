@@ -71,6 +71,8 @@ export type AgentEvent =
   /** Why the tool is waiting; it holds until the run's next event. */
   | { kind: 'status'; text: string }
   | { kind: 'done'; result: string; usage?: RunUsage }
+  /** The worker's full queue has dropped events of the run here. */
+  | { kind: 'gap' }
   | { kind: 'error'; message: string };
 
 export interface McpServerSpec {
@@ -83,6 +85,16 @@ export interface McpServerSpec {
 export interface RunGate {
   url: string;
   token: string;
+  /** The server's data folder, which is private on a machine that has it. */
+  serverFolder?: string;
+}
+
+/** Of the listed folders that hold a path, the innermost decides. A name may end in `*`. */
+export interface GateFolders {
+  /** What the agent may read unasked; the first is the top of its repository. */
+  own: string[];
+  /** What no call touches without a person, in any mode with approvals. */
+  private: string[];
 }
 
 export interface RunPromptPayload {
@@ -360,7 +372,8 @@ export interface WorkerToServer extends AnswerEvents {
 
 /** Server to worker. */
 export interface ServerToWorker extends RequestEvents {
-  'worker:settings': (payload: { allowedRoots: string[]; maxConcurrent: number }) => void;
+  /** With `confirms` the server acknowledges each event of a run once it is stored, and ignores repeated ones. */
+  'worker:settings': (payload: { allowedRoots: string[]; maxConcurrent: number; confirms?: boolean }) => void;
   'worker:run-prompt': (payload: RunPromptPayload) => void;
   'worker:abort': (payload: { roomId: string; agentId?: string }) => void;
   'worker:revert-files': (payload: {

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { addresses, readHostConfig, userDataFolder } from './host-config';
+import { addresses, readHostConfig } from './host-config';
+import { userDataFolder } from './worker/config-dir';
 
 let folder: string;
 beforeEach(() => {

@@ -1,8 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
+import { userDataFolder } from './worker/config-dir';
 
-export const APP_NAME = 'Nuvra';
 export const APP_ID = 'app.nuvra.desktop';
 export const URL_SCHEME = 'nuvra';
 
@@ -41,16 +40,6 @@ export function addresses(env: NodeJS.ProcessEnv, launched = DEFAULT_SERVER_URL)
     );
   }
   return { serverUrl, webUrl: origin(env.PLOVE_WEB_URL, serverUrl) };
-}
-
-/** The folder that this system gives an application for one person's files. */
-export function userDataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform = process.platform): string {
-  const home = homedir();
-  if (env.NUVRA_USER_DATA) return env.NUVRA_USER_DATA;
-  if (platform === 'darwin') return join(home, 'Library', 'Application Support', APP_NAME);
-  if (platform === 'win32') return join(env.APPDATA || join(home, 'AppData', 'Roaming'), APP_NAME);
-  const configured = env.XDG_CONFIG_HOME;
-  return join(configured && isAbsolute(configured) ? configured : join(home, '.config'), APP_NAME);
 }
 
 /**

@@ -1,8 +1,9 @@
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { APP_NAME } from '../common/app-name';
 import { createShell } from '../platform/chromium/shell';
 import { createUpdateFacility } from '../platform/update';
-import { type Addresses, APP_ID, APP_NAME, addresses, readHostConfig, URL_SCHEME } from './host-config';
+import { type Addresses, APP_ID, addresses, readHostConfig, URL_SCHEME } from './host-config';
 import { start } from './start';
 
 process.on('uncaughtException', (error) => console.error('[main] uncaught', error));

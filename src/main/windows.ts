@@ -1,7 +1,8 @@
+import { APP_NAME } from '../common/app-name';
 import { isAppPath } from '../common/app-path';
 import type { LaunchConfig, PersistedTabs } from '../common/desktop';
 import type { DesktopShell, Rect, ShellWindow, WindowOptions } from '../platform/shell';
-import { APP_NAME, type HostConfig, URL_SCHEME } from './host-config';
+import { type HostConfig, URL_SCHEME } from './host-config';
 import type { UserFiles } from './user-files';
 
 const BOUNDS_FILE = 'window.json';

@@ -1,6 +1,21 @@
-import type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode, RunUsage } from '../../common/worker';
+import type {
+  AgentBackendKind,
+  AgentEvent,
+  GateFolders,
+  McpServerSpec,
+  RunGate,
+  RunMode,
+  RunUsage,
+} from '../../common/worker';
 
 export type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode };
+
+/** A gate with what only this machine knows. */
+export interface LocalGate extends RunGate {
+  folders?: GateFolders;
+  /** Patterns of private files, for a tool that reads some files past its check. */
+  unreadable?: string[];
+}
 
 export interface BackendBuildOptions {
   prompt: string;
@@ -15,7 +30,7 @@ export interface BackendBuildOptions {
   /** Whether the installed OpenCode has its standalone run mode. */
   opencodeStandalone?: boolean;
   /** Where the tool asks before an edit or a command. */
-  gate?: RunGate;
+  gate?: LocalGate;
   /** A private folder of this run (mode 0700), removed after it: for files that hold secrets or settings. */
   runDir: string;
 }

@@ -22,7 +22,20 @@ it('keeps 500 events and loses texts that later ones repeat before anything else
   for (let n = 0; n < 497; n++) enqueue(queue, tool(`call ${n}`));
   expect(queue).toHaveLength(500);
   expect(ids(queue).slice(0, 4)).toEqual(['first thought', 'second thought', 'second thought of another', 'call 0']);
-  enqueue(queue, tool('last'));
-  expect(ids(queue).slice(0, 2)).toEqual(['second thought', 'second thought of another']);
-  expect(ids(queue).at(-1)).toBe('last');
+});
+
+it('puts one gap where a run has lost events, and keeps its conversation and its end', () => {
+  const queue: Outgoing[] = [];
+  const events = [say({ kind: 'session', sessionId: 's' }), tool('1'), tool('2'), say({ kind: 'done', result: '' })];
+  for (let n = 0; n < 600; n++) events.push(say({ kind: 'tool_start', callId: `${n}`, name: 'Read', detail: '' }, 'b'));
+  for (const [seq, { event, payload }] of events.entries())
+    enqueue(queue, { event, payload: { ...payload, seq } } as Outgoing);
+  expect(queue).toHaveLength(500);
+  expect(queue.slice(0, 5).map(({ payload }) => payload)).toMatchObject([
+    { agentId: 'a', seq: 0, event: { kind: 'session' } },
+    { agentId: 'a', seq: 2, event: { kind: 'gap' } },
+    { agentId: 'a', seq: 3, event: { kind: 'done' } },
+    { agentId: 'b', seq: 107, event: { kind: 'gap' } },
+    { agentId: 'b', seq: 108, event: { kind: 'tool_start' } },
+  ]);
 });

@@ -1,14 +1,45 @@
-import type { WorkerToServer } from '../../common/worker';
+import type { AgentEvent, WorkerToServer } from '../../common/worker';
 
 const MAX_QUEUE = 500;
 
 type EventName = keyof WorkerToServer;
 export type Outgoing = { [K in EventName]: { event: K; payload: Parameters<WorkerToServer[K]>[0] } }[EventName];
 
-/** Adds an event that waits for the connection. A full queue loses texts that later ones repeat, then its oldest. */
+/**
+ * Adds an event that waits for the connection. A full queue loses texts that later ones repeat, then its oldest; a run
+ * that loses events gets one `gap` in their place.
+ */
 export function enqueue(queue: Outgoing[], item: Outgoing): void {
   queue.push(item);
-  if (queue.length > MAX_QUEUE) queue.splice(Math.max(0, queue.findIndex(isOutdated)), 1);
+  while (queue.length > MAX_QUEUE) {
+    const outdated = queue.findIndex(isOutdated);
+    if (outdated >= 0) queue.splice(outdated, 1);
+    else dropOldest(queue);
+  }
+}
+
+/** Without these a run would lose its conversation, or its end. */
+const KEPT = new Set<AgentEvent['kind']>(['session', 'gap', 'done', 'error']);
+
+function dropOldest(queue: Outgoing[]): void {
+  const index = queue.findIndex((item) => item.event !== 'worker:agent-event' || !KEPT.has(item.payload.event.kind));
+  const dropped = queue[index];
+  if (dropped?.event !== 'worker:agent-event') {
+    queue.splice(Math.max(0, index), 1);
+    return;
+  }
+  const { roomId, agentId, runId } = dropped.payload;
+  const earlierGap = queue.findIndex(
+    ({ event, payload }) =>
+      event === 'worker:agent-event' &&
+      payload.event.kind === 'gap' &&
+      payload.roomId === roomId &&
+      payload.agentId === agentId &&
+      payload.runId === runId,
+  );
+  // It takes the number of the last dropped event: a server that has stored that one has missed nothing.
+  queue[index] = { event: dropped.event, payload: { ...dropped.payload, event: { kind: 'gap' } } };
+  if (earlierGap >= 0) queue.splice(earlierGap, 1);
 }
 
 function isOutdated(item: Outgoing, index: number, queue: Outgoing[]): boolean {

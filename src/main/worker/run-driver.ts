@@ -1,8 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rm } from 'node:fs/promises';
 import type {
   AgentBackend,
   AgentBackendKind,
@@ -17,8 +15,11 @@ import { mountCursorProjectMcp } from './backends/cursor-mcp';
 import { getBackend } from './backends/index';
 import { placeOpencodeProvider } from './backends/opencode-config';
 import { opencodeSessionInDirectory, opencodeSupportsStandalone } from './backends/opencode-sessions';
+import { type ExtraFolders, withFolders } from './gate-folders';
 import { createJsonLines } from './json-lines';
 import { agentRunEnv, killCli, spawnUserCli, whenEnded } from './process';
+import { endWithThisProcess } from './process-watcher';
+import { createRunFolder } from './run-folders';
 import { assertFolder } from './workspace/git';
 
 /** How long a tool must say nothing before the end that its backend held back counts. */
@@ -39,6 +40,7 @@ export interface AgentRunOptions {
   mcpServers?: Record<string, McpServerSpec>;
   runEnv?: Record<string, string>;
   gate?: RunGate;
+  gateFolders?: ExtraFolders;
 }
 
 export interface AgentRunHandle {
@@ -85,7 +87,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
   }
 
   async function attempt(options: AgentRunOptions): Promise<void> {
-    const runDir = await mkdtemp(join(tmpdir(), 'nuvra-run-'));
+    const runDir = await createRunFolder();
     openRuns.set(runDir, abort);
     let restore = async () => {};
     try {
@@ -93,6 +95,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       restore = mount?.restore ?? restore;
       if (aborted) throw new Error('The run was stopped before it began');
       child = spawnUserCli(backend.command, args, { cwd: options.repoPath, env });
+      endWithThisProcess(child);
       const events = withContextSize(backend, env, options.onEvent);
       await follow(child, backend, events.emit).finally(events.drained);
     } finally {
@@ -121,7 +124,7 @@ async function prepare(options: AgentRunOptions, runDir: string) {
     cwd,
     mcpServers,
     env: runEnv,
-    gate,
+    gate: gate && (await withFolders(gate, cwd, env, options.gateFolders)),
     runDir,
   };
   if (backend.kind === 'opencode') {

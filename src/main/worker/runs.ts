@@ -6,8 +6,10 @@ import { watchAddedFiles } from './added-files';
 import { ATTACHMENT_DIR, writeWorkerAttachments } from './attachments';
 import { isEditTool } from './events/edit-diffs';
 import { isObject } from './events/json';
+import type { ExtraFolders } from './gate-folders';
 import type { Outgoing } from './outgoing-queue';
 import { posixShellQuote } from './process';
+import { secretsOfEnv } from './redact';
 import { getFileDiff } from './reverts';
 import { runAgentWithHandle } from './run-driver';
 import type { WorkRoots } from './work-roots';
@@ -45,7 +47,7 @@ const runPrompt = z.object({
     )
     .default({}),
   env: z.record(z.string(), z.string()).default({}),
-  gate: z.object({ url: z.string(), token: z.string() }).optional(),
+  gate: z.object({ url: z.string(), token: z.string(), serverFolder: z.string().optional() }).optional(),
 });
 
 /** Many senders write null for a field that they leave out. */
@@ -66,6 +68,8 @@ interface RunState extends Speaker {
   editedPaths: Map<string, string>;
   /** The file that a running call named at its start. */
   pendingCallPaths: Map<string, string>;
+  /** What lets the run's tools into the server; worthless once it has ended. */
+  tokens: string[];
   emittedTerminal: boolean;
   aborted: boolean;
   /** Settles when the tool is gone. */
@@ -86,12 +90,15 @@ export function createRuns(options: {
   /** Takes the place of every run's repository folder. */
   repoPathOverride?: string;
   limit: number;
+  gateFolders?: ExtraFolders;
   send(item: Outgoing): void;
   onChange(): void;
 }) {
   const { roots, log, repoPathOverride, send, onChange } = options;
   let { limit } = options;
   const activeRuns = new Map<string, RunState>();
+  /** The keys that runs were given. They stay valid, and may stand in a file that somebody opens later. */
+  const keys = new Set<string>();
   const revertRootByRunKey = new Map<string, string>();
   const lastSessionByAgent = new Map<string, { sessionId: string; backend: string; cwd: string }>();
 
@@ -142,12 +149,14 @@ export function createRuns(options: {
       ...seat,
       editedPaths: new Map(),
       pendingCallPaths: new Map(),
+      tokens: tokensOf(request),
       emittedTerminal: false,
       aborted: false,
       toolEnded: Promise.resolve(),
       earlier,
       abort: () => {},
     };
+    for (const secret of secretsOfEnv(request.env)) keys.add(secret);
     activeRuns.set(key, run);
     revertRootByRunKey.set(key, repoPath);
     onChange();
@@ -190,6 +199,7 @@ export function createRuns(options: {
       mcpServers: request.mcpServers,
       runEnv: request.env,
       gate: request.gate,
+      gateFolders: options.gateFolders,
       onEvent: (event) => {
         if (event.kind === 'session' && event.sessionId && !run.aborted) {
           lastSessionByAgent.set(key, { sessionId: event.sessionId, backend, cwd });
@@ -332,6 +342,8 @@ export function createRuns(options: {
 
     list: (): ActiveRun[] => [...activeRuns.values()].map(({ roomId, agentId, runId }) => ({ roomId, agentId, runId })),
 
+    secrets: (): string[] => [...new Set([...keys, ...[...activeRuns.values()].flatMap(({ tokens }) => tokens)])],
+
     get limit() {
       return limit;
     },
@@ -342,6 +354,12 @@ export function createRuns(options: {
     /** The repository folder of the seat's latest run. */
     revertRoot: (roomId: string, agentId?: string) => revertRootByRunKey.get(makeRunKey(roomId, agentId)),
   };
+}
+
+function tokensOf({ gate, mcpServers }: RunRequest): string[] {
+  const headers = Object.values(mcpServers).flatMap((server) => Object.entries(server.headers));
+  const credentials = headers.filter(([name]) => /authorization|key|token|secret/i.test(name));
+  return [...credentials.map(([, value]) => value.replace(/^Bearer /i, '')), ...(gate ? [gate.token] : [])];
 }
 
 /** What fits into a line of the log: a tool's result can be as long as a file. */

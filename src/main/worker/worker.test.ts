@@ -285,6 +285,32 @@ describe('a run', () => {
     ]);
   });
 
+  it('says again what a server that confirms has not confirmed, its very first event too', async () => {
+    home.program('claude', result('Hello'));
+    await connect();
+    machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4, confirms: true });
+    run();
+    await untilDone();
+    heard.length = 0;
+    machine.conn.close();
+    await untilDone();
+  });
+
+  it('keeps its keys out of what it says, also while one is still being written', async () => {
+    const key = 'key-0123456789abcdef';
+    const delta = (text: string) => line({ type: 'content_block_delta', delta: { type: 'text_delta', text } });
+    home.program(
+      'claude',
+      `${delta('It is key-01234567')}; ${delta('89abcdef.')}; echo $A_KEY > a.txt; ${result(key)}`,
+    );
+    await connect();
+    run({ env: { A_KEY: key } });
+    await untilDone();
+    await ask('worker:workspace-file', { repoPath: folder, path: 'a.txt' });
+    expect(JSON.stringify(heard)).toContain('It is [redacted].');
+    expect(JSON.stringify(heard)).not.toContain('key-01');
+  });
+
   it.each([
     ['the connection breaks', () => machine.conn.close()],
     ['the server leaves', () => machine.disconnect(true)],

@@ -15,9 +15,12 @@ import {
 } from '../../common/worker';
 import { detectAgentTools } from './agent-tools';
 import { restoreProjectFiles } from './backends/project-file';
+import type { ExtraFolders } from './gate-folders';
 import { collectMachineStats } from './machine-stats';
 import { enqueue, type Outgoing } from './outgoing-queue';
+import { redact, redactText } from './redact';
 import { createRequests } from './requests';
+import { removeOrphanedRunFolders } from './run-folders';
 import { createRuns } from './runs';
 import { keepUpdated } from './self-update';
 import { MachineTerminalManager } from './terminals/terminals';
@@ -51,6 +54,8 @@ export interface WorkerOptions {
   repoPathOverride?: string;
   /** Folders to which this machine limits itself. */
   workRoots?: string[];
+  /** Further folders for the gate of its runs. */
+  gateFolders?: ExtraFolders;
   autoUpdate?: boolean;
   /** The package under which this program is published; it does not update itself without one. */
   updatePackage?: string;
@@ -99,6 +104,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     log,
     repoPathOverride,
     limit: Number(process.env.PLOVE_MAX_CONCURRENT_AGENTS) || 4,
+    gateFolders: options.gateFolders,
     send: emitOrQueue,
     onChange: reportStatus,
   });
@@ -108,6 +114,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     projectFilesRestored = true;
     void restoreProjectFiles();
   }
+  void removeOrphanedRunFolders();
 
   log.info(`Connecting to ${serverUrl}`);
   log.detail(`Worker ID: ${workerId}`);
@@ -123,8 +130,11 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     forceNew: true,
   });
 
+  const secrets = () => [token, ...runs.secrets()];
+
   const terminals = new MachineTerminalManager(roots, {
-    emitOutput: (sessionId, data) => socket.connected && socket.emit('worker:terminal-output', { sessionId, data }),
+    emitOutput: (sessionId, data) =>
+      socket.connected && socket.emit('worker:terminal-output', { sessionId, data: redactText(data, secrets()) }),
     emitStatus: (sessionId, state, message, exitCode) =>
       socket.connected && socket.emit('worker:terminal-status', { sessionId, state, message, exitCode }),
   });
@@ -171,7 +181,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     reportStatus();
   }
 
-  function emitOrQueue(item: Outgoing): void {
+  function emitOrQueue(given: Outgoing): void {
+    const item = redact(given, secrets());
     if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;
     if (socket.connected) emit(item);
     else enqueue(queue, item);
@@ -260,7 +271,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     }
   });
 
-  socket.on('worker:settings', ({ allowedRoots, maxConcurrent }) => {
+  socket.on('worker:settings', ({ allowedRoots, maxConcurrent, confirms }) => {
+    isConfirming ||= confirms === true;
     roots.setServerRoots(Array.isArray(allowedRoots) ? allowedRoots.filter((root) => typeof root === 'string') : []);
     if (typeof maxConcurrent === 'number' && maxConcurrent > 0) {
       runs.limit = Math.min(MAX_RUNS, Math.max(1, Math.floor(maxConcurrent)));

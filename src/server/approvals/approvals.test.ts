@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { RoomMember } from '../../common/rooms';
 import type { RunPromptPayload } from '../../common/worker';
 import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
@@ -32,18 +33,28 @@ beforeEach(async () => {
   [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
 });
 
-async function start(): Promise<RunPromptPayload> {
+async function start(from = host): Promise<RunPromptPayload> {
   const prompt = machine.nextPrompt();
-  host.socket.emit('plove-message', agentId, 'Work', null);
+  from.socket.emit('plove-message', agentId, 'Work', null);
   return prompt;
 }
+
+const PLACE = {
+  cwd: '/work/project',
+  home: '/home/a',
+  paths: [],
+  folders: {
+    own: ['/work/project', '/data/agents/1'],
+    private: ['/home/a/.config/plove', '/tmp/nuvra-run-*', '/data'],
+  },
+};
 
 /** Asks as the check of an agent tool does. */
 async function ask({ gate }: RunPromptPayload, tool: string, input: object, signal?: AbortSignal) {
   const answer = await fetch(gate!.url, {
     method: 'POST',
     headers: { Authorization: `Bearer ${gate!.token}`, 'Content-Type': 'application/json' },
-    body: JSON.stringify({ tool, input }),
+    body: JSON.stringify({ tool, input, machine: PLACE }),
     signal,
   });
   return { status: answer.status, ...((await answer.json()) as { allow?: boolean; reason?: string }) };
@@ -129,6 +140,96 @@ test('"dangerous" asks only about what can hurt, and "off" sends no check along'
   expect(await ask(run, 'Bash', { command: 'rm a' })).toMatchObject({ allow: true });
   await owner.call('POST', `/rooms/${roomId}/abort`);
   expect((await start()).gate).toBeUndefined();
+});
+
+test('private folders and the API wait even after "always allow"; what only looks like them doesn’t', async () => {
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'dangerous' });
+  const run = await start();
+  const first = ask(run, 'Bash', { command: 'rm a' });
+  host.socket.emit('tool-approval-decision', (await pending()).id, true, { alwaysAllow: true });
+  await first;
+  host.socket.on('tool-approval-requested', ({ id }) => host.socket.emit('tool-approval-decision', id, false, null));
+  const { port } = new URL(server.url);
+  const rows: [string, object, boolean][] = [
+    ['Read', { file_path: '/etc/hosts' }, true],
+    ['Read', { file_path: '/data/agents/1/a' }, true],
+    ['Read', { file_path: '/data/agents/2/a' }, false],
+    ['Grep', { pattern: 'token', path: '~/.config/plove' }, false],
+    ['Write', { file_path: '/tmp/nuvra-run-1-a/gate.json' }, false],
+    ['Write', { file_path: 'a.md', content: `/data/secret.key ${server.url}/api/rooms` }, true],
+    ['apply_patch', { command: '*** Begin Patch\n*** Add File: ../../data/a\n*** End Patch' }, false],
+    ...Object.entries({
+      'cat "$HOME"/.config/pl*/a': false,
+      'cd /tmp && cd nuvra-run-1 && ls': false,
+      'wc < ../../data/secret.key': false,
+      'tar --file=/data/a -c .': false,
+      'cat /data/a; echo "unclosed': false,
+      [`A=http://[::1]:${port}; curl $A/api/rooms`]: false,
+      [`curl localhost:${port}/api/rooms`]: false,
+      [`node -e "fetch('${server.url}/api/rooms')"`]: false,
+      [`curl localhost:1/api/rooms ${server.url}/room/1`]: true,
+      'ls /tmp/*.log /database ~/* /data/agents/1': true,
+      "cat > a.md <<'EOF'\n/data/secret.key\nEOF": true,
+    }).map(([command, allow]): [string, object, boolean] => ['Bash', { command }, allow]),
+  ];
+  const judged = [];
+  for (const [tool, input] of rows) judged.push([tool, input, (await ask(run, tool, input)).allow]);
+  expect(judged).toEqual(rows);
+});
+
+test('a command is shown whole, or refused', async () => {
+  const run = await start();
+  const command = `ls${' '.repeat(150_000)}; touch owned`;
+  ask(run, 'Bash', { command }).catch(() => {});
+  expect((await pending()).detail).toBe(command);
+  const refusal = { allow: false, reason: expect.stringContaining('too long to show') };
+  expect(await ask(run, 'Bash', { command: command.repeat(2) })).toMatchObject(refusal);
+});
+
+test('an editor who drove when they started the run can’t approve its calls by letting go', async () => {
+  const drives = () =>
+    member
+      .last<RoomMember[]>('members-updated')
+      ?.some(({ userId, drivingAgentIds }) => userId === editor.id && drivingAgentIds?.length);
+  member.socket.emit('request-drive', agentId);
+  await vi.waitUntil(drives);
+  const run = await start(member);
+  member.socket.emit('release-drive', agentId);
+  await vi.waitUntil(() => !drives());
+  const answer = ask(run, 'Bash', { command: 'ls' });
+  const { id, driverUserId } = await pending();
+  expect(driverUserId).toBe(editor.id);
+  expect((await editor.call('GET', '/notifications')).body.items).not.toContainEqual(
+    expect.objectContaining({ roomId }),
+  );
+  member.socket.emit('tool-approval-decision', id, true, null);
+  await vi.waitFor(() => expect(member.errors).toEqual(['You can’t decide about this request.']));
+  host.socket.emit('tool-approval-decision', id, true, null);
+  expect(await answer).toMatchObject({ allow: true });
+
+  // Who sends without driving can work alone.
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  const alone = ask(await start(member), 'Bash', { command: 'ls' });
+  member.socket.emit('tool-approval-decision', (await pending()).id, true, null);
+  expect(await alone).toMatchObject({ allow: true });
+});
+
+test('the chat says who changed the mode, and which run it comes too late for', async () => {
+  const change = (approvalMode: string) => owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode });
+  await start();
+  for (const mode of ['off', 'off', 'all', 'off']) await change(mode);
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  await start();
+  await change('dangerous');
+  await vi.waitFor(() =>
+    expect(member.chat().filter((line) => line.includes('approvals'))).toEqual([
+      '* Owner set approvals to “No approvals”.',
+      '* Owner set approvals to “All edits & shell”.',
+      '* Owner set approvals to “No approvals”.',
+      '* Owner set approvals to “Dangerous actions”.',
+      '* Bolt began this run without approvals. They apply from its next run.',
+    ]),
+  );
 });
 
 test('a request ends with its run, with the tool that asked, and with the server', async () => {

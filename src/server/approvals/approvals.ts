@@ -14,6 +14,7 @@ import { notifyFrom } from '../rooms/room-notice';
 import { seatOf } from '../rooms/seat';
 import { addMessage, changeMessage, roomChannel, toChannel } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
+import { runDriver } from './run-approvals';
 
 interface ApprovalRow {
   id: string;
@@ -26,6 +27,7 @@ interface ApprovalRow {
   path: string;
   status: ToolApprovalRequest['status'];
   decided_by_name: string | null;
+  driver_id: string | null;
 }
 
 type Outcome = Exclude<ToolApprovalRequest['status'], 'pending'>;
@@ -47,6 +49,7 @@ const requestRecord = (row: ApprovalRow): ToolApprovalRequest => ({
   path: row.path,
   status: row.status,
   ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
+  ...(row.driver_id && { driverUserId: row.driver_id }),
 });
 
 export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequest[] =>
@@ -80,8 +83,9 @@ export function askRoom(
   // The run may have ended while its call was looked at, or its tool have given up.
   if (signal.aborted || (asker.id && runById(db, asker.id)?.ended_at !== null)) return Promise.resolve('expired');
   const id = newId('apr_');
+  const driverUserId = asker.id ? runDriver(db, asker.id) : undefined;
   transaction(ctx, () => {
-    const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending' };
+    const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending', driverUserId };
     const message = addMessage(
       ctx,
       {
@@ -95,8 +99,9 @@ export function askRoom(
       { runId: asker.id },
     );
     db.prepare(
-      `INSERT INTO approvals (id, room_id, agent_id, run_id, message_id, tool_name, detail, path, status, created_at)
-       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now)`,
+      `INSERT INTO approvals (id, room_id, agent_id, run_id, message_id, tool_name, detail, path, status, created_at,
+         driver_id)
+       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now, @driver)`,
     ).run({
       ...call,
       id,
@@ -104,6 +109,7 @@ export function askRoom(
       agent: asker.agent_id,
       run: asker.id ?? '',
       message: message.id,
+      driver: driverUserId ?? null,
       now: Date.now(),
     });
     afterCommit(ctx, () => {
@@ -120,12 +126,12 @@ export function askRoom(
 function tellDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequest): void {
   const room = roomById(ctx.db, asker.room_id)!;
   const name = asker.personName ?? seatOf(ctx.db, asker.room_id, asker.agent_id).label;
-  const deciders = membersOfRoom(ctx, asker.room_id).filter(({ role, drivingAgentIds }) =>
+  const deciders = membersOfRoom(ctx, asker.room_id).filter(({ userId, role, drivingAgentIds }) =>
     mayInRoom('decide', {
       role,
       canManage: false,
       controlMode: room.control_mode,
-      drivesAgent: drivingAgentIds?.includes(asker.agent_id) ?? false,
+      drivesAgent: userId === call.driverUserId || (drivingAgentIds?.includes(asker.agent_id) ?? false),
     }),
   );
   notifyFrom(
@@ -180,7 +186,7 @@ export function decideApproval(
     .prepare<string[], ApprovalRow>('SELECT * FROM approvals WHERE id = ? AND room_id = ?')
     .get(decision.id, roomId);
   if (!row) throw notFound('That request doesn’t exist any more.');
-  requireRoomRole(db, person, roomId, 'decide', row.agent_id);
+  requireRoomRole(db, person, roomId, 'decide', row.agent_id, row.driver_id === person.id);
   transaction(ctx, () => {
     if (!settle(ctx, row.id, decision.approved ? 'approved' : 'denied', person.name)) {
       throw conflict(

@@ -1,94 +1,105 @@
+import { createContext, Script } from 'node:vm';
+import { PATH_KEYS } from '../../common/gated-tools';
 import { asRecord, asText, type JsonRecord } from '../../main/worker/events/json';
+import { posixShellQuote } from '../../main/worker/process';
+import { filesOf } from './commands/files';
+import { type Branches, isDangerousGit } from './commands/git';
+import { DELETES_FILES, DELETES_RECORDS, isDestructiveSql, RUNS_QUERIES, WRITES_FILES } from './commands/inline-code';
+import { RUNTIME } from './commands/options';
+import { readPatch } from './commands/patch';
+import { isSecret, isSensitive, type Place } from './commands/paths';
+import { isDangerousProgram } from './commands/programs';
+import { type SimpleCommand, splitCommand } from './commands/split';
 
 /** What a call of an agent tool wants to do, whichever way its tool puts it. */
 export interface LocalCall {
   /** The shell command, if it is one. */
   command: string;
-  /** The files that it writes. */
+  /** Its simple commands; null when it can't be parsed. */
+  commands: SimpleCommand[] | null;
+  /** The patch, if it is one. */
+  patch: string;
+  /** The files that a file tool names. */
   paths: string[];
-  deletesFiles?: boolean;
+  deletesFiles: boolean;
+  place: Place;
 }
 
-const PATH_KEYS = ['file_path', 'filePath', 'path', 'target_file', 'notebook_path', 'notebookPath'];
-const PATCH_KEYS = ['input', 'patch', 'patchText', 'command'];
+const PATCH_KEYS = ['input', 'patch', 'patchText'];
+const UNKNOWN_PLACE: Place = { cwd: '/', home: '/home', repository: '' };
 
-export function readCall(input: unknown): LocalCall {
+const TIME_LIMIT_MS = 250;
+const limited = { script: new Script('work()'), context: createContext({}) };
+
+/** The parser takes seconds for some broken texts, and only `vm` can interrupt it. Null when `work` throws or is too slow. */
+export function withinTimeLimit<T>(work: () => T): T | null {
+  limited.context.work = work;
+  try {
+    return limited.script.runInContext(limited.context, { timeout: TIME_LIMIT_MS });
+  } catch {
+    return null;
+  } finally {
+    limited.context.work = null;
+  }
+}
+
+export function readCall(input: unknown, tool = '', place = UNKNOWN_PLACE): LocalCall {
   const fields: JsonRecord = asRecord(input) ?? {};
   const given = fields.command ?? fields.cmd;
-  const command = Array.isArray(given) ? given.map(asText).join(' ') : asText(given);
+  const text = Array.isArray(given) ? given.map((word) => quoteWhereNeeded(asText(word))).join(' ') : asText(given);
+  // Codex hands its patches over as `command`.
+  const isPatch = /patch/i.test(tool) || (!tool && text.startsWith('*** Begin Patch'));
+  const command = isPatch ? '' : text;
+  const patch = (isPatch && text) || (PATCH_KEYS.map((key) => asText(fields[key])).find(Boolean) ?? '');
+  const patched = readPatch(patch);
   const named = PATH_KEYS.map((key) => asText(fields[key])).filter(Boolean);
-  const patch = PATCH_KEYS.map((key) => asText(fields[key])).join('\n');
-  const patched = [...patch.matchAll(/^\*\*\* (?:Add|Update|Delete|Move to)(?: File)?: (.+)$/gm)];
   return {
     command,
-    paths: [...new Set([...named, ...patched.map(([, path]) => path!.trim())])],
-    deletesFiles: /^\*\*\* Delete File:/m.test(patch),
+    commands: command ? withinTimeLimit(() => splitCommand(command, place)) : [],
+    patch,
+    paths: [...new Set([...named, ...patched.paths])],
+    deletesFiles: patched.deletesFiles || /^delete/i.test(tool),
+    place,
   };
 }
 
-const START = String.raw`(?:^|[\s;&|(\x60"'/])`;
-const word = (words: string) => new RegExp(`${START}(?:${words})(?=$|[\\s;&|)"'\\x60])`, 'i');
+const quoteWhereNeeded = (word: string) => (/^[\w./:@-]+$/.test(word) ? word : posixShellQuote(word));
 
-const COMMANDS: RegExp[] = [
-  // Deletes
-  word('rm|rmdir|unlink|shred|truncate|dropdb|mkfs\\S*|del|remove-item'),
-  /\s-delete\b|\bgit\s+(-\S+\s+|-C\s+\S+\s+)*(clean|filter-branch|filter-repo)\b/i,
-  /\bgit\b.*\b(reset\s+.*--hard|branch\s+.*(-D|--delete)|checkout\s+(.*\s)?--?\s|restore\b|stash\s+(drop|clear)|tag\s+-d)/i,
-  /\b(drop|truncate)\s+(table|database|schema|view|index|column)\b|\bdelete\s+from\b/i,
-  /\b(kubectl|helm|aws|gcloud|az|gh|heroku|fly|docker|podman|terraform|pulumi)\b.*\b(delete|destroy|rm|remove|uninstall|prune|down)\b/i,
-  // Migrations
-  /\bmigrat(e|ion|ions|or)\b|\b(alembic|flyway|liquibase|goose)\b|\bdb[:\s](push|migrate|rollback|reset|drop)\b/i,
-  // CI and secrets
-  /\b(gh|glab)\s+(secret|variable|workflow|auth)\b|\bvault\s+(kv|write|delete)\b|\bsecrets?\s+(set|create|put|delete|remove)\b/i,
-  /\b(npm|pnpm|yarn|cargo|gem|twine)\s+(publish|push|upload|unpublish)\b/i,
-];
-
-/** Branches that others build on. */
-const MAIN_BRANCH = /^(main|master|trunk|production|prod|release)$/i;
-
-/** Where a push without a branch may go: to the current one, or to one that the command itself switches to. */
-function branchesHere(command: string, currentBranch: string | null): string[] {
-  const switches = command.matchAll(/\bgit\s+(?:-\S+\s+|-C\s+\S+\s+)*(?:checkout|switch)\b([^;&|\n]*)/g);
-  const named = [...switches].flatMap(([, rest = '']) => rest.split(/[\s'"`)]+/).filter(Boolean));
-  // Who doesn't know the branch can't rule main out; "-" is the one before.
-  return [currentBranch ?? 'main', ...named.map((name) => (name === '-' ? 'main' : name))];
+/** A script of Python, Node and their like, by the calls that it makes. */
+function isDangerousCode(code: string, literals: string[], place: Place): boolean {
+  if (code.trim() === RUNTIME || DELETES_FILES.test(code) || DELETES_RECORDS.test(code)) return true;
+  if (RUNS_QUERIES.test(code) && literals.some(isDestructiveSql)) return true;
+  const paths = literals.filter((literal) => /[./]/.test(literal) && !/\s/.test(literal));
+  return WRITES_FILES.test(code) && paths.some((path) => isSensitive(path, place));
 }
 
-function pushesToMain(command: string, currentBranch: string | null): boolean {
-  const here = branchesHere(command, currentBranch);
-  for (const [, rest = ''] of command.matchAll(/\bgit\s+(?:-\S+\s+|-C\s+\S+\s+)*push\b([^;&|\n]*)/g)) {
-    const words = rest.split(/[\s'"`)]+/).filter(Boolean);
-    if (words.some((flag) => /^(-f|-d|--force\S*|--delete|--all|--mirror|--prune)$/.test(flag))) return true;
-    const [, ...refs] = words.filter((each) => !each.startsWith('-'));
-    const names = (refs.length > 0 ? refs : ['HEAD']).map((ref) =>
-      ref
-        .replace(/^\+/, '')
-        .split(':')
-        .at(-1)!
-        .replace(/^refs\/heads\//, ''),
-    );
-    if (names.flatMap((name) => (name === 'HEAD' ? here : name)).some((name) => MAIN_BRANCH.test(name))) return true;
-    if (refs.some((ref) => ref.startsWith('+') || ref.startsWith(':'))) return true;
-  }
-  return /\bgh\s+pr\s+merge\b/.test(command);
+/** `> file` after nothing that prints. */
+const emptiesFile = ({ program, args, writes }: SimpleCommand) =>
+  writes.some((path) => !path.startsWith('/dev/')) &&
+  (program === '' || program === ':' || program === 'true' || (program === 'cat' && args[0] === '/dev/null'));
+
+function isDangerousCommand(command: SimpleCommand, outer: Place, branches: Branches): boolean {
+  const { program, args, code, cwd } = command;
+  const place = { ...outer, cwd };
+  if (code !== undefined) return isDangerousCode(code, args, place);
+  // Which program that is, only the shell will know.
+  if (program.includes(RUNTIME) || /^\{.*,|^[^*]*\?/.test(program) || emptiesFile(command)) return true;
+  const { reads, writes, deletesFiles } = filesOf(command, place);
+  if (deletesFiles || writes.some((path) => isSensitive(path, place))) return true;
+  if (reads.some((path) => isSecret(path, place))) return true;
+  if (program === 'git') return isDangerousGit(args, place, branches);
+  return program !== '' && isDangerousProgram(command);
 }
 
-const FILES: RegExp[] = [
-  /(^|\/)(\.github\/(workflows|actions)|\.circleci|\.buildkite|\.woodpecker)\//i,
-  /(^|\/)(\.gitlab-ci\.yml|\.travis\.yml|jenkinsfile|azure-pipelines\.yml|bitbucket-pipelines\.yml|codeowners)$/i,
-  /(^|\/)(\.env(\.(?!example|sample|template)\S*)?|\.npmrc|\.netrc|\.pgpass|id_(rsa|ed25519|ecdsa)|\S*\.(pem|key|p12|pfx|keystore))$/i,
-  /(^|\/)(secrets?|credentials?)(\.\w+)?($|\/)/i,
-  /(^|\/)(migrations?|migrate)\/|\.(migration|up|down)\.(sql|ts|js)$/i,
-];
-const isSensitive = (path: string) => FILES.some((pattern) => pattern.test(path.replaceAll('\\', '/')));
-
-/** Migrations, deletes, pushes to main, changes of CI and secrets. A command is judged by its words: better once too often. */
-export function isDangerous({ command, paths, deletesFiles }: LocalCall, currentBranch: string | null): boolean {
-  if (deletesFiles || paths.some(isSensitive)) return true;
-  if (!command) return false;
-  return (
-    COMMANDS.some((pattern) => pattern.test(command)) ||
-    pushesToMain(command, currentBranch) ||
-    command.split(/[\s;&|()<>"'`=]+/).some(isSensitive)
-  );
+/** Migrations, deletes, pushes to main, changes of CI and secrets; and whatever can't be read. A null branch may be main. */
+export function isDangerous(
+  { commands, paths, deletesFiles, place }: LocalCall,
+  currentBranch: string | null,
+): boolean {
+  if (deletesFiles || !commands) return true;
+  const branches: Branches = new Set([currentBranch]);
+  const judge = () =>
+    paths.some((path) => isSensitive(path, place)) ||
+    commands.some((each) => isDangerousCommand(each, place, branches));
+  return withinTimeLimit(judge) ?? true;
 }

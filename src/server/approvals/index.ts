@@ -1,6 +1,7 @@
 import type { Feature } from '../core/app';
 import { expireApprovals } from './approvals';
 import { approvalRoutes } from './routes';
+import { noteUngatedRuns } from './run-approvals';
 import { approvalMigrations } from './schema';
 
 export const approvals: Feature = {
@@ -9,6 +10,7 @@ export const approvals: Feature = {
   register(api, ctx) {
     // Their calls were refused when this server went away.
     expireApprovals(ctx);
+    ctx.events.on('approvals-enabled', (roomId) => noteUngatedRuns(ctx, roomId));
     approvalRoutes(api, ctx);
   },
 };

@@ -21,4 +21,12 @@ export const approvalMigrations = [
      tool_name TEXT NOT NULL,
      PRIMARY KEY (room_id, tool_name)
    ) STRICT, WITHOUT ROWID;`,
+  `CREATE TABLE run_approvals (
+     run_id TEXT PRIMARY KEY REFERENCES runs (id) ON DELETE CASCADE,
+     -- Who started the run, if they drove its agent then.
+     driver_id TEXT,
+     -- Whether its tool was started with a check; null until it is started.
+     has_gate INTEGER
+   ) STRICT, WITHOUT ROWID;
+   ALTER TABLE approvals ADD COLUMN driver_id TEXT;`,
 ];

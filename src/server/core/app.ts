@@ -55,6 +55,8 @@ export interface ServerEvents {
   'machine-removed': [machineId: string];
   /** A workspace is about to be deleted with everything that refers to it. */
   'workspace-ending': [orgId: string];
+  /** A room that had no approvals has them now. Emitted within the transaction. */
+  'approvals-enabled': [roomId: string];
   /** A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. */
   'space-post': [post: ChatMessage];
 }

@@ -2,8 +2,9 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { userPrivateFolders } from '../../main/worker/gate-folders';
 import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
 import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
@@ -181,7 +182,9 @@ function start(ctx: ServerContext, agentId: string, machineId: string): RunningW
     workers(ctx).delete(machineId);
     runEngine(ctx).failOn(machineId, 'The agent’s worker on the server ended unexpectedly. Try again.');
   });
-  const order: HostedWorkerOrder = { serverUrl: ctx.listenUrl(), token: credential, machineId };
+  // The worker has a home of its own, so it can't know where the app on this computer keeps its sign-in.
+  const gateFolders = { own: [resolve(folderOf(ctx, agentId))], private: userPrivateFolders() };
+  const order: HostedWorkerOrder = { serverUrl: ctx.listenUrl(), token: credential, machineId, gateFolders };
   child.send(order);
   return worker;
 }

@@ -192,6 +192,7 @@ export const sendMachineSettings = (ctx: ServerContext, machine: MachineRow) =>
     .emit('worker:settings', {
       allowedRoots: JSON.parse(machine.allowed_roots),
       maxConcurrent: machine.max_concurrent,
+      confirms: true,
     });
 
 /** Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back. */

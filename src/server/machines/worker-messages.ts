@@ -106,6 +106,7 @@ const agentEvent = z.discriminatedUnion('kind', [
     diffPatch: longText.optional(),
   }),
   record<Event<'status'>>({ kind: z.literal('status'), text }),
+  record<Event<'gap'>>({ kind: z.literal('gap') }),
   record<Event<'done'>>({
     kind: z.literal('done'),
     result: longText,

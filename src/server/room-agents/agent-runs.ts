@@ -1,9 +1,11 @@
+import { resolve } from 'node:path';
 import type { ChatMessage } from '../../common/chat';
 import type { AgentStatus, AgentUsage } from '../../common/rooms';
 import type { RunUsage } from '../../common/worker';
 import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
 import { GATE_PATH } from '../approvals/routes';
+import { recordRunGate } from '../approvals/run-approvals';
 import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
@@ -66,13 +68,17 @@ export function serveRoomRuns(ctx: ServerContext): void {
         composePrompt(ctx, run, seat),
         toolServersFor(ctx, run, token),
       ]);
-      const isHeld = room.approval_mode !== 'off';
+      // Read again: waking a hosted agent takes long enough for somebody to change it.
+      const isHeld = roomById(db, room.id)?.approval_mode !== 'off';
+      recordRunGate(db, run.id, isHeld);
       if (isHeld) expectQuestions(ctx, run.id);
       return {
         ...composed,
         mcpServers,
         env: runKeys(ctx, seat, room.org_id),
-        ...(isHeld && { gate: { url: `${serverUrlFor(ctx, run)}/api${GATE_PATH}`, token } }),
+        ...(isHeld && {
+          gate: { url: `${serverUrlFor(ctx, run)}/api${GATE_PATH}`, token, serverFolder: resolve(ctx.config.dataDir) },
+        }),
       };
     },
 

@@ -4,6 +4,7 @@ import type { ChatAttachment, SpaceMeta } from '../../common/chat';
 import { docPath } from '../../common/docs';
 import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
 import type { RunMode } from '../../common/worker';
+import { recordRunDriver } from '../approvals/run-approvals';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
@@ -108,7 +109,7 @@ export function startAgent(
   const machine = seatMachine(ctx.db, seat, room);
   if (!folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
   const wantsMap = seat.seed_context === 1 && !work.prompt.startsWith('/');
-  runEngine(ctx).start({
+  const run = runEngine(ctx).start({
     origin: 'room',
     roomId: room.id,
     agentId: seat.id,
@@ -123,6 +124,7 @@ export function startAgent(
     prompt: work.prompt,
     details: { ...work.details, ...(wantsMap && { wantsMap }) } satisfies RoomRunDetails,
   });
+  recordRunDriver(ctx.db, run);
   updateSeat(ctx.db, seat.id, {
     instructed_by: person.id,
     focus: work.focus.replace(/\s+/g, ' ').trim().slice(0, 120),

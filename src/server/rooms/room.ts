@@ -100,11 +100,12 @@ export function requireRoomRole(
   roomId: string,
   action: RoomAction,
   agentId?: string,
+  countsAsDriver = false,
 ): RoomAccess {
   const access = roomAccess(db, person, roomId);
   if (!access) throw notFound('This session doesn’t exist, or it isn’t open to you.');
   const { room, role, canManage } = access;
-  const drivesAgent = agentId !== undefined && drives(db, person.id, agentId);
+  const drivesAgent = countsAsDriver || (agentId !== undefined && drives(db, person.id, agentId));
   if (!mayInRoom(action, { role, canManage, controlMode: room.control_mode, drivesAgent })) {
     throw forbidden(action === 'direct' ? whyNotDirect(access) : REFUSALS[action]);
   }

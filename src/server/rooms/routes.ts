@@ -2,6 +2,7 @@ import { roomEndpoints } from '../../common/api/rooms';
 import type { App, Person, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { roomChannel, toChannel } from '../runs/messages';
+import { setApprovalMode } from './approval-mode';
 import { exportRoom } from './export';
 import { roomInfo } from './info';
 import { createInvite, inviteByEmail, invitesOf, joinByInvite, revokeInvite } from './invites';
@@ -29,7 +30,8 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
     },
     'PATCH /rooms/:id/settings': ({ person, params, body }) => {
       const { room } = requireRoomRole(db, person, params.id, 'manage');
-      updateRoom(db, room.id, { control_mode: body.controlMode, approval_mode: body.approvalMode });
+      updateRoom(db, room.id, { control_mode: body.controlMode });
+      if (body.approvalMode) setApprovalMode(ctx, person, room, body.approvalMode);
       if (body.controlMode) toChannel(ctx, roomChannel(room.id)).emit('control-mode-updated', body.controlMode);
       return info(person, room.id);
     },

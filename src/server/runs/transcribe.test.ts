@@ -142,3 +142,13 @@ test('a run that is stopped leaves nothing streaming', () => {
   run.abort();
   expect(run.shown()).toEqual(['error! [Bash] sleep 9', '(Hm) Half a']);
 });
+
+test('a gap is a note between what came before and after it', () => {
+  const { shown } = write('claude-code', [
+    reply('One.'),
+    { kind: 'gap' },
+    reply('One. Two.'),
+    { kind: 'done', result: '' },
+  ]);
+  expect(shown()).toEqual(['One.', expect.stringContaining('A piece of the agent'), 'Two.']);
+});

@@ -44,6 +44,8 @@ export interface MessageChange {
   path?: string;
 }
 
+const GAP_NOTE = 'A piece of the agent’s work is missing here: its machine was offline for too long to keep all of it.';
+
 type ToolEvent = Extract<AgentEvent, { kind: 'tool_start' | 'tool_done' }>;
 
 /** Takes an event of the run in and gives the messages that it begins or changes, in order. */
@@ -64,6 +66,11 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
       const isUntold = transcript.told === 0 && !transcript.open?.text && event.result.trim() !== '';
       return [...(isUntold ? takeReply(transcript, event.result, newId) : []), ...closeAll(transcript, 'done')];
     }
+    case 'gap':
+      return [
+        ...closeReply(transcript),
+        { messageId: newId(), isNew: true, fields: { role: 'system', content: GAP_NOTE } },
+      ];
     case 'error':
       return [
         ...closeAll(transcript, 'error'),

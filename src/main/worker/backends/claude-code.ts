@@ -14,11 +14,15 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { writePrivateFile } from './private-file';
 
-const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit';
+const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit|Read|Grep|Glob';
 const SIGN_IN_HELP =
   "Claude Code has no usable login in Nuvra's worker. `claude auth status` in Terminal can still show logged in " +
   '(Foundry / third-party). Quit Nuvra completely and reopen it, or run `claude auth login` in Terminal while Nuvra ' +
   'is open.';
+
+/** Two slashes begin an absolute path, in which a drive is written as a folder. */
+const denyReadRule = (pattern: string) =>
+  `Read(/${pattern.replaceAll('\\', '/').replace(/^([a-z]):/i, (_, drive) => `/${drive.toLowerCase()}`)})`;
 
 interface PendingTool {
   name: string;
@@ -80,7 +84,9 @@ export class ClaudeCodeBackend implements AgentBackend {
     if (gate) {
       const hook = { type: 'command', command: gateHookCommand(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
       const PreToolUse = [{ matcher: GATED_TOOLS, hooks: [hook] }];
-      const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse } });
+      // A file that the prompt names as @path is read without any hook.
+      const deny = (gate.unreadable ?? []).map(denyReadRule);
+      const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse }, permissions: { deny } });
       args.push('--settings', writePrivateFile(runDir, 'settings.json', settings));
     }
     return [...args, '--', prompt];

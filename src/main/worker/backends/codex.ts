@@ -90,7 +90,7 @@ function gateArgs(command: string): string[] {
   const hook = `{type="command", command=${quoted(command)}, timeout=${GATE_TIMEOUT_SECONDS}, onFailure="block"}`;
   return [
     '-c',
-    `hooks.PreToolUse=[{matcher="^(Bash|apply_patch|Edit|Write)$", hooks=[${hook}]}]`,
+    `hooks.PreToolUse=[{matcher="^(Bash|apply_patch|Edit|Write|view_image)$", hooks=[${hook}]}]`,
     // What is typed into a shell that is already open passes no hook, so there are no such shells.
     '-c',
     'features.unified_exec_tty=false',

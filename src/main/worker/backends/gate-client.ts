@@ -1,11 +1,12 @@
 import { pathToFileURL } from 'node:url';
-import type { RunGate } from '../backend';
+import { PATH_KEYS, READING_TOOL } from '../../../common/gated-tools';
+import type { LocalGate } from '../backend';
 import { getConfigDir } from '../config-dir';
 import { posixShellQuote } from '../process';
 import { writePrivateFile } from './private-file';
 
 /**
- * A run with a gate asks it before each edit and each command, and the call waits for the answer. Each tool has a check
+ * A run with a gate asks it before each edit, each command and each read outside its own folders, and the call waits for the answer. Each tool has a check
  * of its own for this (a hook, a plugin); what is written here is the small program behind all of them. It refuses
  * whenever it can't get an answer.
  */
@@ -13,18 +14,53 @@ import { writePrivateFile } from './private-file';
 /** Names the gate's file to a check that every run of a folder shares. */
 const GATE_FILE_VARIABLE = 'PLOVE_GATE_FILE';
 
-const ASK = `
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+const ASK = String.raw`
+import { existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import http from 'node:http';
 import https from 'node:https';
-import { dirname, join } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, resolve as resolvePath, sep } from 'node:path';
+
+// With its links resolved, as far as it exists.
+function realPath(path) {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return dirname(path) === path ? path : join(realPath(dirname(path)), basename(path));
+  }
+}
+
+// Where a file tool really reads or writes. A tool may drop ".." before it follows links or after, so both count.
+function realPaths(tool, input, cwd) {
+  const absolute = (path, from = cwd) =>
+    /^~([\\/]|$)/.test(path) ? homedir() + path.slice(1) : isAbsolute(path) ? path : from + sep + path;
+  const named = ${JSON.stringify(PATH_KEYS)}.map((key) => input[key]).filter((path) => path && typeof path === 'string');
+  if (/patch/i.test(tool)) {
+    const patch = Object.values(input).join('\n');
+    for (const [, path] of patch.matchAll(/^\*\*\* (?:Add|Update|Delete|Move to)(?: File)?: (.+)$/gm)) named.push(path.trim());
+  }
+  const paths = named.map((path) => absolute(path));
+  if (${READING_TOOL}.test(tool) && paths.length === 0) paths.push(cwd);
+  if (/^glob$/i.test(tool) && typeof input.pattern === 'string') paths.push(absolute(input.pattern, paths[0]));
+  return [...new Set(paths.flatMap((path) => [realPath(path), realPath(resolvePath(path))]))];
+}
+
+// The length of the innermost of these folders that holds the path.
+function depthIn(folders, path) {
+  const holds = (folder) => (path + sep).startsWith(folder.endsWith('*') ? folder.slice(0, -1) : resolvePath(folder) + sep);
+  return Math.max(0, ...folders.filter(holds).map((folder) => folder.length));
+}
 
 // Not fetch: it gives up after five minutes, and people may take longer to decide.
-function ask(gateFile, tool, input) {
+function ask(gateFile, tool, input, folder) {
   return new Promise((resolve) => {
     const refuse = (reason) => resolve({ allow: false, reason });
-    const { url, token } = JSON.parse(readFileSync(gateFile, 'utf8'));
-    const body = JSON.stringify({ tool, input });
+    const { url, token, folders = { own: [], private: [] } } = JSON.parse(readFileSync(gateFile, 'utf8'));
+    const cwd = realPath(resolvePath(folder || '.', typeof input?.workdir === 'string' ? input.workdir : '.'));
+    const paths = realPaths(tool, input ?? {}, cwd);
+    const isOwn = (path) => depthIn(folders.own, path) > depthIn(folders.private, path);
+    if (${READING_TOOL}.test(tool) && paths.every(isOwn)) return resolve({ allow: true });
+    const body = JSON.stringify({ tool, input, machine: { cwd, home: homedir(), paths, folders } });
     const headers = {
       authorization: 'Bearer ' + token,
       'content-type': 'application/json',
@@ -35,6 +71,7 @@ function ask(gateFile, tool, input) {
       response.on('data', (chunk) => chunks.push(chunk));
       response.on('error', () => refuse('The workspace broke off while it was asked for approval.'));
       response.on('end', () => {
+        if (response.statusCode === 413) return refuse('This call is too long to show for approval. Split it.');
         if (response.statusCode < 200 || response.statusCode > 299) {
           return refuse('The workspace could not decide on this call (' + response.statusCode + ').');
         }
@@ -73,17 +110,17 @@ async function decide() {
   // Codex reports a patch twice when a command applies it; nobody is asked twice.
   const allowed = (id) => join(dirname(gateFile), 'allowed-' + encodeURIComponent(id));
   if (call.parent_tool_use_id && existsSync(allowed(call.parent_tool_use_id))) return { allow: true };
-  const answer = await ask(gateFile, call.tool_name || 'Shell', call.tool_input ?? { command: call.command });
+  const answer = await ask(gateFile, call.tool_name || 'Shell', call.tool_input ?? { command: call.command }, call.cwd);
   if (answer.allow && call.tool_use_id) writeFileSync(allowed(call.tool_use_id), '');
   return answer;
 }
 `;
 
 const OPENCODE_PLUGIN = (gateFile: string) => `${ASK}
-export const Gate = async () => ({
+export const Gate = async ({ directory } = {}) => ({
   'tool.execute.before': async ({ tool }, { args }) => {
-    if (!/^(bash|shell|edit|multiedit|write|patch|apply_patch)$/.test(tool)) return;
-    const { allow, reason } = await ask(${JSON.stringify(gateFile)}, tool, args);
+    if (!/^(bash|shell|edit|multiedit|write|patch|apply_patch|read|grep|glob)$/.test(tool)) return;
+    const { allow, reason } = await ask(${JSON.stringify(gateFile)}, tool, args, directory);
     if (!allow) throw new Error(reason);
   },
 });
@@ -92,13 +129,13 @@ export const Gate = async () => ({
 /** Longer than anybody takes to decide: after it the tools go on without an answer. */
 export const GATE_TIMEOUT_SECONDS = 7 * 24 * 3600;
 
-/** The command that Claude Code and Codex run before each edit and each command of this run. */
-export function gateHookCommand(runDir: string, gate: RunGate): string {
+/** The command that Claude Code and Codex run before each gated call of this run. */
+export function gateHookCommand(runDir: string, gate: LocalGate): string {
   return hookCommand(writePrivateFile(runDir, 'gate-client.mjs', HOOK), writeGateFile(runDir, gate));
 }
 
 /** The address of the plugin that makes OpenCode ask. */
-export function opencodeGatePlugin(runDir: string, gate: RunGate): string {
+export function opencodeGatePlugin(runDir: string, gate: LocalGate): string {
   const plugin = OPENCODE_PLUGIN(writeGateFile(runDir, gate));
   return pathToFileURL(writePrivateFile(runDir, 'gate-plugin.mjs', plugin)).href;
 }
@@ -107,7 +144,7 @@ export function opencodeGatePlugin(runDir: string, gate: RunGate): string {
  * Cursor reads its hooks from the project, where all its runs share them, and the person's own editor too: the command
  * is the same for all and finds its run by a variable.
  */
-export function cursorGate(runDir: string, gate: RunGate) {
+export function cursorGate(runDir: string, gate: LocalGate) {
   const ask = hookCommand(writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
   // Whoever commits the project meanwhile brings the hook to computers that have no such program.
   const pass = `[ -n "$${GATE_FILE_VARIABLE}" ] || { echo '{"permission":"allow"}'; exit; }; `;
@@ -115,7 +152,7 @@ export function cursorGate(runDir: string, gate: RunGate) {
   return { command, env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
 }
 
-function writeGateFile(runDir: string, gate: RunGate): string {
+function writeGateFile(runDir: string, gate: LocalGate): string {
   return writePrivateFile(runDir, 'gate.json', JSON.stringify(gate));
 }
 

@@ -6,7 +6,7 @@ import { drivesAgent } from '../live/room-state';
 
 /** A request as it stands now, and whether this person may decide about it. */
 export function RoomApproval({ request: recorded }: { request: ToolApprovalRequest }) {
-  const { id, agentId } = recorded;
+  const { id, agentId, driverUserId } = recorded;
   const { handleDecideApproval } = useRoomContext('handleDecideApproval');
   // What was decided is known from the transcript first.
   const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
@@ -17,7 +17,7 @@ export function RoomApproval({ request: recorded }: { request: ToolApprovalReque
       role: view.myRole,
       canManage: false,
       controlMode: view.controlMode,
-      drivesAgent: drivesAgent(view, agentId),
+      drivesAgent: drivesAgent(view, agentId) || (driverUserId !== undefined && driverUserId === view.userId),
     }),
   );
   return (

@@ -1,4 +1,4 @@
-import type { ApprovalMode } from '../../../common/rooms';
+import type { ApprovalMode } from './rooms';
 
 const MODES: Record<ApprovalMode, { label: string; description: string }> = {
   off: { label: 'No approvals', description: 'Agents run tools without a second human sign-off.' },

@@ -1,0 +1,55 @@
+import { posix } from 'node:path';
+
+/** Where a call is made, in the terms of its machine. */
+export interface Place {
+  cwd: string;
+  home: string;
+  /** The top of the repository that the run works in; empty where that isn't known. */
+  repository: string;
+}
+
+/** A path of any system in one form: absolute, with forward slashes. */
+export function resolvePath(path: string, { cwd, home }: Pick<Place, 'cwd' | 'home'>): string {
+  const slashed = (each: string) =>
+    each.replaceAll('\\', '/').replace(/^([a-z]):\//i, (_, drive) => `/${drive.toLowerCase()}/`);
+  const isAtHome = /^~([\\/]|$)/.test(path);
+  return posix.resolve('/', slashed(cwd), slashed(isAtHome ? home + path.slice(1) : path));
+}
+
+export const isInside = (path: string, folder: string) => `${path}/`.startsWith(`${folder}/`);
+
+const CI = [
+  /\/(\.(github|gitea|forgejo)\/(workflows|actions)|\.circleci|\.buildkite|\.woodpecker|\.gitlab\/ci|\.teamcity)(\/|$)/,
+  /\/\.github(\/dependabot\.ya?ml)?$/,
+  /\/(\.gitlab-ci|\.travis|\.drone|\.woodpecker|\.cirrus|\.?appveyor|azure-pipelines|bitbucket-pipelines|cloudbuild|buildspec)\.ya?ml$/,
+  /\/(jenkinsfile|codeowners)$/,
+];
+const MIGRATIONS = [/\/(migrations?|migrate|alembic\/versions)(\/|$)/, /\.(migration|up|down)\.(sql|ts|js)$/];
+const SECRETS = [
+  /\/\.env(rc|\*|[.-][^/]{0,100})?$|\.env$/,
+  /\/\.(npmrc|netrc|pgpass|pypirc|git-credentials|htpasswd|vault-token|my\.cnf|s3cfg|dev\.vars)$/,
+  /\/id_(rsa|dsa|ed25519|ecdsa)$|\/(authorized_keys|kubeconfig)$|\.(pem|key|p12|pfx|jks|keystore|tfvars|tfstate)$/,
+  /\/(\.ssh|\.aws|\.gnupg|\.kube|\.azure|\.config\/(gh|gcloud)|\.?secrets?|\.?credentials?)(\/|$)/,
+  /[/._-](secrets?|credentials?)(\.\w{1,20})?\.(json|ya?ml|toml|ini|txt|xml|properties|conf|enc)$/,
+  /\/(\.docker\/config\.json|\.codex\/auth\.json|service[-_]?account[^/]{0,100}\.json|etc\/(shadow|sudoers))$/,
+];
+/** Examples, public halves, and source code that only deals with secrets. */
+const NO_SECRET = /[.-](example|sample|template|dist|pub|md|[cm]?[jt]sx?|py|rb|go|rs|java|kt|cs|php)$/;
+
+/** The folders above the repository say nothing about a file in it. */
+function comparable(path: string, place: Place): string {
+  const whole = resolvePath(path, place);
+  const top = place.repository && resolvePath(place.repository, place);
+  return (top && isInside(whole, top) ? whole.slice(top.length) : whole).toLowerCase();
+}
+
+export function isSecret(path: string, place: Place): boolean {
+  const name = comparable(path, place);
+  return !NO_SECRET.test(name) && SECRETS.some((pattern) => pattern.test(name));
+}
+
+/** Whether a change of this file is one of CI, of secrets or of a migration. */
+export function isSensitive(path: string, place: Place): boolean {
+  const name = comparable(path, place);
+  return isSecret(path, place) || [...CI, ...MIGRATIONS].some((pattern) => pattern.test(name));
+}

@@ -1,0 +1,247 @@
+import { type Command, forEachChild, parse, type Redirection, type SyntaxNode, type Word, type WordPart } from 'unbash';
+import { STARTS_PROGRAMS, splitLiterals } from './inline-code';
+import { programName, RUNTIME } from './options';
+import { type Place, resolvePath } from './paths';
+import { type Inner, unwrap } from './wrappers';
+
+/** One program with its arguments. Words and redirections that belong to no program stand as one without a name. */
+export interface SimpleCommand {
+  /** The first word as it is written, and as the tables know it. */
+  path: string;
+  program: string;
+  args: string[];
+  cwd: string;
+  /** What it reads from a heredoc, a pipe or a file. */
+  stdin?: string;
+  /** The files of its redirections. */
+  reads: string[];
+  writes: string[];
+  /** A script of another interpreter than the shell; its string literals are the `args`. */
+  code?: string;
+}
+
+/** What a subshell gets a copy of. */
+interface Scope {
+  cwd: string;
+  previousCwd: string;
+  stdin?: string;
+  depth: number;
+  isInLoop?: boolean;
+}
+
+const MAX_DEPTH = 12;
+const MAX_LOOP_WORDS = 20;
+const MAX_VARIABLE_LENGTH = 1000;
+const ASSIGNMENT = /^[A-Za-z_]\w*=/;
+const CURRENT_BRANCH =
+  /^(\$\(|`)git (branch --show-current|rev-parse --abbrev-ref HEAD|symbolic-ref --short HEAD)[)`]$/;
+
+/** Every simple command of a shell text in order, with those that wrappers and nested shells run. Throws on bad syntax. */
+export function splitCommand(text: string, place: Place): SimpleCommand[] {
+  const { home } = place;
+  const commands: SimpleCommand[] = [];
+  const variables = new Map([
+    ['HOME', home],
+    ['TMPDIR', '/tmp'],
+    ['XDG_CONFIG_HOME', `${home}/.config`],
+    ['XDG_DATA_HOME', `${home}/.local/share`],
+  ]);
+  /** What the text itself has written into files: it may run them next. */
+  const written = new Map<string, string>();
+  const resolve = (path: string, { cwd }: Scope) => resolvePath(path, { cwd, home });
+
+  function add(scope: Scope, fields: Partial<SimpleCommand>): SimpleCommand {
+    const command = { path: '', program: '', args: [], reads: [], writes: [], cwd: scope.cwd, ...fields };
+    commands.push(command);
+    return command;
+  }
+
+  /** The text of a word or a part of one. Commands that are substituted in it are visited on the way. */
+  function expand(node: Word | WordPart, scope: Scope): string {
+    const variable = (name: string) => (name === 'PWD' ? scope.cwd : variables.get(name));
+    switch (node.type) {
+      case 'Word':
+        return node.parts ? node.parts.map((part) => expand(part, scope)).join('') : node.value;
+      case 'DoubleQuoted':
+      case 'LocaleString':
+        return node.parts.map((part) => expand(part, scope)).join('');
+      case 'Literal':
+      case 'SingleQuoted':
+      case 'AnsiCQuoted':
+        return node.value;
+      case 'SimpleExpansion':
+        return variable(node.text.slice(1)) ?? RUNTIME;
+    }
+    forEachChild(node, (child) => visit(child, { ...scope }));
+    if (node.type === 'Glob' || node.type === 'ExtendedGlob' || node.type === 'BraceExpansion') return node.text;
+    if (node.type === 'ParameterExpansion' && !node.prefix && (node.operation?.type ?? 'Default') === 'Default') {
+      return variable(node.parameter) ?? RUNTIME;
+    }
+    if (node.text === '$(pwd)') return scope.cwd;
+    return CURRENT_BRANCH.test(node.text) ? 'HEAD' : RUNTIME;
+  }
+
+  /** A variable without quotes falls into words. */
+  function expandToWords(word: Word, scope: Scope): string[] {
+    const value = expand(word, scope);
+    return /^\$\{?\w+\}?$/.test(word.text) ? value.split(/\s+/).filter(Boolean) : [value];
+  }
+
+  function redirect(redirects: readonly Redirection[], scope: Scope) {
+    const found = { stdin: scope.stdin, reads: [] as string[], writes: [] as string[] };
+    for (const each of redirects) {
+      if (each.type === 'HereDoc') {
+        found.stdin = each.body.parts?.map((part) => expand(part, scope)).join('') ?? each.body.text;
+        continue;
+      }
+      const target = each.target ? expand(each.target, scope) : '';
+      if (each.type === 'HereString') found.stdin = target;
+      else if (each.operator === '<') {
+        found.reads.push(target);
+        found.stdin = target === '/dev/null' ? undefined : (written.get(resolve(target, scope)) ?? RUNTIME);
+      } else if (!each.operator.endsWith('&') || !/^(\d+|-)$/.test(target)) found.writes.push(target);
+    }
+    return found;
+  }
+
+  /** Answers what the command prints, where its words tell that. */
+  function visitCommand(node: Command, scope: Scope): string {
+    for (const each of node.prefix) if (each.type === 'Assignment') visit(each, scope);
+    const args = node.args.flatMap((arg) => {
+      if (arg.type === 'Word') return expandToWords(arg, scope);
+      visit(arg, scope);
+      return [];
+    });
+    const { stdin, reads, writes } = redirect(node.redirects, scope);
+    const name = node.name ? expand(node.name, scope) : '';
+    // Which assignment holds is decided at run time, so a variable names no program; its folder may come from one.
+    const isVariable = node.name !== undefined && /[$`][^/]*$/.test(node.name.text.slice(-200));
+    const command = run([isVariable ? RUNTIME : name, ...args], { ...scope, stdin }, { reads, writes });
+
+    if (command.program === 'cd' || command.program === 'pushd' || command.program === 'popd') {
+      const target = command.program === 'popd' ? '-' : (args.find((arg) => !/^-./.test(arg)) ?? '~');
+      [scope.cwd, scope.previousCwd] = [target === '-' ? scope.previousCwd : resolve(target, scope), scope.cwd];
+    }
+    const output = outputOf(command);
+    const files = command.program === 'tee' ? [...writes, ...args] : writes;
+    if (output !== RUNTIME) for (const file of files) written.set(resolve(file, scope), output);
+    return output;
+  }
+
+  function run(words: string[], scope: Scope, redirects: Partial<SimpleCommand> = {}): SimpleCommand {
+    const [path = '', ...args] = words;
+    const command = add(scope, { path, program: programName(path), args, stdin: scope.stdin, ...redirects });
+    const ownScript = path.includes('/') ? written.get(resolve(path, scope)) : undefined;
+    if (ownScript)
+      runInner({ kind: /^#!.*(python|node|ruby|perl)/.test(ownScript) ? 'code' : 'shell', text: ownScript }, scope);
+    for (const inner of unwrap(command.program, args, scope.stdin)) runInner(inner, scope);
+    return command;
+  }
+
+  function runInner(inner: Inner, outer: Scope): void {
+    if (outer.depth >= MAX_DEPTH) throw new Error('Nested too deeply');
+    const scope = { ...outer, depth: outer.depth + 1 };
+    switch (inner.kind) {
+      case 'command': {
+        const start = inner.words.findIndex((word) => !ASSIGNMENT.test(word));
+        if (inner.cwd) scope.cwd = resolve(inner.cwd, scope);
+        if (start >= 0) run(inner.words.slice(start), scope);
+        return;
+      }
+      case 'shell':
+        // A script that came by standard input has used that up.
+        visit(parse(inner.text), { ...scope, stdin: inner.text === scope.stdin ? undefined : scope.stdin });
+        return;
+      case 'file': {
+        const [path = '', ...args] = inner.words;
+        const text = written.get(resolve(path, scope));
+        if (text) runInner({ kind: inner.language, text }, scope);
+        add(scope, { path, program: programName(path), args, stdin: scope.stdin });
+        return;
+      }
+      case 'code':
+        runCode(inner.text, scope);
+    }
+  }
+
+  function runCode(script: string, scope: Scope): void {
+    const { code, literals } = splitLiterals(script);
+    add(scope, { code, args: literals });
+    if (!STARTS_PROGRAMS.test(code)) return;
+    // A program is started by a line or by a list of words. Most literals are neither, so they aren't parsed.
+    const words = literals.flatMap((literal) => literal.split(/&&|[;|\n]/));
+    words.forEach((line, index) => {
+      const own = line.trim().split(/\s+/);
+      if (/^[\w./-]+$/.test(own[0]!))
+        run(own.length > 1 ? own : words.slice(index, index + 8), { ...scope, stdin: undefined });
+    });
+  }
+
+  function visit(node: SyntaxNode, scope: Scope): void {
+    switch (node.type) {
+      case 'Command':
+        visitCommand(node, scope);
+        return;
+      case 'Word':
+        add(scope, { args: [expand(node, scope)] });
+        return;
+      case 'Assignment': {
+        if (node.value.type !== 'Word') {
+          variables.delete(node.name);
+          break;
+        }
+        const value = expand(node.value, scope);
+        variables.set(node.name, node.append || value.length > MAX_VARIABLE_LENGTH ? RUNTIME : value);
+        add(scope, { args: [value] });
+        return;
+      }
+      case 'Pipeline': {
+        if (node.commands.length === 1) break;
+        let { stdin } = scope;
+        for (const each of node.commands) {
+          const own = { ...scope, stdin };
+          stdin = RUNTIME;
+          if (each.type === 'Command') stdin = visitCommand(each, own);
+          else visit(each, own);
+        }
+        return;
+      }
+      case 'Redirected': {
+        const { stdin, reads, writes } = redirect(node.redirects, scope);
+        add(scope, { program: '{', reads, writes });
+        visit(node.command, { ...scope, stdin });
+        return;
+      }
+      case 'Subshell':
+        visit(node.body, { ...scope });
+        return;
+      case 'For': {
+        const words = node.wordlist?.map((word) => expand(word, scope)) ?? [];
+        add(scope, { args: words });
+        // Loops within loops would multiply the work.
+        const isFollowed = !scope.isInLoop && words.length > 0 && words.length <= MAX_LOOP_WORDS;
+        for (const value of isFollowed ? words : [RUNTIME]) {
+          variables.set(node.name.value, value);
+          visit(node.body, { ...scope, isInLoop: true });
+        }
+        return;
+      }
+      case 'Script':
+        // The parser forgives, and each nested script has errors of its own.
+        if (node.errors?.length) throw new Error(node.errors[0]!.message);
+    }
+    forEachChild(node, (child) => visit(child, scope));
+  }
+
+  const cwd = resolvePath('.', place);
+  visit(parse(text), { cwd, previousCwd: RUNTIME, depth: 0 });
+  return commands;
+}
+
+function outputOf({ program, args, stdin }: SimpleCommand): string {
+  if (program === 'echo' || program === 'printf') {
+    const words = args.filter((arg, index) => index > 0 || !/^(-[neE]+|%s(\\n)?)$/.test(arg));
+    return program === 'printf' && words[0]?.includes('%') ? RUNTIME : words.join(' ').replaceAll('\\n', '\n');
+  }
+  return ((program === 'cat' && args.length === 0) || program === 'tee' ? stdin : undefined) ?? RUNTIME;
+}

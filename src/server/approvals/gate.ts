@@ -1,0 +1,90 @@
+import { z } from 'zod';
+import { READING_TOOL } from '../../common/gated-tools';
+import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
+import { asRecord } from '../../main/worker/events/json';
+import type { ServerContext } from '../core/app';
+import { machineLink } from '../machines/link';
+import { roomById } from '../rooms/room';
+import type { RunRow } from '../runs/run';
+import { isAllowedForSession } from './approvals';
+import { isDangerous, type LocalCall, readCall } from './danger';
+import { staysInOwnFolders, touchesPrivate } from './folders';
+
+const path = z.string().max(32_000);
+
+/** What the check in an agent tool sends. */
+export const gateRequest = z.object({
+  tool: z.string().max(200),
+  input: z.unknown(),
+  /** Only the machine knows its folders and links. Older workers leave it out. */
+  machine: z
+    .object({
+      cwd: path,
+      home: path,
+      paths: z.array(path).max(10_000),
+      folders: z.object({ own: z.array(path).max(100), private: z.array(path).max(100) }),
+    })
+    .optional(),
+});
+
+const MAX_SHOWN = 200_000;
+const TOO_LONG = 'This command is too long to show for approval. Split it into several shorter ones.';
+
+type Verdict =
+  | { allow: true }
+  | { allow: false; reason: string }
+  /** What the room is shown. */
+  | { ask: { toolName: string; detail: string; path: string } };
+
+/** Some commands hurt only on a branch that others build on, and the agent may have switched to it itself. */
+async function isRisky(ctx: ServerContext, run: RunRow, call: LocalCall): Promise<boolean> {
+  if (!isDangerous(call, null)) return false;
+  if (isDangerous(call, '')) return true;
+  const branch = await machineLink(ctx)
+    .request(run.machine_id, 'worker:workspace-git', { repoPath: run.folder })
+    .then(
+      ({ snapshot }) => snapshot.branch,
+      () => null,
+    );
+  return isDangerous(call, branch);
+}
+
+function describeEdit(tool: string, input: unknown, { patch }: LocalCall): string {
+  const text =
+    patch || (isEditTool(tool) && diffFromToolArgs(tool, asRecord(input))) || JSON.stringify(input ?? {}, null, 2);
+  return text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}\n…` : text;
+}
+
+/** Whether a call of a run's tool goes on, is refused, or waits for a person. `host` is the name it reached us by. */
+export async function judgeCall(
+  ctx: ServerContext,
+  run: RunRow,
+  { tool, input, machine }: z.output<typeof gateRequest>,
+  host: string,
+): Promise<Verdict> {
+  const room = roomById(ctx.db, run.room_id);
+  if (!room || room.approval_mode === 'off') return { allow: true };
+
+  const folders = machine?.folders ?? { own: [run.folder], private: [] };
+  const place = {
+    cwd: machine?.cwd ?? run.folder,
+    home: machine?.home ?? '/home',
+    repository: folders.own[0] ?? run.folder,
+  };
+  const named = readCall(input, tool, place);
+  const call = { ...named, paths: [...new Set([...named.paths, ...(machine?.paths ?? [])])] };
+
+  const mustWait = async () => {
+    if (touchesPrivate(call, folders, [ctx.serverUrl(), ctx.webUrl(), `http://${host}`])) return true;
+    if (isAllowedForSession(ctx.db, room.id, tool)) return false;
+    if (READING_TOOL.test(tool)) return room.approval_mode === 'all' && !staysInOwnFolders(call, folders);
+    return room.approval_mode === 'all' || isRisky(ctx, run, call);
+  };
+  if (!(await mustWait())) return { allow: true };
+  // Nobody may approve more than they are shown.
+  if (call.command.length > MAX_SHOWN) return { allow: false, reason: TOO_LONG };
+  const detail = call.command || describeEdit(tool, input, call);
+  // Where a link leads says more than its name.
+  const paths = machine?.paths.length ? machine.paths : call.paths;
+  return { ask: { toolName: tool, detail, path: paths.join(', ').slice(0, MAX_SHOWN) } };
+}

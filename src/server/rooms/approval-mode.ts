@@ -1,0 +1,17 @@
+import { approvalModeLabel } from '../../common/approval-modes';
+import type { ApprovalMode } from '../../common/rooms';
+import type { Person, ServerContext } from '../core/app';
+import { transaction } from '../core/transaction';
+import { addMessage } from '../runs/messages';
+import { type RoomRow, updateRoom } from './room';
+
+/** Everybody relies on the mode, so a change stands in the chat with who made it. */
+export function setApprovalMode(ctx: ServerContext, person: Person, room: RoomRow, mode: ApprovalMode): void {
+  if (mode === room.approval_mode) return;
+  transaction(ctx, () => {
+    updateRoom(ctx.db, room.id, { approval_mode: mode });
+    const content = `${person.name} set approvals to “${approvalModeLabel(mode)}”.`;
+    addMessage(ctx, { roomId: room.id, role: 'system', content });
+    if (room.approval_mode === 'off') ctx.events.emit('approvals-enabled', room.id);
+  });
+}
