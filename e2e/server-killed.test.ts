@@ -27,7 +27,8 @@ const AGENT = `
 import { existsSync } from 'node:fs';
 const say = (line) => console.log(JSON.stringify(line));
 const event = (event) => say({ type: 'stream_event', event });
-const pause = () => new Promise((next) => setTimeout(next, 4));
+// On a busy computer the kills take longer, and the chat must still fit into one export.
+const pause = () => new Promise((next) => setTimeout(next, Math.max(4, step / 20)));
 say({ type: 'system', subtype: 'init', session_id: 's1', tools: [] });
 let step = 0;
 for (; !existsSync('stop'); step++) {
