@@ -40,11 +40,11 @@ async function start(from = host): Promise<RunPromptPayload> {
 }
 
 const PLACE = {
-  cwd: '/work/project',
+  cwd: '/code/project',
   home: '/home/a',
   paths: [],
   folders: {
-    own: ['/work/project', '/data/agents/1'],
+    own: ['/code/project', '/data/agents/1'],
     private: ['/home/a/.config/plove', '/tmp/nuvra-run-*', '/data'],
   },
 };

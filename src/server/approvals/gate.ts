@@ -49,7 +49,9 @@ async function isRisky(ctx: ServerContext, run: RunRow, call: LocalCall): Promis
   return isDangerous(call, branch);
 }
 
-function describeEdit(tool: string, input: unknown, { patch }: LocalCall): string {
+function describeFileCall(tool: string, input: unknown, { patch }: LocalCall): string {
+  // Its path says all there is to say.
+  if (READING_TOOL.test(tool) && !asRecord(input)?.pattern) return '';
   const text =
     patch || (isEditTool(tool) && diffFromToolArgs(tool, asRecord(input))) || JSON.stringify(input ?? {}, null, 2);
   return text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}\n…` : text;
@@ -83,7 +85,7 @@ export async function judgeCall(
   if (!(await mustWait())) return { allow: true };
   // Nobody may approve more than they are shown.
   if (call.command.length > MAX_SHOWN) return { allow: false, reason: TOO_LONG };
-  const detail = call.command || describeEdit(tool, input, call);
+  const detail = call.command || describeFileCall(tool, input, call);
   // Where a link leads says more than its name.
   const paths = machine?.paths.length ? machine.paths : call.paths;
   return { ask: { toolName: tool, detail, path: paths.join(', ').slice(0, MAX_SHOWN) } };

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import { readGit } from './git';
-import { names, parseOptions } from './options';
+import { byProgram, parseOptions } from './options';
 import { readPatch } from './patch';
 import type { Place } from './paths';
 import type { SimpleCommand } from './split';
@@ -85,7 +85,7 @@ const TABLE: [programs: string, rule: Rule][] = [
   ],
 ];
 
-const RULES = new Map(TABLE.flatMap(([programs, rule]) => [...names(programs)].map((name) => [name, rule] as const)));
+const RULES = byProgram(TABLE);
 
 export const isFileProgram = (program: string) => RULES.has(program);
 

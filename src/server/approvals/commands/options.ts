@@ -4,6 +4,10 @@ export const RUNTIME = '\uE000';
 /** A set from names with blanks between them, so that the tables stay readable. */
 export const names = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/).filter(Boolean));
 
+/** A table whose rows name several programs, by each program's name. */
+export const byProgram = <T>(table: [programs: string, entry: T][]): ReadonlyMap<string, T> =>
+  new Map(table.flatMap(([programs, entry]) => [...names(programs)].map((name) => [name, entry] as const)));
+
 export interface Options {
   operands: string[];
   /** Whether one of these options is given, alone or joined with others. */

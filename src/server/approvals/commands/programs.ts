@@ -1,6 +1,6 @@
 import { isFileProgram } from './files';
 import { DELETES_RECORDS, isDestructiveSql } from './inline-code';
-import { names, parseOptions, RUNTIME } from './options';
+import { byProgram, parseOptions, RUNTIME } from './options';
 import type { SimpleCommand } from './split';
 import { CONTAINER_OPTIONS, isWrapper, PACKAGE_OPTIONS } from './wrappers';
 
@@ -199,7 +199,7 @@ const TABLE: [programs: string, rule: Rule][] = [
   ],
 ];
 
-const RULES = new Map(TABLE.flatMap(([programs, rule]) => [...names(programs)].map((name) => [name, rule] as const)));
+const RULES = byProgram(TABLE);
 
 const onlyAsks = (args: string[]) =>
   /^--(help|version)$/.test(args.at(-1) ?? '') && args.slice(0, -1).every((arg) => !arg.startsWith('-'));

@@ -1,4 +1,4 @@
-import { names, parseOptions, RUNTIME } from './options';
+import { byProgram, names, parseOptions, RUNTIME } from './options';
 
 /** What a program runs in turn. */
 export type Inner =
@@ -206,9 +206,7 @@ const TABLE: [programs: string, wrapper: Wrapper][] = [
   ['kubectl oc doppler op aws-vault mise dotenvx infisical', afterDashes],
 ];
 
-const WRAPPERS = new Map(
-  TABLE.flatMap(([programs, wrapper]) => [...names(programs)].map((name) => [name, wrapper] as const)),
-);
+const WRAPPERS = byProgram(TABLE);
 
 export const isWrapper = (program: string) => WRAPPERS.has(program);
 
