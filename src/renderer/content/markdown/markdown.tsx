@@ -1,6 +1,7 @@
 import {
   createContext,
   memo,
+  startTransition,
   useContext,
   useEffect,
   useLayoutEffect,
@@ -73,6 +74,8 @@ function useBlocks(content: string, maxBlocks: number): MarkdownBlocks {
 }
 
 const WEIGHT_PER_FRAME = 400;
+/** Small, since the parser is slow until it has run a few times. */
+const FIRST_GRADUAL_WEIGHT = 50;
 
 /**
  * More than any reply that people read is drawn at once. The rest of a very long text comes frame by frame, so that it
@@ -84,7 +87,7 @@ function useDrawPlan(
   budget: number,
   gradual: boolean,
 ): DrawPlan {
-  const [allowance, setAllowance] = useState(gradual ? WEIGHT_PER_FRAME : MAX_BLOCK_WEIGHT);
+  const [allowance, setAllowance] = useState(gradual ? FIRST_GRADUAL_WEIGHT : MAX_BLOCK_WEIGHT);
   const plan = useMemo(
     () => planDrawing(blocks, definitions, { budget, allowance }),
     [blocks, definitions, budget, allowance],
@@ -92,9 +95,11 @@ function useDrawPlan(
   const needsMore = plan.used + WEIGHT_PER_FRAME > allowance;
   useEffect(() => {
     if (!needsMore) return;
-    const frame = requestAnimationFrame(() => setAllowance(allowance + WEIGHT_PER_FRAME));
+    const allowMore = () => setAllowance(allowance + WEIGHT_PER_FRAME);
+    // A transition yields between blocks. A text that streams would keep interrupting it.
+    const frame = requestAnimationFrame(gradual ? () => startTransition(allowMore) : allowMore);
     return () => cancelAnimationFrame(frame);
-  }, [needsMore, allowance]);
+  }, [needsMore, allowance, gradual]);
   return plan;
 }
 
