@@ -96,7 +96,8 @@ async function measureScreen(page: Page) {
     'Scrolling through the list': await longestTask(
       page,
       `const list = document.querySelector('[aria-label=Docs]');
-      for (let step = 200; step >= 0; step--) { list.scrollTop = (list.scrollHeight * step) / 200; ${frame} }`,
+      const height = list.scrollHeight;
+      for (let step = 200; step >= 0; step--) { list.scrollTop = (height * step) / 200; ${frame} }`,
     ),
     'Opening a doc of 200 KB, formatted to its end': await longestTask(
       page,

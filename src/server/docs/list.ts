@@ -10,6 +10,28 @@ const PLACES = {
     JOIN orgs o ON o.id = r.org_id WHERE m.person_id = @person AND o.personal_of IS NOT NULL)`,
 };
 
+const COLUMNS = `seq, id, org_id, room_id, creator_id, author_label, automation_id, automation_name, visibility,
+  slug, version, title, summary, updated_at`;
+
+/** The driver builds objects at half the speed, which shows with thousands of rows. */
+const fromValues = (values: unknown[]) =>
+  ({
+    seq: values[0],
+    id: values[1],
+    org_id: values[2],
+    room_id: values[3],
+    creator_id: values[4],
+    author_label: values[5],
+    automation_id: values[6],
+    automation_name: values[7],
+    visibility: values[8],
+    slug: values[9],
+    version: values[10],
+    title: values[11],
+    summary: values[12],
+    updated_at: values[13],
+  }) as DocRow;
+
 /** The trigram index finds nothing shorter. */
 const MIN_INDEXED = 3;
 
@@ -23,12 +45,14 @@ export function listDocs(
   const text = query.replaceAll('\0', '').trim();
   const isIndexed = [...text].length >= MIN_INDEXED;
   let rows = db
-    .prepare<[object], DocRow>(
-      `SELECT * FROM docs WHERE ${PLACES[place.kind]}
+    .prepare<[object], unknown[]>(
+      `SELECT ${COLUMNS} FROM docs WHERE ${PLACES[place.kind]}
        ${isIndexed ? 'AND seq IN (SELECT rowid FROM doc_search WHERE doc_search MATCH @phrase)' : ''}
        ORDER BY updated_at DESC, seq DESC`,
     )
-    .all({ id: place.id, person: person.id, phrase: `"${text.replaceAll('"', '""')}"` });
+    .raw()
+    .all({ id: place.id, person: person.id, phrase: `"${text.replaceAll('"', '""')}"` })
+    .map(fromValues);
   if (text && !isIndexed) {
     const lower = text.toLowerCase();
     rows = rows.filter(({ title, summary }) => `${title}\n${summary}`.toLowerCase().includes(lower));

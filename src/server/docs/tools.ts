@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { docInput, docQuery } from '../../common/api/docs';
 import type { MessageDoc } from '../../common/chat';
+import { DOC_CONTENT_MAX } from '../../common/docs';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
@@ -28,7 +29,7 @@ const LISTED_SUMMARY = 120;
 const INSTRUCTIONS =
   'Team docs are Markdown documents that people read, edit and share. When asked for a doc, a note or a write-up, make it with plove_create_doc. Find docs with plove_list_docs, read them with plove_read_doc (all pages), and change them with plove_update_doc.';
 
-const edit = z.object({ find: z.string().min(1), replace: z.string() });
+const edit = z.object({ find: z.string().min(1).max(DOC_CONTENT_MAX), replace: z.string().max(DOC_CONTENT_MAX) });
 
 function applyEdits(content: string, edits: z.output<typeof edit>[]): string {
   return edits.reduce((text, { find, replace }, index) => {

@@ -36,7 +36,7 @@ const spaceMeta = z.object({
 export const ploveExtras = z
   .object({
     attachmentIds: z.array(id).max(20, 'You can attach up to 20 files.').default([]),
-    docIds: z.array(id).max(20).default([]),
+    docIds: z.array(id).max(20, 'You can attach up to 20 docs.').default([]),
     space: spaceMeta.optional(),
     echo: z.object({ agentId: id, content: messageText }).optional(),
   })
