@@ -1,59 +1,24 @@
-import { createServer, type Server } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { type StubMail, startStubMail } from '../../../test/stub-mail';
 import { personByEmail } from '../accounts/people';
 import { PASSWORD, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
-/** A mail server that keeps what it gets and knows nobody called "gone". */
-function startMailbox() {
-  const mails: { to: string; link: string }[] = [];
-  const mailbox = createServer((socket) => {
-    let to = '';
-    let data: string | null = null;
-    socket.write('220 mailbox\r\n');
-    socket.on('data', (chunk) => {
-      for (const line of String(chunk).split('\r\n').slice(0, -1)) {
-        if (data !== null) {
-          if (line !== '.') data += line.endsWith('=') ? line.slice(0, -1) : `${line}\n`;
-          else {
-            mails.push({ to, link: data.match(/http:\S+/)![0].replaceAll('=3D', '=') });
-            data = null;
-            socket.write('250 kept\r\n');
-          }
-          continue;
-        }
-        const recipient = line.match(/^RCPT TO:<(.*)>/)?.[1];
-        to = recipient ?? to;
-        if (line === 'DATA') data = '';
-        socket.write(
-          line === 'DATA' ? '354 go on\r\n' : recipient?.startsWith('gone') ? '550 unknown\r\n' : '250 fine\r\n',
-        );
-      }
-    });
-  });
-  return { mails, mailbox };
-}
-
-const { mails, mailbox } = startMailbox();
+let mail: StubMail;
 let server: TestServer;
 let owner: TestPerson;
 let team: string;
 beforeAll(async () => {
-  await new Promise<void>((done) => (mailbox as Server).listen(0, '127.0.0.1', done));
-  const { port } = mailbox.address() as { port: number };
-  const mail = { smtpUrl: `smtp://127.0.0.1:${port}?ignoreTLS=true`, from: 'Nuvra <nuvra@example.com>' };
+  mail = await startStubMail();
   server = await startTestServer({ config: { mail, openSignUp: true } });
   owner = await server.person('Owner');
   team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
 });
 afterAll(async () => {
   await server.close();
-  mailbox.close();
+  mail.stop();
 });
 
-async function mailTo(address: string): Promise<string> {
-  await vi.waitFor(() => expect(mails.map(({ to }) => to)).toContain(address));
-  return new URL(mails.find(({ to }) => to === address)!.link).pathname;
-}
+const mailTo = async (address: string) => new URL(await mail.linkTo(address)).pathname;
 
 const post = (path: string, fields: Record<string, string>, cookie = '') =>
   fetch(server.url + path, {

@@ -31,7 +31,7 @@ export interface TestWindow {
   chat(): string[];
 }
 
-export async function enter(person: TestPerson, roomId: string): Promise<TestWindow> {
+export async function enter(person: Pick<TestPerson, 'socket'>, roomId: string): Promise<TestWindow> {
   const window = {
     messages: [],
     agents: [],

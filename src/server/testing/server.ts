@@ -45,6 +45,39 @@ export interface TestServer {
 
 export const PASSWORD = 'correct horse';
 
+/** The calls that the app makes with a token, also to a server in another process. Opened sockets go into `sockets`. */
+export function clientOf(url: string, token: string, sockets: Socket[]): Pick<TestPerson, 'call' | 'socket'> {
+  return {
+    async call(method, path, body) {
+      const response = await fetch(`${url}/api${path}`, {
+        method,
+        headers: {
+          Authorization: `Bearer ${token}`,
+          ...(body !== undefined && { 'Content-Type': 'application/json' }),
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+      });
+      const text = await response.text();
+      return { status: response.status, body: text ? JSON.parse(text) : null };
+    },
+    socket(query, namespace = '', prepare) {
+      const socket = connect(url + namespace, {
+        query,
+        auth: { token },
+        transports: ['websocket'],
+        forceNew: true,
+        reconnectionDelay: 50,
+      });
+      sockets.push(socket);
+      prepare?.(socket);
+      return new Promise((done, fail) => {
+        socket.once('connect', () => done(socket));
+        socket.once('connect_error', fail);
+      });
+    },
+  };
+}
+
 /** A server of its own on a free port, with its data in a folder that goes with it. */
 export async function startTestServer(
   options: { features?: Feature[]; config?: Partial<ServerConfig> } = {},
@@ -78,45 +111,9 @@ export async function startTestServer(
       email,
       token,
       personalId: personal.id,
-      async call(method, path, body) {
-        const response = await fetch(`${server.url}/api${path}`, {
-          method,
-          headers: {
-            Authorization: `Bearer ${token}`,
-            ...(body !== undefined && { 'Content-Type': 'application/json' }),
-          },
-          body: body === undefined ? undefined : JSON.stringify(body),
-        });
-        const text = await response.text();
-        return { status: response.status, body: text ? JSON.parse(text) : null };
-      },
-      socket: (query, namespace = '', prepare) => open(query, token, namespace, prepare),
-      socketWith:
-        (other) =>
-        (query, namespace = '', prepare) =>
-          open(query, other, namespace, prepare),
+      ...clientOf(server.url, token, sockets),
+      socketWith: (other) => clientOf(server.url, other, sockets).socket,
     };
-  }
-
-  function open(
-    query: Record<string, string>,
-    token: string,
-    namespace: string,
-    prepare?: (socket: Socket) => void,
-  ): Promise<Socket> {
-    const socket = connect(server.url + namespace, {
-      query,
-      auth: { token },
-      transports: ['websocket'],
-      forceNew: true,
-      reconnectionDelay: 50,
-    });
-    sockets.push(socket);
-    prepare?.(socket);
-    return new Promise((done, fail) => {
-      socket.once('connect', () => done(socket));
-      socket.once('connect_error', fail);
-    });
   }
 
   return {
