@@ -28,14 +28,19 @@ export function SettingsNav({ tab, isTeam, identity, onSelect }: Props) {
     const row = nav.current!;
     const current = row.querySelector<HTMLElement>(`[data-tab="${tab}"]`);
     // Only the row scrolls: `scrollIntoView` would move the page as well.
-    if (current) row.scrollLeft = current.offsetLeft - (row.clientWidth - current.offsetWidth) / 2;
+    const centre = () => {
+      if (current) row.scrollLeft = current.offsetLeft - (row.clientWidth - current.offsetWidth) / 2;
+    };
+    centre();
+    window.addEventListener('resize', centre);
+    return () => window.removeEventListener('resize', centre);
   }, [tab]);
 
   return (
     <nav
       ref={nav}
       aria-label="Settings"
-      className="relative flex shrink-0 gap-0.5 overflow-x-auto pb-1 [scrollbar-width:thin] @3xl:sticky @3xl:top-8 @3xl:w-48 @3xl:flex-col @3xl:gap-4 @3xl:self-start @3xl:overflow-visible"
+      className="relative flex shrink-0 gap-0.5 overflow-x-auto pb-1 @3xl:sticky @3xl:top-8 @3xl:w-48 @3xl:flex-col @3xl:gap-4 @3xl:self-start @3xl:overflow-visible"
     >
       <WorkspaceIdentity {...identity} />
       {settingsGroups(isTeam).map((group) => (

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { AuthUser } from '../../../common/desktop';
 import { useSearchParams } from '../../api/tab-nav';
 import { PageHeader } from '../../kit/page-header';
@@ -55,8 +55,11 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
     reloadOrgs().catch((error) => console.error('[settings] workspaces failed', error));
   }, [reloadOrgs]);
 
+  const top = useRef<HTMLDivElement>(null);
   const selectTab = (next: SettingsTab) => {
     setOutcome(null);
+    // The navigation stays in view, so it can be pressed far down a long tab.
+    top.current?.scrollIntoView({ block: 'start' });
     router.replace(`/settings?tab=${next}`);
   };
 
@@ -83,7 +86,7 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
       onNewTeam={() => setCreatingOrg(true)}
       createHref={workspace.sessionCreateHref}
     >
-      <div className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
+      <div ref={top} className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
         <PageHeader
           title="Settings"
           description={

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback } from 'react';
+import { memo, type ReactNode, useCallback } from 'react';
 import { LongList } from '../../../kit/long-list';
 import { cn } from '../../../lib/cn';
 
@@ -12,9 +12,20 @@ interface Props<T> {
   children: (item: T) => ReactNode;
 }
 
+/** Scrolling draws only the rows that come into view. */
+const Row = memo(function Row({ index, draw }: { index: number; draw: (index: number) => ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the list wraps each row in an element of its own
+    <div role="listitem" className={cn('flex h-full items-center gap-3 px-4', index > 0 && 'border-t border-line')}>
+      {draw(index)}
+    </div>
+  );
+});
+
 /** Members or invites. Many of them scroll in a box, so that what follows stays within reach. */
 export function TeamList<T>({ label, items, idOf, children }: Props<T>) {
   const rowKey = useCallback((index: number) => idOf(items[index]!), [items, idOf]);
+  const draw = (index: number) => children(items[index]!);
   return (
     <LongList
       role="list"
@@ -24,12 +35,7 @@ export function TeamList<T>({ label, items, idOf, children }: Props<T>) {
       rowHeight={rowHeight}
       rowKey={rowKey}
     >
-      {(index) => (
-        // biome-ignore lint/a11y/useSemanticElements: the list wraps each row in an element of its own
-        <div role="listitem" className={cn('flex h-full items-center gap-3 px-4', index > 0 && 'border-t border-line')}>
-          {children(items[index]!)}
-        </div>
-      )}
+      {(index) => <Row index={index} draw={draw} />}
     </LongList>
   );
 }
