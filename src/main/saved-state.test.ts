@@ -104,3 +104,10 @@ test('a sign-in that can not be saved signs nobody in', () => {
   expect(auth.getAuth()).toBeNull();
   expect(broadcast).not.toHaveBeenCalled();
 });
+
+test('a setting that can not be saved stays as it was', () => {
+  mkdirSync(join(folder, 'settings.json', 'in-the-way'), { recursive: true });
+  const settings = createSettings(userFiles(folder));
+  expect(() => settings.updateSettings({ notifyRuns: false })).toThrow('could not be saved');
+  expect(settings.getSettings()).toEqual(DEFAULTS);
+});
