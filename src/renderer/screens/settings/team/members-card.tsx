@@ -65,6 +65,7 @@ export function MembersCard({ org, members, userId, canManage, action, reload }:
                 size="sm"
                 icon={Trash2}
                 label={`Remove ${name}`}
+                tooltip=""
                 className="hover:bg-danger-soft hover:text-danger-text"
                 disabled={isLocked}
                 onClick={() => remove(member)}

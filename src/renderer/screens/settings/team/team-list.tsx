@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useCallback } from 'react';
+import { memo, type ReactNode, useCallback, useDeferredValue } from 'react';
 import { LongList } from '../../../kit/long-list';
 import { cn } from '../../../lib/cn';
 
@@ -12,12 +12,23 @@ interface Props<T> {
   children: (item: T) => ReactNode;
 }
 
+/** Up to here all rows are drawn at once. */
+const MANY = 20;
+
+interface RowProps {
+  index: number;
+  draw: (index: number) => ReactNode;
+  /** Fills in by a background render, which React slices, and not in the task that opens or scrolls the list. */
+  deferred: boolean;
+}
+
 /** Scrolling draws only the rows that come into view. */
-const Row = memo(function Row({ index, draw }: { index: number; draw: (index: number) => ReactNode }) {
+const Row = memo(function Row({ index, draw, deferred }: RowProps) {
+  const isReady = useDeferredValue(true, !deferred);
   return (
     // biome-ignore lint/a11y/useSemanticElements: the list wraps each row in an element of its own
     <div role="listitem" className={cn('flex h-full items-center gap-3 px-4', index > 0 && 'border-t border-line')}>
-      {draw(index)}
+      {isReady && draw(index)}
     </div>
   );
 });
@@ -35,7 +46,7 @@ export function TeamList<T>({ label, items, idOf, children }: Props<T>) {
       rowHeight={rowHeight}
       rowKey={rowKey}
     >
-      {(index) => <Row index={index} draw={draw} />}
+      {(index) => <Row index={index} draw={draw} deferred={items.length > MANY} />}
     </LongList>
   );
 }
