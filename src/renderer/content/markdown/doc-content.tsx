@@ -1,4 +1,4 @@
-import { type ComponentType, memo, type ReactNode } from 'react';
+import { type ComponentType, memo, type ReactNode, useDeferredValue } from 'react';
 import type { Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { cn } from '../../lib/cn';
@@ -74,16 +74,18 @@ const DRAWN_AT_ONCE = 1000;
 
 /** A doc's Markdown, at reading size or compact for previews. */
 export const DocContent = memo(function DocContent({ content, compact }: { content: string; compact?: boolean }) {
-  if (!content.trim()) return null;
+  // Cutting a long text and warming up the parser get tasks of their own, after the page around them.
+  const text = useDeferredValue(content, content.length > DRAWN_AT_ONCE ? '' : content);
+  if (!text.trim()) return null;
   return (
     <div data-compact={compact || undefined}>
       <Markdown
         // Another text starts over from the top.
-        key={content}
-        content={content}
+        key={text}
+        content={text}
         dialect={DOC}
         budget={DOCUMENT_BUDGET}
-        gradual={content.length > DRAWN_AT_ONCE}
+        gradual={text.length > DRAWN_AT_ONCE}
         className={cn(
           'text-ink [&_pre]:mt-[1.2em] [&_pre]:px-3.5 [&_pre]:py-2.5 [&_pre]:text-ui',
           compact ? 'text-[13.5px] leading-[1.65]' : 'text-[15px] leading-[1.75]',
