@@ -29,6 +29,8 @@ export interface MachineEvents {
   ready: [machineId: string, activeRuns: ActiveRun[]];
   /** The connection is gone; runs may go on, terminals don't. */
   gone: [machineId: string];
+  /** Follows `gone` when the worker closed the socket itself, which it does after killing its runs. */
+  quit: [machineId: string];
   /** Until `stored` is called, the machine says it again after each lost connection. */
   'agent-event': [machineId: string, payload: PayloadOf<'worker:agent-event'>, stored: () => void];
   'file-diff': [machineId: string, payload: PayloadOf<'worker:file-diff'>, stored: () => void];
@@ -172,11 +174,12 @@ export const machineLink = perServer((ctx): MachineLink => {
     for (const [name, event] of Object.entries(WORKER_ANSWERS)) {
       on(event, (payload) => settle(machineId, name as WorkerRequestName, payload));
     }
-    on('disconnect', () => {
+    on('disconnect', (reason) => {
       for (const { machineId: asked, fail } of [...questions.values()]) {
         if (asked === machineId) fail(conflict('The machine went offline before it answered.'));
       }
       events.emit('gone', machineId);
+      if (reason === 'client namespace disconnect') events.emit('quit', machineId);
       keepReport(ctx.db, machineId, {});
     });
   }

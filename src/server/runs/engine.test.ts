@@ -40,11 +40,20 @@ const comeBack = async (activeRuns: { roomId: string; agentId: string }[]) => {
 test('a machine that loses its connection goes on where it was', async () => {
   const run = await instruct('Work');
   machine.say(run, reply('One'));
-  machine.socket.disconnect();
+  machine.socket.io.engine.close();
   await comeBack([{ roomId, agentId }]);
   machine.say(run, reply('One two'), DONE);
   await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'One two']));
   expect(machine.aborts).toEqual([]);
+});
+
+test('a machine that closes its socket itself has killed its runs, and they end at once', async () => {
+  const run = await instruct('Work');
+  machine.say(run, reply('Half'));
+  await vi.waitFor(() => expect(window.chat()).toHaveLength(2));
+  machine.socket.disconnect();
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error/), 3000);
+  expect(window.chat().slice(1)).toEqual(['Half', 'error! Nuvra on laptop was quit or paused while the agent worked.']);
 });
 
 test('a machine that stays away ends its runs, and is told to stop when it comes back', async () => {
@@ -52,7 +61,7 @@ test('a machine that stays away ends its runs, and is told to stop when it comes
   const run = await instruct('Work');
   machine.say(run, reply('Half'));
   await vi.waitFor(() => expect(window.chat()).toHaveLength(2));
-  machine.socket.disconnect();
+  machine.socket.io.engine.close();
   await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: laptop went offline/), 3000);
   expect(window.chat()).toEqual(['Owner: Work', 'Half', 'error! laptop went offline while the agent worked.']);
   await comeBack([{ roomId, agentId }]);
@@ -66,13 +75,13 @@ test('a machine that stays away ends its runs, and is told to stop when it comes
 test('a run that its machine doesn’t know any more ends after its last words', async () => {
   runPatience(server.ctx).untoldMs = 300;
   const run = await instruct('Work');
-  machine.socket.disconnect();
+  machine.socket.io.engine.close();
   await comeBack([]);
   machine.say(run, reply('The end'), DONE);
   await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'The end']));
 
   await instruct('Again');
-  machine.socket.disconnect();
+  machine.socket.io.engine.close();
   await comeBack([]);
   await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/), 3000);
 });

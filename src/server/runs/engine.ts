@@ -309,6 +309,13 @@ function createEngine(ctx: ServerContext) {
     }
   });
   link.events.on('gone', (machineId) => void awaySince.set(machineId, Date.now()));
+  link.events.on('quit', (machineId) => {
+    // The end of a worker that this server runs is told by whoever started it.
+    if (machineById(db, machineId)?.hosted_agent) return;
+    for (const run of liveOn(machineId)) {
+      fail(run, `Nuvra on ${machineName(machineId)} was quit or paused while the agent worked.`);
+    }
+  });
 
   /** Sends a run that its machine was never told of, and ends one that its machine has lost. */
   function lookAfter(run: LiveRun): void {
