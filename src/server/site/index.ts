@@ -1,4 +1,5 @@
 import type { Feature } from '../core/app';
+import { registerFonts } from '../core/pages/fonts';
 import { html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
 import { registerInvitePage } from './workspace-invite-page';
@@ -31,6 +32,7 @@ export const site: Feature = {
   name: 'site',
   migrations: [],
   register(_api, ctx, pages) {
+    registerFonts(pages);
     registerInvitePage(pages, ctx);
     for (const { path, title, text } of PAGES) {
       pages.get(path, (_request, reply) => sendPage(reply, { title, body: html`<h1>${title}</h1><p>${text}</p>` }));
