@@ -115,7 +115,7 @@ describe('the machine', () => {
     const info = Object.assign({}, ...infos.map(({ payload }) => payload));
     expect(info.agents).toContainEqual(expect.objectContaining({ id: 'codex', version: '1.2.3' }));
     expect(info.stats.disk.totalBytes).toBeGreaterThan(0);
-    expect(readdirSync(home.path)).not.toContain('nuvra-work');
+    expect(info.stats.disk.path).toBe('~/nuvra-work');
   });
 
   it('gets through where WebSockets are shut out', async () => {

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { io, type Socket } from 'socket.io-client';
 import type { WorkerStatus } from '../../common/desktop';
@@ -216,8 +215,12 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   }
 
   async function reportStats(): Promise<void> {
-    // The work folder is made for the first checkout, not to be measured.
-    latestStats = await collectMachineStats(existsSync(roots.workFolder) ? roots.workFolder : undefined);
+    try {
+      latestStats = await collectMachineStats(roots.workRoot);
+    } catch {
+      // The work root can't be made; the last report stands.
+      return;
+    }
     if (socket.connected) socket.emit('worker:info', { stats: latestStats });
   }
 
