@@ -1,5 +1,5 @@
 /**
- * Keeps the window an application's window: what a browser would do with links, keys and the right mouse button is
+ * Keeps the window an application's window: what a browser would do with links, keys and drops is
  * left out wherever the page itself has not taken it. All of it comes last, after the page's own listeners.
  */
 
@@ -66,8 +66,4 @@ export function restrainBrowser(isDev: boolean, leave: (url: string) => void): v
     },
     true,
   );
-  window.addEventListener('contextmenu', (event) => {
-    const useful = isDev || isEditable(event.target as Element) || getSelection()?.isCollapsed === false;
-    if (!useful) event.preventDefault();
-  });
 }

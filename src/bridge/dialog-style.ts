@@ -60,6 +60,17 @@ input::placeholder { color: var(--color-faint); opacity: 1; }
 .list span { overflow: hidden; text-overflow: ellipsis; }
 .empty { padding: 6px 8px; color: var(--color-muted); }
 .error { margin-top: 8px; color: var(--color-danger-text); font-size: 12px; line-height: 18px; }
+.menu {
+  position: fixed; inset: auto; width: 168px; margin: 0; padding: 4px; pointer-events: auto; user-select: none;
+  border: 1px solid var(--color-line); border-radius: var(--radius-lg); background: var(--color-raised);
+  box-shadow: var(--shadow-pop);
+}
+.menu button {
+  display: flex; width: 100%; height: 28px; justify-content: space-between; padding: 0 8px; border: 0;
+  border-radius: var(--radius-sm); background: none; box-shadow: none; font-weight: 400; font-size: 13px; transform: none;
+}
+.menu button.active { background: var(--color-control); }
+.menu span { color: var(--color-muted); font-size: 12px; }
 [hidden] { display: none !important; }
 @keyframes rise { from { opacity: 0; transform: translateY(4px); } }
 @media (prefers-reduced-motion: reduce) { .box { animation: none; } }

@@ -32,7 +32,7 @@ export function pickFolder(ask: AskFolders, dialog: FolderDialog, start: FolderV
     const error = element('p', { class: 'error', role: 'alert' });
     const list = element('div', { class: 'list', role: 'group', 'aria-label': 'Folders' });
     const cancel = element('button', { type: 'button', onclick: () => answer(null) }, 'Cancel');
-    const use = element('button', { type: 'button', class: 'primary', onclick: () => answer(shown.path) });
+    const use = element('button', { type: 'button', class: 'primary', onclick: confirm });
     use.append(dialog.confirm);
 
     const rows = () => [...list.querySelectorAll('button')];
@@ -74,9 +74,19 @@ export function pickFolder(ask: AskFolders, dialog: FolderDialog, start: FolderV
         show(view, before.parent === view.path ? before.path.split(/[\\/]/).pop() : undefined);
       } catch (reason) {
         if (shown !== before) return;
-        error.textContent = reason instanceof Error ? reason.message : String(reason);
-        error.hidden = false;
+        showError(reason);
       }
+    }
+
+    function showError(reason: unknown): void {
+      error.textContent = reason instanceof Error ? reason.message : String(reason);
+      error.hidden = false;
+    }
+
+    /** A path that was typed counts without Enter, if it leads to a folder. */
+    function confirm(): void {
+      if (path.value === shown.path) answer(shown.path);
+      else ask('folder:open', shown.path, path.value).then((view) => answer(view.path), showError);
     }
 
     function goUp(): void {

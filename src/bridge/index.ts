@@ -1,11 +1,13 @@
 /**
  * Runs in every document of a window before the document's own scripts, and publishes `ploveDesktop` where our pages
- * are: in the top frame, on our own origin. Anywhere else it only takes the connection out of reach.
+ * are: in the top frame, on our own origin. Anywhere else it only takes the connection out of reach and
+ * holds the browser's page menu back.
  */
 import type { BridgeSetup } from '../common/bridge';
 import type { LaunchConfig } from '../common/desktop';
 import { restrainBrowser } from './browser-habits';
 import { openConnection } from './connection';
+import { offerEditMenu } from './edit-menu';
 import { createFinder } from './find';
 import { pickFolder } from './folder-dialog';
 import { showMessage } from './message-box';
@@ -51,10 +53,14 @@ if (transmit && window === window.top && location.origin === origin) {
     'pick-folder': (dialog, start) =>
       pickFolder((channel, ...args) => connection.request(channel, args), dialog, start),
   });
+  // First, so that an open menu gets the keys before a dialog does.
+  if (!launch.isDev) offerEditMenu(platform === 'darwin');
   keepKeysFromPage();
   restrainBrowser(launch.isDev, (url) => connection.send({ type: 'leave', url }));
   watchWindow((state) => connection.send({ type: 'window', ...state }));
   document.addEventListener('DOMContentLoaded', () => {
     document.title ||= title;
   });
+} else if (!nuvraSetup.launch.isDev) {
+  window.addEventListener('contextmenu', (event) => event.preventDefault());
 }

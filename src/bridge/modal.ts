@@ -24,7 +24,22 @@ export function keepKeysFromPage(): void {
   }
 }
 
+/** What the open dialog shows, or null. */
+export const openDialogRoot = () => open?.root ?? null;
+
 const POINTER_EVENTS = ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'focusin', 'focusout'];
+
+/** An element for what the shell draws in a page, with the shell's styles in a closed shadow root. */
+export function createLayer(name: string): { host: HTMLElement; root: ShadowRoot } {
+  const host = document.createElement(name);
+  const root = host.attachShadow({ mode: 'closed' });
+  const style = new CSSStyleSheet();
+  style.replaceSync(DIALOG_STYLE);
+  root.adoptedStyleSheets = [style];
+  // A menu or dialog of the page would take these for a click beside it, and close.
+  for (const type of POINTER_EVENTS) host.addEventListener(type, (event) => event.stopPropagation());
+  return { host, root };
+}
 
 /**
  * Shows a box above everything in the page, out of reach for its scripts and styles, until it is answered. Escape
@@ -34,13 +49,7 @@ export async function showModal<Result>(
   cancelled: Result,
   build: (answer: (result: Result) => void) => { box: HTMLElement; focus: HTMLElement; onKey?: KeyHandler },
 ): Promise<Result> {
-  const host = document.createElement('nuvra-dialog');
-  const root = host.attachShadow({ mode: 'closed' });
-  const style = new CSSStyleSheet();
-  style.replaceSync(DIALOG_STYLE);
-  root.adoptedStyleSheets = [style];
-  // A menu or dialog of the page would take these for a click beside it, and close.
-  for (const type of POINTER_EVENTS) host.addEventListener(type, (event) => event.stopPropagation());
+  const { host, root } = createLayer('nuvra-dialog');
 
   const result = await new Promise<Result>((answer) => {
     const { box, focus, onKey } = build(answer);
