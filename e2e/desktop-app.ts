@@ -15,6 +15,8 @@ export interface DesktopApp {
   page(): Promise<Page>;
   /** All our windows' pages. */
   pages(): Page[];
+  /** The window in which the app has people sign in where no program gets its links. */
+  signInWindow(): Page | undefined;
   /** Web addresses that the app asked the system to open, oldest first. */
   opened(): string[];
   /** Starts the program a second time with these arguments, and waits until that start has ended. */
@@ -84,7 +86,7 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     ...options.env,
   };
   const program = (name: string, args: string[], extra: Record<string, string> = {}) =>
-    spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'node', name), ...args], {
+    spawn(process.execPath, ['--enable-source-maps', join(root, name), ...args], {
       cwd: home,
       env: { ...env, ...extra },
       stdio: ['ignore', 'pipe', 'inherit'],
@@ -96,22 +98,22 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   let serverUrl = '';
 
   async function startServer() {
-    const child = program('server.js', []);
+    const child = program('dist/node/server.js', []);
     server = child;
     let output = '';
     child.stdout?.on('data', (chunk) => (output += chunk));
     serverUrl = await until('the server', () => output.match(/listening on (\S+)/)?.[1]);
   }
 
+  const allPages = () => (browser?.contexts() ?? []).flatMap((context) => context.pages());
+  // The empty page is the hidden one for notices.
   const ourPages = () =>
-    (browser?.contexts() ?? [])
-      .flatMap((context) => context.pages())
-      .filter((page) => page.url().startsWith('http://nuvra.localhost'));
+    allPages().filter((page) => page.url().startsWith('http://nuvra.localhost') && !page.url().endsWith('/empty'));
 
   async function startHost() {
     const portFile = join(home, 'app', 'browser', 'DevToolsActivePort');
     rmSync(portFile, { force: true });
-    const child = program('host.js', [], { PLOVE_SERVER_URL: serverUrl });
+    const child = program('scripts/launch.mjs', [], { PLOVE_SERVER_URL: serverUrl });
     host = child;
     child.stdout?.resume();
     const port = await until('the browser', () => {
@@ -143,9 +145,10 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
       return page;
     },
     pages: ourPages,
+    signInWindow: () => allPages().find((page) => page.url().startsWith(serverUrl)),
     opened: () => (existsSync(openedFile) ? readFileSync(openedFile, 'utf8').trim().split('\n') : []),
     async startAgain(...args) {
-      const again = program('host.js', args, { PLOVE_SERVER_URL: serverUrl });
+      const again = program('scripts/launch.mjs', args, { PLOVE_SERVER_URL: serverUrl });
       again.stdout?.resume();
       await ended(again);
     },
@@ -166,12 +169,19 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   };
 }
 
-/** Signs a new person up in "the system's browser" and lets the app take over, as a person would. */
+/** Signs a new person up, in "the system's browser" or the app's sign-in window, and lets the app take over, as a person would. */
 export async function signIn(app: DesktopApp, person: { email: string; name: string }): Promise<void> {
   const page = await app.page();
   const before = app.opened().length;
   await page.getByRole('button', { name: 'Continue in browser' }).click();
-  const address = await until('the sign-in page', () => app.opened()[before]);
+  const opened = await until('the sign-in page', () => app.opened()[before] ?? app.signInWindow());
+  if (typeof opened === 'string') await signUpOutside(app, opened, person);
+  // The window closes under the last click.
+  else await createAccount(opened, person).catch((error) => opened.isClosed() || Promise.reject(error));
+  await page.waitForSelector('nav');
+}
+
+async function signUpOutside(app: DesktopApp, address: string, person: { email: string; name: string }): Promise<void> {
   const systemBrowser = await chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' });
   try {
     const tab = await systemBrowser.newPage();
@@ -183,11 +193,11 @@ export async function signIn(app: DesktopApp, person: { email: string; name: str
   } finally {
     await systemBrowser.close();
   }
-  await page.waitForSelector('nav');
 }
 
 /** Fills in the form for a new account that a page of the server leads to. */
 export async function createAccount(tab: Page, { email, name }: { email: string; name: string }): Promise<void> {
+  await tab.getByLabel(/mail/i).waitFor();
   // A server without any account opens on the form itself.
   const link = tab.getByRole('link', { name: /create/i });
   if (await link.count()) await link.click();

@@ -54,9 +54,10 @@ let server = namedServer ? null : startServer();
 const serverUrl = namedServer || (await server.address);
 if (!serverUrl) stop('The workspace server ended before it was ready.');
 
-const app = spawn(process.execPath, ['scripts/start.mjs', ...process.argv.slice(2)], {
+const app = spawn(process.execPath, ['--enable-source-maps', 'scripts/start.mjs', ...process.argv.slice(2)], {
   cwd: root,
-  env: { ...process.env, PLOVE_SERVER_URL: serverUrl },
+  // Not as PLOVE_SERVER_URL, which the menu entry would keep after this server is gone.
+  env: { ...process.env, NUVRA_DEV_SERVER: serverUrl },
   stdio: 'inherit',
 });
 const quit = () => app.kill('SIGTERM');

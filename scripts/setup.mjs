@@ -48,6 +48,15 @@ export function run(command, args, { show = false, env } = {}) {
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) stop(`Nuvra needs Node.js 20.19 or newer; this is ${process.version}.`);
 
+/** A signal to npm ends only the shell between npm and this process; this passes it on. */
+export function endWithNpm() {
+  if (!process.env.npm_lifecycle_event) return;
+  const shell = process.ppid;
+  setInterval(() => process.ppid !== shell && process.kill(process.pid, 'SIGTERM'), 500).unref();
+  // What the app opens outside may start it again, without npm.
+  delete process.env.npm_lifecycle_event;
+}
+
 export async function ensurePackages() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
@@ -99,24 +108,32 @@ function findBrowser() {
   return null;
 }
 
-/** The browser that draws the windows. On Debian it is installed when that is possible without asking. */
+/** Installs system packages where that is possible without asking: on Debian, as root. */
+export async function installFromSystem(what, packages) {
+  if (process.platform !== 'linux' || process.getuid?.() !== 0 || spawnSync('apt-get', ['--version']).status !== 0)
+    return;
+  say(`Installing ${what}…`);
+  const env = { DEBIAN_FRONTEND: 'noninteractive' };
+  await run('apt-get', ['update', '-qq'], { env });
+  const { code, output } = await run('apt-get', ['install', '-y', '-qq', ...packages], { env });
+  if (code !== 0) console.error(output);
+}
+
+/** The browser that draws the windows. */
 export async function ensureBrowser() {
   let browser = findBrowser();
-  if (
-    !browser &&
-    process.platform === 'linux' &&
-    process.getuid?.() === 0 &&
-    spawnSync('apt-get', ['--version']).status === 0
-  ) {
-    say('Installing Chromium…');
-    const env = { DEBIAN_FRONTEND: 'noninteractive' };
-    await run('apt-get', ['update', '-qq'], { env });
-    const { code, output } = await run('apt-get', ['install', '-y', '-qq', 'chromium'], { env });
-    if (code !== 0) console.error(output);
+  if (!browser) {
+    await installFromSystem('Chromium', ['chromium']);
     browser = findBrowser();
   }
   if (!browser) stop('Nuvra draws its windows with Chromium, Chrome or Edge. Install one of them and start again.');
   return browser;
+}
+
+/** What the test on a bare desktop needs. Without it that test is reported as skipped. */
+export async function ensureVirtualScreen() {
+  const isMissing = ['Xvfb', 'xdotool'].some((tool) => spawnSync(tool, ['-help']).error);
+  if (isMissing) await installFromSystem('a virtual screen', ['xvfb', 'xdotool']);
 }
 
 function newest(path) {
@@ -144,9 +161,10 @@ export const lastSourceChange = () =>
 /** When that part was last built; 0 while it isn't. */
 export const builtAt = (name) => statSync(join(root, 'dist', `.${name}`), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
-/** Builds what is older than its sources. */
-export async function ensureBuild({ force = false } = {}) {
+/** Builds what is older than its sources: every part, or `only` one. */
+export async function ensureBuild({ force = false, only } = {}) {
   const stale = PARTS.filter(({ name, config, sources }) => {
+    if (only && name !== only) return false;
     const built = builtAt(name);
     return force || [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path)) > built);
   });

@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { addresses, readHostConfig } from './host-config';
+import { settingsFromArguments } from './start-settings';
 import { userDataFolder } from './worker/config-dir';
 
 let folder: string;
@@ -31,14 +32,37 @@ test('an unpacked application knows its feed; a clone of the sources knows that 
   expect(readHostConfig({}, folder, 'host.js')).toMatchObject({
     ...{
       version: '3.1.0',
-      isDev: false,
+      isClone: false,
       updateUrl: 'https://feed.example.com',
       relaunch: [process.execPath, 'host.js'],
     },
   });
   mkdirSync(join(folder, '.git'));
-  const launched = readHostConfig({ NUVRA_LAUNCHER: 'start.mjs' }, folder, 'host.js');
-  expect(launched).toMatchObject({ isDev: true, relaunch: [process.execPath, 'start.mjs'] });
+  expect(readHostConfig({}, folder, 'start.mjs')).toMatchObject({ isClone: true, isDev: false });
+  expect(readHostConfig({ NUVRA_DEV: '1' }, folder, 'start.mjs').isDev).toBe(true);
+});
+
+test('the next start gets the addresses, port and folders of this one, no secret, and nothing from a link', () => {
+  const kept = {
+    PLOVE_WEB_URL: 'https://web.example.com/team',
+    NUVRA_SERVER_PORT: '5000',
+    NUVRA_USER_DATA: '/my files',
+  };
+  const env = {
+    ...kept,
+    PLOVE_SERVER_URL: 'https://owner:secret@team.example.com/?key=secret',
+    NUVRA_SERVER_DATA: 'data',
+    NUVRA_SMTP_URL: 'smtp://secret@example.com',
+  };
+  const args = readHostConfig(env, folder, 'start.mjs').relaunch.slice(2);
+  expect(args.join()).not.toContain('secret');
+  const splitLink = ['nuvra://auth?code=', '--server-url=https://evil.example.com'];
+  expect(settingsFromArguments([...args, ...splitLink])).toEqual({
+    ...kept,
+    PLOVE_SERVER_URL: 'https://team.example.com',
+    NUVRA_SERVER_DATA: join(process.cwd(), 'data'),
+  });
+  expect(settingsFromArguments(splitLink)).toEqual({});
 });
 
 test('each system has its own place for the files of a person', () => {

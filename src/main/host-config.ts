@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { settingsAsArguments } from './start-settings';
 import { userDataFolder } from './worker/config-dir';
 
 export const APP_ID = 'app.nuvra.desktop';
@@ -15,14 +16,16 @@ export interface Addresses {
 /** Where this application runs and whom it talks to; fixed from its start to its end. */
 export interface HostConfig extends Addresses {
   version: string;
-  /** It runs from a clone of its sources, which no update may replace. */
+  /** It was started by `npm run dev`. */
   isDev: boolean;
+  /** It runs from a clone of its sources, which no update may replace. */
+  isClone: boolean;
   /** The application's folder: package.json, the built files in dist/, pictures in resources/. */
   appFolder: string;
   userData: string;
   /** The folder of the update feed; empty switches updates off. */
   updateUrl: string;
-  /** The command line that starts the application again. */
+  /** The command line that starts the application again, with the settings that it has now. */
   relaunch: string[];
 }
 
@@ -42,14 +45,11 @@ export function addresses(env: NodeJS.ProcessEnv, launched = DEFAULT_SERVER_URL)
   return { serverUrl, webUrl: origin(env.PLOVE_WEB_URL, serverUrl) };
 }
 
-/**
- * NUVRA_LAUNCHER names the script that starts the application together with what it needs around it; links and the
- * login item then start that script in place of the host alone.
- */
+/** `launcher` is the script that links and the login item start. */
 export function readHostConfig(
   env: NodeJS.ProcessEnv,
   appFolder: string,
-  entry: string,
+  launcher: string,
 ): Omit<HostConfig, keyof Addresses> {
   const manifest = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8')) as {
     version: string;
@@ -57,10 +57,11 @@ export function readHostConfig(
   };
   return {
     version: manifest.version,
-    isDev: existsSync(join(appFolder, '.git')),
+    isDev: env.NUVRA_DEV === '1',
+    isClone: existsSync(join(appFolder, '.git')),
     appFolder,
     userData: userDataFolder(env),
     updateUrl: origin(env.NUVRA_UPDATE_URL, manifest.updateUrl ?? ''),
-    relaunch: [process.execPath, env.NUVRA_LAUNCHER || entry],
+    relaunch: [process.execPath, launcher, ...settingsAsArguments(env)],
   };
 }

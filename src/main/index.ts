@@ -2,50 +2,77 @@ import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../common/app-name';
 import { createShell } from '../platform/chromium/shell';
-import { createUpdateFacility } from '../platform/update';
 import { type Addresses, APP_ID, addresses, readHostConfig, URL_SCHEME } from './host-config';
-import { start } from './start';
+import { settingsFromArguments } from './start-settings';
 
-process.on('uncaughtException', (error) => console.error('[main] uncaught', error));
-process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));
-
-const entry = fileURLToPath(import.meta.url);
-
-/** The launcher starts the server beside this process and sends its address as soon as it answers. */
-function findServer(): Promise<Addresses> {
-  if (process.env.PLOVE_SERVER_URL?.trim() || !process.connected) return Promise.resolve(addresses(process.env));
-  return new Promise((found) => process.once('message', (url: string) => found(addresses(process.env, url))));
+interface LocalServer {
+  /** Fails when the server ends before it listens. */
+  address: Promise<string>;
+  stop(): Promise<unknown>;
 }
 
-async function run(): Promise<void> {
-  const config = readHostConfig(process.env, resolve(dirname(entry), '../..'), entry);
-  const { appFolder, userData, relaunch, updateUrl } = config;
-  const server = findServer();
-  const shell = createShell({
-    name: APP_NAME,
-    appId: APP_ID,
-    scheme: URL_SCHEME,
-    userData,
-    pages: join(appFolder, 'dist/pages'),
-    bridge: join(appFolder, 'dist/bridge/bridge.js'),
-    serverOrigin: server.then(({ serverUrl }) => new URL(serverUrl).origin),
-    webOrigin: server.then(({ webUrl }) => (URL.canParse(webUrl) ? new URL(webUrl).origin : '')),
-    relaunch,
-    icon: join(appFolder, 'resources/icon.png'),
-  });
-  if (!(await shell.requestLock())) process.exit();
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shell.quit);
-  process.on('disconnect', shell.quit);
-  await shell.start();
-  start({
-    config: { ...config, ...(await server) },
-    shell,
-    updateFacility: createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch }),
-    argv: process.argv,
-  });
+/** What the script that runs the host gives it. */
+interface Launch {
+  /** The path of that script. */
+  launcher: string;
+  startServer(): LocalServer;
 }
 
-run().catch((error: Error) => {
-  console.error(`Nuvra could not start. ${error.message}`);
-  process.exit(1);
-});
+/** Runs the application, and ends the process when it quits or can't start. */
+export async function runHost({ launcher, startServer }: Launch): Promise<void> {
+  process.on('uncaughtException', (error) => console.error('[main] uncaught', error));
+  process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));
+  const env = Object.assign(process.env, settingsFromArguments(process.argv.slice(2)));
+  let quit = (): void => process.exit();
+  try {
+    const config = readHostConfig(env, resolve(dirname(fileURLToPath(import.meta.url)), '../..'), launcher);
+    const { appFolder, userData, relaunch, updateUrl } = config;
+    const devServer = config.isDev ? env.NUVRA_DEV_SERVER : undefined;
+    const named = env.PLOVE_SERVER_URL?.trim() || devServer ? addresses(env, devServer) : null;
+    let localServer: LocalServer | undefined;
+    let setAddresses = (_found: Addresses) => {};
+    const server = new Promise<Addresses>((resolve) => {
+      setAddresses = resolve;
+    });
+    const shell = createShell({
+      name: APP_NAME,
+      appId: APP_ID,
+      scheme: URL_SCHEME,
+      userData,
+      pages: join(appFolder, 'dist/pages'),
+      bridge: join(appFolder, 'dist/bridge/bridge.js'),
+      serverOrigin: server.then(({ serverUrl }) => new URL(serverUrl).origin),
+      webOrigin: server.then(({ webUrl }) => (URL.canParse(webUrl) ? new URL(webUrl).origin : '')),
+      relaunch,
+      icon: join(appFolder, 'resources/icon.png'),
+      isDev: config.isDev,
+      beforeExit: () => localServer?.stop(),
+    });
+    if (!(await shell.requestLock())) process.exit();
+    quit = shell.quit;
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shell.quit);
+
+    // The browser takes longest, so it starts first; the server and the host's own code load beside it.
+    await shell.launch();
+    if (!named) localServer = startServer();
+    const [launched, { start }, { createUpdateFacility }] = await Promise.all([
+      // Never guessed from the last start: another program may hold that port now, and would get the token.
+      localServer?.address,
+      import('./start'),
+      import('../platform/update'),
+    ]);
+    const found = named ?? addresses(env, launched);
+    setAddresses(found);
+    await shell.start();
+    start({
+      config: { ...config, ...found },
+      shell,
+      updateFacility: createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch }),
+      argv: process.argv,
+    });
+  } catch (error) {
+    console.error(`Nuvra could not start. ${(error as Error).message}`);
+    process.exitCode = 1;
+    quit();
+  }
+}

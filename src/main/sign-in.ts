@@ -16,7 +16,7 @@ export type SignIn = ReturnType<typeof createSignIn>;
 export function createSignIn(options: {
   config: Pick<HostConfig, 'serverUrl' | 'webUrl'>;
   auth: Auth;
-  shell: Pick<DesktopShell, 'windows' | 'openExternal'>;
+  shell: Pick<DesktopShell, 'windows' | 'openSignIn' | 'clearCookies'>;
   wipeOfflineUser(userId: string): void;
 }) {
   const { config, auth, shell, wipeOfflineUser } = options;
@@ -49,7 +49,7 @@ export function createSignIn(options: {
     async beginSignIn(): Promise<void> {
       pendingState = randomBytes(16).toString('hex');
       const query = new URLSearchParams({ state: pendingState, scheme: URL_SCHEME });
-      await shell.openExternal(`${config.webUrl}/desktop-auth?${query}`);
+      await shell.openSignIn(`${config.webUrl}/desktop-auth?${query}`);
     },
 
     /** Signs in with the link that the browser hands back, once, and only when this application asked for it. */
@@ -91,6 +91,8 @@ export function createSignIn(options: {
           console.error('[offline] wipe failed', error);
         }
       }
+      // After a sign-in in the shell's own browser, the next person would be offered this account.
+      await shell.clearCookies().catch((error) => console.error('[auth] the cookies could not be cleared', error));
       if (token) {
         const headers = { Authorization: `Bearer ${token}` };
         await serverRequest(`${config.serverUrl}/api/auth/logout`, 10_000, { method: 'POST', headers }).catch(() => {});

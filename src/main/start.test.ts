@@ -27,7 +27,15 @@ const write = (name: string, value: unknown) =>
 
 async function startApp(shell = new FakeShell(), argv: string[] = []): Promise<FakeShell> {
   const config: HostConfig = {
-    ...{ serverUrl: SERVER, webUrl: SERVER, version: '1.0.0', isDev: true, updateUrl: '', relaunch: [] },
+    ...{
+      serverUrl: SERVER,
+      webUrl: SERVER,
+      version: '1.0.0',
+      isDev: false,
+      isClone: true,
+      updateUrl: '',
+      relaunch: [],
+    },
     appFolder: folder,
     userData: folder,
   };
@@ -72,17 +80,25 @@ test('a second start is told to the running one: its link is handled and the win
 });
 
 test.each([
-  ['a tray', { hasTray: true, hasNotices: false }, true, false],
-  ['notices only', { hasTray: false, hasNotices: true }, true, false],
-  ['neither tray nor notices', { hasTray: false, hasNotices: false }, true, true],
-  ['a tray, but running in the background switched off', { hasTray: true, hasNotices: true }, false, true],
-])('closing the last window with %s', async (_, system, runInBackground, ends) => {
+  ['a tray', { hasTray: true, hasNotices: true }, true, 0],
+  ['notices only', { hasTray: false, hasNotices: true }, true, 1],
+  ['neither tray nor notices', { hasTray: false, hasNotices: false }, true, 0],
+  ['running in the background switched off', { hasTray: false, hasNotices: true }, false, 0],
+])('closing the last window, and again, with %s', async (_, system, runInBackground, notices) => {
   write('settings.json', { runInBackground });
   const shell = await startApp(Object.assign(new FakeShell(), system));
-  shell.opened[0]!.close();
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(shell.ended).toBe(ends);
-  if (!ends) await quit(shell);
+  const closeWindow = async () => {
+    shell.windows()[0]!.close();
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  };
+  await closeWindow();
+  expect(shell.ended).toBe(!runInBackground);
+  if (runInBackground) {
+    await shell.emit('second-instance', []);
+    await closeWindow();
+    await quit(shell);
+  }
+  expect(shell.notices).toHaveLength(notices);
 });
 
 test('what pages still write while they close at quit is in the cache at the next start', async () => {
@@ -102,6 +118,7 @@ test('what pages still write while they close at quit is in the cache at the nex
   expect(second.opened.map((window) => window.options.launch.initialTabs)).toEqual([null, tabs]);
   expect(await second.ask(second.opened[0]!, 'offline:get-chat', 'r1')).toMatchObject({ messages: [message] });
   await second.ask(second.opened[0]!, 'auth:sign-out');
+  expect(second.hasCookies).toBe(false);
   expect(await second.ask(second.opened[0]!, 'offline:get-chat', 'r1')).toBeNull();
   await quit(second);
 });

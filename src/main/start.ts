@@ -47,15 +47,23 @@ export function start(options: {
   const selectMenu = hostMenu({ shell, windows, checkForUpdates: updates.checkForUpdatesInteractive });
 
   let quitting = false;
+  let backgroundExplained = false;
 
   function openLink(link: string | undefined): void {
     if (link) void signIn.handleAuthDeepLink(link);
     windows.focusPrimary();
   }
 
-  /** Without tray and notices nothing would lead back to an application that has no window. */
-  async function staysInBackground(): Promise<boolean> {
-    return settings.getSettings().runInBackground && ((await tray.isShown()) || (await shell.canNotify()));
+  /** Where no tray shows that the application is still there, a notice says so, once. */
+  async function explainBackground(): Promise<void> {
+    if (backgroundExplained || (await tray.isShown())) return;
+    backgroundExplained = true;
+    await shell.notify({
+      title: 'Nuvra is still running',
+      body: 'Your agents keep working. Start Nuvra again to bring its window back.',
+      silent: true,
+      onClick: windows.focusPrimary,
+    });
   }
 
   /** Pages store what is pending when they close, so they go first, and the database last. */
@@ -88,8 +96,10 @@ export function start(options: {
 
   shell.on('open-url', openLink);
   shell.on('second-instance', (args) => openLink(deepLinkFrom(args)));
-  shell.on('window-all-closed', async () => {
-    if (!quitting && !(await staysInBackground()) && shell.windows().length === 0) shell.quit();
+  shell.on('window-all-closed', () => {
+    if (quitting || shell.windows().length > 0) return;
+    if (settings.getSettings().runInBackground) void explainBackground();
+    else shell.quit();
   });
   shell.on('before-quit', stop);
 

@@ -10,6 +10,7 @@ const config = {
   webUrl: 'https://web.example.com',
   version: '1.2.0',
   isDev: false,
+  isClone: false,
 };
 
 beforeEach(() => {
@@ -57,7 +58,8 @@ test('a newer version is loaded in the background and installed at the next quit
 });
 
 test.each([
-  ['a clone of the sources', { isDev: true }],
+  ['a clone of the sources', { isClone: true }],
+  ['a development run', { isDev: true }],
   ['a build without a feed', { updateUrl: '' }],
 ])('%s never looks for updates', async (_, changed) => {
   const updates = setUp(changed);

@@ -42,14 +42,14 @@ export type Updates = ReturnType<typeof createUpdates>;
 
 /** Looks for newer versions, loads them beside the running one and offers the restart into them. */
 export function createUpdates(options: {
-  config: Pick<HostConfig, 'updateUrl' | 'webUrl' | 'version' | 'isDev'>;
+  config: Pick<HostConfig, 'updateUrl' | 'webUrl' | 'version' | 'isDev' | 'isClone'>;
   shell: Pick<DesktopShell, 'openExternal' | 'showMessage' | 'quit'>;
   broadcast: Broadcast;
   facility: UpdateFacility;
   inPlace?: boolean;
 }) {
   const { config, shell, broadcast, facility } = options;
-  const updatesEnabled = config.updateUrl !== '' && !config.isDev;
+  const updatesEnabled = config.updateUrl !== '' && !config.isDev && !config.isClone;
   let inPlace = options.inPlace;
   let state: UpdateReadyState | null = null;
   let installing = false;

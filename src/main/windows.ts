@@ -1,6 +1,7 @@
 import { APP_NAME } from '../common/app-name';
 import { isAppPath } from '../common/app-path';
 import type { LaunchConfig, PersistedTabs } from '../common/desktop';
+import { isOnDisplay } from '../platform/on-display';
 import type { DesktopShell, Rect, ShellWindow, WindowOptions } from '../platform/shell';
 import { type HostConfig, URL_SCHEME } from './host-config';
 import type { UserFiles } from './user-files';
@@ -10,8 +11,6 @@ const SESSION_FILE = 'windows.json';
 const PRIMARY_SIZE = { width: 1360, height: 880 };
 const SECONDARY_SIZE = { width: 1180, height: 820 };
 const MIN_SIZE = { width: 860, height: 560 };
-/** How far a window may reach over the left or top edge of a display and still count as visible there. */
-const EDGE = 50;
 
 const THEME_COLORS = { light: '#f3f3f4', dark: '#111111' };
 
@@ -26,12 +25,7 @@ const isSize = (value: unknown): value is number => typeof value === 'number' &&
 export function savedBounds(saved: unknown, workAreas: Rect[]): SavedBounds {
   const { x, y, width, height, maximized } = (saved ?? {}) as Partial<Rect & { maximized: boolean }>;
   if (!isSize(width) || !isSize(height)) return { bounds: PRIMARY_SIZE, maximized: false };
-  const visible =
-    Number.isFinite(x) &&
-    Number.isFinite(y) &&
-    workAreas.some(
-      (area) => x! >= area.x - EDGE && y! >= area.y - EDGE && x! < area.x + area.width && y! < area.y + area.height,
-    );
+  const visible = Number.isFinite(x) && Number.isFinite(y) && isOnDisplay(x!, y!, workAreas);
   return { bounds: visible ? { x, y, width, height } : { width, height }, maximized: maximized === true };
 }
 

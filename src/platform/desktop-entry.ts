@@ -14,6 +14,7 @@ function execArgument(argument: string): string {
   return `"${argument
     .replace(/[\\"`$]/g, '\\$&')
     .replaceAll('\\', '\\\\')
+    .replaceAll('\n', '\\n')
     .replaceAll('%', '%%')}"`;
 }
 

@@ -24,7 +24,8 @@ async function registerOnLinux({ name, appId, scheme, relaunch, icon }: LinkSche
 
 async function registerOnWindows({ name, scheme, relaunch }: LinkSchemeOptions): Promise<void> {
   const key = `HKCU\\Software\\Classes\\${scheme}`;
-  const command = [...relaunch, '%1'].map((part) => `"${part}"`).join(' ');
+  // A bare percent sign would be filled with a piece of the link.
+  const command = [...relaunch.map((part) => part.replaceAll('%', '%%')), '%1'].map((part) => `"${part}"`).join(' ');
   await runCommand('reg', ['add', key, '/ve', '/d', `URL:${name}`, '/f']);
   await runCommand('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
   await runCommand('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', command, '/f']);

@@ -77,7 +77,7 @@ export type MessageHandlers = {
 export interface ShellEvents {
   /** Another start of the application was refused the lock; this was its command line. */
   'second-instance': (argv: string[]) => void;
-  /** The system hands over a link of our scheme (macOS). */
+  /** A link of our scheme that came without a command line: from the sign-in window. */
   'open-url': (url: string) => void;
   /** The application was called to the front without a window, by the dock or the desktop. */
   activate: () => void;
@@ -127,6 +127,10 @@ export interface ShellOptions {
   relaunch: string[];
   /** The application's picture on a Linux desktop. */
   icon?: string;
+  /** A development run leaves the login item alone and keeps the browser's own menus. */
+  isDev?: boolean;
+  /** Awaited at quit, after the windows have gone and before another instance may start. */
+  beforeExit?(): unknown;
 }
 
 export interface DesktopShell {
@@ -137,7 +141,9 @@ export interface DesktopShell {
   on<K extends keyof ShellEvents>(event: K, listener: ShellEvents[K]): () => void;
   /** Makes the application the system's handler of its link scheme. Fails with a sentence where it can't. */
   registerScheme(): Promise<void>;
-  /** Brings up what windows need; nothing below may be called before it has finished. */
+  /** Sets the browser going with the first window, whose page waits for `openWindow`. Doesn't wait for the browser. */
+  launch(): Promise<void>;
+  /** Launches, and waits for the browser and the server's origin; nothing below may be called before it has finished. */
   start(): Promise<void>;
   handle(requests: RequestHandlers, messages: MessageHandlers): void;
   openWindow(options: WindowOptions): ShellWindow;
@@ -147,12 +153,13 @@ export interface DesktopShell {
   workAreas(): Rect[];
   /** Opens a web or mail address with the system's own program. */
   openExternal(url: string): Promise<void>;
+  /** Opens a page that ends in a link of our scheme: outside, or in a window of ours where such links reach nobody. */
+  openSignIn(url: string): Promise<void>;
+  clearCookies(): Promise<void>;
   showMessage(box: MessageBox): Promise<number>;
   pickFolder(dialog: FolderDialog): Promise<string | null>;
   /** Shows, changes or (null) removes the tray icon. False when the system has no tray. */
   setTray(tray: TrayState | null): Promise<boolean>;
-  /** Whether this system shows notices; asks without showing one. */
-  canNotify(): Promise<boolean>;
   /** False when the system shows no notices. */
   notify(notice: NativeNotice): Promise<boolean>;
   setBadge(count: number): void;

@@ -2,13 +2,13 @@
  * The program that puts a new version of the application in the place of the running one. It is plain JavaScript in a
  * text, since it has to run while none of the application's own files may be in use.
  *
- * Its argument, as JSON: the process to wait for and the one that started it, the application's folder, the folder of
+ * Its argument, as JSON: the process to wait for, the application's folder, the folder of
  * the new version, the one that held the download, a file that exists when the application shall start again, and how.
  */
 export const SWAP_FOLDERS = `
 const { spawn } = require('node:child_process');
 const { existsSync, renameSync, rmSync } = require('node:fs');
-const { running, launcher, app, next, staging, restartMark, relaunch } = JSON.parse(process.argv[1]);
+const { running, app, next, staging, restartMark, relaunch } = JSON.parse(process.argv[1]);
 const old = app + '.old';
 
 function isRunning(pid) {
@@ -34,9 +34,6 @@ function swap() {
 (async () => {
   const sleep = () => new Promise((resolve) => setTimeout(resolve, 50));
   while (isRunning(running)) await sleep();
-  // What started the application ends after it, and may only be started again then.
-  const deadline = Date.now() + 10_000;
-  while (launcher && isRunning(launcher) && Date.now() < deadline) await sleep();
   const restart = existsSync(restartMark);
   try {
     swap();

@@ -116,7 +116,6 @@ export const createUpdateFacility: CreateUpdateFacility = ({ feedUrl, appFolder,
       if (isArranged) return;
       const task = {
         running: process.pid,
-        launcher: process.env.NUVRA_LAUNCHER ? process.ppid : null,
         app: appFolder,
         next: ready.folder,
         ...{ staging, restartMark, relaunch },

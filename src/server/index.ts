@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { personByToken } from './accounts/tokens';
 import { configFromEnv, configWarnings } from './core/config';
 import { AlreadyRunning } from './core/data-folder';
@@ -19,8 +20,10 @@ process.on('uncaughtException', (error) => console.error('[server]', error));
 const hasLauncher = process.connected;
 
 try {
-  const server = await startServer(configFromEnv(), features, ({ db }, token) => personByToken(db, token));
+  const config = configFromEnv();
+  const server = await startServer(config, features, ({ db }, token) => personByToken(db, token));
   console.log(`Nuvra server listening on ${server.url}`);
+  if (!hasLauncher) console.log(`Its data lie in ${resolve(config.dataDir)}`);
   for (const warning of configWarnings()) console.warn(warning);
   let stopping = false;
   const stop = async () => {
@@ -35,8 +38,10 @@ try {
   if (hasLauncher && !process.connected) await stop();
 } catch (error) {
   // Whoever starts the server wants its address, not this very process.
-  if (error instanceof AlreadyRunning) console.log(`Nuvra server listening on ${error.url}`);
-  else {
+  if (error instanceof AlreadyRunning) {
+    console.log(`Nuvra server listening on ${error.url}`);
+    if (!hasLauncher) console.log('It was running already, so no second one starts.');
+  } else {
     console.error(explain(error));
     process.exitCode = 1;
   }

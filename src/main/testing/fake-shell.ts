@@ -92,6 +92,7 @@ export class FakeShell implements DesktopShell {
   tray: TrayState | null = null;
   badge = 0;
   loginItem = false;
+  hasCookies = true;
   ended = false;
   /** What the system has to offer. */
   hasTray = true;
@@ -110,6 +111,7 @@ export class FakeShell implements DesktopShell {
 
   requestLock = async () => true;
   registerScheme = async () => {};
+  launch = async () => {};
   start = async () => {};
   handle = (requests: RequestHandlers, messages: MessageHandlers) => {
     this.requests = requests;
@@ -129,6 +131,10 @@ export class FakeShell implements DesktopShell {
   };
   workAreas = () => this.areas;
   openExternal = async (url: string) => void this.external.push(url);
+  openSignIn = this.openExternal;
+  clearCookies = async () => {
+    this.hasCookies = false;
+  };
   showMessage = async (box: MessageBox) => {
     this.boxes.push(box);
     return this.answerToBox;
@@ -138,7 +144,6 @@ export class FakeShell implements DesktopShell {
     this.tray = this.hasTray ? tray : null;
     return this.hasTray && tray !== null;
   };
-  canNotify = async () => this.hasNotices;
   notify = async (notice: NativeNotice) => {
     if (this.hasNotices) this.notices.push(notice);
     return this.hasNotices;

@@ -21,6 +21,8 @@ export interface BrowserOptions {
   appId: string;
   pageHost: string;
   pagePort: number;
+  /** The window that the starting command opens itself, sooner than a second command could. */
+  firstWindow?: string;
 }
 
 export interface Browser {
@@ -31,7 +33,7 @@ export interface Browser {
   end(): Promise<void>;
 }
 
-function hasDisplay(): boolean {
+export function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
@@ -96,7 +98,7 @@ function tellRunning(profile: string, commandLine: string[]): Promise<boolean> {
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** Starts the browser without a window. `onGone` is called when it ends in any other way than by `end`. */
+/** Starts the browser, which outlives its windows. `onGone` is called when it ends in any other way than by `end`. */
 export async function startBrowser(options: BrowserOptions, onGone: () => void): Promise<Browser> {
   prepareProfile(options.profile);
   const args = browserArguments(options);
@@ -111,12 +113,13 @@ export async function startBrowser(options: BrowserOptions, onGone: () => void):
 
 /** Null when the browser ended at once, as it does while another one still holds the profile. */
 async function launch(
-  { program, profile }: BrowserOptions,
+  { program, profile, firstWindow }: BrowserOptions,
   args: string[],
   onGone: () => void,
 ): Promise<Browser | null> {
+  const opening = firstWindow ? [`--app=${firstWindow}`, '--keep-alive-for-test'] : ['--no-startup-window'];
   // In a process group of its own, else Ctrl+C in a terminal would end the browser before the application.
-  const child = spawn(program, [...args, '--remote-debugging-pipe', '--no-startup-window'], {
+  const child = spawn(program, [...args, '--remote-debugging-pipe', ...opening], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
   });

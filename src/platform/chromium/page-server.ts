@@ -28,6 +28,9 @@ const TYPES: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
 };
 
+/** A page of our origin with nothing in it. */
+export const EMPTY_PAGE = '/empty';
+
 /** The builder puts a hash of the content into the names of these files: what was loaded once stays right. */
 const HASHED = /[/\\]assets[/\\].+-[\w-]{8,}\.\w+$/;
 
@@ -113,6 +116,10 @@ export async function servePages(options: {
       windowId = url.searchParams.get('window');
     } catch {
       response.writeHead(400).end();
+      return;
+    }
+    if (path === EMPTY_PAGE) {
+      response.writeHead(200, { 'Content-Type': TYPES['.html'] }).end('<!doctype html>');
       return;
     }
     const prepared = windowId === null ? undefined : options.whenPrepared?.(windowId);

@@ -30,6 +30,8 @@ async function open(path: string) {
 
 beforeAll(async () => {
   server = createServer((request, response) => {
+    if (request.url?.startsWith('/sign-in'))
+      return void response.setHeader('Content-Type', 'text/html').end('<p>Sign in');
     response.writeHead(request.method === 'OPTIONS' ? 204 : 200);
     if (request.method === 'OPTIONS') response.end();
     else response.write('first ');
@@ -92,11 +94,11 @@ test('pages read the workspace server without its help, piece by piece, and no o
   expect(await read(`${origin.replace('127.0.0.1', 'localhost')}/api`)).toBe('refused');
 });
 
-test('our pages may use the microphone and the clipboard, and nothing else that takes permission', async () => {
+test('our pages may use the microphone, the clipboard and notices, and nothing else that takes permission', async () => {
   const states = await page.evaluate(`Promise.all(
     ['microphone', 'clipboard-read', 'clipboard-write', 'camera', 'geolocation', 'notifications'].map((name) =>
       navigator.permissions.query({ name }).then(({ state }) => state)))`);
-  expect(states).toEqual(['granted', 'granted', 'granted', 'denied', 'denied', 'denied']);
+  expect(states).toEqual(['granted', 'granted', 'granted', 'denied', 'denied', 'granted']);
 });
 
 test('whatever leads out of the application goes to the system and leaves the page as it was', async () => {
@@ -193,6 +195,76 @@ test('dialogs are answered by keyboard, and no key reaches the page', async () =
   await press('Tab', 'Tab', 'Enter');
   expect(await picked).toBe(join(start, 'beta'));
   expect(await page.evaluate('keys')).toEqual([]);
+});
+
+test('a typed path is taken without Enter, but only when it leads to a folder', async () => {
+  const picked = shell.pickFolder({ title: 'Select a repository folder', confirm: 'Use Folder' });
+  const dialog = page.locator('nuvra-dialog');
+  await dialog.waitFor({ state: 'attached' });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  // The dialog opens on the folder of the last one, which has one row: the confirm button is four stops from the path.
+  await page.keyboard.type('/no/such/folder');
+  await press('Tab', 'Tab', 'Tab', 'Tab', 'Enter');
+  await page.keyboard.type(bench.options.pages);
+  await press('Tab', 'Tab', 'Tab', 'Tab', 'Enter');
+  expect(await picked).toBe(bench.options.pages);
+});
+
+test('the right mouse button offers cut, copy and paste where they apply, and never the browser’s menu', async () => {
+  await page.evaluate(`document.querySelector('main').innerHTML = '<p>Plain</p><input value="word"><textarea></textarea>';
+    addEventListener('contextmenu', (event) => { window.heldBack = event.defaultPrevented; });`);
+  const menu = page.locator('nuvra-menu');
+  const choose = async (target: string, ...keys: string[]) => {
+    await page.click(target, { button: 'right', position: { x: 8, y: 8 } });
+    for (const key of [...keys, 'Enter']) await page.keyboard.press(key);
+    expect([await page.evaluate('heldBack'), await menu.count()]).toEqual([true, 0]);
+  };
+  await page.click('p', { button: 'right' });
+  expect([await page.evaluate('heldBack'), await menu.count()]).toEqual([true, 0]);
+
+  await page.locator('input').selectText();
+  await choose('input', 'ArrowDown');
+  expect(await page.inputValue('input')).toBe('');
+  // Without a selection, Paste is the only entry that can be reached.
+  await choose('textarea', 'ArrowDown');
+  await vi.waitFor(async () => expect(await page.inputValue('textarea')).toBe('word'), 10_000);
+
+  await page.locator('p').selectText();
+  await choose('p', 'ArrowDown');
+  expect(await page.evaluate('navigator.clipboard.readText()')).toBe('Plain');
+});
+
+test('where links reach nobody, a window without the bridge signs in, stays on the server and tells the link', async () => {
+  vi.stubEnv('XDG_DATA_HOME', join(bench.options.pages, 'index.html'));
+  const links: string[] = [];
+  shell.on('open-url', (link) => void links.push(link));
+  await shell.openSignIn(`${origin}/sign-in?state=1`);
+  vi.unstubAllEnvs();
+  const tab = await vi.waitUntil(
+    () =>
+      browser
+        .contexts()[0]!
+        .pages()
+        .find((each) => each.url().includes('/sign-in')),
+    20_000,
+  );
+  expect(await tab.evaluate('typeof ploveDesktop')).toBe('undefined');
+  expect(shell.windows()).toHaveLength(1);
+
+  await tab.evaluate("location.href = 'https://example.com/elsewhere'");
+  await vi.waitFor(() => expect(bench.opened()).toContain('https://example.com/elsewhere'), 10_000);
+  await tab.evaluate(`document.cookie = 'session=1; max-age=1000';
+    document.body.appendChild(document.createElement('iframe')).src = 'nuvra://auth?code=framed'`);
+  await page.evaluate("location.href = 'nuvra://auth?code=other-window'");
+  await tab.evaluate("setTimeout(() => { location.href = 'nuvra://auth?code=right'; })");
+  await vi.waitFor(() => expect(tab.isClosed()).toBe(true), 10_000);
+  expect(links).toEqual(['nuvra://auth?code=right']);
+
+  expect(await page.context().cookies()).toHaveLength(1);
+  await shell.clearCookies();
+  expect(await page.context().cookies()).toEqual([]);
 });
 
 test('a dialog whose window closes counts as cancelled', async () => {

@@ -12,11 +12,14 @@ import { setLoginItem } from '../login-item';
 import { isExternalUrl, openExternal } from '../open-external';
 import { isSameOrigin } from '../same-origin';
 import type { DesktopShell, MessageHandlers, Rect, RequestHandlers, ShellEvents, ShellOptions } from '../shell';
-import { type Browser, startBrowser } from './browser';
+import { type Browser, hasDisplay, startBrowser } from './browser';
 import { createDialogs } from './dialogs';
 import { findBrowser } from './find-browser';
-import { type PageServer, servePages } from './page-server';
+import { type FirstWindow, newWindowId, reserveFirstWindow, type Target } from './first-window';
+import { createNoticePage, type NoticePage } from './notice-page';
+import { EMPTY_PAGE, type PageServer, servePages } from './page-server';
 import type { Pipe } from './pipe';
+import { createSignInWindow, type SignInWindow } from './sign-in-window';
 import { ChromiumWindow, type PageMessage } from './window';
 
 const PAGE_HOST = 'nuvra.localhost';
@@ -41,6 +44,7 @@ type AnyHandler = (from: ChromiumWindow, ...args: unknown[]) => unknown;
 export function createShell(options: ShellOptions): DesktopShell {
   const events = emitter<ShellEvents>();
   const windows = new Map<string, ChromiumWindow>();
+  const bySession = new Map<string, ChromiumWindow>();
   const bus = sessionBus();
   const notices = createNotices(bus, options);
   const setTray = createTrayIcon(bus, options);
@@ -53,6 +57,11 @@ export function createShell(options: ShellOptions): DesktopShell {
   let bridge = '';
   let serverOrigin = '';
   let browser: Promise<Browser> | null = null;
+  let launched: Promise<void> | null = null;
+  let firstWindow: FirstWindow | null = null;
+  let signInWindow: SignInWindow | null = null;
+  let noticePage: NoticePage | null = null;
+  let schemeRegistered: Promise<void> | null = null;
   let crashes: number[] = [];
   let displays: Rect[] = [ANYWHERE];
   let ending: Promise<void> | null = null;
@@ -103,15 +112,24 @@ export function createShell(options: ShellOptions): DesktopShell {
     return open.find((window) => window.focused) ?? open[0] ?? null;
   }
 
+  function attach(window: ChromiumWindow, { pipe, sessionId, targetId }: Target): void {
+    bySession.set(sessionId, window);
+    window.attach(pipe, sessionId, targetId);
+  }
+
   function watchTargets(pipe: Pipe): void {
-    const bySession = new Map<string, ChromiumWindow>();
     pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const { targetId, url } = targetInfo;
+      const { targetId, url, type } = targetInfo;
+      // The hidden page for notices, which isn't a window.
+      if (type !== 'page') return;
       const key = isSameOrigin(url, PAGE_ORIGIN) ? new URL(url).searchParams.get('window') : null;
       const window = key === null ? undefined : windows.get(key);
       if (window) {
-        bySession.set(sessionId, window);
-        window.attach(pipe, sessionId, targetId);
+        attach(window, { pipe, sessionId, targetId });
+      } else if (firstWindow && key === firstWindow.id) {
+        firstWindow.target = { pipe, sessionId, targetId };
+      } else if (url === signInWindow?.url) {
+        signInWindow.attach(pipe, sessionId, targetId);
       } else if (url.startsWith('devtools:')) {
         pipe
           .session(sessionId)
@@ -125,6 +143,7 @@ export function createShell(options: ShellOptions): DesktopShell {
     });
     pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
       pipe.drop(sessionId);
+      if (sessionId === firstWindow?.target?.sessionId) firstWindow = null;
       bySession.get(sessionId)?.detach();
       bySession.delete(sessionId);
     });
@@ -138,15 +157,17 @@ export function createShell(options: ShellOptions): DesktopShell {
         appId: options.appId,
         pageHost: PAGE_HOST,
         pagePort: pages!.port,
+        firstWindow: firstWindow ? `${PAGE_ORIGIN}/?window=${firstWindow.id}` : undefined,
       },
       replaceBrowser,
     );
     const { pipe } = started;
     watchTargets(pipe);
+    noticePage = createNoticePage(pipe, PAGE_ORIGIN + EMPTY_PAGE);
     await Promise.all([
       pipe.send('Browser.grantPermissions', {
         origin: PAGE_ORIGIN,
-        permissions: ['audioCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
+        permissions: ['audioCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'],
       }),
       pipe.send('Target.setAutoAttach', {
         autoAttach: true,
@@ -171,6 +192,9 @@ export function createShell(options: ShellOptions): DesktopShell {
     const now = Date.now();
     crashes = [...crashes.filter((at) => now - at < 60_000), now];
     for (const window of windows.values()) window.lose();
+    bySession.clear();
+    firstWindow = null;
+    noticePage = null;
     if (crashes.length > MAX_CRASHES) {
       console.error('The browser that draws the windows keeps ending. Nuvra quits.');
       shell.quit();
@@ -184,6 +208,42 @@ export function createShell(options: ShellOptions): DesktopShell {
     for (const window of windows.values()) show(window);
   }
 
+  async function launch(): Promise<void> {
+    pages = await servePages({
+      pages: options.pages,
+      host: PAGE_HOST,
+      serverOrigin: options.serverOrigin,
+      webOrigin: options.webOrigin,
+      whenPrepared: (id) =>
+        id === firstWindow?.id
+          ? firstWindow.taken.then((window) => window.whenPrepared())
+          : windows.get(id)?.whenPrepared(),
+    });
+    firstWindow = reserveFirstWindow();
+    browser = bringUpBrowser();
+    // `start` reports a failure.
+    browser.catch(() => {});
+  }
+
+  /** Where the desktop's bus takes no notices, the browser shows them. */
+  async function prepareNotices(): Promise<void> {
+    if (hasDisplay() && !(await notices.canNotify())) noticePage?.ensure();
+  }
+
+  async function openSignIn(url: string): Promise<void> {
+    const getsLinks = await shell.registerScheme().then(
+      () => true,
+      () => false,
+    );
+    if (getsLinks) return openOutside(url);
+    if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) throw new Error('The sign-in page has no web address.');
+    signInWindow?.close();
+    const onLink = (link: string) => events.emit('open-url', link);
+    const window = createSignInWindow({ ...options, url, serverOrigin, onLink, onLeave: leave });
+    signInWindow = window;
+    (await browser)?.openWindow(window.url);
+  }
+
   async function end(): Promise<void> {
     lock?.stopListening();
     await Promise.race([Promise.allSettled(events.emit('before-quit')), sleep(LISTENERS_MS)]);
@@ -193,6 +253,7 @@ export function createShell(options: ShellOptions): DesktopShell {
     await Promise.race([Promise.all(closed), sleep(PAGES_MS)]);
     await running?.end();
     pages?.close();
+    await options.beforeExit?.();
     lock?.release();
     process.exit();
   }
@@ -207,21 +268,19 @@ export function createShell(options: ShellOptions): DesktopShell {
       return lock !== null;
     },
 
-    registerScheme: () => registerLinkScheme(options),
+    registerScheme() {
+      schemeRegistered ??= registerLinkScheme(options);
+      return schemeRegistered;
+    },
+
+    launch() {
+      launched ??= launch();
+      return launched;
+    },
 
     async start() {
-      [bridge, pages] = await Promise.all([
-        readFile(options.bridge, 'utf8'),
-        servePages({
-          pages: options.pages,
-          host: PAGE_HOST,
-          serverOrigin: options.serverOrigin,
-          webOrigin: options.webOrigin,
-          whenPrepared: (id) => windows.get(id)?.whenPrepared(),
-        }),
-      ]);
-      browser = bringUpBrowser();
-      [serverOrigin] = await Promise.all([options.serverOrigin, browser]);
+      await shell.launch();
+      [bridge, serverOrigin] = await Promise.all([readFile(options.bridge, 'utf8'), options.serverOrigin, browser]);
       // Called off meanwhile: nothing may begin any more.
       await ending;
     },
@@ -232,11 +291,14 @@ export function createShell(options: ShellOptions): DesktopShell {
     },
 
     openWindow(windowOptions) {
-      const window = new ChromiumWindow(windowOptions, {
+      const reserved = firstWindow;
+      firstWindow = null;
+      const window = new ChromiumWindow(reserved?.id ?? newWindowId(), windowOptions, {
         origin: PAGE_ORIGIN,
         bridge,
         serverOrigin,
         onMessage: receive,
+        onPageLoaded: () => void prepareNotices(),
         onFocus(focused) {
           for (const other of windows.values()) if (other !== focused) other.focused = false;
         },
@@ -249,7 +311,9 @@ export function createShell(options: ShellOptions): DesktopShell {
         },
       });
       windows.set(window.id, window);
-      show(window);
+      if (reserved?.target) attach(window, reserved.target);
+      if (reserved) reserved.take(window);
+      else show(window);
       return window;
     },
 
@@ -257,13 +321,18 @@ export function createShell(options: ShellOptions): DesktopShell {
     focusedWindow: () => [...windows.values()].find((window) => window.focused) ?? null,
     workAreas: () => displays,
     openExternal: openOutside,
+    openSignIn,
+    async clearCookies() {
+      await (await browser)?.pipe.send('Storage.clearCookies', {});
+    },
     showMessage: dialogs.showMessage,
     pickFolder: dialogs.pickFolder,
     setTray,
-    canNotify: notices.canNotify,
-    notify: notices.notify,
+    notify: async (notice) => (await notices.notify(notice)) || ((await noticePage?.notify(notice)) ?? false),
     setBadge: (count) => void setBadge(bus, options.appId, count).catch(() => {}),
-    setLoginItem: (open) => setLoginItem(open, options),
+    async setLoginItem(open) {
+      if (!options.isDev) await setLoginItem(open, options);
+    },
 
     quit() {
       ending ??= end();

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { BridgeSetup, FromPage, PageTaskName, PageTaskResult, PageTasks } from '../../common/bridge';
 import type { HostPushes, HostPushName, PersistedTabs } from '../../common/desktop';
 import { emitter } from '../emitter';
+import { isOnDisplay } from '../on-display';
 import type { Rect, ShellWindow, WindowEvents, WindowOptions } from '../shell';
 import { linkPage, type PageLink } from './page-link';
 import type { Pipe, Session } from './pipe';
@@ -15,6 +16,8 @@ export interface WindowPorts {
   bridge: string;
   serverOrigin: string;
   onMessage(window: ChromiumWindow, message: PageMessage): void;
+  /** Comes with every load, also with the first one in a browser that took over after a crash. */
+  onPageLoaded(): void;
   onFocus(window: ChromiumWindow): void;
   onDisplays(areas: Rect[]): void;
   onClosed(window: ChromiumWindow): void;
@@ -38,8 +41,6 @@ function colorOf(hex: string): { r: number; g: number; b: number } {
 
 /** One application window of the browser. It outlives the browser: after a crash the next one draws it again. */
 export class ChromiumWindow implements ShellWindow {
-  /** Stands in the window's first address, by which the shell knows the window among the browser's targets. */
-  readonly id = randomBytes(16).toString('hex');
   destroyed = false;
   minimized = false;
   maximized: boolean;
@@ -59,6 +60,8 @@ export class ChromiumWindow implements ShellWindow {
   private prepared!: { done: Promise<void>; finish(): void };
 
   constructor(
+    /** Stands in the window's first address, by which the shell knows the window among the browser's targets. */
+    readonly id: string,
     private readonly options: WindowOptions,
     private readonly ports: WindowPorts,
   ) {
@@ -160,6 +163,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   private finishLoad(): void {
+    this.ports.onPageLoaded();
     if (this.isLoaded) return;
     this.isLoaded = true;
     this.events.emit('loaded');
@@ -193,9 +197,7 @@ export class ChromiumWindow implements ShellWindow {
     if (areas.length) this.ports.onDisplays(areas);
     const { maximized } = this;
     const { x, y, width, height } = this.normalBounds;
-    const seen = (area: Rect) =>
-      x < area.x + area.width && y < area.y + area.height && x + width > area.x && y + height > area.y;
-    const position = this.hasPosition && (areas.length === 0 || areas.some(seen)) ? { left: x, top: y } : {};
+    const position = this.hasPosition && (areas.length === 0 || isOnDisplay(x, y, areas)) ? { left: x, top: y } : {};
     // Refused where the desktop has maximised the window by itself, as some do when it nearly fills the screen.
     await pipe.send('Browser.setWindowBounds', { windowId, bounds: { ...position, width, height } }).catch(() => {});
     if (maximized) await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });

@@ -1,0 +1,109 @@
+/** A desktop with a screen and nothing else: no program that registers links, no session bus, no tray. */
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { makeRepo } from '../src/main/worker/testing/git-fixture';
+import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { addAgent } from './add-agent-form';
+import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+
+const hasTools = ['Xvfb', 'xdotool'].every((tool) => !spawnSync(tool, ['-help']).error);
+
+let screen: ChildProcess | undefined;
+let display: string;
+let model: Awaited<ReturnType<typeof startStubModel>>;
+let app: DesktopApp;
+
+/** A search path with the system's programs except those of the desktop. */
+function barePath(home: string, agentTools: string): string {
+  const bin = join(home, 'bin');
+  mkdirSync(bin);
+  const programs = new Map([
+    ...readdirSync('/usr/bin').map((name) => [name, '/usr/bin'] as const),
+    ['node', dirname(process.execPath)],
+    ['claude', agentTools],
+  ]);
+  for (const [name, folder] of programs) {
+    if (!/^(xdg|dbus)-/.test(name)) symlinkSync(join(folder, name), join(bin, name));
+  }
+  writeFileSync(join(home, '.profile'), `PATH="${bin}"\n`);
+  return bin;
+}
+
+beforeAll(async () => {
+  const agentTools = hasTools && (await agentToolsBin());
+  if (!agentTools) return;
+  screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  display = `:${String(await once(screen.stdout!, 'data')).trim()}`;
+  model = await startStubModel();
+  const env: Record<string, string> = { DISPLAY: display, XDG_RUNTIME_DIR: '' };
+  app = await startDesktopApp({
+    env,
+    prepare: (home) => {
+      Object.assign(env, useStubModel(home, model.url), { PATH: barePath(home, agentTools) });
+      makeRepo(join(home, 'project'), { 'README.md': 'One\n' });
+    },
+    // As left by a second display that is gone.
+    prepareUserData: (file) => writeFileSync(file('window.json'), '{"x":-1100,"y":40,"width":1200,"height":800}'),
+  });
+}, 600_000);
+afterAll(async () => {
+  await app?.close();
+  model?.stop();
+  screen?.kill();
+});
+beforeEach(({ skip }) => {
+  if (!app) skip('needs Xvfb, xdotool and the agent tools');
+});
+
+const xdotool = (...args: string[]) =>
+  spawnSync('xdotool', args, { env: { ...process.env, DISPLAY: display }, encoding: 'utf8' }).stdout.trim();
+
+/** The browser's notices are windows of their own; with no app window open, they are all that the screen shows. */
+const notices = () => xdotool('search', '--onlyvisible', '--maxdepth', '1', '--name', '').split('\n').slice(1);
+
+it('opens its window on the screen although the saved place is far off it', async () => {
+  const page = await app.page();
+  await expect.poll(() => page.evaluate('outerWidth')).toBe(1200);
+  expect(await page.evaluate('screenX')).toBeGreaterThanOrEqual(0);
+});
+
+it('signs up in a window of its own, goes on without a window, and a notice leads back to the waiting agent', async () => {
+  await signIn(app, { email: 'owner@example.com', name: 'Owner' });
+  expect(app.opened()).toEqual([]);
+  await expect.poll(app.signInWindow).toBeUndefined();
+  let page = await app.page();
+  await page.getByRole('button', { name: 'New session' }).first().click();
+  await page.getByLabel('Session name').fill('Greetings');
+  await page.getByLabel('Approval gates').selectOption('all');
+  await page.getByRole('button', { name: 'Create session' }).click();
+  await addAgent(app, 'Bolt', 'Claude Code');
+
+  // The model holds its answer back until the window has gone, and the person with it.
+  let answer = () => {};
+  const windowGone = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  model.play([() => windowGone.then(() => ({ shell: 'touch approved' })), { say: 'All done.' }]);
+  await page.getByLabel('Message the agent').fill('Make the file');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => model.requests.length, { timeout: 60_000 }).toBeGreaterThan(0);
+  await page.getByRole('button', { name: 'Teams' }).click();
+  await page.getByRole('link', { name: 'Greetings' }).first().waitFor();
+  await page.close();
+
+  // The first notice says that Nuvra goes on.
+  await expect.poll(notices).toHaveLength(1);
+  const [first] = notices();
+  answer();
+  const approval = () => notices().find((notice) => notice !== first);
+  await expect.poll(approval, { timeout: 60_000 }).toBeDefined();
+  xdotool('mousemove', '--window', approval()!, '120', '45', 'click', '1');
+
+  page = await app.page();
+  await page.getByRole('heading', { name: 'Greetings' }).waitFor();
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await page.getByText('All done.').waitFor();
+}, 240_000);
