@@ -6,12 +6,17 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { chromium } from 'playwright-core';
+import { type Browser, chromium, type Page } from 'playwright-core';
 import { createPerson } from '../src/server/accounts/people';
 import { issueToken } from '../src/server/accounts/tokens';
 import { openDatabase } from '../src/server/core/database';
+import { memoryOfTree } from './load/memory';
 
 const ROUNDS = 7;
+const MAX_TIMES_EMPTY = 1.7;
+const MESSAGES = 4000;
+/** Memory is read when what the start left behind has been collected. */
+const SETTLED_MS = 5000;
 
 /** By then the app has long drawn itself; looking into its page earlier would hold it up. */
 const DRAWN_MS = 2000;
@@ -28,6 +33,40 @@ const EMPTY_PAGE = "<p>Words<script>requestAnimationFrame(() => setTimeout(() =>
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
+async function firstPage(browser: Browser): Promise<Page> {
+  const [context] = browser.contexts();
+  const page = context!.pages()[0] ?? (await context!.waitForEvent('page'));
+  await page.waitForSelector('#root > *');
+  return page;
+}
+
+/** Makes a session with a long conversation in the running app's server. */
+async function addBusyRoom(serverUrl: string, token: string, databaseFile: string): Promise<void> {
+  const response = await fetch(`${serverUrl}/api/rooms`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ name: 'Busy' }),
+  });
+  const { id: roomId } = (await response.json()) as { id: string };
+  const db = openDatabase(databaseFile);
+  const insert = db.prepare('INSERT INTO messages (id, room_id, ts, streaming, body) VALUES (?, ?, ?, 0, ?)');
+  db.transaction(() => {
+    for (let n = 0; n < MESSAGES; n++) {
+      const content = `Step **${n}** of the work.\n\n\`\`\`ts\nconst step = ${n};\n\`\`\``;
+      const message = {
+        id: `m${n}`,
+        roomId,
+        ts: 1e12 + n,
+        role: n % 2 ? 'assistant' : 'user',
+        status: 'done',
+        content,
+      };
+      insert.run(message.id, roomId, message.ts, JSON.stringify(message));
+    }
+  })();
+  db.close();
+}
+
 async function end(program: ChildProcess): Promise<void> {
   const ended = once(program, 'exit');
   process.kill(-program.pid!, 'SIGTERM');
@@ -35,12 +74,14 @@ async function end(program: ChildProcess): Promise<void> {
 }
 
 /** The start of the built app for somebody who is signed in, beside the least that any window of a browser takes. */
-export async function run(): Promise<{ name: string; value: string }[]> {
+export async function run(): Promise<{ name: string; value: string; limit?: string; ok?: boolean }[]> {
   const home = mkdtempSync(join(tmpdir(), 'nuvra-bench-start-'));
   const userData = join(home, 'app');
   const portFile = join(userData, 'browser/DevToolsActivePort');
+  // Further certificates cost every Node process time, and a desktop has none.
+  const { NODE_EXTRA_CA_CERTS, NODE_OPTIONS, npm_lifecycle_event, ...inherited } = process.env;
   const env = {
-    ...process.env,
+    ...inherited,
     ...{ PLOVE_SERVER_URL: '', DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: '' },
     ...{ HOME: home, SHELL: '/bin/sh', NUVRA_USER_DATA: userData, NUVRA_SERVER_DATA: join(home, 'server') },
     NUVRA_BROWSER_ARGS: '--remote-debugging-port=0',
@@ -54,21 +95,23 @@ export async function run(): Promise<{ name: string; value: string }[]> {
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');
 
-  async function startApp(): Promise<number> {
+  async function startApp(whileOpen?: (page: Page, pid: number) => Promise<void>): Promise<number> {
     rmSync(portFile, { force: true });
     const started = Date.now();
-    const npm = begin('npm', ['start']);
+    const app = begin(process.execPath, ['scripts/start.mjs']);
     while (!existsSync(portFile)) await sleep(50);
     await sleep(DRAWN_MS);
     const [port] = readFileSync(portFile, 'utf8').split('\n');
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    const at = (await browser.contexts()[0]!.pages()[0]!.evaluate(FIRST_WORDS)) as number;
+    const page = await firstPage(browser);
+    const at = (await page.evaluate(FIRST_WORDS)) as number;
+    await whileOpen?.(page, app.pid!);
     await browser.close();
-    await end(npm);
+    await end(app);
     return at - started;
   }
 
-  async function openEmptyWindow(): Promise<number> {
+  async function openEmptyWindow(whileOpen?: (pid: number) => Promise<void>): Promise<number> {
     const started = Date.now();
     const shown = new Promise<number>((done) => {
       drawn = done;
@@ -80,6 +123,7 @@ export async function run(): Promise<{ name: string; value: string }[]> {
       `--app=http://127.0.0.1:${(site.address() as AddressInfo).port}`,
     ]);
     const at = await shown;
+    await whileOpen?.(browser.pid!);
     await end(browser);
     return at - started;
   }
@@ -100,10 +144,38 @@ export async function run(): Promise<{ name: string; value: string }[]> {
       times.app.push(await startApp());
       times.empty.push(await openEmptyWindow());
     }
-    return [
-      { name: 'from `npm start` to the first usable frame', value: `${median(times.app).toFixed(0)} ms` },
-      { name: 'an empty browser window', value: `${median(times.empty).toFixed(0)} ms` },
+    const [app, empty] = [median(times.app), median(times.empty)];
+    const figures = [
+      {
+        name: 'from the start to the first usable frame, against an empty window',
+        value: `${(app / empty).toFixed(2)} times (${app.toFixed(0)} against ${empty.toFixed(0)} ms)`,
+        limit: `${MAX_TIMES_EMPTY} times`,
+        ok: app <= empty * MAX_TIMES_EMPTY,
+      },
     ];
+    if (process.platform !== 'linux') return figures;
+
+    const memory: { name: string; value: string }[] = [];
+    await startApp(async (page, pid) => {
+      await addBusyRoom(serverUrl, token, join(home, 'server/server.db'));
+      await page.locator('main a[href^="/room/"]').first().click();
+      await page
+        .getByText(`const step = ${MESSAGES - 1};`)
+        .first()
+        .waitFor();
+      await sleep(SETTLED_MS);
+      const { own, node, others } = memoryOfTree(pid);
+      memory.push({
+        name: `memory (PSS) with a room of ${MESSAGES} messages open`,
+        value: `${own + node + others} MB (host ${own}, server ${node}, browser ${others})`,
+      });
+    });
+    await openEmptyWindow(async (pid) => {
+      await sleep(SETTLED_MS);
+      const { own, others } = memoryOfTree(pid);
+      memory.push({ name: 'memory (PSS) of an empty window', value: `${own + others} MB` });
+    });
+    return [...figures, ...memory];
   } finally {
     site.close();
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });

@@ -197,7 +197,7 @@ async function signUpOutside(app: DesktopApp, address: string, person: { email: 
 
 /** Fills in the form for a new account that a page of the server leads to. */
 export async function createAccount(tab: Page, { email, name }: { email: string; name: string }): Promise<void> {
-  await tab.getByLabel(/mail/i).waitFor();
+  await tab.getByRole('heading').first().waitFor();
   // A server without any account opens on the form itself.
   const link = tab.getByRole('link', { name: /create/i });
   if (await link.count()) await link.click();
