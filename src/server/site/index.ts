@@ -1,7 +1,7 @@
 import type { Feature } from '../core/app';
-import { registerFonts } from '../core/pages/fonts';
 import { html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
+import { registerFonts } from './fonts';
 import { registerInvitePage } from './workspace-invite-page';
 
 const PAGES: { path: string; title: string; text: string }[] = [

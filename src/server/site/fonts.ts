@@ -1,4 +1,4 @@
-import type { App } from '../app';
+import type { App } from '../core/app';
 
 /** Built into the program as data addresses, and loaded with the first request. */
 const FONTS = {
@@ -7,7 +7,7 @@ const FONTS = {
     import('@fontsource-variable/inter/files/inter-latin-ext-opsz-normal.woff2?inline'),
 };
 
-/** Serves the fonts that page.css names. */
+/** Serves the fonts that the pages' style sheet names. */
 export function registerFonts(site: App): void {
   for (const [path, load] of Object.entries(FONTS)) {
     site.get(path, async (_request, reply) => {
