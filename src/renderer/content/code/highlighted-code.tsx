@@ -8,7 +8,7 @@ const LINE_HEIGHT = 18;
 /** A guess, for the height of what is out of view. */
 const COLUMNS = 100;
 /** Laying out a longer piece in one go would hold up the page: it is cut into slices, and stays plain. */
-const MAX_PIECE_CHARS = 12_000;
+const MAX_PIECE_CHARS = 8000;
 /** Up to 4,000 characters, ending with a line where there is one, and never inside a surrogate pair. */
 const SLICE = /.{0,3999}\n|.{1,4000}/gsu;
 

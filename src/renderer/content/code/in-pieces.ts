@@ -1,8 +1,10 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 
-const LINES = 100;
-/** So many pieces come into the page in one frame. */
+const LINES = 50;
+/** So many pieces come into the page in one frame. The first ones are laid out too, so they come one by one. */
 const STEP = 4;
+/** So many are replaced at once when the text changes, so that a short one doesn't blink. */
+const REPLACED_AT_ONCE = 8;
 
 /**
  * Many lines as few texts, each with its last line break. The browser lays out each for itself, so that a change in one
@@ -30,13 +32,14 @@ export const columnsOf = (text: string, tab = 4): number =>
 
 /** How many of the pieces may be shown: a few more with each frame, so that long ones never hold up the page. */
 export function useGradually(pieces: readonly unknown[] | undefined): number {
-  const [shown, setShown] = useState({ pieces, count: STEP });
-  if (shown.pieces !== pieces) setShown({ pieces, count: STEP });
-  const more = pieces !== undefined && shown.count < pieces.length;
+  const [shown, setShown] = useState({ pieces, count: 1 });
+  const count = shown.pieces === pieces ? shown.count : shown.pieces && pieces ? REPLACED_AT_ONCE : 1;
+  if (shown.pieces !== pieces) setShown({ pieces, count });
+  const more = pieces !== undefined && count < pieces.length;
   useEffect(() => {
     if (!more) return;
-    const frame = requestAnimationFrame(() => setShown({ pieces, count: shown.count + STEP }));
+    const frame = requestAnimationFrame(() => setShown({ pieces, count: count + (count < STEP ? 1 : STEP) }));
     return () => cancelAnimationFrame(frame);
-  }, [pieces, shown.count, more]);
-  return shown.pieces === pieces ? shown.count : STEP;
+  }, [pieces, count, more]);
+  return count;
 }
