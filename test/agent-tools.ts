@@ -91,6 +91,13 @@ env_key = "STUB_KEY"
     join(home, '.config', 'opencode', 'opencode.json'),
     JSON.stringify({ model: 'stub/stub-model', autoupdate: false, provider: { stub: provider } }),
   );
-  // Claude Code refuses to work unattended for root unless it is told that nothing is at stake.
-  return { ANTHROPIC_BASE_URL: url, ANTHROPIC_API_KEY: 'any', STUB_KEY: 'any', IS_SANDBOX: '1' };
+  return {
+    ANTHROPIC_BASE_URL: url,
+    ANTHROPIC_API_KEY: 'any',
+    STUB_KEY: 'any',
+    // Claude Code refuses to work unattended for root unless it is told that nothing is at stake.
+    IS_SANDBOX: '1',
+    // Before it loads a plugin, OpenCode asks the registry for a package, and retries for over a minute.
+    npm_config_offline: 'true',
+  };
 }
