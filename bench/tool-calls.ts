@@ -2,13 +2,14 @@ import type { Page } from 'playwright-core';
 import type { ChatMessage } from '../src/common/chat';
 import { buildPage } from '../test/built-page';
 import { show, TRANSCRIPT_PAGE } from '../test/transcript-page';
+import { longestTask } from './support/long-tasks';
 
 const CALLS = 1000;
 const OUTPUT_CHARS = 100_000;
 const DIFF_LINES = 5000;
 const TASK_MS = 50;
 /** Long enough for the last piece to be coloured. */
-const SETTLE_MS = 1500;
+const SETTLE_MS = 2500;
 /** Other programs can only add to what we cost, so the best round counts. */
 const ROUNDS = 3;
 
@@ -30,15 +31,11 @@ const DIFF = `diff --git a/a.ts b/a.ts\n--- a/a.ts\n+++ b/a.ts\n@@ -1,3333 +1,33
 
 /** Presses the last toggle that is closed, and gives the longest task from then on; 0 when none reached 50 ms. */
 const unfold = (page: Page) =>
-  page.evaluate(`(async () => {
-    let longest = 0;
-    new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
-    }).observe({ type: 'longtask' });
-    setTimeout(() => [...document.querySelectorAll('[aria-expanded=false]')].at(-1).click());
-    await new Promise((done) => setTimeout(done, ${SETTLE_MS}));
-    return longest;
-  })()`) as Promise<number>;
+  longestTask(
+    page,
+    `setTimeout(() => [...document.querySelectorAll('[aria-expanded=false]')].at(-1).click());
+    await new Promise((done) => setTimeout(done, ${SETTLE_MS}));`,
+  );
 
 /** What changes in the page, beside the new row and the header, when a call joins the open group. */
 const changesBesideNewCall = (page: Page) =>
@@ -66,7 +63,7 @@ export async function run() {
     await page.waitForTimeout(200);
     return measure(page).finally(() => page.close());
   };
-  const longestTask = async (what: string, messages: ChatMessage[], isCall = true) => {
+  const opening = async (what: string, messages: ChatMessage[], isCall = true) => {
     let best = Number.POSITIVE_INFINITY;
     for (let round = 0; round < ROUNDS && best > 0; round++) {
       const longest = await withPage(messages, async (page) => {
@@ -100,18 +97,18 @@ export async function run() {
       return { early, moved: (await height()) - before };
     });
     return [
-      await longestTask(`a group of ${CALLS} calls`, group, false),
+      await opening(`a group of ${CALLS} calls`, group, false),
       {
         name: 'what a new call in it changes beside its row and the header',
         value: String(others),
         limit: '0',
         ok: others === 0,
       },
-      await longestTask(`an output of ${OUTPUT_CHARS} characters`, [
+      await opening(`an output of ${OUTPUT_CHARS} characters`, [
         call(0, printed('PASS src/a.test.ts "sends once" (12 ms)\n')),
       ]),
-      await longestTask('that output in one line', [call(0, printed('{"a":1,"b":"c"},'))]),
-      await longestTask(`a diff of ${DIFF_LINES} lines`, [call(0, { toolName: 'Edit', diffPatch: DIFF })]),
+      await opening('that output in one line', [call(0, printed('{"a":1,"b":"c"},'))]),
+      await opening(`a diff of ${DIFF_LINES} lines`, [call(0, { toolName: 'Edit', diffPatch: DIFF })]),
       { name: 'chart scripts loaded before the first chart', value: String(early), limit: '0', ok: early === 0 },
       { name: 'how far its arrival moves the page', value: `${moved} px`, limit: '0 px', ok: moved === 0 },
     ];

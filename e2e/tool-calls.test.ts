@@ -1,14 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
-import { agentToolsBin, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
-import { addAgent } from './add-agent-form';
-import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
+import { openRoom, send, startAppWithTools } from './agent-app';
+import { type DesktopApp, signIn } from './desktop-app';
 
-const LONG = { timeout: 240_000 };
+const FILES = ['a.txt', 'b.txt', 'c.txt'];
+const LONG = { timeout: 120_000 };
 
 let bin: string | null;
 let model: StubModel;
@@ -19,17 +20,8 @@ beforeAll(async () => {
   bin = await agentToolsBin();
   if (!bin) return;
   model = await startStubModel();
-  const env: Record<string, string> = {};
-  app = await startDesktopApp({
-    env,
-    prepare: (home) => {
-      mkdirSync(join(home, 'bin'));
-      for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home, 'bin', tool));
-      writeFileSync(join(home, '.profile'), `PATH="${join(home, 'bin')}:$PATH"\n`);
-      Object.assign(env, useStubModel(home, model.url));
-      makeRepo(join(home, 'project'), { 'a.txt': 'old\n', 'b.txt': 'old\n', 'c.txt': 'old\n' });
-    },
-  });
+  const files = Object.fromEntries(FILES.map((file) => [file, 'old\n']));
+  app = await startAppWithTools(bin, model.url, (home) => makeRepo(join(home, 'project'), files));
   await signIn(app, { email: 'owner@example.com', name: 'Owner' });
   page = await app.page();
 }, 600_000);
@@ -42,14 +34,9 @@ beforeEach(({ skip }) => {
 });
 
 /** A new session in which an agent of that tool plays the model's script to its end. */
-async function runIn(session: string, harness: string) {
-  await page.getByRole('button', { name: 'Teams' }).click();
-  await page.getByRole('button', { name: 'New session' }).first().click();
-  await page.getByLabel('Session name').fill(session);
-  await page.getByRole('button', { name: 'Create session' }).click();
-  await addAgent(app, 'Bolt', harness);
-  await page.getByLabel('Message the agent').fill('Go');
-  await page.keyboard.press('Enter');
+async function runIn(session: string, backend: string) {
+  await openRoom(app, session, [{ label: 'Bolt', backend }]);
+  await send(page, 'Go');
   await page.getByText('That is all.').waitFor(LONG);
   await page.getByLabel('Agent is working').waitFor({ state: 'detached' });
 }
@@ -62,9 +49,8 @@ async function openGroups(window: Page) {
 }
 
 it('puts an edit back in every window, unless the file was changed or committed since', LONG, async () => {
-  const files = ['a.txt', 'b.txt', 'c.txt'];
-  model.play([...files.flatMap((file) => [{ read: file }, { edit: file, from: 'old', to: 'new' }]), 'That is all.']);
-  await runIn('Edits', 'Claude Code');
+  model.play([...FILES.flatMap((file) => [{ read: file }, { edit: file, from: 'old', to: 'new' }]), 'That is all.']);
+  await runIn('Edits', 'claude-code');
   await page.evaluate('void window.ploveDesktop.openWindow()');
   await expect.poll(() => app.pages().length, { timeout: 30_000 }).toBe(2);
   const second = app.pages().find((each) => each !== page)!;
@@ -89,15 +75,15 @@ it('puts an edit back in every window, unless the file was changed or committed 
   execFileSync('git', [...identity, 'commit', '-qm', 'Keep it', 'c.txt'], { cwd: project });
   await revert(1);
   await page.getByText('c.txt: it was changed or committed since').waitFor();
-  expect(files.map((file) => readFileSync(join(project, file), 'utf8'))).toEqual(['old\n', 'new\nby hand\n', 'new\n']);
+  expect(FILES.map((file) => readFileSync(join(project, file), 'utf8'))).toEqual(['old\n', 'new\nby hand\n', 'new\n']);
   expect(await second.getByRole('button', { name: 'Revert', exact: true }).count()).toBe(2);
   await second.close();
 });
 
-it.each(['Claude Code', 'Codex', 'OpenCode'])(
+it.each(['claude-code', 'codex', 'opencode'])(
   '%s mends a refused visual, and the chart is drawn',
   LONG,
-  async (harness) => {
+  async (backend) => {
     const visual = (height: number) => {
       const series = [{ name: 'Commits', values: [3, 5] }];
       const chart = {
@@ -111,7 +97,7 @@ it.each(['Claude Code', 'Codex', 'OpenCode'])(
       };
     };
     model.play([{ mcp: 'plove_room', tool: 'plove_visual_catalog' }, visual(900), visual(200), 'That is all.']);
-    await runIn(`Visual of ${harness}`, harness);
+    await runIn(`Visual of ${backend}`, backend);
     const [catalog, refusal] = model.requests.at(-1)!.results.filter(({ tool }) => tool.includes('visual'));
     expect(catalog!.text).toMatch(/## Card.*## Table.*## Timeline/s);
     expect(refusal!.text).toMatch(/week\\?" \(Chart\), props\.height: .*420/);
