@@ -29,11 +29,14 @@ export async function run() {
           id: `m${n}`,
           roomId: room.id,
           ts: 1e12 + n,
+          agentId: 'a',
           role,
           status: 'done',
           content: `Line **${n}** of the day.`,
         };
       });
+      const { localStorage } = globalThis as unknown as { localStorage: { setItem(key: string, value: string): void } };
+      localStorage.setItem(`plove:roomView:${room.id}`, JSON.stringify({ chatFilterAgentId: 'a' }));
       await ploveDesktop.offline.commitTranscript(room.id, messages, { complete: true, room });
     }, MESSAGES);
     await page.getByText('Yesterday').first().waitFor();

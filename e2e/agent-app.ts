@@ -35,13 +35,22 @@ export async function callAsPerson(app: DesktopApp, method: string, path: string
   return JSON.parse(await response.text());
 }
 
-async function onlineMachineId(app: DesktopApp): Promise<string> {
+export async function onlineMachineId(app: DesktopApp): Promise<string> {
   for (;;) {
     const { machines }: { machines: { id: string; online: boolean }[] } = await callAsPerson(app, 'GET', '/machines');
     const machine = machines.find(({ online }) => online);
     if (machine) return machine.id;
     await new Promise((next) => setTimeout(next, 100));
   }
+}
+
+/** Turns to the first agent of the side panel, by its face: a click on its name renames it. */
+export async function openAgentChat(page: Page): Promise<void> {
+  await page
+    .locator('[data-section=agents]')
+    .getByRole('button', { name: /^Open / })
+    .first()
+    .click({ position: { x: 20, y: 22 } });
 }
 
 /** Makes a session whose agents work in "project" of the home folder, and opens it. */
@@ -57,6 +66,8 @@ export async function openRoom(app: DesktopApp, name: string, agents: object[]) 
   const page = await app.page();
   await page.getByRole('button', { name: 'Teams' }).click();
   await page.locator('main').getByRole('link', { name }).click();
+  // Several agents start side by side; with one, the room starts in its space.
+  if (agents.length === 1) await openAgentChat(page);
   await page.getByLabel('Message the agent').first().waitFor();
   return { roomId, agentIds };
 }

@@ -90,7 +90,7 @@ it('a note goes from one agent through a person to another, and on to a reader w
     const edits = [{ find: 'a fortnight', replace: 'a minute' }];
     return [call('plove_read_doc', { id }), call('plove_update_doc', { id, expectedVersion: 2, edits }), 'Shortened.'];
   });
-  await page.getByRole('button', { name: 'Add agent' }).click();
+  await page.getByRole('button', { name: 'Add agent' }).last().click();
   await addAgent(app, 'Patch', 'Claude Code');
   const patch = page.getByRole('region', { name: 'Patch' });
   await patch.getByRole('button', { name: 'Add to prompt' }).click();

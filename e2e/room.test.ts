@@ -58,7 +58,7 @@ it('takes a new person from their first session to two agents side by side, and 
   expect(readFileSync(join(app.home, 'project', 'hello.txt'), 'utf8')).toMatch(/^good morning world/);
 
   // A second agent stands beside the first and takes its reply over.
-  await page.getByRole('button', { name: 'Add agent' }).click();
+  await page.getByRole('button', { name: 'Add agent' }).last().click();
   await addAgent(app, 'Patch', 'Codex');
   const bolt = page.getByRole('region', { name: 'Bolt' });
   const patch = page.getByRole('region', { name: 'Patch' });

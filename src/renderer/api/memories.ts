@@ -14,3 +14,9 @@ export const createMemory = (orgId: string, memory: MemoryInput) =>
     body: memory,
     fallback: 'Failed to save memory',
   });
+
+/** What goes from a room into the team memory by itself. */
+export const fetchRoomAutoMemory = (orgId: string, roomId: string) =>
+  apiJson<{ spaceCapture: boolean }>(`/brain/${segment(orgId)}/rooms/${segment(roomId)}/auto-memory`, {
+    fallback: 'Request failed',
+  });

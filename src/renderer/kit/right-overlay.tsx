@@ -1,8 +1,9 @@
 import { X } from 'lucide-react';
-import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '../lib/cn';
 import { type LayerOptions, useLayer, useLayerHost } from '../lib/layers';
+import { useEdgeDrag } from '../lib/use-edge-drag';
 import { IconButton } from './icon-button';
 import { clampWidth, readStoredWidth, storeWidth, toggledWidth } from './panel-width';
 
@@ -98,37 +99,8 @@ interface HandleProps {
   onToggle: () => void;
 }
 
-const KEY_STEPS: Record<string, number> = { ArrowLeft: 16, ArrowRight: -16 };
-
 function ResizeHandle({ width, onResize, onResizeEnd, onToggle }: HandleProps) {
-  const [start, setStart] = useState<{ x: number; width: number } | null>(null);
-  const resize = useEffectEvent(onResize);
-  const end = useEffectEvent((dragged: number) => {
-    setStart(null);
-    onResizeEnd(dragged);
-  });
-
-  useEffect(() => {
-    if (!start) return;
-    const { style } = document.body;
-    const { userSelect, cursor } = style;
-    Object.assign(style, { userSelect: 'none', cursor: 'ew-resize' });
-    let dragged = start.width;
-    const listening = new AbortController();
-    const options = { signal: listening.signal };
-    const move = ({ clientX }: PointerEvent) => {
-      dragged = start.width + start.x - clientX;
-      resize(dragged);
-    };
-    window.addEventListener('pointermove', move, options);
-    window.addEventListener('pointerup', () => end(dragged), options);
-    window.addEventListener('pointercancel', () => end(dragged), options);
-    return () => {
-      listening.abort();
-      Object.assign(style, { userSelect, cursor });
-    };
-  }, [start]);
-
+  const { isDragging, handlers } = useEdgeDrag({ width, edge: 'left', cursor: 'ew-resize', onResize, onResizeEnd });
   return (
     // biome-ignore lint/a11y/useSemanticElements: an <hr> can't hold the grip
     <div
@@ -138,21 +110,14 @@ function ResizeHandle({ width, onResize, onResizeEnd, onToggle }: HandleProps) {
       aria-valuenow={width}
       title="Drag to resize · double-click to expand"
       tabIndex={0}
-      onPointerDown={(event) => {
-        if (event.button !== 0) return;
-        event.preventDefault();
-        event.stopPropagation();
-        event.currentTarget.setPointerCapture?.(event.pointerId);
-        setStart({ x: event.clientX, width });
-      }}
+      {...handlers}
       onDoubleClick={onToggle}
-      onKeyDown={({ key }) => KEY_STEPS[key] && onResizeEnd(width + KEY_STEPS[key])}
       className="group absolute inset-y-0 -left-1.5 z-10 flex w-3 cursor-ew-resize touch-none items-center justify-center outline-none max-lg:hidden"
     >
       <span
         className={cn(
           'h-12 w-1 rounded-full transition-colors duration-(--time-hover) group-focus-visible:bg-accent',
-          start ? 'bg-accent' : 'bg-control-strong group-hover:bg-line-strong',
+          isDragging ? 'bg-accent' : 'bg-control-strong group-hover:bg-line-strong',
         )}
       />
     </div>

@@ -18,3 +18,10 @@ export function rememberTeam(roomId: string): void {
 }
 
 export const forgetTeam = (roomId: string): void => write(readRecentTeams().filter((id) => id !== roomId));
+
+/** The rooms that were opened last come first; the others follow as they were given. */
+export function sortByRecent<Room extends { id: string }>(rooms: readonly Room[]): Room[] {
+  const places = new Map(readRecentTeams().map((id, index) => [id, index]));
+  const placeOf = ({ id }: Room) => places.get(id) ?? places.size;
+  return rooms.toSorted((a, b) => placeOf(a) - placeOf(b));
+}

@@ -16,7 +16,8 @@ export function requirePlace(db: Database, roomId: string, meta: SpaceMeta | und
   if (meta?.spaceId) spaceIn(db, roomId, meta.spaceId);
   if (meta?.threadId) {
     const root = messageIn(db, roomId, meta.threadId)?.message;
-    if (!root || spaceIdOf(root.space) !== spaceIdOf(meta)) throw notFound('That thread isn’t in this space.');
+    const isElsewhere = root?.space !== undefined && spaceIdOf(root.space) !== spaceIdOf(meta);
+    if (!root || isElsewhere) throw notFound('That thread isn’t in this space.');
   }
   if (meta?.handoff && !messageIn(db, roomId, meta.handoff.messageId)) {
     throw notFound('The reply that you are handing off isn’t in this session.');

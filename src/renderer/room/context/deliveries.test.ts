@@ -39,7 +39,7 @@ test.each<[string, (socket: ReturnType<typeof line>) => void, boolean]>([
   const giveBack = vi.fn();
   createDeliveries(socket as unknown as RoomSocket, 'me').follow([to('a', 'Go')], 4, giveBack);
   happens(socket);
-  expect(giveBack.mock.calls).toEqual(comesBack ? [[[to('a', 'Go')]]] : []);
+  expect(giveBack.mock.calls.map(([lost]) => lost)).toEqual(comesBack ? [[to('a', 'Go')]] : []);
 });
 
 test('what waited for a line is on its way once there is one; of a hand-off only the rest comes back', () => {
@@ -53,6 +53,6 @@ test('what waited for a line is on its way once there is one; of a hand-off only
   socket.emit('error', 'a is busy', 'plove-message');
   expect(giveBack).not.toHaveBeenCalled();
   socket.emit('chat-message', said('Go', 1, { agentId: 'b' }));
-  expect(giveBack).toHaveBeenCalledExactlyOnceWith([to('a', 'Go')]);
+  expect(giveBack).toHaveBeenCalledExactlyOnceWith([to('a', 'Go')], 'a is busy');
   expect(socket.eventNames()).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../../common/chat';
+import { isSpaceMessage } from '../../../common/message-kinds';
 import type { RoomServerEvents } from '../../../common/room-events';
 import type { RoomSocket } from '../live/room-socket';
 import type { Outgoing } from './handoff';
@@ -11,8 +12,12 @@ interface Delivery {
   socketId?: string;
   /** The time of the newest message that stood in the room before. */
   after: number;
-  giveBack: (undelivered: Outgoing[]) => void;
+  /** The server's sentence, when it has refused one of them. */
+  refusal?: string;
+  giveBack: (undelivered: Outgoing[], refusal?: string) => void;
 }
+
+const eventOf = (message: Outgoing) => (isSpaceMessage(message) ? 'space-message' : 'plove-message');
 
 /**
  * Follows what this person sends over a connection until the room shows it. What the server refuses, or a lost line
@@ -27,7 +32,7 @@ export function createDeliveries(socket: RoomSocket, userId: string | undefined)
     if (delivery.waiting.length > 0) return;
     deliveries = deliveries.filter((other) => other !== delivery);
     if (deliveries.length === 0) for (const [event, handler] of EVENTS) socket.off(event, handler);
-    if (delivery.undelivered.length > 0) delivery.giveBack(delivery.undelivered);
+    if (delivery.undelivered.length > 0) delivery.giveBack(delivery.undelivered, delivery.refusal);
   }
 
   const isShownBy = ({ agentId, text }: Outgoing, shown: ChatMessage) =>
@@ -43,9 +48,11 @@ export function createDeliveries(socket: RoomSocket, userId: string | undefined)
         if (message) return settle(delivery, message, true);
       }
     },
-    error(_, refused = 'plove-message') {
-      const [first] = deliveries;
-      if (first && refused === 'plove-message') settle(first, first.waiting[0]!, false);
+    error(sentence, refused = 'plove-message') {
+      const first = deliveries.find(({ waiting }) => eventOf(waiting[0]!) === refused);
+      if (!first) return;
+      first.refusal = sentence;
+      settle(first, first.waiting[0]!, false);
     },
     /** The line is back: what went over the former one stands in the room, or never arrived. */
     'room-snapshot'({ messages }) {

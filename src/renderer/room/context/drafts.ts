@@ -22,7 +22,7 @@ const listeners = new Set<() => void>();
 const unsaved = new Set<string>();
 let saving: ReturnType<typeof setTimeout> | undefined;
 
-const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
+export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
 /** Names the draft of a person for one chat of a room: that of an agent, a space or a thread. */
 export const draftKey = (userId: string, roomId: string, chat: string) => `${userId}:${roomId}:${chat}`;
@@ -63,6 +63,15 @@ export function changeDraft(key: string, change: (draft: Draft) => Partial<Draft
 }
 
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
+
+/** Puts a text with its attachments in front of what is being written there. */
+export function prependDraft(key: string, { text, attachments, docs }: Draft): void {
+  changeDraft(key, (draft) => ({
+    text: [text, draft.text].filter(Boolean).join('\n\n'),
+    attachments: [...attachments, ...draft.attachments],
+    docs: [...docs.filter(({ id }) => !draft.docs.some((doc) => doc.id === id)), ...draft.docs],
+  }));
+}
 
 /** What was written before there was an agent goes to the first one. */
 export function adoptDraft(from: string, to: string): void {

@@ -6,14 +6,14 @@ import { parseAgentMentions } from './mentions';
 import { canPloveWithRole } from './room-roles';
 import type { RoomView } from './room-view';
 
-/** What a person sends from an agent's chat. */
+/** What a person sends from a composer. */
 export interface Written {
   text: string;
   attachmentIds: string[];
   docIds?: string[];
 }
 
-/** One message to one agent; without an agent it is for the room. */
+/** One message to one agent or to the space channel; without either it is for the room. */
 export interface Outgoing {
   agentId?: string;
   text: string;
@@ -24,38 +24,46 @@ export interface Outgoing {
 export const mentionableAgents = (agents: readonly RoomAgent[], currentId: string | null): RoomAgent[] =>
   agents.filter((agent) => agent.id !== currentId && agent.status !== 'stopped' && !isIntegratorAgent(agent));
 
-type Room = Pick<RoomView, 'agents' | 'messages' | 'statusByAgent' | 'myRole' | 'controlMode' | 'drivingAgentIds'>;
+export type TargetRoom = Pick<RoomView, 'agents' | 'statusByAgent' | 'myRole' | 'controlMode' | 'drivingAgentIds'>;
 
 const listed = (agents: readonly RoomAgent[], mark = '') => agents.map(({ label }) => mark + label).join(', ');
+
+/** What stands for the words of a message that has only attachments; "" without any. */
+export const attachedOnlyText = ({ attachmentIds, docIds = [] }: Written): string =>
+  attachmentIds.length > 0 ? '(attached files)' : docIds.length > 0 ? '(attached docs)' : '';
+
+/** Why these agents can't all be given work now. `advice` is for those that are busy. */
+export function whyNotTo(room: TargetRoom, targets: readonly RoomAgent[], advice: string): string | undefined {
+  const { statusByAgent, myRole, controlMode, drivingAgentIds } = room;
+  const busy = targets.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
+  if (busy.length > 0) return `${listed(busy)} ${busy.length === 1 ? 'is' : 'are'} still working — ${advice}`;
+  const locked = targets.filter(
+    ({ id }) => !canPloveWithRole({ role: myRole, controlMode, isDrivingAgent: drivingAgentIds.includes(id) }),
+  );
+  return locked.length > 0 ? `You can't message ${listed(locked)} right now` : undefined;
+}
 
 /**
  * Where a text written in an agent's chat goes: to that agent or, when it mentions others, with the agent's last reply to
  * those instead. A sentence says why it can't go anywhere.
  */
 export function messagesFrom(
-  { agents, messages, statusByAgent, myRole, controlMode, drivingAgentIds }: Room,
+  room: TargetRoom & Pick<RoomView, 'messages'>,
   currentId: string | null,
-  { text, attachmentIds, docIds = [] }: Written,
+  written: Written,
 ): Outgoing[] | string {
+  const { agents, messages } = room;
+  const { text, attachmentIds, docIds = [] } = written;
   const attached = { attachmentIds, docIds };
   const others = mentionableAgents(agents, currentId);
   const mentioned = currentId === null ? { agentIds: [], text } : parseAgentMentions(text, others);
   const targets = others.filter(({ id }) => mentioned.agentIds.includes(id));
   if (currentId === null || targets.length === 0) return [{ agentId: currentId ?? undefined, text, extras: attached }];
 
-  const files = attachmentIds.length > 0 ? '(attached files)' : docIds.length > 0 ? '(attached docs)' : '';
-  const body = mentioned.text || files;
+  const body = mentioned.text || attachedOnlyText(written);
   if (!body) return `Add a message for ${listed(targets, '@')}`;
-
-  const busy = targets.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
-  if (busy.length > 0) {
-    const verb = busy.length === 1 ? 'is' : 'are';
-    return `${listed(busy)} ${verb} still working — wait for the reply before handing off`;
-  }
-  const locked = targets.filter(
-    ({ id }) => !canPloveWithRole({ role: myRole, controlMode, isDrivingAgent: drivingAgentIds.includes(id) }),
-  );
-  if (locked.length > 0) return `You can't message ${listed(locked)} right now`;
+  const refusal = whyNotTo(room, targets, 'wait for the reply before handing off');
+  if (refusal) return refusal;
 
   const reply = messages.findLast(
     ({ agentId, role, status, content }) =>

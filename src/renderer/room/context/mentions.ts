@@ -1,5 +1,6 @@
-import type { AgentFaceConfig } from '../../../common/rooms';
+import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
+import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
 
 /** One entry of the composer's @ menu. */
 export interface MentionOption {
@@ -15,16 +16,32 @@ export interface MentionOption {
   color?: string;
 }
 
+export const ARDIX_OPTION: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };
+
+export const agentMentionOption = (agent: RoomAgent, statusByAgent: Record<string, AgentRunStatus>): MentionOption => ({
+  id: agent.id,
+  label: agent.label,
+  kind: 'agent',
+  backend: agent.backend,
+  face: agent.face,
+  status: resolveAgentRunStatus(agent, statusByAgent) === 'running' ? 'Working…' : undefined,
+});
+
 export interface MentionTarget {
   id: string;
   label: string;
 }
 
-const escapeRegExp = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+/** Rich text is sent as Markdown, where a backslash may stand before any sign of a name. */
+const labelPattern = (label: string) => label.replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&');
+
+/** Fenced and inline code, links and web addresses: an at sign in them addresses nobody. */
+const LITERAL =
+  /^[ \t>]*(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t>]*\1|(?![\s\S]))|(?<![\\`])(`+)(?!`)(?:.|\n(?!\n))+?(?<!`)\2(?!`)|(?<!\\)\[[^[\]\n]*\]\([^()\s]*\)|https?:\/\/\S+/gm;
 
 /** Finds "@Label" where it stands for itself: not in an address, not as the beginning of a longer name. */
 export const mentionPattern = (label: string) =>
-  new RegExp(`(^|[^\\w@])@${escapeRegExp(label.trim())}(?![\\w-])`, 'gi');
+  new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-])`, 'gi');
 
 /** Longer labels are looked for first, since they may begin with a shorter one. */
 export const byLongestLabel = <T extends { label: string }>(targets: readonly T[]): T[] =>
@@ -40,7 +57,7 @@ interface Hit<T> {
 function mentionsIn<T extends MentionTarget>(text: string, targets: readonly T[]): Hit<T>[] {
   if (!text.includes('@')) return [];
   const hits: Hit<T>[] = [];
-  let rest = text;
+  let rest = text.replace(LITERAL, ({ length }) => ' '.repeat(length));
   for (const target of byLongestLabel(targets)) {
     // Blanked where found, so that no shorter label is found inside.
     rest = rest.replace(mentionPattern(target.label), (match: string, before: string, at: number) => {
@@ -56,12 +73,16 @@ export const findMentions = <T extends MentionTarget>(text: string, targets: rea
   ...new Set(mentionsIn(text, targets).map(({ target }) => target)),
 ];
 
-/** The agents that a text addresses, and the text as it reads to them: without its leading mentions and at signs. */
+/**
+ * The agents that a text addresses, and the text as it reads to them: without its leading mentions and at signs. The
+ * longer name of one of the `others` is no mention of the agent whose label it begins with.
+ */
 export function parseAgentMentions(
   text: string,
   agents: readonly MentionTarget[],
+  others: readonly MentionTarget[] = [],
 ): { agentIds: string[]; text: string } {
-  const hits = mentionsIn(text, agents);
+  const hits = mentionsIn(text, [...agents, ...others]).filter(({ target }) => agents.includes(target));
   let said = '';
   let from = 0;
   for (const { start, end, target } of hits) {

@@ -1,3 +1,4 @@
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { ApprovalMode, ControlMode } from '../../../common/rooms';
 import { exportRoomTranscript } from '../../api/room-files';
 import {
@@ -17,7 +18,7 @@ import type { LiveRoom } from '../live/live-room';
 import type { RoomSocket } from '../live/room-socket';
 import { drivesAgent } from '../live/room-state';
 import { createDeliveries } from './deliveries';
-import { changeDraft, type Draft, draftKey, getDraft } from './drafts';
+import { type Draft, draftKey, getDraft, prependDraft } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
 import { canPloveWithRole } from './room-roles';
 import type { RoomStore } from './room-store';
@@ -136,11 +137,32 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     const targets = getView().agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
     const isAll = undelivered.length === messages.length;
     const text = isAll ? sent.text : `${targets.map(({ label }) => `@${label}`).join(' ')} ${undelivered[0]!.text}`;
-    changeDraft(key, (draft) => ({
-      text: [text, draft.text].filter(Boolean).join('\n\n'),
-      attachments: [...sent.attachments, ...draft.attachments],
-      docs: [...sent.docs.filter(({ id }) => !draft.docs.some((doc) => doc.id === id)), ...draft.docs],
-    }));
+    prependDraft(key, { ...sent, text });
+  }
+
+  /** Sends the messages that the draft of `chat` has become. What never arrives returns there, and `onReturned` is told why. */
+  function sendFromDraft(
+    chat: string,
+    messages: Outgoing[],
+    onReturned: (reason: string, isAll: boolean) => void,
+  ): boolean {
+    const { socket, userId = '', messages: shown } = getView();
+    if (!socket) return false;
+    if (deliveries?.socket !== socket) deliveries = { socket, ...createDeliveries(socket, userId) };
+    const key = draftKey(userId, room.id, chat);
+    const sent = getDraft(key);
+    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) => {
+      giveBack(key, sent, messages, undelivered);
+      onReturned(
+        refusal ?? 'The connection was lost before that arrived. Send it again.',
+        undelivered.length === messages.length,
+      );
+    });
+    for (const { text, agentId, extras } of messages) {
+      if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras);
+      else room.actions.sendPlove(text, agentId, extras);
+    }
+    return true;
   }
 
   return {
@@ -153,27 +175,20 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
      */
     sendFromAgentComposer(chat: string | null, written: Written, onGivenBack?: () => void): boolean {
       choose({ agentSendError: '' });
-      const view = getView();
-      const messages = messagesFrom(view, chat, written);
+      const messages = messagesFrom(getView(), chat, written);
       if (typeof messages === 'string') {
         choose({ agentSendError: messages });
         return false;
       }
-      const { socket, userId = '' } = view;
-      if (!socket) return false;
-      if (deliveries?.socket !== socket) deliveries = { socket, ...createDeliveries(socket, userId) };
-      const key = draftKey(userId, room.id, chat ?? '');
-      const sent = getDraft(key);
-      const newest = view.messages.at(-1)?.ts ?? 0;
-      deliveries.follow(messages, newest, (undelivered) => {
-        giveBack(key, sent, messages, undelivered);
-        if (undelivered.length === messages.length) onGivenBack?.();
-      });
-      for (const { text, agentId, extras } of messages) room.actions.sendPlove(text, agentId, extras);
+      if (!sendFromDraft(chat ?? '', messages, (_, isAll) => isAll && onGivenBack?.())) return false;
       choose({ lastSent: { chat } });
       return true;
     },
+    sendFromDraft,
 
+    /** Turns to the shown space, for which the split view has no place. */
+    openSpaces: () =>
+      choose({ chatFilterAgentId: null, addingAgentOpen: false, ...(getView().splitActive && { viewMode: 'tabs' }) }),
     /** Turns to an agent's chat. */
     openAgent,
     setViewMode(viewMode: RoomChoices['viewMode']): void {

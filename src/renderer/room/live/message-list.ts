@@ -27,8 +27,8 @@ export const oldestOf = (messages: readonly ChatMessage[]): ChatMessage | undefi
     undefined,
   );
 
-/** Whether two values of a message say the same; they are plain data. */
-function isSame(a: unknown, b: unknown): boolean {
+/** Whether two values of plain data say the same. */
+export function isSame(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
   const keys = Object.keys(a);

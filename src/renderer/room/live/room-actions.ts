@@ -43,6 +43,7 @@ export function roomActions(
       if (agentId) emit('typing', agentId);
     },
     notifyTypingStop,
+    notifySpaceTyping: (isTyping: boolean, threadId?: string) => void emit('space-typing', isTyping, threadId),
 
     requestDiff: (agentId?: string) => void emit('request-diff', agentId),
     revertChanges: (message: { messageId: string; agentId: string }) =>

@@ -1,6 +1,6 @@
 /** What a window knows of an open room, and how it changes with what the server says. All of it is plain data. */
 import type { ChatMessage, ToolApprovalRequest } from '../../../common/chat';
-import type { RoomServerEvents } from '../../../common/room-events';
+import type { RoomServerEvents, SpaceTyper } from '../../../common/room-events';
 import type {
   CloudMeta,
   DriveRequest,
@@ -32,6 +32,8 @@ export interface RoomSocketState {
   /** In order of time. While a message streams, its newest text stands in the stream store. */
   messages: ChatMessage[];
   hasMoreHistory: boolean;
+  /** The time back to which the whole room was read from the server; one agent's chat may reach further. */
+  historyReachedTs: number | null;
   hasMoreByAgent: ByAgent<boolean>;
   loadingOlderHistory: boolean;
 
@@ -52,6 +54,8 @@ export interface RoomSocketState {
   participants: RoomParticipant[];
   members: RoomMember[];
   typingByAgent: ByAgent<TypingEntry[]>;
+  /** Who is writing in the spaces, this window included. */
+  spaceTypists: SpaceTyper[];
   /** The agents that this window's person controls. */
   drivingAgentIds: string[];
   amDriver: boolean;
@@ -71,6 +75,7 @@ export const EMPTY_ROOM: RoomSocketState = {
   isLive: false,
   messages: [],
   hasMoreHistory: false,
+  historyReachedTs: null,
   hasMoreByAgent: {},
   loadingOlderHistory: false,
   agents: [],
@@ -86,6 +91,7 @@ export const EMPTY_ROOM: RoomSocketState = {
   participants: [],
   members: [],
   typingByAgent: {},
+  spaceTypists: [],
   drivingAgentIds: [],
   amDriver: false,
   pendingRequest: null,
@@ -201,9 +207,10 @@ export const ROOM_REDUCERS = {
     ...(agentId && { diffByAgent: put(diffByAgent, agentId, lastDiff) }),
   }),
   'cloud-meta': (_, cloudMeta) => ({ cloudMeta }),
-  error: (_, agentError) => {
+  error: (_, agentError, refused) => {
     console.warn('Server error:', agentError);
-    return { agentError };
+    // A post's composer says why it came back.
+    return refused === 'space-message' ? null : { agentError };
   },
 
   typing: ({ typingByAgent, mySocketId }, { socketId, agentId, name }) => {
@@ -222,6 +229,8 @@ export const ROOM_REDUCERS = {
       (entry) => entry.socketId !== socketId || Boolean(agentId && entry.agentId !== agentId),
     ),
   }),
+
+  'space-typing': (_, typists) => ({ spaceTypists: listOf(typists) }),
 
   'drive-requested': (_, pendingRequest) => ({ pendingRequest }),
   'drive-request-pending': (_, request) => ({ pendingOutgoingDrive: request ?? {} }),

@@ -75,7 +75,7 @@ export function createTranscript(
   function commit(messages: ChatMessage[], more?: Partial<RoomSocketState>): void {
     const list = ahead.size > 0 ? messages.map(withLiveText) : messages;
     ahead.clear();
-    change({ ...more, messages: list });
+    change({ ...more, messages: list, historyReachedTs: reached.get(WHOLE_ROOM)?.ts ?? null });
   }
 
   /**

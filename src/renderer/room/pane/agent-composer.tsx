@@ -6,27 +6,17 @@ import { PloveInput, type PloveInputHandle } from '../composer/plove-input';
 import { slashCommandsFor } from '../composer/slash-commands';
 import { formatTypingIndicator } from '../composer/typing-indicator';
 import { mentionableAgents, type Written } from '../context/handoff';
-import type { MentionOption } from '../context/mentions';
+import { ARDIX_OPTION, agentMentionOption, type MentionOption } from '../context/mentions';
 import { seedModels } from '../context/model-lists';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useLockReason } from './use-lock-reason';
 
-const ARDIX: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };
-
 /** The agents that a chat can hand its reply to, as the @ menu shows them. */
 function useAgentMentions(currentId: string | null): MentionOption[] {
   const { agents, statusByAgent } = useRoomContext('agents', 'statusByAgent');
   return useMemo(
-    () =>
-      mentionableAgents(agents, currentId).map((agent) => ({
-        id: agent.id,
-        label: agent.label,
-        kind: 'agent',
-        backend: agent.backend,
-        face: agent.face,
-        status: resolveAgentRunStatus(agent, statusByAgent) === 'running' ? 'Working…' : undefined,
-      })),
+    () => mentionableAgents(agents, currentId).map((agent) => agentMentionOption(agent, statusByAgent)),
     [agents, statusByAgent, currentId],
   );
 }
@@ -73,7 +63,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
   const models = useRoomValue(({ modelsByAgent }) => (agentId ? modelsByAgent[agentId] : undefined));
   const typing = useRoomValue(({ typingByAgent }) => (agentId ? typingByAgent[agentId] : undefined));
   const agentMentions = useAgentMentions(agentId ?? null);
-  const mentionOptions = useMemo(() => [ARDIX, ...agentMentions], [agentMentions]);
+  const mentionOptions = useMemo(() => [ARDIX_OPTION, ...agentMentions], [agentMentions]);
   const slashCommands = useMemo(() => slashCommandsFor(agent?.backend, agent?.cliCommands), [agent]);
 
   const canChangeModel = room.canManage || room.myRole !== 'viewer';

@@ -4,8 +4,8 @@ import { ChatPanel } from '../../chat/chat-panel';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
+import { useSpace } from '../spaces/space-context';
 import { RoomApproval } from './room-approval';
-import { useAvatars } from './use-avatars';
 import { useLockReason } from './use-lock-reason';
 import { useOnSent } from './use-on-sent';
 
@@ -37,7 +37,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   const hasMore = useRoomValue(({ hasMoreByAgent, hasMoreHistory }) =>
     agentId ? (hasMoreByAgent[agentId] ?? false) : hasMoreHistory,
   );
-  const avatarFor = useAvatars();
+  const { avatarFor } = useSpace();
   const mayDirect = useLockReason(agentId ?? undefined) === null;
   const revert = (messageId: string, from = agentId ?? '') => room.revertChanges({ messageId, agentId: from });
   const scroller = useRef<RowScrollerHandle>(null);

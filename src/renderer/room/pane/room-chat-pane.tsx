@@ -2,12 +2,17 @@ import { useEffect } from 'react';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
 import { useRouter } from '../../navigation/router';
 import { useRoomContext } from '../context/room-context';
+import { RoomDmView } from '../dms/dm-pane';
+import { AgentTabs } from '../side-panel/agent-tabs';
+import { PanelSheet } from '../side-panel/panel-sheet';
+import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
+import { useDmOpen } from '../spaces/team-nav';
 import { AgentChat } from './agent-chat';
-import { AgentChips } from './agent-chips';
 import { AgentSplitGrid } from './agent-split-grid';
 import { IntegrationLine } from './integration-line';
 import { NewAgent } from './new-agent';
 import { RoomBar } from './room-bar';
+import { SpaceView } from './space-view';
 
 /** "?addAgent=1" opens the form for whoever may add agents, and goes from the address. */
 function useAddAgentLink(): void {
@@ -22,21 +27,34 @@ function useAddAgentLink(): void {
   }, [isAsked, canManage, openAddAgent, pathname, replace]);
 }
 
-/** An open room: the chat of one agent or several of them side by side, and what belongs to all. */
+/** An open room: its side panel, and beside it a space, a conversation, one agent's chat or several side by side. */
 export function RoomChatPane() {
-  const { addingAgentOpen, canManage, splitActive } = useRoomContext('addingAgentOpen', 'canManage', 'splitActive');
+  const { splitActive } = useRoomContext('splitActive');
   useAddAgentLink();
-  const isAdding = addingAgentOpen && canManage;
   return (
-    <div className="flex h-full min-h-0 flex-col">
-      <RoomBar />
-      <IntegrationLine />
-      <div className="flex min-h-0 flex-1 flex-col @3xl:flex-row">
-        {!splitActive && <AgentChips />}
-        <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-          {isAdding ? <NewAgent /> : splitActive ? <AgentSplitGrid /> : <AgentChat />}
+    <RoomSpacesProvider>
+      {/* The panel is a column or a sheet by this element's width, so a dock goes beside it and not into it. */}
+      <div className="@container/room flex h-full min-h-0 min-w-0 flex-1">
+        {!splitActive && <AgentTabs />}
+        <div className="@container flex min-w-0 flex-1 flex-col">
+          <Centre />
         </div>
       </div>
-    </div>
+      <PanelSheet />
+    </RoomSpacesProvider>
+  );
+}
+
+function Centre() {
+  const room = useRoomContext('addingAgentOpen', 'canManage', 'splitActive', 'chatFilterAgentId');
+  const dmOpen = useDmOpen();
+  if (dmOpen) return <RoomDmView />;
+  const chat = room.splitActive ? <AgentSplitGrid /> : room.chatFilterAgentId ? <AgentChat /> : <SpaceView />;
+  return (
+    <>
+      <RoomBar />
+      <IntegrationLine />
+      {room.addingAgentOpen && room.canManage ? <NewAgent /> : chat}
+    </>
   );
 }

@@ -15,7 +15,9 @@ export function SelectedDriverControls() {
     'handleGrantDrive',
     'dismissDriveRequest',
   );
-  const isEmpty = useRoomValue((view) => !view.splitActive && chatContent(view) === 'empty');
+  const isEmpty = useRoomValue(
+    (view) => !view.splitActive && view.chatFilterAgentId !== null && chatContent(view) === 'empty',
+  );
   const agentId = room.selectedAgentId ?? undefined;
   /** A request without an agent is for the room as a whole. */
   const concerns = (request: { agentId?: string } | null) =>

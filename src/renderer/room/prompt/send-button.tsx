@@ -17,13 +17,15 @@ const LOOKS = {
 
 interface Props {
   state: SendState;
+  /** For a box that sends something other than a prompt. */
+  label?: string;
   canSubmit: boolean;
   onStop?: () => void;
 }
 
 /** Sends the prompt; while a run goes on it stops that instead. */
-export const SendButton = memo(function SendButton({ state, canSubmit, onStop }: Props) {
-  const { label, icon } = LOOKS[state];
+export const SendButton = memo(function SendButton({ state, label = LOOKS[state].label, canSubmit, onStop }: Props) {
+  const { icon } = LOOKS[state];
   const isEnabled = state === 'send' ? canSubmit : state === 'stop' && onStop !== undefined;
   return (
     <Tooltip label={label} side="top">

@@ -17,3 +17,40 @@ export const navRowClass = (active: boolean, extra?: string): string =>
 export const GroupLabel = ({ children }: { children: ReactNode }) => (
   <div className="px-2 pt-2 pb-1 text-xs text-muted">{children}</div>
 );
+
+/** A button of a row that shows while the row is pointed at or has the focus. */
+export const ROW_ACTION_CLASS =
+  'relative z-2 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100';
+
+interface Props {
+  /** The name of the row's main button. */
+  label: string;
+  title?: string;
+  active: boolean;
+  onSelect: () => void;
+  className?: string;
+  children: ReactNode;
+}
+
+/**
+ * A row that leads somewhere. Buttons can't hold buttons, so its main one lies over the content, and what has a press of
+ * its own lies above that (`relative z-2`).
+ */
+export const NavRow = ({ label, title, active, onSelect, className, children }: Props) => (
+  <div className={navRowClass(active, cn('group/row shrink-0', className))}>
+    {active && <span aria-hidden className={ACTIVE_BAR_CLASS} />}
+    <button
+      type="button"
+      aria-label={label}
+      title={title}
+      aria-current={active ? 'page' : undefined}
+      onClick={onSelect}
+      className="absolute inset-0 z-1 rounded-md -outline-offset-2"
+    />
+    {children}
+  </div>
+);
+
+/** The way to add the thing that a list lacks. */
+export const DASHED_BUTTON_CLASS =
+  'flex h-8 w-full shrink-0 items-center justify-center gap-1.5 rounded-md border border-dashed border-line-strong text-ui text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink';

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
-import type { SpaceTyper } from '../../../common/room-events';
-import type { AgentStatus, RoomAgent, RoomRole } from '../../../common/rooms';
-import type { AgentEntry, SpaceTimeline } from './space-entry';
+import type { RoomAgent, RoomRole } from '../../../common/rooms';
+import type { SenderAvatar } from '../../chat/message/message-bubble';
+import type { AgentEntry } from './space-entry';
 
 /** Somebody who belongs to the room or is in it right now. */
 export interface SpacePerson {
@@ -19,24 +19,20 @@ export interface SpacePerson {
   isMe: boolean;
 }
 
-/** What the posts of the shown space share. */
+/** What the posts of the shown space share. Every post renders when it changes, so it holds nothing that changes often. */
 export interface SpaceContextValue {
   roomId: string;
   myUserId?: string;
   agents: RoomAgent[];
   agentById: ReadonlyMap<string, RoomAgent>;
-  statusByAgent: Readonly<Record<string, AgentStatus>>;
   people: SpacePerson[];
-  timeline: SpaceTimeline;
-  typists: SpaceTyper[];
-  avatarFor: (userId: string | undefined, name: string) => { avatarUrl?: string | null; color?: string; name?: string };
+  avatarFor: (userId: string | undefined, name: string) => SenderAvatar;
   /** Turns to the agent's own chat. */
   openAgent: (agentId: string) => void;
   /** Puts a mention into the composer. */
   mentionAgent: (agentId: string) => void;
   /** Opens the thread under a post; without a key it closes. */
   openThread: (key?: string) => void;
-  activeThreadKey?: string;
   startHandoff: (entry: AgentEntry, targetAgentId: string) => void;
   jumpToPost: (key: string) => void;
 }

@@ -55,28 +55,26 @@ export interface SpaceTimeline {
   threads: Map<string, SpaceEntry[]>;
   /** The thread for which an agent is at work; none for the top level. */
   activeThreadByAgent: Map<string, string | undefined>;
+  /** Replies that will be posts once the beginning of their turn is loaded. */
+  cutResults: ChatMessage[];
 }
 
 /** An agent's work since it was last written to, while a timeline is put together. */
 export interface SpaceTurn {
-  steps: number;
-  files: Set<string>;
-  additions: number;
-  deletions: number;
+  calls: ChatMessage[];
   ui: Visual[];
   threadId?: string;
   /** It began with a post in a space. */
   visibleInSpace: boolean;
   spaceId: string;
+  /** Its beginning lies before the loaded messages. */
+  isCut?: boolean;
   /** The reply that the post will show. */
   last?: ChatMessage;
 }
 
 export const newTurn = (threadId?: string, visibleInSpace = false, spaceId = GENERAL_SPACE_ID): SpaceTurn => ({
-  steps: 0,
-  files: new Set(),
-  additions: 0,
-  deletions: 0,
+  calls: [],
   ui: [],
   threadId,
   visibleInSpace,
@@ -86,6 +84,27 @@ export const newTurn = (threadId?: string, visibleInSpace = false, spaceId = GEN
 /** Posts with the same key and little time between them stand under one name. */
 export const senderKey = (entry: SpaceEntry): string =>
   entry.kind === 'agent' ? `agent:${entry.agentId}` : `human:${entry.senderUserId || entry.senderName}`;
+
+export const ARDIX_ID = 'ardix';
+export const isArdixId = (id: string): boolean => id === ARDIX_ID || id === 'vorn';
+export const isArdixPost = ({ agentId }: AgentEntry): boolean => isArdixId(agentId);
+
+export interface ThreadSummary {
+  count: number;
+  lastTs: number;
+  /** The last reply of everybody who replied, the latest first. */
+  repliers: SpaceEntry[];
+}
+
+export function summarizeThread(replies: readonly SpaceEntry[] = []): ThreadSummary | undefined {
+  const last = replies.at(-1);
+  if (!last) return undefined;
+  const repliers = new Map<string, SpaceEntry>();
+  for (const reply of replies.toReversed()) {
+    if (!repliers.has(senderKey(reply))) repliers.set(senderKey(reply), reply);
+  }
+  return { count: replies.length, lastTs: last.ts, repliers: [...repliers.values()] };
+}
 
 /** The pull requests on GitHub that a text names. */
 export const PR_URL_RE = /https:\/\/github\.com\/[\w.-]+\/[\w.-]+\/pull\/\d+/g;

@@ -10,3 +10,8 @@ const activeKey = (roomId: string) => `plove-active-space:${roomId}`;
 /** The space that was last chosen in the room. */
 export const readActive = (roomId: string): string => readStored(activeKey(roomId)) || GENERAL_SPACE_ID;
 export const writeActive = (roomId: string, spaceId: string): void => writeStored(activeKey(roomId), spaceId);
+
+/** Whether a space may have posts before the time back to which the room was read. */
+export function mayHaveOlderPosts(reachedTs: number, { firstPostAt, createdAt }: Space = GENERAL): boolean {
+  return firstPostAt !== null && reachedTs > (firstPostAt ?? createdAt);
+}

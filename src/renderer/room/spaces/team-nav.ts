@@ -1,10 +1,16 @@
 import { createContext, useContext } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage, Space } from '../../../common/room-events';
+import { isLostTeam, useOrgs } from '../../state/orgs-store';
+import { useRoomValue } from '../context/room-context';
 
 /** The spaces of a room, and which one is shown. */
 export interface RoomSpaces {
   spaces: readonly Space[];
+  /** Until the first answer or failure only the default space is listed. */
+  loading: boolean;
+  /** False while the default space merely stands in for the one that the person chose last. */
+  isActiveKnown: boolean;
   activeSpaceId: string;
   activeSpace: Space;
   setActiveSpaceId: (spaceId: string) => void;
@@ -19,6 +25,9 @@ export interface RoomSpaces {
 export interface DmInbox {
   conversations: DmConversation[];
   loaded: boolean;
+  /** Why the conversations couldn't be loaded, else "". */
+  inboxError: string;
+  reload: () => void;
   totalUnread: number;
   openPeerId: string | null;
   openConversation: DmConversation | null;
@@ -26,6 +35,11 @@ export interface DmInbox {
   messages: DirectMessage[];
   hasMore: boolean;
   loadingMessages: boolean;
+  loadingOlder: boolean;
+  /** Why the messages couldn't be loaded, else "". */
+  loadError: string;
+  reloadMessages: () => void;
+  /** Why the last one wasn't sent, else "". */
   error: string;
   open: (peerId: string) => void;
   close: () => void;
@@ -49,3 +63,17 @@ export const useTeamNav = (): TeamNavValue | null => useContext(TeamNavCtx);
 
 /** Whether a direct message stands in the place of the chat. */
 export const useDmOpen = (): boolean => Boolean(useTeamNav()?.dm.openConversation);
+
+/** Opens the conversation with a teammate from wherever their name stands. */
+export function useOpenDm() {
+  const dm = useTeamNav()?.dm;
+  const canDm = (userId?: string) => dm?.conversations.some((peer) => peer.userId === userId) ?? false;
+  return { canDm, openDm: (userId?: string) => userId && canDm(userId) && dm?.open(userId) };
+}
+
+/** The open room's workspace; null for somebody who is only a guest of the room. */
+export function useOwnWorkspaceId(): string | null {
+  const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
+  const orgs = useOrgs();
+  return orgId && !isLostTeam(orgId, orgs) ? orgId : null;
+}

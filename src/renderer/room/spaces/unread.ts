@@ -3,7 +3,7 @@
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { readStoredRecord, writeStored } from '../../lib/page-storage';
-import type { SpaceEntry } from './space-entry';
+import type { SpaceEntry, SpaceTimeline } from './space-entry';
 
 /** New posts of a channel: a space, or an agent by its id. */
 export interface ChannelUnread {
@@ -28,8 +28,11 @@ export const BASELINE = '*';
 
 const seenKey = (roomId: string) => `plove-space-seen:${roomId}`;
 
-export const readSeen = (roomId: string): SpaceSeenMap | null =>
-  readStoredRecord(seenKey(roomId)) as SpaceSeenMap | null;
+/** Null at a first visit, and for whatever else can't be read as times. */
+export function readSeen(roomId: string): SpaceSeenMap | null {
+  const stored = readStoredRecord(seenKey(roomId));
+  return stored && BASELINE in stored && Object.values(stored).every(Number.isFinite) ? (stored as SpaceSeenMap) : null;
+}
 export const writeSeen = (roomId: string, seen: SpaceSeenMap): void =>
   writeStored(seenKey(roomId), JSON.stringify(seen));
 
@@ -38,3 +41,37 @@ export const isMine = (entry: SpaceEntry, myUserId?: string): boolean =>
 
 export const mentionsMe = (entry: SpaceEntry, myUserId?: string): boolean =>
   entry.kind === 'human' && Boolean(myUserId) && (entry.mentionUserIds ?? []).includes(myUserId!);
+
+export const seenTime = (seen: SpaceSeenMap, channel: string): number => seen[channel] ?? seen[BASELINE] ?? 0;
+
+const postsOf = ({ main, threads }: SpaceTimeline): SpaceEntry[] => [main, ...threads.values()].flat();
+
+/** The time of a channel's newest post, replies included; 0 without one. */
+export const newestPostIn = (timeline: SpaceTimeline, channel: string): number =>
+  postsOf(timeline).reduce((newest, post) => {
+    const isOwn = spaceChannel(post.spaceId) === channel || (post.kind === 'agent' && post.agentId === channel);
+    return isOwn ? Math.max(newest, post.ts) : newest;
+  }, 0);
+
+export type UnreadMap = Readonly<Record<string, ChannelUnread>>;
+
+/** A reply counts for its space only when it mentions the person. An agent's post counts for the agent as well. */
+export function countUnread(timeline: SpaceTimeline, seen: SpaceSeenMap, myUserId?: string): UnreadMap {
+  const unread: Record<string, ChannelUnread> = {};
+  const add = (channel: string, { ts }: SpaceEntry, isMention: boolean) => {
+    if (ts <= seenTime(seen, channel)) return;
+    const { count = 0, mentions = 0 } = unread[channel] ?? {};
+    unread[channel] = { count: count + 1, mentions: mentions + +isMention };
+  };
+  for (const post of postsOf(timeline)) {
+    const isMention = mentionsMe(post, myUserId);
+    if (post.threadId ? isMention : !isMine(post, myUserId)) add(spaceChannel(post.spaceId), post, isMention);
+    if (post.kind === 'agent') add(post.agentId, post, false);
+  }
+  return unread;
+}
+
+export const sumUnread = (unread: UnreadMap, channels: string[]): ChannelUnread => ({
+  count: channels.reduce((sum, channel) => sum + (unread[channel]?.count ?? 0), 0),
+  mentions: channels.reduce((sum, channel) => sum + (unread[channel]?.mentions ?? 0), 0),
+});

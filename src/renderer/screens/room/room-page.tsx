@@ -8,6 +8,7 @@ import { usePoll } from '../../lib/on-view';
 import { Link } from '../../navigation/router';
 import { RoomProvider } from '../../room/context/room-provider';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
+import { TeamNavProvider } from '../../room/pane/team-nav-provider';
 import { useAuth } from '../../state/auth';
 import { useRunsSeen } from '../../state/notifications';
 import { forgetTeam, rememberTeam } from '../../state/recent-teams';
@@ -85,7 +86,9 @@ function OpenedRoom({ roomId }: { roomId: string }) {
       // The connection may be refused a moment before the request is.
       onKicked={state === 'open' ? undefined : refuse}
     >
-      <RoomChatPane />
+      <TeamNavProvider>
+        <RoomChatPane />
+      </TeamNavProvider>
     </RoomProvider>
   );
 }

@@ -17,6 +17,7 @@ export const parseCloudBackend = (value: unknown): AgentBackendKind | null =>
 /** What isn't named counts as Cursor, the first tool there was. */
 const known = (backend: string | null | undefined) => BACKENDS[parseCloudBackend(backend) ?? 'cursor'];
 export const cloudBackendName = (backend: string | null | undefined): string => known(backend).name;
+export const backendShortLabel = (backend: string | null | undefined): string => known(backend).name.split(' ')[0]!;
 export const cloudBackendLogo = (backend: string | null | undefined) => known(backend).logo;
 
 /** Whether the backend is a command-line tool that signs in by itself. */

@@ -3,7 +3,7 @@ import { showToast } from '../../kit/toast';
 import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
 import { failureText } from '../../lib/resource';
-import { AGENT_LABEL_MAX, normalizeAgentLabel } from '../side-panel/agent-label';
+import { AGENT_LABEL_MAX, normalizeAgentLabel } from './agent-label';
 
 interface Props {
   label: string;

@@ -1,0 +1,194 @@
+import { LoaderCircle, Lock, X } from 'lucide-react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import type { DmConversation } from '../../../common/dms';
+import type { DirectMessage } from '../../../common/room-events';
+import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
+import { plainText, textHeight } from '../../chat/list/row-text';
+import { Markdown } from '../../content/markdown/markdown';
+import { Badge } from '../../kit/badge';
+import { Button } from '../../kit/button';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { LoadError } from '../../kit/load-error';
+import { UserAvatar } from '../../kit/user-avatar';
+import { cn } from '../../lib/cn';
+import { useRoomContext } from '../context/room-context';
+import { SendButton } from '../prompt/send-button';
+import { STICK_DISTANCE } from '../spaces/post-list';
+import { AUTHOR_CLASS, DayDivider, PostShell } from '../spaces/post-shell';
+import { preserveLineBreaks } from '../spaces/post-text';
+import { useSpace } from '../spaces/space-context';
+import { SendError } from '../spaces/space-input';
+import { type DmInbox, useTeamNav } from '../spaces/team-nav';
+import { buildRows, type DmRow } from './conversations';
+
+/** The open conversation, in the place of the room's chat. */
+export function RoomDmView() {
+  const dm = useTeamNav()?.dm;
+  return dm?.openConversation && <DmPane key={dm.openPeerId} peer={dm.openConversation} dm={dm} />;
+}
+
+const rowHeight = (row: DmRow) => (row.message ? (row.head ? 40 : 4) + textHeight(row.message.content) : 36);
+const rowText = ({ message }: DmRow) => plainText(message?.content ?? '');
+
+function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
+  const { userId, userName } = useRoomContext('userId', 'userName');
+  const me = useSpace().avatarFor(userId, userName);
+  const rows = useMemo(() => buildRows(dm.messages), [dm.messages]);
+  const scroller = useRef<RowScrollerHandle>(null);
+  const renderRow = (row: DmRow) => {
+    if (!row.message) {
+      return (
+        <div key={row.key} data-row={row.key}>
+          <DayDivider label={row.label} />
+        </div>
+      );
+    }
+    const { name, avatarUrl } = row.message.senderId === peer.userId ? peer : me;
+    return <MessageRow key={row.key} message={row.message} head={row.head} name={name} avatarUrl={avatarUrl} />;
+  };
+  return (
+    <section aria-label={`Direct messages with ${peer.name}`} className="flex min-h-0 flex-1 flex-col">
+      <header className="flex h-11 shrink-0 items-center gap-2.5 border-b border-line pr-2 pl-4">
+        <UserAvatar name={peer.name} avatarUrl={peer.avatarUrl} size={26} />
+        <div className="min-w-0">
+          <h1 className="truncate leading-4.5 font-semibold text-ink">{peer.name}</h1>
+          {peer.email !== peer.name && <p className="truncate text-2xs leading-3.5 text-muted">{peer.email}</p>}
+        </div>
+        <Badge icon={Lock}>Direct message</Badge>
+        <Button size="sm" variant="ghost" icon={X} title="Back to the team" className="ml-auto" onClick={dm.close}>
+          Close
+        </Button>
+      </header>
+      <RowScroller
+        ref={scroller}
+        rows={rows}
+        heightOf={rowHeight}
+        textOf={rowText}
+        renderRow={renderRow}
+        nearEnd={STICK_DISTANCE}
+        fromBottom
+        onLoadOlder={dm.hasMore && !dm.loadingOlder ? dm.loadOlder : undefined}
+        renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
+      />
+      <DmComposer
+        peerName={peer.name}
+        error={dm.error}
+        onSend={(text) => {
+          scroller.current?.toEnd();
+          return dm.send(text);
+        }}
+      />
+    </section>
+  );
+}
+
+/** What stands above the messages, or in their place. */
+function Beginning({ peer, dm, onLoadOlder }: { peer: DmConversation; dm: DmInbox; onLoadOlder: () => void }) {
+  if (dm.hasMore) {
+    return (
+      <Button size="sm" variant="ghost" busy={dm.loadingOlder} className="mt-3 self-center" onClick={onLoadOlder}>
+        Load earlier messages
+      </Button>
+    );
+  }
+  if (dm.messages.length > 0) return null;
+  if (dm.loadError) {
+    return (
+      <div className="mt-auto">
+        <LoadError message={dm.loadError} onRetry={dm.reloadMessages} />
+      </div>
+    );
+  }
+  if (dm.loadingMessages) {
+    return (
+      <p role="status" className="m-auto flex items-center gap-2 text-muted">
+        <LoaderCircle size={14} aria-hidden className="animate-spin" />
+        Loading conversation…
+      </p>
+    );
+  }
+  return (
+    <div className="mt-auto animate-rise pt-6">
+      <UserAvatar name={peer.name} avatarUrl={peer.avatarUrl} size={56} />
+      <h2 className="mt-2 text-lg font-medium wrap-anywhere text-ink">{peer.name}</h2>
+      <p className="mt-1 text-muted">
+        This is the start of your direct messages with {peer.name.split(' ')[0]}. Only the two of you can see them.
+      </p>
+    </div>
+  );
+}
+
+interface RowProps {
+  message: DirectMessage;
+  head: boolean;
+  name: string;
+  avatarUrl?: string | null;
+}
+
+const MessageRow = memo(function MessageRow({ message: { id, createdAt, content }, head, name, avatarUrl }: RowProps) {
+  return (
+    <div data-row={id}>
+      <PostShell
+        postKey={id}
+        ts={createdAt}
+        continued={!head}
+        avatar={<UserAvatar name={name} avatarUrl={avatarUrl} size={32} />}
+        header={<span className={AUTHOR_CLASS}>{name}</span>}
+      >
+        <Markdown content={preserveLineBreaks(content)} />
+      </PostShell>
+    </div>
+  );
+});
+
+interface ComposerProps {
+  peerName: string;
+  error: string;
+  onSend: (text: string) => Promise<boolean>;
+}
+
+/** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
+function DmComposer({ peerName, error, onSend }: ComposerProps) {
+  const [text, setText] = useState('');
+  const [isSending, setSending] = useState(false);
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => field.current?.focus(), []);
+
+  const send = async () => {
+    if (isSending || !text.trim()) return;
+    setSending(true);
+    // What was typed on meanwhile stays.
+    if (await onSend(text.trim())) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
+    setSending(false);
+    field.current?.focus();
+  };
+  return (
+    <form
+      className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-1 pb-1')}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void send();
+      }}
+    >
+      <SendError error={error} />
+      <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
+        <textarea
+          ref={field}
+          rows={1}
+          aria-label={`Message ${peerName}`}
+          placeholder={`Message ${peerName}`}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            void send();
+          }}
+          className="field-sizing-content max-h-45 min-w-0 flex-1 resize-none bg-transparent px-1.5 py-1 leading-6 text-ink outline-none"
+        />
+        <SendButton state={isSending ? 'stopping' : 'send'} label="Send" canSubmit={text.trim() !== ''} />
+      </div>
+      <p className="px-1 text-xs text-faint">Enter to send · Shift+Enter for a new line</p>
+    </form>
+  );
+}

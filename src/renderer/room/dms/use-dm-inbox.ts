@@ -1,0 +1,141 @@
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { DmPage } from '../../../common/dms';
+import type { DirectMessage } from '../../../common/room-events';
+import { fetchDmConversations, fetchDmMessages, markDmRead, sendDm } from '../../api/dms';
+import { useOnView } from '../../lib/on-view';
+import { useAction } from '../../lib/use-action';
+import { useLiveResource, useRoomEvent } from '../context/use-live-resource';
+import type { DmInbox } from '../spaces/team-nav';
+import { joinNewestPage, peerOf, sortConversations, withLastMessage, withMessages } from './conversations';
+
+const NO_MESSAGES: DirectMessage[] = [];
+
+/** The messages with one peer. What is answered after another one was opened is dropped. */
+function useConversation(orgId: string | null, peerId: string | null) {
+  const key = orgId && peerId && `${orgId} ${peerId}`;
+  const held = useRef<DmPage>(null);
+  const page = useLiveResource(key, async () => {
+    const newest = await fetchDmMessages(orgId!, peerId!);
+    return joinNewestPage(held.current, newest);
+  });
+  useLayoutEffect(() => {
+    held.current = page.data;
+  });
+
+  const { update } = page;
+  const { run: runOlder, pending: loadingOlder } = useAction(key);
+  const loadOlder = useCallback(async () => {
+    const oldest = held.current?.messages[0];
+    if (!orgId || !peerId || !oldest) return;
+    await runOlder(
+      () => fetchDmMessages(orgId, peerId, oldest.createdAt),
+      ({ messages, hasMore }) =>
+        update((page) => (page?.messages[0]?.id === oldest.id ? { ...withMessages(page, messages), hasMore } : page)),
+    );
+  }, [orgId, peerId, runOlder, update]);
+  const add = useCallback(
+    (message: DirectMessage) => update((page) => page && withMessages(page, [message])),
+    [update],
+  );
+
+  const { run: runSend, error: sendError } = useAction(key, 'Failed to send');
+  return { ...page, loadOlder, loadingOlder, add, runSend, sendError };
+}
+
+/** The person's direct messages in a team; without `orgId` there are none. */
+export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
+  const inbox = useLiveResource(orgId, fetchDmConversations);
+  const { update, reload, error: inboxError } = inbox;
+  const conversations = useMemo(() => sortConversations(inbox.data ?? []), [inbox.data]);
+  const [peerId, setPeerId] = useState<string | null>(null);
+  const openConversation = conversations.find((peer) => peer.userId === peerId) ?? null;
+  const openPeerId = openConversation?.userId ?? null;
+  const page = useConversation(orgId, openPeerId);
+  const {
+    data,
+    loading,
+    error: loadError,
+    reload: reloadMessages,
+    loadOlder,
+    loadingOlder,
+    add,
+    runSend,
+    sendError,
+  } = page;
+
+  const take = useCallback(
+    (message: DirectMessage) => {
+      if (peerOf(message, userId) === openPeerId) add(message);
+      update((list) => list && withLastMessage(list, message, userId));
+    },
+    [userId, openPeerId, add, update],
+  );
+  useRoomEvent('dm-message', (message) => {
+    if (message?.orgId !== orgId) return;
+    take(message);
+    // Somebody who joined after the inbox was loaded.
+    if (!conversations.some((peer) => peer.userId === peerOf(message, userId))) void reload();
+  });
+
+  const isOnView = useOnView();
+  const seen = isOnView && data && openConversation?.unread ? openConversation : null;
+  useLayoutEffect(() => {
+    if (!orgId || !seen) return;
+    update((list) => list?.map((peer) => (peer.userId === seen.userId ? { ...peer, unread: 0 } : peer)) ?? null);
+    // Without the mark the messages count as unread again at the next load.
+    markDmRead(orgId, seen.userId).catch(() => {});
+  }, [orgId, seen, update]);
+
+  const loaded = !orgId || inbox.data !== null;
+  return useMemo(
+    () => ({
+      conversations,
+      loaded,
+      inboxError,
+      reload,
+      totalUnread: conversations.reduce((sum, { unread }) => sum + unread, 0),
+      openPeerId,
+      openConversation,
+      messages: data?.messages ?? NO_MESSAGES,
+      hasMore: data?.hasMore ?? false,
+      loadingMessages: loading,
+      loadingOlder,
+      loadError,
+      reloadMessages,
+      error: sendError,
+      open: setPeerId,
+      close: () => setPeerId(null),
+      loadOlder,
+      async send(text) {
+        let isSent = false;
+        if (!orgId || !openPeerId || !text.trim()) return isSent;
+        await runSend(
+          () => sendDm(orgId, openPeerId, text),
+          (message) => {
+            isSent = true;
+            take(message);
+          },
+        );
+        return isSent;
+      },
+    }),
+    [
+      orgId,
+      conversations,
+      loaded,
+      inboxError,
+      reload,
+      openPeerId,
+      openConversation,
+      data,
+      loading,
+      loadingOlder,
+      loadError,
+      reloadMessages,
+      sendError,
+      loadOlder,
+      runSend,
+      take,
+    ],
+  );
+}

@@ -1,0 +1,69 @@
+import { useMemo } from 'react';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { cn } from '../../lib/cn';
+import { ARDIX_OPTION } from '../context/mentions';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
+import { plainPreview } from '../spaces/post-text';
+import { useSpace } from '../spaces/space-context';
+import { SpaceFeed } from '../spaces/space-feed';
+import { SendError, SpaceInput } from '../spaces/space-input';
+import { useTeamNav } from '../spaces/team-nav';
+import { SpaceThreadPanel } from '../spaces/thread-panel';
+import { spaceChannel } from '../spaces/unread';
+import { useShownSpace } from '../spaces/use-space-controller';
+import { ChatSkeleton } from './chat-skeleton';
+import { useHandoffDraft } from './use-handoff-draft';
+import { useQuotingSend } from './use-quoting-send';
+import { useReadyToWrite } from './use-ready-to-write';
+
+/** The shown space: its feed, its composer, and the thread that is open. */
+export function SpaceView() {
+  const { spaceId, threadKey } = useShownSpace();
+  const isSpaceKnown = useTeamNav()?.spaces.isActiveKnown ?? true;
+  const isRoomKnown = useRoomValue(({ isLive, agents, messages }) => isLive || agents.length + messages.length > 0);
+  return (
+    <div className="@container relative isolate flex min-h-0 flex-1">
+      <div key={spaceId} className="isolate flex min-w-0 flex-1 flex-col">
+        {isSpaceKnown && isRoomKnown ? <SpaceFeed /> : <ChatSkeleton />}
+        {isSpaceKnown && <SpaceComposer />}
+      </div>
+      {threadKey && <SpaceThreadPanel key={threadKey} rootKey={threadKey} />}
+    </div>
+  );
+}
+
+function SpaceComposer() {
+  const { agentById } = useSpace();
+  const space = useShownSpace();
+  const { composer, handoff, spaceId } = space;
+  const { selectedAgentId, actionError } = useRoomContext('selectedAgentId', 'actionError');
+  const name = useTeamNav()?.spaces.activeSpace.name ?? 'general';
+  const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
+  const sending = useQuotingSend(composer, true, space.sendFromComposer);
+  useHandoffDraft(composer, selectedAgentId ?? undefined);
+  useReadyToWrite(composer, spaceId);
+  return (
+    <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
+      <SendError error={space.error || actionError} />
+      <SpaceInput
+        ref={composer}
+        chat={spaceChannel(spaceId)}
+        placeholder={`Message #${name} — @mention an agent to hand it work`}
+        mentionOptions={mentionOptions}
+        {...sending}
+        banner={
+          handoff ? (
+            <HandoffBanner
+              fromAgent={agentById.get(handoff.entry.agentId)}
+              preview={plainPreview(handoff.entry.content).slice(0, 160)}
+              onCancel={space.cancelHandoff}
+            />
+          ) : (
+            space.captureOn && <SpaceCaptureNotice offRecord={space.offRecord} onToggle={space.setOffRecord} />
+          )
+        }
+      />
+    </div>
+  );
+}

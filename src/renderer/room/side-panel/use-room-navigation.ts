@@ -1,0 +1,46 @@
+import { GENERAL_SPACE_ID } from '../../../common/spaces';
+import { useRoomContext } from '../context/room-context';
+import { useTeamNav } from '../spaces/team-nav';
+
+/** What the middle of the room shows (a space, an agent or a conversation), and the moves between them. */
+export function useRoomNavigation() {
+  const nav = useTeamNav();
+  const room = useRoomContext(
+    'splitActive',
+    'selectedAgentId',
+    'chatFilterAgentId',
+    'openSpaces',
+    'openAgent',
+    'handleShowSplitAgent',
+    'openAddAgent',
+    'setAgentsOpen',
+  );
+  const openPeerId = nav?.dm.openPeerId ?? null;
+  const agentId = room.splitActive ? room.selectedAgentId : room.chatFilterAgentId;
+  const leave = () => {
+    nav?.dm.close();
+    room.setAgentsOpen(false);
+  };
+  return {
+    activeSpaceId: openPeerId || agentId ? null : (nav?.spaces.activeSpaceId ?? GENERAL_SPACE_ID),
+    activeAgentId: openPeerId ? null : agentId,
+    selectSpace(spaceId: string): void {
+      leave();
+      nav?.spaces.setActiveSpaceId(spaceId);
+      room.openSpaces();
+    },
+    selectAgent(id: string): void {
+      leave();
+      if (room.splitActive) room.handleShowSplitAgent(id);
+      else room.openAgent(id);
+    },
+    openDm(peerId: string): void {
+      room.setAgentsOpen(false);
+      nav?.dm.open(peerId);
+    },
+    addAgent(): void {
+      leave();
+      room.openAddAgent();
+    },
+  };
+}

@@ -1,0 +1,150 @@
+import { ArrowUpRight, GitPullRequest, Share2 } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import type { RoomAgent } from '../../../common/rooms';
+import { ArdixSourceRow } from '../../chat/ardix/sources';
+import { FilesChangedChip } from '../../chat/message/files-changed-chip';
+import { GenerativeUi } from '../../chat/message/visuals/generative-ui';
+import { Markdown } from '../../content/markdown/markdown';
+import { Badge } from '../../kit/badge';
+import { AgentMark } from '../../kit/brand/agent-mark';
+import { Label } from '../../kit/label';
+import { MenuItem } from '../../kit/menu-item';
+import { Popover } from '../../kit/popover';
+import { cn } from '../../lib/cn';
+import { Link } from '../../navigation/router';
+import { useRoomContext } from '../context/room-context';
+import { AgentAvatar, AgentLogo, CHIP_BUTTON } from './agent-marks';
+import { ACTION_BTN } from './post-action';
+import type { PostRow } from './post-rows';
+import { AUTHOR_CLASS, PostShell } from './post-shell';
+import { plainPreview } from './post-text';
+import { useSpace } from './space-context';
+import { type AgentEntry, isArdixPost, prNumber, type RunStats, truncatePreview } from './space-entry';
+import { ReplyButton, ThreadSummaryRow } from './thread-links';
+
+type Props = Pick<PostRow, 'replies' | 'continued' | 'inThread'> & { entry: AgentEntry };
+
+/** What an agent made of the work that it was handed in a space, or an answer of Ardix. */
+export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
+  const { agentById, openAgent } = useSpace();
+  const { key, content, stats } = entry;
+  const [isExpanded, setExpanded] = useState(inThread);
+  const isLong = useMemo(() => truncatePreview(plainPreview(content)).truncated, [content]);
+  const isArdix = isArdixPost(entry);
+  const agent = agentById.get(entry.agentId);
+  const open = () => openAgent(entry.agentId);
+  return (
+    <PostShell
+      postKey={key}
+      ts={entry.ts}
+      continued={continued}
+      avatar={isArdix ? <AgentMark size={36} /> : <AgentAvatar agent={agent} onClick={open} />}
+      header={
+        isArdix ? (
+          <>
+            <span className={AUTHOR_CLASS}>Ardix</span>
+            {entry.ambient && <Badge className="h-4 px-1.5">Stepped in</Badge>}
+          </>
+        ) : (
+          <>
+            <button type="button" onClick={open} className={cn(AUTHOR_CLASS, 'hover:underline')}>
+              {agent?.label ?? 'Agent'}
+            </button>
+            <Badge className="h-4 rounded-xs px-1 tracking-[0.04em] uppercase">Agent</Badge>
+          </>
+        )
+      }
+      toolbar={
+        <>
+          {!inThread && <ReplyButton rootKey={key} />}
+          <HandoffMenu entry={entry} />
+          {!isArdix && (
+            <button type="button" title="Open this agent's full run" onClick={open} className={ACTION_BTN}>
+              {stats.steps === 0 ? 'Open agent' : stats.steps === 1 ? '1 step' : `${stats.steps} steps`}
+              <ArrowUpRight size={12} strokeWidth={2} aria-hidden />
+            </button>
+          )}
+        </>
+      }
+    >
+      {/* The fade stands at the cut, so a text that is low enough doesn't get it. */}
+      <div
+        className={cn(
+          isLong && !isExpanded && 'max-h-28 overflow-clip [mask-image:linear-gradient(#000_5rem,transparent_7rem)]',
+        )}
+      >
+        <Markdown
+          content={content}
+          className={cn('text-base', entry.error && 'text-danger-text [&_p]:text-danger-text')}
+        />
+      </div>
+      {entry.ui?.map((ui, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a finished turn's visuals keep their order
+        <GenerativeUi key={index} ui={ui} />
+      ))}
+      <ArdixSourceRow sources={entry.sources} />
+      {isLong && !inThread && (
+        <button
+          type="button"
+          onClick={() => setExpanded(!isExpanded)}
+          className={cn(ACTION_BTN, 'mt-0.5 -ml-1.5 flex font-medium text-accent-text')}
+        >
+          {isExpanded ? 'Show less' : 'Read more'}
+        </button>
+      )}
+      <RunSummary stats={stats} />
+      {!inThread && <ThreadSummaryRow rootKey={key} replies={replies} />}
+    </PostShell>
+  );
+}
+
+function RunSummary({ stats: { filesChanged, additions, deletions, prUrls } }: { stats: RunStats }) {
+  if (filesChanged === 0 && prUrls.length === 0) return null;
+  return (
+    <div className="mt-1.5 flex flex-wrap gap-1.5">
+      {filesChanged > 0 && <FilesChangedChip stats={{ files: filesChanged, added: additions, removed: deletions }} />}
+      {prUrls.map((url) => (
+        <Link key={url} href={url} target="_blank" rel="noreferrer" className={CHIP_BUTTON}>
+          <GitPullRequest size={14} strokeWidth={1.75} aria-hidden />
+          PR #{prNumber(url)}
+          <ArrowUpRight size={12} strokeWidth={2} aria-hidden />
+        </Link>
+      ))}
+    </div>
+  );
+}
+
+function HandoffMenu({ entry }: { entry: AgentEntry }) {
+  const { agents, startHandoff } = useSpace();
+  const targets = agents.filter(({ id, status }) => id !== entry.agentId && status !== 'stopped');
+  if (targets.length === 0) return null;
+  return (
+    <Popover
+      align="end"
+      label="Send to"
+      trigger={
+        <button type="button" title="Send this reply to another agent" className={ACTION_BTN}>
+          <Share2 size={12} strokeWidth={1.75} aria-hidden />
+          Hand off
+        </button>
+      }
+    >
+      <Label className="px-2 py-1">Send to</Label>
+      {targets.map((agent) => (
+        <HandoffTarget key={agent.id} agent={agent} onSelect={() => startHandoff(entry, agent.id)} />
+      ))}
+    </Popover>
+  );
+}
+
+function HandoffTarget({ agent, onSelect }: { agent: RoomAgent; onSelect: () => void }) {
+  const { statusByAgent } = useRoomContext('statusByAgent');
+  return (
+    <MenuItem onSelect={onSelect} hint={statusByAgent[agent.id] === 'running' ? 'busy' : undefined}>
+      <span className="flex items-center gap-2">
+        <AgentLogo agent={agent} size={14} />
+        <span className="truncate">{agent.label}</span>
+      </span>
+    </MenuItem>
+  );
+}

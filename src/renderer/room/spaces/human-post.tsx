@@ -1,0 +1,123 @@
+import { CornerDownRight } from 'lucide-react';
+import { useCallback, useMemo } from 'react';
+import { MessageAttachments } from '../../chat/message/message-attachments';
+import { Markdown } from '../../content/markdown/markdown';
+import type { Mention } from '../../content/markdown/markdown-elements';
+import { AgentMark } from '../../kit/brand/agent-mark';
+import { UserAvatar } from '../../kit/user-avatar';
+import { cn } from '../../lib/cn';
+import { AgentChip, AgentLogo } from './agent-marks';
+import { ACTION_BTN } from './post-action';
+import type { PostRow } from './post-rows';
+import { AUTHOR_CLASS, PostShell } from './post-shell';
+import { type LinkedTarget, linkMentions, preserveLineBreaks } from './post-text';
+import { useSpace } from './space-context';
+import { ARDIX_ID, type HumanEntry, isArdixId } from './space-entry';
+import { useOpenDm } from './team-nav';
+import { ReplyButton, ThreadLink } from './thread-links';
+import { mentionsMe } from './unread';
+
+type Props = Pick<PostRow, 'replies' | 'continued' | 'inThread'> & { entry: HumanEntry };
+
+export function SpaceHumanPost({ entry, replies, continued, inThread }: Props) {
+  const { roomId, myUserId, agentById, avatarFor, openAgent } = useSpace();
+  const { canDm, openDm } = useOpenDm();
+  const { key, senderUserId, agentIds, content } = entry;
+  const { name, avatarUrl } = avatarFor(senderUserId, entry.senderName);
+  const face = <UserAvatar name={name} avatarUrl={avatarUrl} size={36} />;
+  const toDm = canDm(senderUserId) && { title: `Message ${name}`, onClick: () => openDm(senderUserId) };
+  return (
+    <PostShell
+      postKey={key}
+      ts={entry.ts}
+      continued={continued}
+      highlight={mentionsMe(entry, myUserId)}
+      avatar={
+        toDm ? (
+          <button type="button" aria-label={toDm.title} {...toDm} className="flex rounded-full *:pointer-events-none">
+            {face}
+          </button>
+        ) : (
+          face
+        )
+      }
+      header={
+        toDm ? (
+          <button type="button" {...toDm} className={cn(AUTHOR_CLASS, 'hover:underline')}>
+            {name}
+          </button>
+        ) : (
+          <span className={AUTHOR_CLASS}>{name}</span>
+        )
+      }
+      toolbar={!inThread && agentIds.length === 0 && <ReplyButton rootKey={key} />}
+    >
+      <HandoffRef entry={entry} />
+      {agentIds.length > 0 && (
+        <div className="mt-0.5 mb-1 flex flex-wrap gap-1.5">
+          {agentIds.map((id) => (
+            <AgentChip key={id} agent={agentById.get(id)} onClick={() => openAgent(id)} />
+          ))}
+        </div>
+      )}
+      {content !== '(attached files)' && <MentionText text={content} />}
+      <MessageAttachments roomId={roomId} attachments={entry.attachments} />
+      {!inThread && <ThreadLink rootKey={key} replies={replies} />}
+    </PostShell>
+  );
+}
+
+function HandoffRef({ entry: { handoff } }: { entry: HumanEntry }) {
+  const { agentById, jumpToPost } = useSpace();
+  if (!handoff) return null;
+  const agent = agentById.get(handoff.agentId);
+  return (
+    <button
+      type="button"
+      title="Jump to the handed-off reply"
+      onClick={() => jumpToPost(handoff.messageId)}
+      className={cn(ACTION_BTN, '-ml-1.5 flex')}
+    >
+      <CornerDownRight size={12} strokeWidth={1.75} aria-hidden />
+      With <AgentLogo agent={agent} size={11} /> {agent?.label ?? 'agent'}’s reply
+    </button>
+  );
+}
+
+const ARDIX_TARGETS: LinkedTarget[] = ['Ardix', 'Nuvra'].map((label) => ({ id: ARDIX_ID, label, kind: 'agent' }));
+const MENTION = 'rounded-xs bg-accent-soft px-1 py-px font-medium text-accent-text';
+
+/** A person's text, with its mentions as chips. */
+function MentionText({ text }: { text: string }) {
+  const { agents, people, myUserId, openAgent } = useSpace();
+  const content = useMemo(() => {
+    const targets = [
+      ...ARDIX_TARGETS,
+      ...agents.map(({ id, label }): LinkedTarget => ({ id, label, kind: 'agent' })),
+      ...people.map(({ key, name }): LinkedTarget => ({ id: key, label: name, kind: 'user' })),
+    ];
+    return preserveLineBreaks(linkMentions(text, targets));
+  }, [text, agents, people]);
+
+  const renderMention = useCallback(
+    ({ kind, id, label }: Mention) => {
+      if (isArdixId(id)) {
+        return (
+          <span className={cn(MENTION, 'whitespace-nowrap')}>
+            <AgentMark size={14} className="mr-1 inline align-[-2px]" />
+            Ardix
+          </span>
+        );
+      }
+      if (kind === 'user')
+        return <span className={cn(MENTION, id === myUserId && 'bg-warning/15 text-warning-text')}>{label}</span>;
+      return (
+        <button type="button" onClick={() => openAgent(id)} className={cn(MENTION, 'py-0 hover:underline')}>
+          {label}
+        </button>
+      );
+    },
+    [myUserId, openAgent],
+  );
+  return <Markdown content={content} renderMention={renderMention} />;
+}

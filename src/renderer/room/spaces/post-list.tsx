@@ -1,0 +1,87 @@
+import { memo, type ReactNode, type Ref } from 'react';
+import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
+import { useRoomContext } from '../context/room-context';
+import { resolveAgentRunStatus } from '../live/agent-status';
+import { AgentAvatar } from './agent-marks';
+import { SpaceAgentPost } from './agent-post';
+import { dayLabel } from './feed-time';
+import { SpaceHumanPost } from './human-post';
+import { type PostRow, postHeight, postText } from './post-rows';
+import { DayDivider, NewMessagesDivider } from './post-shell';
+import { useSpace } from './space-context';
+import { SpaceTypingRow, TypingDots } from './typing';
+import { useShownSpace } from './use-space-controller';
+
+/** Below this distance from the end, in pixels, a feed follows new posts. */
+export const STICK_DISTANCE = 80;
+
+export const PostRowView = memo(function PostRowView({
+  entry,
+  isNewDay,
+  isFirstUnread,
+  ...post
+}: Omit<PostRow, 'key'>) {
+  return (
+    <div data-row={entry.key}>
+      {isNewDay && <DayDivider label={dayLabel(entry.ts)} />}
+      {isFirstUnread && <NewMessagesDivider />}
+      {entry.kind === 'agent' ? <SpaceAgentPost entry={entry} {...post} /> : <SpaceHumanPost entry={entry} {...post} />}
+    </div>
+  );
+});
+
+interface Props {
+  ref?: Ref<RowScrollerHandle>;
+  rows: PostRow[];
+  /** Absent for the top level. */
+  threadId?: string;
+  onLoadOlder?: () => void;
+  renderHead: (loadOlder: () => void) => ReactNode;
+}
+
+/** The posts of a space or a thread, and under them who is at work or typing there. */
+export function SpacePostList({ threadId, ...scroller }: Props) {
+  return (
+    <RowScroller
+      {...scroller}
+      heightOf={postHeight}
+      textOf={postText}
+      renderRow={({ key, ...row }) => <PostRowView key={key} {...row} />}
+      nearEnd={STICK_DISTANCE}
+      fromBottom={!threadId}
+    >
+      <WorkingAgents threadId={threadId} />
+      <SpaceTypingRow threadId={threadId} />
+    </RowScroller>
+  );
+}
+
+function WorkingAgents({ threadId }: { threadId?: string }) {
+  const { agents, openAgent } = useSpace();
+  const { statusByAgent } = useRoomContext('statusByAgent');
+  const { activeThreadByAgent } = useShownSpace().timeline;
+  const working = agents.filter(
+    (agent) =>
+      resolveAgentRunStatus(agent, statusByAgent) === 'running' && activeThreadByAgent.get(agent.id) === threadId,
+  );
+  return (
+    <div aria-live="polite" className="flex flex-col items-start not-empty:pt-2">
+      {working.map((agent) => (
+        <button
+          key={agent.id}
+          type="button"
+          title={`Watch ${agent.label} work`}
+          onClick={() => openAgent(agent.id)}
+          className="flex h-8 max-w-full items-center gap-1.5 rounded-md pr-2 pl-1.5 text-muted transition-colors duration-(--time-hover) hover:bg-control"
+        >
+          <span className="relative mr-3 flex">
+            <AgentAvatar agent={agent} size={24} />
+            <span className="absolute inset-0 animate-live rounded-sm ring-2 ring-success-line" />
+          </span>
+          <span className="truncate font-medium text-ink">{agent.label}</span> is working
+          <TypingDots />
+        </button>
+      ))}
+    </div>
+  );
+}

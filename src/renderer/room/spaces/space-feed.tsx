@@ -1,0 +1,111 @@
+import { AtSign, Plus } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { Button } from '../../kit/button';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { AgentAvatar } from './agent-marks';
+import { SpacePostList } from './post-list';
+import { postRows } from './post-rows';
+import { useSpace } from './space-context';
+import { mayHaveOlderPosts } from './spaces';
+import { useTeamNav } from './team-nav';
+import { useShownSpace } from './use-space-controller';
+
+/** Pages of the whole room may hold no post of this space, so they are asked for until one does. */
+function useOlderPosts(firstKey: string | undefined) {
+  const spaces = useTeamNav()?.spaces;
+  const { loadingOlderHistory, loadOlderHistory, connected } = useRoomContext(
+    'loadingOlderHistory',
+    'loadOlderHistory',
+    'connected',
+  );
+  // Without the server the offline copy is paged, which has no gaps.
+  const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
+  const hasMore = useRoomValue(
+    ({ hasMoreHistory }) => hasMoreHistory && mayHaveOlderPosts(reachedTs, spaces?.activeSpace),
+  );
+  const [askedAbove, setAskedAbove] = useState<string>();
+
+  const isSearching = hasMore && (firstKey ? askedAbove === firstKey : true);
+  // The list of spaces may tell that there is nothing to search for.
+  const isDue = isSearching && !loadingOlderHistory && !spaces?.loading;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: again after each page, and with a new connection
+  useEffect(() => {
+    if (isDue) loadOlderHistory();
+  }, [isDue, reachedTs, connected, loadOlderHistory]);
+  return { hasMore, isLoading: isSearching || loadingOlderHistory, load: () => setAskedAbove(firstKey) };
+}
+
+/** The posts of the shown space. */
+export function SpaceFeed() {
+  const { myUserId } = useSpace();
+  const { timeline, dividerTs, feed } = useShownSpace();
+  const { main, threads } = timeline;
+  const rows = useMemo(() => postRows(main, { threads, dividerTs, myUserId }), [main, threads, dividerTs, myUserId]);
+  const older = useOlderPosts(main[0]?.key);
+  return (
+    <SpacePostList
+      ref={feed}
+      rows={rows}
+      onLoadOlder={older.hasMore && rows.length > 0 ? older.load : undefined}
+      renderHead={(loadOlder) =>
+        older.hasMore ? (
+          <div className="flex justify-center pt-3">
+            <Button size="sm" variant="ghost" disabled={older.isLoading} onClick={loadOlder}>
+              {older.isLoading ? 'Loading…' : 'Load earlier messages'}
+            </Button>
+          </div>
+        ) : (
+          rows.length === 0 && <SpaceWelcome />
+        )
+      }
+    />
+  );
+}
+
+function SpaceWelcome() {
+  const { agents: all, mentionAgent } = useSpace();
+  const { canManage, openAddAgent } = useRoomContext('canManage', 'openAddAgent');
+  const spaceName = useTeamNav()?.spaces.activeSpace.name;
+  const agents = all.filter(({ status }) => status !== 'stopped');
+  return (
+    <div className="m-auto flex w-full max-w-100 animate-rise flex-col items-start gap-2 py-6">
+      <div className="mb-1 flex -space-x-1.5">
+        {agents.slice(0, 4).map((agent) => (
+          <AgentAvatar key={agent.id} agent={agent} size={40} className="ring-2 ring-page" />
+        ))}
+      </div>
+      <h2 className="text-xl font-semibold wrap-anywhere text-ink">
+        Welcome to {spaceName ? `#${spaceName}` : 'the Space'}
+      </h2>
+      {agents.length > 0 ? (
+        <>
+          <p className="leading-[21px] text-muted">
+            Chat with your team here. Type{' '}
+            <kbd className="rounded-xs border border-line bg-surface px-1 font-sans text-sm text-ink">@</kbd> to hand
+            work to an agent — its reply lands here when it finishes.
+          </p>
+          <div className="mt-2 flex flex-wrap gap-2">
+            {agents.map(({ id, label }) => (
+              <Button key={id} size="sm" icon={AtSign} onClick={() => mentionAgent(id)}>
+                {label}
+              </Button>
+            ))}
+          </div>
+        </>
+      ) : (
+        <>
+          <p className="leading-[21px] text-muted">
+            This session has no agents yet. Add one to start handing off work.
+          </p>
+          {canManage ? (
+            <Button variant="primary" icon={Plus} className="mt-2" onClick={openAddAgent}>
+              Add your first agent
+            </Button>
+          ) : (
+            <p className="text-muted">Ask a workspace admin to add an agent to this session.</p>
+          )}
+        </>
+      )}
+    </div>
+  );
+}

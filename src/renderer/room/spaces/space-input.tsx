@@ -1,0 +1,44 @@
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
+import { PloveInput, type PloveInputProps } from '../composer/plove-input';
+import type { Written } from '../context/handoff';
+import { useRoomContext } from '../context/room-context';
+
+interface Props
+  extends Pick<PloveInputProps, 'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'preview'> {
+  threadId?: string;
+  onSend: (written: Written) => boolean;
+}
+
+/** The composer as spaces and threads have it: rich text, and nothing that belongs to one agent. */
+export function SpaceInput({ threadId, onSend, ...rest }: Props) {
+  const { roomId, roomInfo, connected, notifySpaceTyping } = useRoomContext(
+    'roomId',
+    'roomInfo',
+    'connected',
+    'notifySpaceTyping',
+  );
+  return (
+    <PloveInput
+      {...rest}
+      roomId={roomId}
+      orgId={threadId ? undefined : roomInfo?.orgId}
+      agentId={SPACE_CHANNEL_ID}
+      connected={connected}
+      canPlove={connected}
+      hideModelPicker
+      enableSkills={false}
+      enableFormatting
+      onSend={(text, attachmentIds, docIds) => onSend({ text, attachmentIds, docIds })}
+      onTyping={() => notifySpaceTyping(true, threadId)}
+      onTypingStop={() => notifySpaceTyping(false, threadId)}
+    />
+  );
+}
+
+/** Why a text didn't go out, above the box that it is still in. */
+export const SendError = ({ error }: { error: string }) =>
+  error && (
+    <p role="alert" className="px-3 text-sm wrap-anywhere text-danger-text">
+      {error}
+    </p>
+  );

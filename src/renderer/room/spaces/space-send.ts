@@ -1,0 +1,68 @@
+import type { SpaceMeta } from '../../../common/chat';
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
+import type { PloveExtras } from '../../../common/room-events';
+import { GENERAL_SPACE_ID } from '../../../common/spaces';
+import { attachedOnlyText, type Outgoing, type TargetRoom, type Written, whyNotTo } from '../context/handoff';
+import { findMentions, parseAgentMentions } from '../context/mentions';
+import type { SpacePerson } from './space-context';
+
+/** What a person sends from a space or one of its threads. */
+export interface SpaceSendInput extends Written {
+  threadId?: string;
+  /** The agent of the thread's post, when the reply goes to it too. */
+  threadAgentId?: string;
+  handoff?: SpaceMeta['handoff'];
+  offRecord?: boolean;
+  memory?: PloveExtras['memory'];
+}
+
+const QUESTION = /^@(?:ardix|vorn|nuvra)\b[:,\s]*([\s\S]*)$/i;
+
+/**
+ * The messages that a post travels as: one for each agent that it addresses, else one for the space. A sentence says why
+ * it can't go anywhere.
+ */
+export function messagesForPost(
+  room: TargetRoom,
+  people: readonly SpacePerson[],
+  spaceId: string,
+  input: SpaceSendInput,
+): Outgoing[] | string {
+  const { text, attachmentIds, docIds = [], threadId, threadAgentId, handoff, offRecord, memory } = input;
+  const space: SpaceMeta = {
+    origin: 'space',
+    ...(spaceId !== GENERAL_SPACE_ID && { spaceId }),
+    ...(threadId ? { threadId } : offRecord && { offRecord }),
+  };
+  const extras = { attachmentIds, docIds, space };
+
+  const question = threadAgentId ? undefined : QUESTION.exec(text)?.[1]?.trim();
+  if (question === '') return 'Add a question for @Ardix';
+  if (question) return [{ agentId: SPACE_CHANNEL_ID, text: `@Ardix ${question}`, extras }];
+
+  const persons = people.flatMap(({ userId, name }) => (userId ? { id: userId, label: name } : []));
+  const mentionUserIds = findMentions(text, persons).map(({ id }) => id);
+  if (mentionUserIds.length > 0) space.mentionUserIds = mentionUserIds;
+
+  const live = room.agents.filter(({ status }) => status !== 'stopped');
+  const mentioned = parseAgentMentions(text, live, persons);
+  const ids =
+    threadAgentId && !mentioned.agentIds.includes(threadAgentId)
+      ? [threadAgentId, ...mentioned.agentIds]
+      : mentioned.agentIds;
+  const targets = ids.flatMap((id) => room.agents.find((agent) => agent.id === id) ?? []);
+  if (!targets[0]) {
+    return handoff ? 'Mention an agent with @ to hand this reply to' : [{ agentId: SPACE_CHANNEL_ID, text, extras }];
+  }
+
+  const body = mentioned.text || (handoff ? 'Continue from this result.' : attachedOnlyText(input));
+  if (!body) return `Add a message for @${targets[0].label}`;
+  return (
+    whyNotTo(room, targets, 'wait for the reply or open the agent to stop it') ??
+    targets.map(({ id }) => ({
+      agentId: id,
+      text: body,
+      extras: { ...extras, memory, space: handoff && handoff.agentId !== id ? { ...space, handoff } : space },
+    }))
+  );
+}

@@ -1,0 +1,93 @@
+import { X } from 'lucide-react';
+import { useLayoutEffect, useMemo, useState } from 'react';
+import { Checkbox } from '../../kit/checkbox';
+import { IconButton } from '../../kit/icon-button';
+import { useLayer } from '../../lib/layers';
+import type { Written } from '../context/handoff';
+import { PostRowView, SpacePostList } from './post-list';
+import { postRows } from './post-rows';
+import { useSpace } from './space-context';
+import { SendError, SpaceInput } from './space-input';
+import { countReplies } from './thread-links';
+import { useShownSpace } from './use-space-controller';
+
+/** The conversation under one post: beside the feed where there is room, else over it. Give each thread its own `key`. */
+export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
+  const { agentById, openThread } = useSpace();
+  const { timeline, mentionOptions, send, thread } = useShownSpace();
+  const close = useLayer(true, () => openThread());
+  const [alsoToAgent, setAlsoToAgent] = useState(true);
+  const [error, setError] = useState('');
+
+  const root = timeline.main.find(({ key }) => key === rootKey);
+  const replies = timeline.threads.get(rootKey);
+  const rows = useMemo(() => postRows(replies ?? [], { inThread: true }), [replies]);
+  const agent = root?.kind === 'agent' ? agentById.get(root.agentId) : undefined;
+  const addressed = alsoToAgent ? agent : undefined;
+
+  const working = [...timeline.activeThreadByAgent.values()].filter((key) => key === rootKey).length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the thread goes on
+  useLayoutEffect(() => thread.current?.toEnd(), [rows.length, working]);
+
+  const chat = `thread:${rootKey}`;
+  const reply = (written: Written) => {
+    const refusal = send(chat, { ...written, threadId: rootKey, threadAgentId: addressed?.id }, setError);
+    setError(refusal ?? '');
+    return !refusal;
+  };
+
+  return (
+    <aside
+      aria-label="Thread"
+      className="absolute inset-0 z-2 flex flex-col border-line bg-page @3xl:static @3xl:w-110 @3xl:shrink-0 @3xl:border-l"
+    >
+      <header className="flex min-h-11 shrink-0 items-center gap-2 border-b border-line py-1 pr-2 pl-5">
+        <div className="min-w-0 flex-1">
+          <h2 className="leading-4.5 font-medium text-ink">Thread</h2>
+          {agent && <p className="truncate text-xs text-muted">with {agent.label}</p>}
+          {root?.kind === 'human' && root.offRecord && (
+            <p className="truncate text-xs text-muted">Off the record · not added to team memory</p>
+          )}
+        </div>
+        <IconButton icon={X} size="sm" label="Close thread" onClick={close} />
+      </header>
+      <SpacePostList
+        ref={thread}
+        rows={rows}
+        threadId={rootKey}
+        renderHead={() => (
+          <div className="pt-2">
+            {root ? (
+              <PostRowView entry={root} inThread isNewDay={false} isFirstUnread={false} continued={false} />
+            ) : (
+              <p className="py-2 text-muted">
+                The original message isn’t loaded — scroll up in the Space to load earlier history.
+              </p>
+            )}
+            <p className="mt-3 flex items-center gap-2 text-xs text-muted after:h-px after:flex-1 after:bg-line">
+              {countReplies(rows.length)}
+            </p>
+          </div>
+        )}
+      />
+      <footer className="flex flex-col gap-2 px-5 pb-6">
+        {agent && (
+          // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside
+          <label className="flex items-center gap-2 self-start px-1 text-sm text-secondary">
+            <Checkbox checked={alsoToAgent} onChange={setAlsoToAgent} />
+            Also send to {agent.label}
+          </label>
+        )}
+        <SendError error={error} />
+        <SpaceInput
+          compact
+          chat={chat}
+          threadId={rootKey}
+          mentionOptions={mentionOptions}
+          placeholder={addressed ? `Reply to ${addressed.label}…` : 'Reply in thread…'}
+          onSend={reply}
+        />
+      </footer>
+    </aside>
+  );
+}

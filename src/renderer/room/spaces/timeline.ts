@@ -1,0 +1,203 @@
+/** Folds a room's one transcript into the posts of its spaces. */
+import type { ChatMessage } from '../../../common/chat';
+import { isSpaceMessage } from '../../../common/message-kinds';
+import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
+import { diffStats } from '../../chat/timeline/diff-stats';
+import { perMessage } from '../../chat/timeline/per-message';
+import { isSame } from '../live/message-list';
+import {
+  type AgentEntry,
+  ARDIX_ID,
+  type HumanEntry,
+  newTurn,
+  PR_URL_RE,
+  type RunStats,
+  type SpaceEntry,
+  type SpaceTimeline,
+  type SpaceTurn,
+} from './space-entry';
+
+const ARDIX_NAMES: readonly unknown[] = ['Ardix', 'Vorn', 'Nuvra'];
+const NO_STATS: RunStats = { steps: 0, filesChanged: 0, additions: 0, deletions: 0, prUrls: [] };
+
+const isBlank = ({ content }: ChatMessage) => !/\S/.test(content);
+const isFromSpace = (message: ChatMessage) => message.space?.origin === 'space';
+
+const humanEntry = perMessage((message): HumanEntry => {
+  const { id, ts, content, agentId, senderName, senderColor, senderUserId, attachments, space } = message;
+  const { threadId, handoff, mentionUserIds, offRecord } = space ?? {};
+  return {
+    kind: 'human',
+    key: id,
+    ts,
+    content,
+    senderName: senderName || 'Someone',
+    senderColor,
+    senderUserId,
+    agentIds: agentId && !isSpaceMessage(message) ? [agentId] : [],
+    attachments,
+    spaceId: spaceIdOf(space),
+    threadId,
+    handoff,
+    mentionUserIds,
+    offRecord,
+  };
+});
+
+const ardixEntry = perMessage(
+  ({ id, ts, content, space }): AgentEntry => ({
+    kind: 'agent',
+    key: id,
+    ts,
+    content,
+    agentId: ARDIX_ID,
+    spaceId: spaceIdOf(space),
+    threadId: space?.threadId,
+    sources: space?.sources,
+    ambient: space?.ambient === true,
+    stats: NO_STATS,
+  }),
+);
+
+/** The post that was made of a reply, and of which turn: a finished turn is worked out once. */
+const results = new WeakMap<ChatMessage, { turn: SpaceTurn; entry: AgentEntry }>();
+
+function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
+  const known = results.get(reply);
+  if (known && isSame(known.turn, turn)) return known.entry;
+  const { files, added, removed } = diffStats(turn.calls.filter(({ reverted }) => !reverted));
+  const prUrls = [...new Set(reply.content.match(PR_URL_RE))];
+  const entry: AgentEntry = {
+    kind: 'agent',
+    key: reply.id,
+    ts: reply.ts,
+    content: reply.content,
+    agentId: reply.agentId!,
+    modelId: reply.modelId,
+    error: reply.status === 'error',
+    spaceId: turn.spaceId,
+    threadId: turn.threadId,
+    ui: turn.ui.length > 0 ? turn.ui : undefined,
+    stats: { steps: turn.calls.length, filesChanged: files, additions: added, deletions: removed, prUrls },
+  };
+  results.set(reply, { turn, entry });
+  return entry;
+}
+
+/** The posts in the order in which they are made, and what is needed to go on with the next message. */
+interface Fold {
+  posts: SpaceEntry[];
+  turns: Map<string, SpaceTurn>;
+  /** The newest post of a person, and where it stands among the posts. */
+  newest?: { message: ChatMessage; index: number };
+  cutResults: ChatMessage[];
+}
+
+function flush({ posts, turns }: Fold, agentId: string): void {
+  const turn = turns.get(agentId);
+  turns.delete(agentId);
+  if (turn?.last && turn.visibleInSpace) posts.push(agentEntry(turn, turn.last));
+}
+
+function startTurn(fold: Fold, agentId: string, turn: SpaceTurn): SpaceTurn {
+  flush(fold, agentId);
+  fold.turns.set(agentId, turn);
+  return turn;
+}
+
+function addPersonMessage(fold: Fold, message: ChatMessage): void {
+  const { agentId, space } = message;
+  const { posts, newest } = fold;
+  if (!isSpaceMessage(message)) {
+    if (agentId) startTurn(fold, agentId, newTurn(space?.threadId, isFromSpace(message), spaceIdOf(space)));
+    if (!isFromSpace(message)) return;
+  }
+  if (newest && isCopyOfPost(newest.message, message)) {
+    const post = posts[newest.index] as HumanEntry;
+    posts[newest.index] = { ...post, agentIds: [...new Set([...post.agentIds, agentId!])] };
+  } else {
+    fold.newest = { message, index: posts.push(humanEntry(message)) - 1 };
+  }
+}
+
+function addAgentMessage(fold: Fold, agentId: string, message: ChatMessage): void {
+  let turn = fold.turns.get(agentId) ?? startTurn(fold, agentId, { ...newTurn(), isCut: true });
+  if (message.role === 'tool') turn.calls.push(message);
+  if (message.role !== 'assistant' || message.status === 'streaming') return;
+
+  // The server names the place on the last reply of a run, so a later reply is of another run: an older plan's.
+  if (turn.last && isFromSpace(turn.last) && !isBlank(message)) turn = startTurn(fold, agentId, newTurn());
+  if (message.ui) turn.ui.push(message.ui);
+  if (!isBlank(message) || (message.ui && !turn.last)) turn.last = message;
+  if (isFromSpace(message)) {
+    if (turn.isCut) fold.cutResults.push(message);
+    else
+      Object.assign(turn, {
+        visibleInSpace: true,
+        spaceId: spaceIdOf(message.space),
+        threadId: message.space?.threadId,
+      });
+  }
+  // An approved plan is carried out without a message of a person: that is a new post in the same place.
+  if (message.planStatus) startTurn(fold, agentId, newTurn(turn.threadId, turn.visibleInSpace, turn.spaceId));
+}
+
+/** The posts of all spaces. An agent's turn is one of them once it is over. */
+export function buildSpaceTimeline(
+  messages: readonly ChatMessage[],
+  runningAgentIds: ReadonlySet<string>,
+): SpaceTimeline {
+  const fold: Fold = { posts: [], turns: new Map(), cutResults: [] };
+  for (const message of messages) {
+    if (message.role === 'user') addPersonMessage(fold, message);
+    else if (isSpaceMessage(message)) {
+      if (ARDIX_NAMES.includes(message.senderName) && !isBlank(message)) fold.posts.push(ardixEntry(message));
+    } else if (message.agentId) addAgentMessage(fold, message.agentId, message);
+  }
+
+  const timeline: SpaceTimeline = {
+    main: [],
+    threads: new Map(),
+    activeThreadByAgent: new Map(),
+    cutResults: fold.cutResults,
+  };
+  for (const [agentId, { threadId }] of fold.turns) {
+    if (runningAgentIds.has(agentId)) timeline.activeThreadByAgent.set(agentId, threadId);
+    else flush(fold, agentId);
+  }
+  for (const post of fold.posts.sort((a, b) => a.ts - b.ts)) {
+    if (!post.threadId) timeline.main.push(post);
+    else if (timeline.threads.has(post.threadId)) timeline.threads.get(post.threadId)!.push(post);
+    else timeline.threads.set(post.threadId, [post]);
+  }
+  return timeline;
+}
+
+/** `next`, made of the objects of `former` wherever they say the same: only what changed is rendered again. */
+export function reuseUnchanged(former: SpaceTimeline, next: SpaceTimeline): SpaceTimeline {
+  const reuse = (before: SpaceEntry[] = [], posts: SpaceEntry[]) => {
+    if (before.length === posts.length && posts.every((post, at) => isSame(before[at], post))) return before;
+    const byKey = new Map(before.map((post) => [post.key, post]));
+    return posts.map((post) => (isSame(byKey.get(post.key), post) ? byKey.get(post.key)! : post));
+  };
+  const main = reuse(former.main, next.main);
+  const threads = new Map([...next.threads].map(([key, replies]) => [key, reuse(former.threads.get(key), replies)]));
+  const isUnchanged =
+    main === former.main &&
+    threads.size === former.threads.size &&
+    [...threads].every(([key, replies]) => replies === former.threads.get(key)) &&
+    isSame([...former.activeThreadByAgent], [...next.activeThreadByAgent]) &&
+    isSame(former.cutResults, next.cutResults);
+  return isUnchanged ? former : { ...next, main, threads };
+}
+
+/** The posts of one space, and the threads under them. */
+export function filterTimelineBySpace(timeline: SpaceTimeline, spaceId: string): SpaceTimeline {
+  const main = timeline.main.filter((post) => post.spaceId === spaceId);
+  const threads: SpaceTimeline['threads'] = new Map();
+  for (const { key } of main) {
+    const replies = timeline.threads.get(key);
+    if (replies) threads.set(key, replies);
+  }
+  return { ...timeline, main, threads };
+}

@@ -1,0 +1,48 @@
+import { useMemo, useState } from 'react';
+import type { Space } from '../../../common/room-events';
+import { GENERAL, GENERAL_SPACE_ID } from '../../../common/spaces';
+import { archiveSpace, createSpace, fetchSpaces, renameSpace, setSpaceAmbientVorn } from '../../api/spaces';
+import { useLiveResource, useRoomEvent } from '../context/use-live-resource';
+import { GENERAL_ONLY, readActive, writeActive } from './spaces';
+import type { RoomSpaces } from './team-nav';
+
+/** The spaces of the open room. The list changes only once the server has agreed. */
+export function useRoomSpaces(roomId: string): RoomSpaces {
+  const { data, loading, update } = useLiveResource<readonly Space[]>(roomId, fetchSpaces);
+  const [chosenId, setChosenId] = useState(() => readActive(roomId));
+  useRoomEvent('spaces-updated', (spaces) => {
+    if (Array.isArray(spaces) && spaces.length > 0) update(() => spaces);
+  });
+
+  return useMemo(() => {
+    const spaces = data?.length ? data : GENERAL_ONLY;
+    const activeSpace =
+      spaces.find(({ id }) => id === chosenId) ?? spaces.find(({ isDefault }) => isDefault) ?? GENERAL;
+    const change = (next: (list: readonly Space[]) => readonly Space[]) => update((list) => next(list ?? GENERAL_ONLY));
+    const replace = (space: Space) => change((list) => list.map((held) => (held.id === space.id ? space : held)));
+    const setActiveSpaceId = (spaceId: string) => {
+      writeActive(roomId, spaceId);
+      setChosenId(spaceId);
+    };
+    return {
+      spaces,
+      loading,
+      isActiveKnown: !loading || chosenId === GENERAL_SPACE_ID,
+      activeSpace,
+      activeSpaceId: activeSpace.id,
+      setActiveSpaceId,
+      async create(name) {
+        const space = await createSpace(roomId, name);
+        change((list) => (list.some(({ id }) => id === space.id) ? list : [...list, space]));
+        setActiveSpaceId(space.id);
+        return space;
+      },
+      rename: async (spaceId, name) => replace(await renameSpace(roomId, spaceId, name)),
+      setAmbient: async (spaceId, enabled) => replace(await setSpaceAmbientVorn(roomId, spaceId, enabled)),
+      async archive(spaceId) {
+        await archiveSpace(roomId, spaceId);
+        change((list) => list.filter(({ id }) => id !== spaceId));
+      },
+    };
+  }, [roomId, data, loading, chosenId, update]);
+}

@@ -1,0 +1,243 @@
+import { createContext, type RefObject, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { GENERAL_SPACE_ID } from '../../../common/spaces';
+import { fetchRoomAutoMemory } from '../../api/memories';
+import type { RowScrollerHandle } from '../../chat/list/row-scroller';
+import { useResource } from '../../lib/resource';
+import type { PloveInputHandle } from '../composer/plove-input';
+import { clearDraft, draftKey, getDraft, isEmpty, prependDraft, useDraft } from '../context/drafts';
+import type { Written } from '../context/handoff';
+import { agentMentionOption, type MentionOption } from '../context/mentions';
+import { useRoomContext } from '../context/room-context';
+import { resolveAgentRunStatus } from '../live/agent-status';
+import type { SpaceContextValue } from './space-context';
+import type { AgentEntry, SpaceTimeline } from './space-entry';
+import { GENERAL_ONLY } from './spaces';
+import { useTeamNav } from './team-nav';
+import { buildSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
+import { spaceChannel, type UnreadMap } from './unread';
+import { usePeople } from './use-people';
+import { type SpaceSend, useSpaceSend } from './use-space-send';
+import { useSpaceUnread } from './use-space-unread';
+
+/** An agent's post that is being handed on. Who gets it is whoever the text mentions in the end. */
+export interface SpaceHandoff {
+  entry: AgentEntry;
+  targetAgentId: string;
+}
+
+/** What the feed, the thread, the composer and the side panel need beside what the posts do. */
+export interface SpaceController {
+  spaceId: string;
+  /** Of that space. */
+  timeline: SpaceTimeline;
+  unread: UnreadMap;
+  /** What the person had seen of the space when they entered it. */
+  dividerTs?: number;
+  mentionOptions: MentionOption[];
+  send: SpaceSend;
+  /** False keeps the text in the composer, and `error` says why. */
+  sendFromComposer: (written: Written, onGivenBack?: () => void) => boolean;
+  error: string;
+  threadKey?: string;
+  handoff?: SpaceHandoff;
+  cancelHandoff: () => void;
+  /** Whether posts go into the team memory. */
+  captureOn: boolean;
+  offRecord: boolean;
+  setOffRecord: (offRecord: boolean) => void;
+  /** For the parts on view to fill in. */
+  composer: RefObject<PloveInputHandle | null>;
+  feed: RefObject<RowScrollerHandle | null>;
+  thread: RefObject<RowScrollerHandle | null>;
+}
+
+export const SpaceControllerContext = createContext<SpaceController | null>(null);
+
+export function useShownSpace(): SpaceController {
+  const controller = useContext(SpaceControllerContext);
+  if (!controller) throw new Error('useShownSpace must be used inside <RoomSpacesProvider>');
+  return controller;
+}
+
+/** The posts of the whole room: the same object for as long as none of them changes. */
+function useRoomTimeline(): SpaceTimeline {
+  const { messages, agents, statusByAgent } = useRoomContext('messages', 'agents', 'statusByAgent');
+  const former = useRef<SpaceTimeline>(null);
+  return useMemo(() => {
+    const running = agents.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
+    const next = buildSpaceTimeline(messages, new Set(running.map(({ id }) => id)));
+    former.current = former.current ? reuseUnchanged(former.current, next) : next;
+    return former.current;
+  }, [messages, agents, statusByAgent]);
+}
+
+/** The channel whose posts the room shows now; null while something else stands in their place. */
+function useActiveChannel(spaceId: string): string | null {
+  const nav = useTeamNav();
+  const room = useRoomContext('splitActive', 'chatFilterAgentId', 'addingAgentOpen', 'canManage');
+  if (room.splitActive || nav?.dm.openConversation || (room.addingAgentOpen && room.canManage)) return null;
+  return room.chatFilterAgentId ?? (nav?.spaces.isActiveKnown === false ? null : spaceChannel(spaceId));
+}
+
+function useMentionOptions(people: SpaceContextValue['people']): MentionOption[] {
+  const { agents, statusByAgent } = useRoomContext('agents', 'statusByAgent');
+  return useMemo(
+    () => [
+      ...agents.filter(({ status }) => status !== 'stopped').map((agent) => agentMentionOption(agent, statusByAgent)),
+      ...people.flatMap(({ userId, isMe, name, avatarUrl, color, online }): MentionOption[] =>
+        userId && !isMe
+          ? [{ id: userId, label: name, kind: 'person', avatarUrl, color, status: online ? 'Online' : undefined }]
+          : [],
+      ),
+    ],
+    [agents, statusByAgent, people],
+  );
+}
+
+function flash(post: Element | null | undefined): void {
+  const backgroundColor = ['var(--color-accent-line)', 'transparent'];
+  post?.querySelector('[data-post-key]')?.animate({ backgroundColor }, { duration: 1600, easing: 'ease-out' });
+}
+
+/** What the person has begun in one space; another space starts without it. */
+interface Begun {
+  spaceId: string;
+  threadKey?: string;
+  handoff?: SpaceHandoff;
+  error?: string;
+  /** The space before, when this one is shown because that was removed. */
+  removedId?: string;
+}
+
+/** A text in a space that is removed under its writer, or that returns there, moves to the space that is shown instead. */
+function useRescuedDraft({ spaceId, removedId }: Begun, change: (fields: Partial<Begun>) => void): void {
+  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const to = draftKey(userId, roomId, spaceChannel(spaceId));
+  const from = draftKey(userId, roomId, spaceChannel(removedId ?? ''));
+  const isStranded = !isEmpty(useDraft(from));
+  useEffect(() => {
+    if (!isStranded) return;
+    prependDraft(to, getDraft(from));
+    clearDraft(from);
+    change({ error: 'The space that you were writing in was removed, so your text is here.' });
+  }, [isStranded, from, to, change]);
+}
+
+/** The state behind a room's spaces. Without team navigation the default space is the only one. */
+export function useSpaceController(): { contextValue: SpaceContextValue; controller: SpaceController } {
+  const { roomId, userId, roomInfo, agents, openAgent } = useRoomContext(
+    'roomId',
+    'userId',
+    'roomInfo',
+    'agents',
+    'openAgent',
+  );
+  const { activeSpaceId: spaceId = GENERAL_SPACE_ID, spaces = GENERAL_ONLY } = useTeamNav()?.spaces ?? {};
+  const { people, avatarFor } = usePeople();
+  const mentionOptions = useMentionOptions(people);
+  const send = useSpaceSend(people, spaceId);
+
+  const roomTimeline = useRoomTimeline();
+  const timeline = useMemo(() => filterTimelineBySpace(roomTimeline, spaceId), [roomTimeline, spaceId]);
+  const activeChannel = useActiveChannel(spaceId);
+  const { unread, dividerTs } = useSpaceUnread({
+    roomId,
+    timeline: roomTimeline,
+    spaces,
+    activeChannel,
+    myUserId: userId,
+  });
+
+  const captureOn =
+    useResource(roomInfo?.orgId ?? null, (orgId) => fetchRoomAutoMemory(orgId, roomId)).data?.spaceCapture === true;
+  const [offRecord, setOffRecord] = useState(false);
+  const [begun, setBegun] = useState<Begun>({ spaceId });
+  if (begun.spaceId !== spaceId) {
+    setBegun({ spaceId, removedId: spaces.some(({ id }) => id === begun.spaceId) ? undefined : begun.spaceId });
+  }
+  const change = useCallback(
+    (fields: Partial<Begun>) => setBegun((begun) => (begun.spaceId === spaceId ? { ...begun, ...fields } : begun)),
+    [spaceId],
+  );
+  useRescuedDraft(begun, change);
+
+  const composer = useRef<PloveInputHandle>(null);
+  const feed = useRef<RowScrollerHandle>(null);
+  const thread = useRef<RowScrollerHandle>(null);
+  // Read at a click only, so that a new post renders no other one.
+  const threads = useRef(timeline.threads);
+  threads.current = timeline.threads;
+
+  const contextValue = useMemo((): SpaceContextValue => {
+    const agentById = new Map(agents.map((agent) => [agent.id, agent]));
+    const mentionAgent = (agentId: string) => {
+      const agent = agentById.get(agentId);
+      if (agent) composer.current?.mention(agent.label);
+    };
+    return {
+      roomId,
+      myUserId: userId,
+      agents,
+      agentById,
+      people,
+      avatarFor,
+      openAgent,
+      mentionAgent,
+      openThread: (threadKey) => change({ threadKey }),
+      startHandoff(entry, targetAgentId) {
+        change({ handoff: { entry, targetAgentId }, threadKey: undefined, error: '' });
+        mentionAgent(targetAgentId);
+      },
+      jumpToPost(key) {
+        const [threadKey] =
+          [...threads.current].find(([, replies]) => replies.some((reply) => reply.key === key)) ?? [];
+        if (threadKey) change({ threadKey });
+        requestAnimationFrame(() => flash((threadKey ? thread : feed).current?.reveal(key)));
+      },
+    };
+  }, [roomId, userId, agents, people, avatarFor, openAgent, change]);
+
+  const controller = useMemo((): SpaceController => {
+    const { threadKey, handoff, error = '' } = begun;
+    const sendFromComposer = (written: Written, onGivenBack?: () => void) => {
+      const input = {
+        ...written,
+        handoff: handoff && { agentId: handoff.entry.agentId, messageId: handoff.entry.key },
+        offRecord: captureOn && offRecord,
+      };
+      const refusal = send(spaceChannel(spaceId), input, (reason) => {
+        // The text is back in the composer, and so is what was chosen for it.
+        change({ error: reason, ...(handoff && { handoff }) });
+        if (offRecord) setOffRecord(true);
+        onGivenBack?.();
+      });
+      change({ error: refusal, ...(!refusal && { handoff: undefined }) });
+      if (refusal) return false;
+      setOffRecord(false);
+      feed.current?.toEnd();
+      return true;
+    };
+    const cancelHandoff = () => change({ handoff: undefined });
+    return {
+      spaceId,
+      timeline,
+      unread,
+      dividerTs,
+      mentionOptions,
+      send,
+      sendFromComposer,
+      error,
+      threadKey,
+      handoff,
+      cancelHandoff,
+      captureOn,
+      offRecord,
+      setOffRecord,
+      composer,
+      feed,
+      thread,
+    };
+  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, change, captureOn, offRecord]);
+
+  return { contextValue, controller };
+}
