@@ -49,7 +49,9 @@ const changesBesideNewCall = (page: Page) =>
     await new Promise((done) => setTimeout(done, 300));
     const addsOnlyIt = ({ addedNodes, removedNodes }) =>
       removedNodes.length === 0 && addedNodes.length === 1 && addedNodes[0].textContent.startsWith('Newest');
-    return changes.some(addsOnlyIt) ? changes.filter((each) => !header.contains(each.target) && !addsOnlyIt(each)).length : -1;
+    const row = changes.find(addsOnlyIt)?.addedNodes[0];
+    const isElsewhere = (change) => !addsOnlyIt(change) && !header.contains(change.target) && !row.contains(change.target);
+    return row ? changes.filter(isElsewhere).length : -1;
   })()`) as Promise<number>;
 
 const chartScripts = (page: Page) =>
