@@ -3,6 +3,7 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
@@ -64,6 +65,17 @@ const xdotool = (...args: string[]) =>
 /** The browser's notices are windows of their own; with no app window open, they are all that the screen shows. */
 const notices = () => xdotool('search', '--onlyvisible', '--maxdepth', '1', '--name', '').split('\n').slice(1);
 
+/** Clicks until the notice, which slides in, has taken it, and answers the window that it opens. */
+async function clickNotice(): Promise<Page> {
+  const click = () => {
+    const [notice] = notices();
+    if (notice && app.pages().length === 0) xdotool('mousemove', '--window', notice, '120', '45', 'click', '1');
+    return app.pages().length;
+  };
+  await expect.poll(click, { timeout: 60_000, interval: 1000 }).toBe(1);
+  return app.page();
+}
+
 it('opens its window on the screen although the saved place is far off it', async () => {
   const page = await app.page();
   await expect.poll(() => page.evaluate('outerWidth')).toBe(1200);
@@ -94,16 +106,27 @@ it('signs up in a window of its own, goes on without a window, and a notice lead
   await page.getByRole('link', { name: 'Greetings' }).first().waitFor();
   await page.close();
 
-  // The first notice says that Nuvra goes on.
-  await expect.poll(notices).toHaveLength(1);
-  const [first] = notices();
+  // The first close says that Nuvra goes on; the second says nothing, so the next notice is the agent's.
+  page = await clickNotice();
+  await page.getByRole('heading', { name: 'Teams' }).waitFor();
+  await page.close();
+  await expect.poll(notices).toEqual([]);
   answer();
-  const approval = () => notices().find((notice) => notice !== first);
-  await expect.poll(approval, { timeout: 60_000 }).toBeDefined();
-  xdotool('mousemove', '--window', approval()!, '120', '45', 'click', '1');
 
-  page = await app.page();
+  page = await clickNotice();
   await page.getByRole('heading', { name: 'Greetings' }).waitFor();
   await page.getByRole('button', { name: 'Allow once' }).click();
   await page.getByText('All done.').waitFor();
 }, 240_000);
+
+it('ends a run at once when a quit kills it', async () => {
+  let page = await app.page();
+  model.play([{ shell: 'touch never' }]);
+  await page.getByLabel('Message the agent').fill('Make another');
+  await page.keyboard.press('Enter');
+  await page.getByText('Allow Bash to run?').waitFor({ timeout: 60_000 });
+  await app.restart();
+  page = await app.page();
+  await page.getByText('was quit or paused while the agent worked.').first().waitFor();
+  expect(await page.getByText('Allow Bash to run?').count()).toBe(0);
+});
