@@ -192,9 +192,10 @@ test('a visual is stored as a message of the run without waiting for anybody', a
   const spec = (props: object) => ({ root: 'a', elements: { a: { type: 'Badge', props } } });
   expect(await room.call('plove_show_visual', { spec: spec({}) })).toMatch(/"a" \(Badge\), props.text/);
   await room.call('plove_show_visual', { spec: spec({ text: 'Green', onClick: 'x' }), caption: 'Build' });
-  await vi.waitFor(() => expect(window.messages).toHaveLength(2));
-  expect(window.messages[1]).toMatchObject({ role: 'assistant', agentId, content: '', status: 'done' });
-  expect(window.messages[1]!.ui).toEqual({ spec: spec({ text: 'Green' }), caption: 'Build' });
+  const replies = () => window.messages.filter(({ role }) => role === 'assistant');
+  await vi.waitFor(() => expect(replies()).toHaveLength(1));
+  expect(replies()[0]).toMatchObject({ role: 'assistant', agentId, content: '', status: 'done' });
+  expect(replies()[0]!.ui).toEqual({ spec: spec({ text: 'Green' }), caption: 'Build' });
 });
 
 test('the workspace’s rule and the room’s approvals stand before every call', async () => {
