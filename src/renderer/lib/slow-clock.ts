@@ -4,6 +4,12 @@
  * together, so that one frame serves all, and only while they can be seen.
  */
 const TICK_MS = 1000 / 15;
+/**
+ * A frame redraws the one rectangle around all that has changed, and pulsing dots stand all over the window. What moves
+ * this slowly takes every third tick, so that the other frames stay small.
+ */
+const SLOW_MS = 1500;
+const SLOW_TICKS = 3;
 
 interface Mover {
   step: (now: number) => void;
@@ -11,10 +17,12 @@ interface Mover {
 }
 
 const movers = new Set<Mover>();
+let ticks = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
 
 function tick(): void {
   const now = performance.now();
+  ticks++;
   for (const { step, isInView } of movers) if (isInView) step(now);
 }
 
@@ -57,11 +65,13 @@ export function stepEndlessAnimations(): void {
     for (const animation of stops.keys()) dropIfOver(animation);
     if (!(target instanceof Element)) return;
     for (const animation of target.getAnimations()) {
-      if (stops.has(animation) || animation.effect?.getTiming().iterations !== Number.POSITIVE_INFINITY) continue;
+      const { iterations, duration } = animation.effect?.getTiming() ?? {};
+      if (stops.has(animation) || iterations !== Number.POSITIVE_INFINITY) continue;
+      const every = Number(duration) > SLOW_MS ? SLOW_TICKS : 1;
       const start = performance.now() - Number(animation.currentTime);
       animation.pause();
       const step = (now: number) => {
-        if (!dropIfOver(animation)) animation.currentTime = now - start;
+        if (ticks % every === 0 && !dropIfOver(animation)) animation.currentTime = now - start;
       };
       stops.set(animation, stepInView(target, step));
     }
