@@ -83,8 +83,11 @@ it.each(TOOLS)(
     expect(model.requests[0]!.prompt).toContain('Good morning');
     await page.locator('[data-row]').getByText('Change the greeting').first().waitFor();
     const calls = page.locator('[data-row^="tools-"]').last();
-    expect(await calls.getByText('error', { exact: true }).count()).toBe(2);
-    await calls.getByText('notes.txt', { exact: true }).waitFor();
+    const group = calls.getByRole('button', { name: 'Used 2 tools' });
+    if ((await group.getAttribute('aria-expanded')) === 'false') await group.click();
+    await expect
+      .poll(() => calls.getByText('(error)').allTextContents())
+      .toEqual(['Bash (error)', 'Edited notes.txt (error)']);
     expect(await page.getByText('file changed').count()).toBe(0);
     // The person has watched both runs end.
     await expect.poll(async () => (await callAsPerson(app, 'GET', '/notifications')).unread).toBe(0);
