@@ -14,7 +14,7 @@ import { cn } from '../../lib/cn';
 import { useRoomContext } from '../context/room-context';
 import { SendButton } from '../prompt/send-button';
 import { STICK_DISTANCE } from '../spaces/post-list';
-import { AUTHOR_CLASS, DayDivider, PostShell } from '../spaces/post-shell';
+import { AUTHOR_CLASS, DayDivider, PostShell, ROW_CLASS } from '../spaces/post-shell';
 import { preserveLineBreaks } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { SendError } from '../spaces/space-input';
@@ -127,7 +127,7 @@ interface RowProps {
 
 const MessageRow = memo(function MessageRow({ message: { id, createdAt, content }, head, name, avatarUrl }: RowProps) {
   return (
-    <div data-row={id}>
+    <div data-row={id} className={ROW_CLASS}>
       <PostShell
         postKey={id}
         ts={createdAt}

@@ -7,7 +7,7 @@ import { SpaceAgentPost } from './agent-post';
 import { dayLabel } from './feed-time';
 import { SpaceHumanPost } from './human-post';
 import { type PostRow, postHeight, postText } from './post-rows';
-import { DayDivider, NewMessagesDivider } from './post-shell';
+import { DayDivider, NewMessagesDivider, ROW_CLASS } from './post-shell';
 import { useSpace } from './space-context';
 import { SpaceTypingRow, TypingDots } from './typing';
 import { useShownSpace } from './use-space-controller';
@@ -22,7 +22,7 @@ export const PostRowView = memo(function PostRowView({
   ...post
 }: Omit<PostRow, 'key'>) {
   return (
-    <div data-row={entry.key}>
+    <div data-row={entry.key} className={ROW_CLASS}>
       {isNewDay && <DayDivider label={dayLabel(entry.ts)} />}
       {isFirstUnread && <NewMessagesDivider />}
       {entry.kind === 'agent' ? <SpaceAgentPost entry={entry} {...post} /> : <SpaceHumanPost entry={entry} {...post} />}

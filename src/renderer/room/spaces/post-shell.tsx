@@ -64,6 +64,9 @@ export function PostShell({ postKey, avatar, header, ts, continued, highlight, t
   );
 }
 
+/** Contained, so that the browser paints only the rows that changed. The margin is for a post's toolbar and ground. */
+export const ROW_CLASS = 'contain-content [overflow-clip-margin:16px]';
+
 export const AUTHOR_CLASS = 'truncate font-semibold text-ink';
 
 export const DayDivider = ({ label }: { label: string }) => (
