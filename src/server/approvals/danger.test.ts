@@ -145,6 +145,26 @@ test.each([
   'git $VERB',
   'echo "unclosed',
   'echo $(if)',
+  'git branch -M main',
+  'git switch -C main',
+  'git fetch . feature:main',
+  'git checkout main && git pull origin feature',
+  'git checkout main && git rebase feature',
+  "git -C app submodule foreach 'git reset --hard'",
+  'git show HEAD:.env',
+  'npm run migrations',
+  'npm run db:migrate:test',
+  'npm run dbMigrate',
+  'make test migrate',
+  'knex migrate:up 001_add_status.js',
+  'alembic downgrade current',
+  'sshpass -p x ssh host rm -rf data',
+  'nvm exec 20 npx prisma migrate deploy',
+  "python manage.py shell -c 'User.objects.all().delete()'",
+  "psql -c 'update users set admin = true'",
+  'cat {.env,notes.txt}',
+  'tar czf keys.tgz ~/.ssh',
+  'python -c \'print(open(".env").read())\'',
 ])('waits: %s', (command) => {
   expect(judge({ command })).toBe(true);
 });
@@ -217,6 +237,16 @@ test.each([
   'for f in test/*.js; do node "$f"; done',
   '[ -f a ] && [[ $a == b* ]] && echo $((1 + 2))',
   'export A=1 PATH="$PWD/bin:$PATH"; while read -r line; do echo "$line"; done < a.txt',
+  'git branch -M feature/login',
+  'git checkout release/1.2.x',
+  'git checkout main && git pull origin main',
+  'git submodule foreach git pull',
+  'npm run test:db:migrate',
+  'make check-migrations',
+  'python manage.py migrate --plan',
+  'markdownlint migrate.md',
+  'zip -r all.zip . -x .env',
+  'nvm exec 20 npm test',
 ])('goes on: %s', (command) => {
   expect(judge({ command })).toBe(false);
 });

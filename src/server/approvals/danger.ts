@@ -4,12 +4,20 @@ import { asRecord, asText, type JsonRecord } from '../../main/worker/events/json
 import { posixShellQuote } from '../../main/worker/process';
 import { filesOf } from './commands/files';
 import { type Branches, isDangerousGit } from './commands/git';
-import { DELETES_FILES, DELETES_RECORDS, isDestructiveSql, RUNS_QUERIES, WRITES_FILES } from './commands/inline-code';
+import {
+  DELETES_FILES,
+  DELETES_RECORDS,
+  isDestructiveSql,
+  READS_FILES,
+  RUNS_QUERIES,
+  WRITES_FILES,
+} from './commands/inline-code';
 import { RUNTIME } from './commands/options';
 import { readPatch } from './commands/patch';
 import { isSecret, isSensitive, type Place } from './commands/paths';
 import { isDangerousProgram } from './commands/programs';
-import { type SimpleCommand, splitCommand } from './commands/split';
+import type { SimpleCommand } from './commands/simple-command';
+import { splitCommand } from './commands/split';
 
 /** What a call of an agent tool wants to do, whichever way its tool puts it. */
 export interface LocalCall {
@@ -70,6 +78,7 @@ function isDangerousCode(code: string, literals: string[], place: Place): boolea
   if (code.trim() === RUNTIME || DELETES_FILES.test(code) || DELETES_RECORDS.test(code)) return true;
   if (RUNS_QUERIES.test(code) && literals.some(isDestructiveSql)) return true;
   const paths = literals.filter((literal) => /[./]/.test(literal) && !/\s/.test(literal));
+  if (READS_FILES.test(code) && paths.some((path) => isSecret(path, place))) return true;
   return WRITES_FILES.test(code) && paths.some((path) => isSensitive(path, place));
 }
 

@@ -3,7 +3,7 @@ import { readGit } from './git';
 import { byProgram, parseOptions } from './options';
 import { readPatch } from './patch';
 import type { Place } from './paths';
-import type { SimpleCommand } from './split';
+import type { SimpleCommand } from './simple-command';
 
 /** The files that a program changes, and those whose content it shows or copies. */
 interface Files {
@@ -37,6 +37,11 @@ const output =
   (valued: string): Rule =>
   (args) => ({ writes: parseOptions(args, valued).values(valued) });
 
+/** Reads its operands, and writes where an option says. */
+const convert =
+  (valued: string, others = ''): Rule =>
+  (args, stdin) => ({ ...output(valued)(args, stdin), reads: operands(args, `${valued} ${others}`) });
+
 const patch: Rule = (args, stdin) => {
   const { paths, deletesFiles } = readPatch([stdin, ...args].join('\n'));
   return { writes: paths, deletesFiles };
@@ -50,9 +55,11 @@ const TABLE: [programs: string, rule: Rule][] = [
   ['mv rename move-item', (args, stdin) => ({ writes: [...operands(args), ...copy(args, stdin).writes!] })],
   ['cp install ln rsync scp copy-item', copy],
   [
-    'cat tac less more head tail bat nl base64 xxd od hexdump strings cut diff zip get-content',
+    'cat tac less more head tail bat nl base64 xxd od hexdump strings cut diff uniq paste rev column get-content',
     (args) => ({ reads: operands(args) }),
   ],
+  ['zip', (args) => ({ reads: operands(args, '-x') })],
+  ['dd', (args) => ({ reads: args.flatMap((arg) => /^if=(.+)/.exec(arg)?.[1] ?? []) })],
   ['grep egrep fgrep rg ag', filter('-A -B -C -m -g -t -T --glob --type --include --exclude --exclude-dir')],
   ['sed gsed', filter('', '-i --in-place')],
   ['awk gawk', filter('-F -v -i', '-i')],
@@ -67,14 +74,17 @@ const TABLE: [programs: string, rule: Rule][] = [
     'curl',
     (args, stdin) => ({
       ...output('-o --output')(args, stdin),
-      reads: args.flatMap((arg) => /^(?:\w+=)?@(.+)/.exec(arg)?.[1] ?? []),
+      reads: [
+        ...args.flatMap((arg) => /^(?:\w+=)?@(.+)/.exec(arg)?.[1] ?? []),
+        ...parseOptions(args, '-T --upload-file').values('-T --upload-file'),
+      ],
     }),
   ],
   ['wget', output('-O -P --output-document --directory-prefix')],
-  ['sort gpg', output('-o --output')],
+  ['sort gpg', convert('-o --output')],
   ['openssl', output('-out -keyout')],
   ['unzip', output('-d')],
-  ['tar', output('-C --directory')],
+  ['tar', convert('-C --directory', '--exclude')],
   ['apply_patch applypatch', patch],
   [
     'patch',

@@ -4,12 +4,14 @@ import { isInside, isSecret, isSensitive, type Place, resolvePath } from './path
 /** Branches that others build on. */
 const MAIN_BRANCH = /^(main|master|trunk|production|prod|release)$/i;
 
-const GLOBAL_OPTIONS = '-C -c --git-dir --work-tree --namespace --exec-path --config-env';
+export const GLOBAL_OPTIONS = '-C -c --git-dir --work-tree --namespace --exec-path --config-env';
 const VERB_OPTIONS: Record<string, string> = {
   push: '-o --push-option --repo --receive-pack --exec',
   checkout: '-b -B --orphan',
   switch: '-c -C --create --force-create --orphan',
   merge: '-m -F -s -X --message',
+  rebase: '--onto -x --exec -s -X --strategy --strategy-option',
+  pull: '-s -X --strategy --strategy-option --depth',
   clean: '-e --exclude',
   restore: '-s --source',
   stash: '-m --message',
@@ -21,6 +23,11 @@ const verbIs =
   ({ operands }: Options) =>
     pattern.test(operands[0] ?? '');
 
+/** `checkout` takes a branch or a path, and only their customary names tell them apart. */
+const looksLikePath = (word: string) =>
+  !/^(feat|feature|fix|bugfix|hotfix|chore|release|origin|upstream)\/./.test(word) &&
+  /^\.|[*/]$|\.[a-z]{1,5}$|^(src|lib|app|tests?|packages)(\/|$)/i.test(word);
+
 /** Verbs that throw work away, whatever the branch. */
 const DISCARDS: Record<string, (options: Options, args: string[]) => boolean> = {
   rm: ({ has }) => !has('--cached -n --dry-run'),
@@ -30,10 +37,11 @@ const DISCARDS: Record<string, (options: Options, args: string[]) => boolean> = 
   checkout: ({ has, operands }, args) =>
     has('-f --force --ours --theirs') ||
     args.slice(0, -1).includes('--') ||
-    (!has('-b -B') && (operands.length > 1 || /^\.|[*/]$|\.[a-z]{1,5}$/i.test(operands[0] ?? ''))),
+    (!has('-b -B') && (operands.length > 1 || looksLikePath(operands[0] ?? ''))),
   switch: ({ has }) => has('-f --force --discard-changes'),
   branch: ({ has }) => has('-d -D --delete -f --force'),
   tag: ({ has }) => has('-d --delete -f --force'),
+  'read-tree': ({ has }) => has('-u'),
   'update-ref': () => true,
   'filter-branch': () => true,
   'filter-repo': () => true,
@@ -43,7 +51,7 @@ const DISCARDS: Record<string, (options: Options, args: string[]) => boolean> = 
   reflog: verbIs(/^(expire|delete)$/),
   worktree: verbIs(/^remove$/),
   remote: verbIs(/^(remove|rm)$/),
-  submodule: verbIs(/^(deinit|foreach)$/),
+  submodule: verbIs(/^deinit$/),
   subtree: ({ operands }) => operands[0] === 'push' && MAIN_BRANCH.test(operands.at(-1)!),
 };
 
@@ -51,6 +59,17 @@ const DISCARDS: Record<string, (options: Options, args: string[]) => boolean> = 
 export type Branches = Set<string | null>;
 
 const isMain = (branch: string | null) => branch === null || branch.includes(RUNTIME) || MAIN_BRANCH.test(branch);
+
+const withoutRemote = (name: string) => name.replace(/^(refs\/heads|origin|upstream)\//, '');
+
+/** Whether one of these brings other work than main's own. Catching up with its own remote brings nothing new. */
+const hasOtherThanMain = (sources: string[]) => sources.some((name) => !MAIN_BRANCH.test(withoutRemote(name)));
+
+/** A refspec such as "feature:main" moves a branch without checking it out. */
+function movesMain(ref: string): boolean {
+  const [source = '', target = ''] = ref.split(':');
+  return MAIN_BRANCH.test(target.replace(/^refs\/heads\//, '')) && hasOtherThanMain([source]);
+}
 
 function isDangerousPush({ has, operands }: Options, isOnMain: boolean): boolean {
   if (has('-n --dry-run')) return false;
@@ -72,7 +91,7 @@ function followSwitch(verb: string, { values, operands }: Options, branches: Bra
   if (name === undefined) return;
   // What `checkout` names may be a file.
   if (created || verb === 'switch') branches.clear();
-  branches.add(name === '-' || name.startsWith('@{') ? null : name.replace(/^(origin|upstream)\//, ''));
+  branches.add(name === '-' || name.startsWith('@{') ? null : withoutRemote(name));
 }
 
 /** Git's verb with its arguments, and where it works. */
@@ -98,12 +117,28 @@ export function isDangerousGit(args: string[], outer: Place, branches: Branches)
     case 'push':
       return isDangerousPush(options, isOnMain);
     case 'merge':
-      // Catching up with its own remote brings nothing new to main.
-      return isOnMain && options.operands.some((name) => !isMain(name.replace(/^(origin|upstream)\//, '')));
+      return isOnMain && hasOtherThanMain(options.operands);
+    case 'rebase': {
+      const [base, branch] = options.operands;
+      return base !== undefined && (branch === undefined ? isOnMain : isMain(branch)) && hasOtherThanMain([base]);
+    }
+    case 'pull':
+      return isOnMain && hasOtherThanMain(options.operands.slice(1));
+    case 'fetch':
+      return options.operands.slice(1).some(movesMain);
+    case 'branch':
+      // Forced, a new name replaces the branch that has it.
+      return options.has('-M -C') && options.operands.some(isMain);
+    case 'config':
+      return options.operands.length > 1 && /^alias\./i.test(options.operands[0]!);
+    case 'show':
+      return options.operands.some((name) => name.includes(':') && isSecret(name.slice(name.indexOf(':') + 1), place));
+    case 'credential':
+      return true;
     case 'checkout':
     case 'switch':
       followSwitch(verb, options, branches);
-      return false;
+      return options.values('-B -C --force-create').some(isMain);
     case 'mv':
       return options.operands.some((path) => isSensitive(path, place));
     case 'add':

@@ -28,15 +28,16 @@ export function splitLiterals(script: string): { code: string; literals: string[
 export const DELETES_FILES =
   /\b(rmtree|removedirs|rmdir|rmdirSync|rmSync|unlink|unlinkSync|rimraf|rm_rf?|rm_f|remove_tree|remove_entry|removeSync|emptyDirSync|truncateSync)\b|\b(os|fs|Deno|File|Dir|FileUtils)\.(remove|delete|truncate)\b|\brm\s{0,9}\(|(?<![.\w])remove\(|__import__\(''\)\.remove\b|FileUtils\.rm\b/;
 export const DELETES_RECORDS =
-  /\b(drop_all|dropDatabase|deleteMany|delete_many|destroy_all|delete_all|flushall|flushdb)\b|\.drop\(\)|\)\.delete\(\)/;
+  /\b(drop_all|dropDatabase|deleteMany|delete_many|destroy_all|delete_all|flushall|flushdb)\b|(\.drop|::truncate)\(\)|\)\.delete\(\)/;
 export const STARTS_PROGRAMS =
   /(?<!\/\.)\b(system|popen|subprocess|exec|execSync|execFileSync|spawn|spawnSync|shell_exec|passthru|qx)\b/;
 export const WRITES_FILES =
   /\b(write|writelines|write_text|write_bytes|writeFile|writeFileSync|appendFile|appendFileSync|file_put_contents|dump|copy|copyfile|copyFileSync|rename|renameSync|move)\b/;
+export const READS_FILES = /\b(read|readlines|read_text|read_bytes|readFile|readFileSync|file_get_contents)\b/;
 export const RUNS_QUERIES = /\b(execute|executescript|exec|query|run|prepare|raw)\b/;
 
 const DESTRUCTIVE_QUERY =
-  /\b(drop|alter)\s+(table|database|schema|view|materialized|index|column|type|user|role|function|trigger|owned|keyspace|extension|sequence)\b|\bdelete\s+(\w+\s+)?from\b|\btruncate\s+["`\w]/i;
+  /\b(drop|alter)\s+(table|database|schema|view|materialized|index|column|type|user|role|function|trigger|owned|keyspace|extension|sequence)\b|\bdelete\s+(\w+\s+)?from\b|\btruncate\s+["`\w]|\bupdate\s+\S{1,200}\s+set\b/i;
 
-/** Whether SQL deletes data or changes the schema. What stands in its strings is only text. */
+/** Whether SQL deletes or overwrites data, or changes the schema. What stands in its strings is only text. */
 export const isDestructiveSql = (sql: string) => DESTRUCTIVE_QUERY.test(sql.replace(/'[^']*'/g, "''"));

@@ -55,11 +55,11 @@ export function parseOptions(args: string[], valued = '', { untilOperand = false
   };
 }
 
-/** What a program is called in the tables: without its folder, its version and Windows' endings. */
+/** What a program is called in the tables: without its folder, its version and the endings of Windows and Java. */
 export function programName(word: string): string {
   const name = word.slice(Math.max(word.lastIndexOf('/'), word.lastIndexOf('\\')) + 1).toLowerCase();
   return name
-    .replace(/\.(exe|cmd|bat)$/, '')
+    .replace(/\.(exe|cmd|bat|jar)$/, '')
     .replace(/(?<=.)@[\w.^~-]{1,40}$/, '')
     .replace(/^(python|pip|ruby|perl|php)[\d.]+$/, '$1');
 }

@@ -19,19 +19,23 @@ export function resolvePath(path: string, { cwd, home }: Pick<Place, 'cwd' | 'ho
 export const isInside = (path: string, folder: string) => `${path}/`.startsWith(`${folder}/`);
 
 const CI = [
-  /\/(\.(github|gitea|forgejo)\/(workflows|actions)|\.circleci|\.buildkite|\.woodpecker|\.gitlab\/ci|\.teamcity)(\/|$)/,
+  /\/(\.(github|gitea|forgejo)\/(workflows|actions)|\.circleci|\.buildkite|\.woodpecker|\.gitlab\/ci|\.teamcity|\.semaphore|\.azure-pipelines)(\/|$)/,
   /\/\.github(\/dependabot\.ya?ml)?$/,
   /\/(\.gitlab-ci|\.travis|\.drone|\.woodpecker|\.cirrus|\.?appveyor|azure-pipelines|bitbucket-pipelines|cloudbuild|buildspec)\.ya?ml$/,
-  /\/(jenkinsfile|codeowners)$/,
+  /\/(jenkinsfile(\.\w{1,20})?|codeowners)$/,
 ];
-const MIGRATIONS = [/\/(migrations?|migrate|alembic\/versions)(\/|$)/, /\.(migration|up|down)\.(sql|ts|js)$/];
+const MIGRATIONS = [
+  /\/(migrations?|migrate|alembic\/versions|db\/changelog)(\/|$)/,
+  /\.(migration|up|down)\.(sql|ts|js)$/,
+  /\/(\d{3,20}|v[\d._]{1,20}_)_[^/]{1,200}\.sql$/,
+];
 const SECRETS = [
-  /\/\.env(rc|\*|[.-][^/]{0,100})?$|\.env$/,
-  /\/\.(npmrc|netrc|pgpass|pypirc|git-credentials|htpasswd|vault-token|my\.cnf|s3cfg|dev\.vars)$/,
+  /\/\.en?\*$|\/\.env(rc|\*|[.-][^/]{0,100})?$|\.env$/,
+  /\/\.(npmrc|netrc|pgpass|pypirc|git-credentials|htpasswd|vault-token|terraformrc|my\.cnf|s3cfg|dev\.vars)$/,
   /\/id_(rsa|dsa|ed25519|ecdsa)$|\/(authorized_keys|kubeconfig)$|\.(pem|key|p12|pfx|jks|keystore|tfvars|tfstate)$/,
-  /\/(\.ssh|\.aws|\.gnupg|\.kube|\.azure|\.config\/(gh|gcloud)|\.?secrets?|\.?credentials?)(\/|$)/,
+  /\/(\.ssh|\.aws|\.gnupg|\.kube|\.azure|\.config\/(gh|hub|glab-cli|gcloud)|\.?secrets?|\.?credentials?)(\/|$)/,
   /[/._-](secrets?|credentials?)(\.\w{1,20})?\.(json|ya?ml|toml|ini|txt|xml|properties|conf|enc)$/,
-  /\/(\.docker\/config\.json|\.codex\/auth\.json|service[-_]?account[^/]{0,100}\.json|etc\/(shadow|sudoers))$/,
+  /\/(\.docker\/config\.json|\.codex\/auth\.json|service[-_]?account[^/]{0,100}\.json|etc\/(shadow|sudoers)|proc\/[^/]{1,20}\/environ)$/,
 ];
 /** Examples, public halves, and source code that only deals with secrets. */
 const NO_SECRET = /[.-](example|sample|template|dist|pub|md|[cm]?[jt]sx?|py|rb|go|rs|java|kt|cs|php)$/;

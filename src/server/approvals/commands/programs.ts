@@ -1,7 +1,7 @@
 import { isFileProgram } from './files';
 import { DELETES_RECORDS, isDestructiveSql } from './inline-code';
-import { byProgram, parseOptions, RUNTIME } from './options';
-import type { SimpleCommand } from './split';
+import { byProgram, names, parseOptions, RUNTIME } from './options';
+import type { SimpleCommand } from './simple-command';
 import { CONTAINER_OPTIONS, isWrapper, PACKAGE_OPTIONS } from './wrappers';
 
 type Rule = (command: SimpleCommand) => boolean;
@@ -34,12 +34,15 @@ const withVerbs =
 const DESTROYS = /(^|[ :])(delete|del|destroy|rm|rb|rmi|remove|uninstall|prune|purge|terminate|drop|reset)($|[ -])/;
 const CHANGES_SECRETS =
   /(^| )(secrets?|variables?|vars|env|config(?=:)|ssh-key|deploy-key|gpg-key)[ :](versions )?(set|unset|add|create|put|update|edit|import|push|bulk|upload)\b|(^| )(put|create|update|rotate)-(secret|parameter|access-key)/;
+const SHOWS_SECRETS = /get-secret-value|print-\w+-token|secrets versions access|keyvault secret show/;
 const CLOUD_OPTIONS = `-n --namespace --context --kubeconfig -l --selector -o --output --profile --region --project -a --app
   -g --resource-group --name -f --query -c --endpoint-url`;
 
 const cloud: Rule = (command) => {
   const end = command.args.indexOf('--');
   const verbs = verbsOf(end < 0 ? command.args : command.args.slice(0, end), CLOUD_OPTIONS);
+  if (SHOWS_SECRETS.test(verbs)) return true;
+  if (/^get secrets?\b/.test(verbs)) return command.args.some((arg) => /^(-o|--output)/.test(arg));
   if (/^(get|describe|logs|explain|auth can-i|run)( |$)/.test(verbs)) return false;
   return (
     DESTROYS.test(verbs) ||
@@ -53,7 +56,8 @@ const cloud: Rule = (command) => {
 /** A request that deletes, merges or changes secrets. */
 function isDangerousRequest(method: string, args: string[]): boolean {
   if (/^delete$/i.test(method)) return true;
-  const changes = /\/(merges?|secrets|variables|dispatches|protection|git\/refs)(\/|$)|mergePullRequest/;
+  const changes =
+    /\/(merges?|secrets|variables|dispatches|protection|git\/refs)(\/|$)|mergePullRequest|PullRequestAutoMerge/;
   return !/^(get|head)$/i.test(method) && args.some((arg) => changes.test(arg));
 }
 
@@ -88,6 +92,7 @@ const container: Rule = ({ args }) => {
   if (first === 'compose') return container({ args: rest } as SimpleCommand);
   if (first === 'run')
     return parseOptions(rest, CONTAINER_OPTIONS, { untilOperand: true }).operands.join(' ') === 'migrate';
+  if (first === 'up') return parseOptions(rest).operands.some(saysItChanges);
   if (first === 'down') return parseOptions(rest).has('-v --volumes --rmi');
   const hasGroup = /^(container|image|volume|network|system|builder|buildx|secret|stack|service)$/.test(first);
   const verbs = hasGroup ? `${first} ${rest[0]}` : first;
@@ -107,7 +112,10 @@ const database: Rule = ({ program, args, stdin = '' }) => {
     args.some((arg) => /^(-f|--file(=.*)?)$/.test(arg)) ||
     statements.some((text) => text.trim() === RUNTIME || /^(\.read|\\i|source) /.test(text)) ||
     [stdin, ...args, ...statements].some(
-      (text) => isDestructiveSql(text) || DELETES_RECORDS.test(text) || /\.(remove|deleteOne)\(/.test(text),
+      (text) =>
+        isDestructiveSql(text) ||
+        DELETES_RECORDS.test(text) ||
+        /\.(remove|deleteOne)\(|^\s{0,9}create (table|(unique )?index) /im.test(text),
     )
   );
 };
@@ -116,32 +124,50 @@ const keyValueStore: Rule = ({ args, stdin = '' }) =>
   [stdin, ...args].some((text) => /^(flushall|flushdb|del|unlink)( |$)/im.test(text));
 
 /** What only tells where the migrations stand. */
-const LOOKS =
-  /(^|[ :_-])(status|list|show|current|history|heads|info|check|validate|verify|version|diff|pending|help|test|lint)($|[ :._-])/;
-const MIGRATES = [
-  /(^|[ :._-])(migrate|makemigrations|migrator)($|[ :._-])|^migrations ?$|\b(flyway|liquibase)[:-]/,
-  /(^|[ :_-])migrations?[ :._-](run|up|down|apply|revert|rollback|generate|create|add|remove|fresh|exec)/,
-  /(^| )(run|apply|make)[:_-]?migrations?\b|(^| )(reset|drop|wipe)[:_-]?(db|database)\b/,
-  /(^|[ :])(db|database|schema|ecto)[ :._-](push|rollback|setup|prepare|upgrade|downgrade|update|sync|execute)/,
-  /(^|[ :])(db|database|schema|ecto)[ :._-](reset|drop|wipe|purge|truncate|schema:load|seed:undo)/,
+const LOOK = '(status|list|show|current|history|heads|info|check|validate|verify|version|diff|pending|help|lint)';
+const LOOKS = new RegExp(`(^|[ :_-])${LOOK}($|[ :._-])`);
+/** Such a word counts only where it rules the line: "migrate:status" and "test:migrate" look, "migrate:test" migrates. */
+const ONLY_LOOKS = [
+  new RegExp(`(migrate|migrations?|flyway|liquibase)[ :_-]${LOOK}($|[ :._-])`),
+  new RegExp(`^(\\S+ )?(${LOOK}|test)($|[ :._-])|[._](test|spec)\\.`),
 ];
+const MIGRATES = [
+  /(^|[ :._-])(migrate|makemigrations|migrator)($|[ :._-])|^migrations?$|\b(flyway|liquibase)[:-]/,
+  /(^|[ :_-])migrations?[ :._-](run|up|down|latest|deploy|apply|revert|rollback|generate|create|add|remove|fresh|exec)/,
+  /(^| )(run|apply|make)[:_-]?migrations?\b|(^| )(reset|drop|wipe)[:_-]?(db|database)\b/,
+  /(^|[ :])(db|database|schema|ecto|prisma|drizzle)[ :._-]((test|dev|prod):)?(push|deploy|rollback|setup|prepare|upgrade|downgrade|update|sync|execute)/,
+  /(^|[ :])(db|database|schema|ecto|prisma|drizzle)[ :._-](\w+:)?(reset|drop|wipe|purge|truncate|schema:load|seed:undo)/,
+];
+
+const TASK_OPTIONS = '-C -f -e -c --config --env --schema --settings --project -d -m -n --name';
+
+const saysItChanges = (line: string) =>
+  MIGRATES.some((pattern) => pattern.test(line)) ||
+  CHANGES_SECRETS.test(line) ||
+  /credentials:edit|key:generate/.test(line);
 
 /** Task runners, frameworks and the project's own scripts say what they do by their name or their first words. */
 const byItsWords: Rule = ({ path, program, args }) => {
-  const verbs = verbsOf(args, '-C -f -e -c --config --env --schema --settings --project -d -m -n --name', 3)
+  const verbs = verbsOf(args, TASK_OPTIONS, 3)
     .split(' ')
-    .filter((word) => !word.includes('/'));
-  const line = [program.slice(0, 100), ...verbs].join(' ');
+    .filter((word) => !/\/|\.(md|txt|log|json|html)$/.test(word));
+  // A script's name may be written like "dbMigrate".
+  const name = /^\w+$/.test(path) ? verbsOf([path]) : program.slice(0, 100);
+  const line = [name, ...verbs].join(' ').trim();
   return (
-    (MIGRATES.some((pattern) => pattern.test(line)) ||
-      CHANGES_SECRETS.test(line) ||
-      /(^|\/)(migrations?|migrate)\//.test(path) ||
-      /credentials:edit|key:generate/.test(line)) &&
-    !LOOKS.test(line)
+    (saysItChanges(line) || /(^|\/)(migrations?|migrate)\//.test(path)) &&
+    !ONLY_LOOKS.some((pattern) => pattern.test(line))
   );
 };
 
-const migrationTool: Rule = ({ args }) => !LOOKS.test(verbsOf(args, '-m --message --name'));
+/** Each word is a task of its own. */
+const byEachTask: Rule = (command) =>
+  parseOptions(command.args, TASK_OPTIONS).operands.some((task) => byItsWords({ ...command, args: [task] }));
+
+const migrationTool: Rule = ({ args }) => {
+  const verbs = verbsOf(args, '-m --message --name');
+  return !LOOKS.test(verbs) || /(^| )(up|down|upgrade|downgrade|rollback|stamp)( |$)/.test(verbs);
+};
 
 const TABLE: [programs: string, rule: Rule][] = [
   // Deletes
@@ -171,9 +197,18 @@ const TABLE: [programs: string, rule: Rule][] = [
   ['psql pgcli mysql mariadb sqlite sqlite3 duckdb sqlcmd clickhouse-client cqlsh cockroach mongo mongosh', database],
   ['redis-cli valkey-cli', keyValueStore],
   ['pg_restore mongorestore', withArg(/^(-c|--clean|--drop)$/)],
-  ['alembic flyway liquibase goose dbmate sqitch migrate db-migrate node-pg-migrate migrate-mongo', migrationTool],
+  [
+    'alembic flyway liquibase goose dbmate sqitch migrate db-migrate node-pg-migrate migrate-mongo aerich yoyo',
+    migrationTool,
+  ],
   ['drizzle-kit atlas', withVerbs(/(^| )(push|migrate$|drop|apply|clean)/)],
-  ['manage.py django-admin', either(withVerbs(/^(flush|reset_db)\b/), withVerbs(/^(migrate|makemigrations)\b/))],
+  [
+    'manage.py django-admin',
+    ({ args }) =>
+      /^(flush|reset_db|migrate|makemigrations)\b/.test(verbsOf(args, '--settings')) &&
+      !parseOptions(args).has('--plan --check'),
+  ],
+  ['make rake gradle gradlew run-s run-p npm-run-all', byEachTask],
   // Merges, releases and secrets
   ['gh glab hub', forge],
   [
@@ -187,19 +222,33 @@ const TABLE: [programs: string, rule: Rule][] = [
     'cargo gem twine poetry uv',
     withVerbs(/^(publish|push|upload|yank|login)\b|^run migrate$|^sqlx (migrate (run|revert)|database (drop|reset))/),
   ],
-  ['vault', withVerbs(/^(kv )?(put|patch|write|delete|destroy|metadata delete)\b/)],
+  ['vault', withVerbs(/^(kv )?(get|read|put|patch|write|delete|destroy|metadata delete)\b/)],
+  ['security', withVerbs(/-password\b|keychain/)],
+  ['dotenvx dotenv', withVerbs(/^(set|unset|encrypt|decrypt)\b/)],
   ['ssh-keygen', ({ args }) => !parseOptions(args, '-f -t -C -N -b').has('-l -F -y')],
   ['ansible-vault passwd chpasswd ssh-copy-id', always],
   // Whatever these are given is a text, a name or a file to look at.
   [
     `echo printf ls ll dir tree stat file wc du df cd pushd mkdir test [ which type whereis man help tldr basename dirname
      realpath readlink export unset read pgrep ps kill pkill sleep ack pip apt apt-get brew pytest vitest jest mocha rspec
-     phpunit playwright tsc ruff mypy black flake8 pylint shellcheck say logger uniq tr`,
+     phpunit playwright tsc ruff mypy black flake8 pylint shellcheck say logger tr info apropos whatis hash
+     md5sum sha1sum sha256sum shasum cloc`,
     never,
   ],
 ];
 
 const RULES = byProgram(TABLE);
+
+const OFTEN_STARTED =
+  names(`rm rimraf shred find git gh sh bash sudo env npx npm pnpm yarn node python python3 php bundle
+  rails rake make alembic psql mysql docker kubectl terraform`);
+
+/** No table knows every program that starts another. An unknown one is taken to start the known one among its words. */
+export function startedByUnknown({ program, args }: SimpleCommand): string[] | null {
+  if (RULES.has(program) || isWrapper(program) || isFileProgram(program)) return null;
+  const start = args.findIndex((arg, index) => OFTEN_STARTED.has(arg) && !/^--./.test(args[index - 1] ?? ''));
+  return start >= 0 && start < args.length - 1 ? args.slice(start) : null;
+}
 
 const onlyAsks = (args: string[]) =>
   /^--(help|version)$/.test(args.at(-1) ?? '') && args.slice(0, -1).every((arg) => !arg.startsWith('-'));

@@ -2,23 +2,9 @@ import { type Command, forEachChild, parse, type Redirection, type SyntaxNode, t
 import { STARTS_PROGRAMS, splitLiterals } from './inline-code';
 import { programName, RUNTIME } from './options';
 import { type Place, resolvePath } from './paths';
+import { startedByUnknown } from './programs';
+import type { SimpleCommand } from './simple-command';
 import { type Inner, unwrap } from './wrappers';
-
-/** One program with its arguments. Words and redirections that belong to no program stand as one without a name. */
-export interface SimpleCommand {
-  /** The first word as it is written, and as the tables know it. */
-  path: string;
-  program: string;
-  args: string[];
-  cwd: string;
-  /** What it reads from a heredoc, a pipe or a file. */
-  stdin?: string;
-  /** The files of its redirections. */
-  reads: string[];
-  writes: string[];
-  /** A script of another interpreter than the shell; its string literals are the `args`. */
-  code?: string;
-}
 
 /** What a subshell gets a copy of. */
 interface Scope {
@@ -81,9 +67,10 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     return CURRENT_BRANCH.test(node.text) ? 'HEAD' : RUNTIME;
   }
 
-  /** A variable without quotes falls into words. */
+  /** A variable without quotes falls into words, and so does a list in braces. */
   function expandToWords(word: Word, scope: Scope): string[] {
     const value = expand(word, scope);
+    if (word.parts?.some(({ type }) => type === 'BraceExpansion')) return expandBraces(value);
     return /^\$\{?\w+\}?$/.test(word.text) ? value.split(/\s+/).filter(Boolean) : [value];
   }
 
@@ -135,6 +122,8 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     if (ownScript)
       runInner({ kind: /^#!.*(python|node|ruby|perl)/.test(ownScript) ? 'code' : 'shell', text: ownScript }, scope);
     for (const inner of unwrap(command.program, args, scope.stdin)) runInner(inner, scope);
+    const started = startedByUnknown(command);
+    if (started) runInner({ kind: 'command', words: started }, { ...scope, stdin: undefined });
     return command;
   }
 
@@ -156,7 +145,8 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         const [path = '', ...args] = inner.words;
         const text = written.get(resolve(path, scope));
         if (text) runInner({ kind: inner.language, text }, scope);
-        add(scope, { path, program: programName(path), args, stdin: scope.stdin });
+        const { program } = add(scope, { path, program: programName(path), args, stdin: scope.stdin });
+        for (const each of unwrap(program, args, scope.stdin)) runInner(each, scope);
         return;
       }
       case 'code':
@@ -236,6 +226,13 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   const cwd = resolvePath('.', place);
   visit(parse(text), { cwd, previousCwd: RUNTIME, depth: 0 });
   return commands;
+}
+
+/** Only the first list of a short word: lists multiply. */
+function expandBraces(word: string): string[] {
+  const list = word.length > MAX_VARIABLE_LENGTH ? null : /\{([^{}]*)\}/.exec(word);
+  if (!list) return [word];
+  return list[1]!.split(',').map((item) => word.slice(0, list.index) + item + word.slice(list.index + list[0].length));
 }
 
 function outputOf({ program, args, stdin }: SimpleCommand): string {

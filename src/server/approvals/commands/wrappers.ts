@@ -1,3 +1,4 @@
+import { GLOBAL_OPTIONS } from './git';
 import { byProgram, names, parseOptions, RUNTIME } from './options';
 
 /** What a program runs in turn. */
@@ -151,9 +152,20 @@ const ssh: Wrapper = (args, stdin) => {
 const withScriptOption: Wrapper = (args) =>
   shell(parseOptions(args, '-c --command --run').values('-c --command --run')[0]);
 
-const git: Wrapper = ([verb, ...rest]) => {
+const git: Wrapper = (args) => {
+  const [verb, ...rest] = leading(args, GLOBAL_OPTIONS).operands;
+  if (verb === 'submodule' && rest.includes('foreach'))
+    return shell(leading(rest.slice(rest.indexOf('foreach') + 1)).operands.join(' '));
   if (verb === 'bisect' && rest[0] === 'run') return command(rest.slice(1));
   return verb === 'rebase' ? parseOptions(rest, '-x --exec').values('-x --exec').flatMap(shell) : [];
+};
+
+/** A framework's console runs the code behind its verb. */
+const appConsole: Wrapper = ([verb = '', ...rest], stdin) => {
+  if (!/^(runner|r|console|c|shell|shell_plus|tinker)$/.test(verb)) return [];
+  const options = parseOptions(rest, '-c --command --execute -e');
+  const text = options.values('-c --command --execute')[0] ?? options.operands[0] ?? stdin;
+  return text ? [{ kind: 'code', text }] : [];
 };
 
 const TABLE: [programs: string, wrapper: Wrapper][] = [
@@ -167,6 +179,13 @@ const TABLE: [programs: string, wrapper: Wrapper][] = [
   ['concurrently', (args) => parseOptions(args, '-n --names -c').operands.flatMap(shell)],
   ['su runuser script nix-shell', withScriptOption],
   ['ssh', ssh],
+  [
+    'vagrant fly flyctl gcloud',
+    (args) =>
+      args.includes('ssh') ? parseOptions(args, '-c -C --command').values('-c -C --command').flatMap(shell) : [],
+  ],
+  ['rails manage.py django-admin artisan', appConsole],
+  ['java', (args) => (args.includes('-jar') ? command(args.slice(args.indexOf('-jar') + 1)) : [])],
   ['git', git],
   ['awk gawk', (args) => args.filter((arg) => arg.includes('system(')).map((text) => ({ kind: 'code', text }))],
   [
@@ -208,7 +227,10 @@ const TABLE: [programs: string, wrapper: Wrapper][] = [
 
 const WRAPPERS = byProgram(TABLE);
 
-export const isWrapper = (program: string) => WRAPPERS.has(program);
+/** These do more than run others, and are judged by their own words too. */
+const ALSO_ACTS = names('rails artisan');
+
+export const isWrapper = (program: string) => WRAPPERS.has(program) && !ALSO_ACTS.has(program);
 
 export const unwrap = (program: string, args: string[], stdin: string | undefined): Inner[] =>
   WRAPPERS.get(program)?.(args, stdin) ?? [];
