@@ -9,6 +9,8 @@ import { createWorker, type WorkerHandle } from '../src/main/worker/worker';
 import { createPerson } from '../src/server/accounts/people';
 import { issueToken } from '../src/server/accounts/tokens';
 import { openDatabase } from '../src/server/core/database';
+import type { MessagePage } from '../src/server/runs/messages';
+import { nextEvent } from '../src/server/testing/server';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 // The worker waits seconds before it comes back; here that would only be time lost.
@@ -62,9 +64,10 @@ afterEach(() => {
   home.remove();
 });
 
-async function startServer(): Promise<string> {
+/** Takes any free port the first time. */
+async function startServer(port = '0'): Promise<string> {
   const child = spawn(process.execPath, [PROGRAM], {
-    env: { ...process.env, NUVRA_SERVER_DATA: join(home.path, 'server') },
+    env: { ...process.env, NUVRA_SERVER_DATA: join(home.path, 'server'), NUVRA_SERVER_PORT: port },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   server = child;
@@ -122,7 +125,13 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
   const { io } = await import('socket.io-client');
   const page = io(url, { query: { roomId }, auth: { token }, transports: ['websocket'] });
   sockets.push(page);
-  page.on('room-snapshot', ({ messages }) => messages.forEach(put));
+  /** A snapshot holds only the newest messages: a page that comes back after the worker may have missed more. */
+  const gaps: number[] = [];
+  const take = (messages: ChatMessage[], hasMore: boolean) => {
+    if (hasMore && !shown.has(messages[0]!.id)) gaps.push(messages[0]!.ts);
+    messages.forEach(put);
+  };
+  page.on('room-snapshot', ({ messages, hasMoreHistory }) => take(messages, hasMoreHistory));
   page.on('chat-message', put);
   page.on('chat-delta', (id, content, status) => {
     const held = shown.get(id);
@@ -142,11 +151,16 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
     await delay(Math.random() * 60);
     await killServer();
     await delay(Math.random() * 100);
-    expect(await startServer()).toBe(url);
+    expect(await startServer(new URL(url).port)).toBe(url);
   }
   await vi.waitUntil(() => page.connected && worker!.status().state === 'connected', { timeout: 10_000 });
   writeFileSync(join(folder, 'stop'), '');
   await vi.waitUntil(() => status === 'idle', { timeout: 20_000 });
+  while (gaps.length > 0) {
+    page.emit('load-chat-history', { beforeTs: gaps.pop() });
+    const { messages, hasMore } = await nextEvent<MessagePage>(page, 'chat-history-page', 10_000);
+    take(messages, hasMore);
+  }
 
   const { messages } = (await call('GET', `/rooms/${roomId}/export`)) as { messages: ChatMessage[] };
   const steps = (messages.length - 1) / 2;
