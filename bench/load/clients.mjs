@@ -87,6 +87,7 @@ function attacker({ url, token, ready }) {
   const requests = {
     'a handshake of 30 MB of brackets': send(`40{"token":${'['.repeat(30 << 20)}`),
     'a list of 46 MB': post('/rooms', list('{}', 15_000_000)),
+    'that list where files are taken': post('/skills', list('{}', 15_000_000)),
     'a million memberIds': post('/machines/tokens', members(1_000_000)),
     '199,000 memberIds of the wrong type': post('/machines/tokens', members(199_000)),
     'a name of 40 MB': post('/rooms', JSON.stringify({ name: 'a '.repeat(20 << 20) })),

@@ -10,6 +10,7 @@ import { Failure, sentenceFor } from './failure';
 import { hasTooManyValues } from './json-values';
 import { parseLimited } from './limited-parse';
 import { sendFailurePage } from './pages/page';
+import { readBody } from './read-body';
 import type { Secrets } from './secrets';
 
 /** The signed-in person behind a request or a socket. */
@@ -121,10 +122,14 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
   app.removeAllContentTypeParsers();
   // Some requests announce JSON and carry nothing.
   const parseJson = app.getDefaultJsonParser('error', 'error');
-  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body: string, done) => {
-    if (body === '') done(null, undefined);
-    else if (hasTooManyValues(body)) done(tooLarge());
-    else parseJson(request, body, done);
+  app.addContentTypeParser('application/json', (request, payload, done) => {
+    readBody(request, payload)
+      .then((body) => {
+        if (body === '') done(null, undefined);
+        else if (body === null || hasTooManyValues(body)) done(tooLarge());
+        else parseJson(request, body, done);
+      })
+      .catch(() => done(new Failure(400, 'The request didn’t arrive whole.')));
   });
   // Only pages post forms, but the API's larger limit would let one through.
   app.addContentTypeParser(

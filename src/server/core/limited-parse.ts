@@ -20,6 +20,15 @@ function shapeOf(schema: z.ZodType): Shape {
   return shape;
 }
 
+/** The largest `max` that a schema names for a text. */
+export function longestText(schema: z.ZodType): number {
+  const search = (part: unknown): number =>
+    typeof part === 'object' && part !== null
+      ? Math.max(Number((part as Shape).maxLength) || 0, ...Object.values(part).map(search))
+      : 0;
+  return search(shapeOf(schema));
+}
+
 const asShape = (part: unknown) => (typeof part === 'object' && part !== null ? (part as Shape) : undefined);
 
 /** The shapes that a value may have here, without unions and references. */

@@ -1,6 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
+import { io } from 'socket.io-client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 import { features } from '../features';
@@ -96,4 +97,31 @@ test('requests as the app sends them', async () => {
   vi.spyOn(console, 'error').mockImplementationOnce(silent).mockImplementationOnce(silent);
   expect((await call('GET', '/full')).body.error).toContain('disk is full');
   expect((await call('GET', '/crash')).body).toEqual({ error: 'Something went wrong on the server. Try again.' });
+});
+
+test('many megabytes are taken only from somebody who is let in, and only where files go', async () => {
+  const server = await serve();
+  const person = await server.person('Owner');
+  const filler = 'a'.repeat(9 << 20);
+  expect(await person.call('POST', '/rooms', { name: 'Session', filler })).toMatchObject({
+    status: 413,
+    body: { error: 'That is too large to send.' },
+  });
+  expect((await person.call('PUT', '/auth/profile/avatar', { dataUrl: filler })).status).toBe(400);
+
+  const roomId = (await person.call('POST', '/rooms', { name: 'Session' })).body.id;
+  for (const transports of [['websocket'], ['polling'], ['polling', 'websocket']]) {
+    const open = (auth: object) => {
+      const socket = io(server.url, { query: { roomId }, auth, transports, reconnection: false, forceNew: true });
+      onTestFinished(() => void socket.disconnect());
+      return socket;
+    };
+    const stranger = open({ token: person.token, filler });
+    await new Promise((done) => stranger.io.once('close', done));
+
+    const member = open({ token: person.token });
+    await vi.waitUntil(() => member.connected && member.io.engine.transport.name === transports.at(-1), 10_000);
+    member.emit('load-chat-history', { filler });
+    await nextEvent(member, 'chat-history-page', 10_000);
+  }
 });

@@ -17,7 +17,7 @@ import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
 import { FOREIGN_HOST, isOwnHost } from './own-host';
 import { openSecrets } from './secrets';
-import { limitedParser, limitPolling, MAX_SOCKET_MESSAGE } from './socket-limits';
+import { limitedParser, limitPolling, limitStrangers, MAX_SOCKET_MESSAGE } from './socket-limits';
 
 export interface RunningServer {
   url: string;
@@ -68,6 +68,7 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
     cors: { origin: CORS['Access-Control-Allow-Origin'] },
   });
   limitPolling(io);
+  limitStrangers(io);
   const stops: (() => void | Promise<void>)[] = [];
   const rootSockets = new Map<RootSocketKind, Parameters<ServerContext['onRootSocket']>[1]>();
   let url = '';

@@ -1,4 +1,5 @@
-import type { Server as SocketServer } from 'socket.io';
+import type { IncomingMessage } from 'node:http';
+import type { Namespace, Server as SocketServer } from 'socket.io';
 import { Decoder, Encoder } from 'socket.io-parser';
 import { hasTooManyValues } from './json-values';
 
@@ -38,5 +39,40 @@ export function limitPolling(io: SocketServer): void {
       if (packets > MAX_PACKETS_PER_POST) connection.close(true);
       else read(payload);
     };
+  });
+}
+
+/** A handshake holds a token and little else. */
+const MAX_BEFORE_SIGN_IN = 1 << 20;
+
+/** Hangs up on whoever sends much before they are let in, while it arrives: a whole message costs before it is decoded. */
+export function limitStrangers(io: SocketServer): void {
+  /** The ids of the connections that were let in, and the requests that opened them. */
+  const admitted = new Set<string | IncomingMessage>();
+  const watch = (namespace: Namespace) =>
+    namespace.on('connection', ({ conn }) => {
+      if (admitted.has(conn.request) || conn.readyState === 'closed') return;
+      const marks = [(conn as unknown as { id: string }).id, conn.request];
+      for (const mark of marks) admitted.add(mark);
+      conn.once('close', () => {
+        for (const mark of marks) admitted.delete(mark);
+      });
+    });
+  watch(io.sockets);
+  io.on('new_namespace', watch);
+
+  io.engine.use((request: IncomingMessage, _response: unknown, next: () => void) => {
+    next();
+    // A waiting poll brings nothing, and reading it would end it.
+    if (request.method !== 'POST' && !request.headers.upgrade) return;
+    const source = request.method === 'POST' ? request : request.socket;
+    const id = new URLSearchParams(request.url?.split('?')[1]).get('sid');
+    let size = 0;
+    source.on('data', function count(chunk: Buffer | string) {
+      size += chunk.length;
+      if (size <= MAX_BEFORE_SIGN_IN) return;
+      source.off('data', count);
+      if (!admitted.has(id ?? request)) request.socket.destroy();
+    });
   });
 }
