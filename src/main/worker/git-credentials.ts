@@ -1,11 +1,29 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getConfigDir } from './config-dir';
 
 /** One line in the format of git's own "store" helper: the last GitHub token that the server sent. */
 export const gitCredentialsPath = () => join(getConfigDir(), 'git-credentials');
+
+const knownTokens = new Set<string>();
+let lastRead = '';
+
+/** The GitHub tokens that this machine was sent, or has kept from before: an agent's git can print them. */
+export function githubTokens(): string[] {
+  const path = gitCredentialsPath();
+  if (path !== lastRead) {
+    lastRead = path;
+    try {
+      const stored = new URL(readFileSync(path, 'utf8').trim()).password;
+      knownTokens.add(decodeURIComponent(stored));
+    } catch {
+      // None is stored, or none that git could use.
+    }
+  }
+  return [...knownTokens];
+}
 
 /** How git is told to read a credentials file. git hands the value to a shell. */
 export function credentialHelper(path: string): string {
@@ -54,6 +72,7 @@ export async function withGithubToken<T>(
 }
 
 async function writeCredentials(path: string, token: string): Promise<void> {
+  knownTokens.add(token.trim());
   const folder = getConfigDir();
   if (!existsSync(folder)) {
     await mkdir(folder, { recursive: true, mode: 0o700 });

@@ -15,6 +15,7 @@ import {
 import { detectAgentTools } from './agent-tools';
 import { restoreProjectFiles } from './backends/project-file';
 import type { ExtraFolders } from './gate-folders';
+import { githubTokens } from './git-credentials';
 import { collectMachineStats } from './machine-stats';
 import { enqueue, type Outgoing } from './outgoing-queue';
 import { redact, redactText } from './redact';
@@ -129,7 +130,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     forceNew: true,
   });
 
-  const secrets = () => [token, ...runs.secrets()];
+  const secrets = () => [token, ...runs.secrets(), ...githubTokens()];
 
   const terminals = new MachineTerminalManager(roots, {
     emitOutput: (sessionId, data) =>
