@@ -206,6 +206,21 @@ test('who may look into an agent’s folder, and who may act there', async () =>
   expect(await statuses(stranger)).toEqual([404, 404, 404]);
 });
 
+test('an editor can’t approve their own git action, although they control no agent', async () => {
+  const setMode = server.ctx.db.prepare('UPDATE rooms SET approval_mode = ? WHERE id = ?');
+  setMode.run('all', room);
+  const [own, host] = [await editor.socket({ roomId: room }), await owner.socket({ roomId: room })];
+  const requested = nextEvent(own, 'tool-approval-requested');
+  const acting = act('discard', {}, editor);
+  const { id } = (await requested) as ToolApprovalRequest;
+  const refusal = nextEvent(own, 'error');
+  own.emit('tool-approval-decision', id, true, null);
+  await refusal;
+  host.emit('tool-approval-decision', id, false, null);
+  expect((await acting).body.error).toContain('denied');
+  setMode.run('off', room);
+});
+
 test('who has left the team takes their computer along', async () => {
   await playMachine(stranger, 'theirs');
   const move = server.ctx.db.prepare('UPDATE seats SET machine_id = ? WHERE id = ?');

@@ -57,7 +57,7 @@ export async function passGitGate(
   if (mode === 'dangerous' && isPush && !isDangerous(push, branch)) return;
   const toolName = `git ${action.action}`;
   if (isAllowedForSession(ctx.db, room.id, toolName)) return;
-  const asker = { room_id: room.id, agent_id: seat.id, personName: person.name };
+  const asker = { room_id: room.id, agent_id: seat.id, person };
   const outcome = await askRoom(ctx, asker, { toolName, detail: commandOf(action, branch), path: '' }, signal);
   if (outcome === 'denied') throw forbidden('Somebody in the session denied this.');
   if (outcome !== 'approved') throw conflict('Nobody decided about this in time.');

@@ -69,7 +69,8 @@ export const isAllowedForSession = (db: Database, roomId: string, toolName: stri
 export interface Asker extends Pick<RunRow, 'room_id' | 'agent_id'> {
   /** The run, if it is one. */
   id?: string;
-  personName?: string;
+  /** Counts as the driver of their own action, whoever controls the agent. */
+  person?: { id: string; name: string };
 }
 
 /** Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. */
@@ -83,7 +84,7 @@ export function askRoom(
   // The run may have ended while its call was looked at, or its tool have given up.
   if (signal.aborted || (asker.id && runById(db, asker.id)?.ended_at !== null)) return Promise.resolve('expired');
   const id = newId('apr_');
-  const driverUserId = asker.id ? runDriver(db, asker.id) : undefined;
+  const driverUserId = asker.id ? runDriver(db, asker.id) : asker.person?.id;
   transaction(ctx, () => {
     const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending', driverUserId };
     const message = addMessage(
@@ -125,7 +126,7 @@ export function askRoom(
 
 function tellDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequest): void {
   const room = roomById(ctx.db, asker.room_id)!;
-  const name = asker.personName ?? seatOf(ctx.db, asker.room_id, asker.agent_id).label;
+  const name = asker.person?.name ?? seatOf(ctx.db, asker.room_id, asker.agent_id).label;
   const deciders = membersOfRoom(ctx, asker.room_id).filter(({ userId, role, drivingAgentIds }) =>
     mayInRoom('decide', {
       role,
