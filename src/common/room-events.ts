@@ -152,7 +152,8 @@ export interface RoomClientEvents {
   'sandbox-terminal-open': (open: { agentId: string; terminalId: string; cols: number; rows: number }) => void;
   'sandbox-terminal-input': (input: { agentId: string; terminalId: string; data: string }) => void;
   'sandbox-terminal-resize': (size: { agentId: string; terminalId: string; cols: number; rows: number }) => void;
-  'sandbox-terminal-close': (terminal: { agentId: string; terminalId: string }) => void;
+  /** Detaches; with `end` the shell ends too, unless somebody else shows it. */
+  'sandbox-terminal-close': (terminal: { agentId: string; terminalId: string; end?: boolean }) => void;
   'machine-terminal-open': (open: {
     machineId: string;
     terminalId: string;

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -64,8 +64,8 @@ afterAll(async () => {
 const sandbox = async (method: string, what: string) =>
   (await owner.call(method, `/rooms/${room}/agents/${agent}/sandbox/${what}`)).body;
 
-function showTerminal(socket: Socket) {
-  const terminal = { agentId: agent, terminalId: 't1' };
+function showTerminal(socket: Socket, terminalId = 't1') {
+  const terminal = { agentId: agent, terminalId };
   const seen = { text: '', state: '' };
   socket.on('sandbox-terminal-output', ({ data }) => {
     seen.text += data;
@@ -103,6 +103,36 @@ test('its terminal runs on in the agent’s folder, whoever comes back to it', a
   await second.untilSeen('key team-key-0123456789 One');
   second.type('echo "still $X"');
   await second.untilSeen('still kept');
+});
+
+test('a removed tab ends its shell, also one that isn’t shown, unless somebody else still shows it', async () => {
+  const [mine, theirs] = [await owner.socket({ roomId: room }), await teammate.socket({ roomId: room })];
+  const remove = (socket: Socket) =>
+    socket.emit('sandbox-terminal-close', { agentId: agent, terminalId: 't2', end: true });
+  const watched = showTerminal(theirs, 't2');
+  watched.type('X=kept; echo "it $X"');
+  await watched.untilSeen('it kept');
+  remove(mine);
+  const back = showTerminal(mine, 't2');
+  back.type('echo "still $X"');
+  await watched.untilSeen('still kept');
+
+  const theirId = theirs.id!;
+  theirs.disconnect();
+  back.close();
+  await vi.waitFor(() => expect(server.ctx.io.sockets.sockets.has(theirId)).toBe(false));
+  remove(mine);
+  const fresh = showTerminal(mine, 't2');
+  fresh.type('echo "now [$X]"');
+  await fresh.untilSeen('now []');
+});
+
+test('Claude Code’s first-run wizard is marked as seen, and its other settings stay', async () => {
+  const file = join(hostedHome(server.ctx, agent), '.claude.json');
+  writeFileSync(file, '{"userID":"u1"}');
+  const page = showTerminal(await owner.socket({ roomId: room }), 't3');
+  await vi.waitFor(() => expect(page.seen.state).toBe('open'), 8000);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ userID: 'u1', hasCompletedOnboarding: true });
 });
 
 test('people sign the agent’s tool in, and bring what was said there into the chat once', async () => {

@@ -4,6 +4,7 @@ import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import { startTestMachine, type TestMachine } from '../testing/machine';
+import { NEW_AGENT } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 let home: StandInHome;
@@ -159,6 +160,14 @@ test('terminals need a right in the room and on the machine, for as long as they
   await looking.untilSeen('\ntick');
   await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: false });
   await looking.untilState('error');
+});
+
+test('a teammate is told whose computer an agent of the room is on', async () => {
+  const seat = { ...NEW_AGENT, machineId: laptop.id, repoPath: home.path };
+  expect((await owner.call('POST', `/rooms/${room}/agents`, seat)).status).toBeLessThan(300);
+  const page = await openTerminal(editor, laptop.id);
+  await page.untilState('error');
+  expect(page.seen.message).toContain('is Owner’s own computer. Only they can');
 });
 
 test('a page is told when the machine goes', async () => {

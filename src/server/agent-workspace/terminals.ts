@@ -1,16 +1,17 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { badInput, Failure, forbidden, sentenceFor } from '../core/failure';
+import { badInput, Failure, sentenceFor } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
-import { wakeHosted } from '../hosted/hosted';
-import { machineFor, mayOpenTerminal } from '../machines/machine';
+import { hostedHome, wakeHosted } from '../hosted/hosted';
 import { type ShellPlace, type ShellViewer, type Size, shells } from '../machines/shells';
 import { onRoomConnection, type RoomConnection } from '../rooms/connections';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { shellKeys } from '../rooms/run-keys';
 import { seatFolder, seatOf } from '../rooms/seat';
+import { skipClaudeOnboarding } from './claude-onboarding';
 import { sandboxSeat } from './sandbox';
+import { requireMachineTerminal } from './terminal-right';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -31,6 +32,7 @@ const terminalSize = z.object({
   cols: z.number().transform((cols) => Math.min(Math.max(Math.floor(cols), 2), 500)),
   rows: z.number().transform((rows) => Math.min(Math.max(Math.floor(rows), 2), 300)),
 });
+const closing = z.object({ end: z.boolean().optional() });
 const typed = z.object({ data: z.string().max(4_000_000) });
 
 /** The terminals of one kind that a page may open; `Terminal` is how the page tells them apart. */
@@ -42,6 +44,8 @@ interface Terminals<Terminal> {
   place(terminal: Terminal, opening: unknown): ShellPlace | Promise<ShellPlace>;
   /** Whether a shell ends when the last page closes it; else it waits for somebody to come back. */
   endsOnClose: boolean;
+  /** The shell that a close with `end` means, whether or not the page shows it; fails like `check`. */
+  keyToEnd?(terminal: Terminal): string;
 }
 
 /** Opens shells for the pages of a room: on the machines that people use, and where this server runs an agent. */
@@ -57,9 +61,7 @@ export function serveTerminals(ctx: ServerContext): void {
       endsOnClose: true,
       check({ machineId }) {
         checkRoom();
-        if (!mayOpenTerminal(db, person.id, machineFor(db, person, machineId))) {
-          throw forbidden('Terminals are switched off on this machine. Its owner or an admin can allow them.');
-        }
+        requireMachineTerminal(db, person, roomId, machineId);
       },
       place({ machineId, terminalId }, opening) {
         const { data } = parseLimited(machineOpening, opening);
@@ -79,26 +81,24 @@ export function serveTerminals(ctx: ServerContext): void {
       },
     });
 
+    const sandboxShell = ({ agentId, terminalId }: z.infer<typeof sandboxTerminal>) => {
+      const { seat, room } = sandboxSeat(db, person, roomId, agentId);
+      // The agent's tool speaks here with the same keys as in its runs, as far as they are this person's to see.
+      const { env, isOwn } = shellKeys(ctx, seat, room.org_id, person.id);
+      return { seat, room, env, key: ['sandbox', roomId, agentId, terminalId, isOwn ? person.id : 'shared'].join('/') };
+    };
     serve(ctx, connection, {
       events: 'sandbox-terminal',
       terminal: sandboxTerminal,
       // People are told that it runs on.
       endsOnClose: false,
       check: ({ agentId }) => void sandboxSeat(db, person, roomId, agentId),
-      async place({ agentId, terminalId }) {
-        const { seat, room } = sandboxSeat(db, person, roomId, agentId);
+      keyToEnd: (terminal) => sandboxShell(terminal).key,
+      async place(terminal) {
+        const { seat, room, env, key } = sandboxShell(terminal);
         await wakeHosted(ctx, seat, room.org_id);
-        // The agent's tool speaks here with the same keys as in its runs, as far as they are this person's to see.
-        const { env, isOwn } = shellKeys(ctx, seat, room.org_id, person.id);
-        return {
-          key: ['sandbox', roomId, agentId, terminalId, isOwn ? person.id : 'shared'].join('/'),
-          roomId,
-          agentId,
-          machineId: seat.machine_id!,
-          cwd: seatFolder(seat)!,
-          env,
-          keepMs: DAY,
-        };
+        if (seat.backend === 'claude-code') await skipClaudeOnboarding(hostedHome(ctx, seat.id));
+        return { key, roomId, agentId: seat.id, machineId: seat.machine_id!, cwd: seatFolder(seat)!, env, keepMs: DAY };
       },
     });
   });
@@ -117,7 +117,7 @@ interface Shown {
 
 function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, terminals: Terminals<Terminal>): void {
   const socket = connection.socket as unknown as Socket;
-  const { events, terminal, check, place, endsOnClose } = terminals;
+  const { events, terminal, check, place, endsOnClose, keyToEnd } = terminals;
   const shown = new Map<string, Shown>();
 
   const on = <T>(event: string, schema: z.ZodType<T>, hear: (id: string, payload: T, which: Terminal) => void) =>
@@ -196,7 +196,16 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
     if (resized.key) shells(ctx).resize(resized.key, size);
   });
 
-  on('close', z.unknown(), (id) => leave(id, endsOnClose));
+  on('close', closing, (id, { end }, which) => {
+    leave(id, endsOnClose);
+    if (!end || !keyToEnd) return;
+    try {
+      shells(ctx).endUnwatched(keyToEnd(which));
+    } catch (error) {
+      // The tab is gone, so there is no place to show a refusal.
+      if (!(error instanceof Failure)) console.error(`[server] ${events}`, error);
+    }
+  });
 
   // A page that can't keep up with a flood is shown where it has got to, instead of all of it much later.
   socket.conn.on('drain', () => {

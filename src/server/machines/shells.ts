@@ -158,6 +158,11 @@ export const shells = perServer((ctx) => {
       if (endNow) end(shell);
       else shell.leaving = setTimeout(end, shell.keepMs, shell).unref();
     },
+    /** Ends the shell unless somebody looks at it. */
+    endUnwatched(key: string): void {
+      const shell = byKey.get(key);
+      if (shell?.viewers.size === 0) end(shell);
+    },
     areOpenOn: (machineId: string) => [...byKey.values()].some((shell) => shell.machineId === machineId),
     /** Ends the shells of a room, or only those of one agent in it. */
     endIn(roomId: string, agentId?: string): void {
