@@ -196,7 +196,13 @@ export interface WorkspaceFile {
   binary: boolean;
   truncated: boolean;
   imageDataUrl?: string;
+  /** Of a file that was asked for `whole`: its SHA-256, and its bytes unless that is the known hash. */
+  hash?: string;
+  base64?: string;
 }
+
+/** The largest file that a worker hands out whole. */
+export const MAX_WHOLE_BYTES = 20 * 1024 * 1024;
 
 export interface WorkspaceSearchMatch {
   path: string;
@@ -288,7 +294,7 @@ export interface WorkerRequests {
     result: { entries: WorkspaceEntry[] };
   };
   'worker:workspace-file': {
-    payload: { repoPath: string; path: string };
+    payload: { repoPath: string; path: string; whole?: { knownHash?: string } };
     answer: 'worker:workspace-file-result';
     result: { file: WorkspaceFile };
   };

@@ -218,6 +218,8 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
       binary: flag,
       truncated: flag,
       imageDataUrl: longText.startsWith('data:image/').optional(),
+      hash: text.optional(),
+      base64: longText.optional(),
     }),
   }),
   'worker:workspace-search': z.object({ matches: z.array(z.object({ path: text, type: entryType })) }),

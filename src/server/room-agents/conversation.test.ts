@@ -47,7 +47,13 @@ async function instruct(window: TestWindow, text: string, to = agentId) {
 test('two people watch one agent work, and a third finds it all', async () => {
   const [one, two] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
   const run = await instruct(two, 'Say hello');
-  expect(run).toMatchObject({ roomId, agentId, prompt: 'Say hello', mode: 'agent', repoPath: '/work/project' });
+  expect(run).toMatchObject({
+    roomId,
+    agentId,
+    prompt: expect.stringMatching(/^Say hello\n\n.* into artifacts\/ .*$/),
+    mode: 'agent',
+    repoPath: NEW_AGENT.repoPath,
+  });
   machine.say(run, { kind: 'session', sessionId: 's-1' }, { kind: 'thinking_delta', text: 'Hm' }, reply('Hel'));
   await vi.waitFor(() => expect(one.chat()).toEqual(['Editor: Say hello', 'streaming! (Hm) Hel']));
   machine.say(run, reply('Hello.'), { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'ls' });
@@ -212,7 +218,7 @@ test('files, a hand-off and a thread go along with the message', async () => {
     echo: { agentId, content: '@Sage continue' },
   });
   const { prompt, attachments } = await next;
-  expect(prompt).toMatch(/^Continue\n.*\.plove-uploads\/\w{6}-a b\.txt\n.*result of Bolt.*The result$/s);
+  expect(prompt).toMatch(/^Continue\n.*\.plove-uploads\/\w{6}-a b\.txt\n.*result of Bolt.*The result\n/s);
   expect(attachments).toEqual([
     {
       relPath: expect.stringMatching(/^\.plove-uploads\/\w{6}-a b\.txt$/),

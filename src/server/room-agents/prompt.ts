@@ -9,6 +9,7 @@ import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
 import { repliesBefore } from '../spaces/post';
+import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { readStoredFile } from '../uploads/file-store';
 import { uploadIn } from '../uploads/uploads';
 
@@ -33,17 +34,19 @@ export async function composePrompt(
   const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
   const files = await readFiles(ctx, run.room_id, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_ATTACHMENT_MIME);
+  // A command of the agent's tool takes what follows it as its own.
+  const isCommand = run.prompt.startsWith('/');
   const parts = [
     run.prompt,
     files.length > 0 &&
       `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
     docs.length > 0 &&
       `The person attached these team docs. Read them with plove_read_doc:\n${docs.map(({ id, name }) => `- ${name} (${id})`).join('\n')}`,
-    // A command of the agent's tool takes what follows it as its own.
-    !run.prompt.startsWith('/') && skillsNote(ctx.db, seat.id),
+    !isCommand && skillsNote(ctx.db, seat.id),
     handedOver(ctx, run.room_id, message),
     threadBefore(ctx, run.room_id, message),
     wantsMap && (await mapOf(ctx, seat)),
+    !isCommand && ARTIFACTS_NOTE,
   ];
   return { prompt: parts.filter(Boolean).join('\n\n'), attachments: files };
 }

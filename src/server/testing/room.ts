@@ -157,8 +157,8 @@ export async function playAgents(
     socket.on('worker:run-prompt', (prompt: RunPromptPayload) => machine.prompts.push(prompt));
     socket.on('worker:abort', (abort: { roomId: string }) => machine.aborts.push(abort));
     for (const [name, answer] of Object.entries({ ...ANSWERS, ...answers })) {
-      socket.on(name, (request: { requestId: string }) => {
-        const found = (answer as (request: object) => object)(request);
+      socket.on(name, async (request: { requestId: string }) => {
+        const found = await (answer as (request: object) => object)(request);
         socket.emit(WORKER_ANSWERS[name as WorkerRequestName], { requestId: request.requestId, ...found });
       });
     }

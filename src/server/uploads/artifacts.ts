@@ -1,17 +1,23 @@
-import { createHash } from 'node:crypto';
 import type { ChatAttachment, ChatMessage } from '../../common/chat';
-import type { WorkspaceFile } from '../../common/worker';
+import { MAX_WHOLE_BYTES } from '../../common/worker';
+import { sha256 } from '../../main/worker/workspace/sha256';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 import { machineLink } from '../machines/link';
 import { changeMessage, type MessageRow } from '../runs/messages';
 import type { RunRow } from '../runs/run';
+import { bytesOf, mimeOf } from './artifact-file';
 import { removeStoredFile, storeFile } from './file-store';
+import { type LeftOut, reportLeftOut } from './left-out-artifacts';
 
 const FOLDER = 'artifacts';
 const MAX_FILES = 50;
 const MAX_FOLDERS = 10;
+const MAX_SIZE = `${MAX_WHOLE_BYTES >> 20} MB`;
+
+/** What every run of a room is told. */
+export const ARTIFACTS_NOTE = `Put files that are meant for people (reports, pictures, exports; up to ${MAX_SIZE} each) into ${FOLDER}/ in your folder: they get them after your turn.`;
 
 export interface ArtifactRow {
   agent_id: string;
@@ -33,64 +39,84 @@ export const artifactAt = (db: Database, agentId: string, path: string) =>
 const artifactUrl = (roomId: string, agentId: string, path: string) =>
   `/api/rooms/${roomId}/agents/${agentId}/artifacts/download?path=${encodeURIComponent(path)}`;
 
-const TEXT_TYPES: Record<string, string> = {
-  md: 'text/markdown',
-  html: 'text/html',
-  csv: 'text/csv',
-  json: 'application/json',
-  xml: 'application/xml',
-};
+type LeaveOut = (path: string, reason: string) => void;
 
-/** The bytes of a file as its machine gives them; null for what it doesn't hand out whole. */
-function readWhole({ path, content, imageDataUrl, truncated }: WorkspaceFile): { mime: string; bytes: Buffer } | null {
-  if (imageDataUrl) {
-    const [, mime, data] = /^data:([\w.+-]+\/[\w.+-]+);base64,(.*)$/s.exec(imageDataUrl) ?? [];
-    return mime && data ? { mime, bytes: Buffer.from(data, 'base64') } : null;
-  }
-  if (content === null || truncated) return null;
-  const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
-  return { mime: TEXT_TYPES[extension] ?? 'text/plain', bytes: Buffer.from(content) };
-}
+const inFolder = (path: string) => path.slice(FOLDER.length + 1);
 
-/** Copies what the agent published in its folder, so that it stays when the machine goes. Answers what is new. */
-async function copyArtifacts(ctx: ServerContext, run: RunRow): Promise<ChatAttachment[]> {
-  const { db } = ctx;
-  const link = machineLink(ctx);
-  const repoPath = run.folder;
+/** The files to copy, from the top down. */
+async function listPublished(ctx: ServerContext, run: RunRow, leaveOut: LeaveOut): Promise<string[]> {
   const list = async (path: string) =>
-    (await link.request(run.machine_id, 'worker:workspace-dir', { repoPath, path })).entries;
+    (await machineLink(ctx).request(run.machine_id, 'worker:workspace-dir', { repoPath: run.folder, path })).entries;
 
   const top = await list('');
   if (!top.some(({ name, type }) => name === FOLDER && type === 'dir')) return [];
   const folders = [FOLDER];
   const files: string[] = [];
   for (const folder of folders) {
-    for (const { path, type } of await list(folder)) {
-      if (type === 'file' && files.length < MAX_FILES) files.push(path);
-      if (type === 'dir' && folders.length < MAX_FOLDERS) folders.push(path);
+    for (const { path, type, sizeBytes = 0 } of await list(folder)) {
+      if (type === 'dir') {
+        if (folders.length < MAX_FOLDERS) folders.push(path);
+        else leaveOut(`${path}/`, `more than ${MAX_FOLDERS} folders`);
+      } else if (sizeBytes > MAX_WHOLE_BYTES) leaveOut(path, `larger than ${MAX_SIZE}`);
+      else if (files.length < MAX_FILES) files.push(path);
+      else leaveOut(path, `more than ${MAX_FILES} files`);
     }
   }
+  return files;
+}
 
-  const added: ChatAttachment[] = [];
-  for (const file of files) {
-    const whole = readWhole(
-      (await link.request(run.machine_id, 'worker:workspace-file', { repoPath, path: file })).file,
-    );
-    if (!whole) continue;
-    const path = file.slice(FOLDER.length + 1);
-    const hash = createHash('sha256').update(whole.bytes).digest('hex');
-    const before = artifactAt(db, run.agent_id, path);
-    if (before?.hash === hash) continue;
-    const fileId = newId('art_');
-    const size = whole.bytes.length;
-    await storeFile(ctx, run.room_id, fileId, whole.bytes);
-    db.prepare(
-      'INSERT OR REPLACE INTO artifacts (agent_id, path, file_id, mime, size, hash) VALUES (?, ?, ?, ?, ?, ?)',
-    ).run(run.agent_id, path, fileId, whole.mime, size, hash);
-    if (before) await removeStoredFile(ctx, run.room_id, before.file_id);
-    const url = artifactUrl(run.room_id, run.agent_id, path);
-    added.push({ id: fileId, name: nameOf(path), mime: whole.mime, size, url });
+/** Null when there is no new copy. */
+async function copyArtifact(
+  ctx: ServerContext,
+  run: RunRow,
+  source: string,
+  leaveOut: LeaveOut,
+): Promise<ChatAttachment | null> {
+  const { db } = ctx;
+  const path = inFolder(source);
+  const knownHash = artifactAt(db, run.agent_id, path)?.hash;
+  const answer = await machineLink(ctx)
+    .request(run.machine_id, 'worker:workspace-file', { repoPath: run.folder, path: source, whole: { knownHash } })
+    // One file that is gone or closed doesn't cost the others.
+    .catch(() => null);
+  if (knownHash && answer?.file.hash === knownHash) return null;
+  const bytes = answer && bytesOf(answer.file);
+  if (!bytes) {
+    leaveOut(source, 'the machine didn’t hand it out');
+    return null;
   }
+  const hash = await sha256(bytes);
+  if (hash === knownHash) return null;
+  const fileId = newId('art_');
+  const mime = mimeOf(answer.file);
+  await storeFile(ctx, run.room_id, fileId, bytes);
+  const before = artifactAt(db, run.agent_id, path);
+  db.prepare(
+    'INSERT OR REPLACE INTO artifacts (agent_id, path, file_id, mime, size, hash) VALUES (?, ?, ?, ?, ?, ?)',
+  ).run(run.agent_id, path, fileId, mime, bytes.length, hash);
+  if (before) await removeStoredFile(ctx, run.room_id, before.file_id);
+  return {
+    id: fileId,
+    name: nameOf(path),
+    mime,
+    size: bytes.length,
+    url: artifactUrl(run.room_id, run.agent_id, path),
+  };
+}
+
+/** Copies what the agent published in its folder, so that it stays when the machine goes. Answers what is new. */
+async function copyArtifacts(ctx: ServerContext, run: RunRow): Promise<ChatAttachment[]> {
+  const leftOut: LeftOut = new Map();
+  const leaveOut: LeaveOut = (path, reason) => {
+    if (!leftOut.has(reason)) leftOut.set(reason, []);
+    leftOut.get(reason)!.push(inFolder(path));
+  };
+  const added: ChatAttachment[] = [];
+  for (const source of await listPublished(ctx, run, leaveOut)) {
+    const copy = await copyArtifact(ctx, run, source, leaveOut);
+    if (copy) added.push(copy);
+  }
+  reportLeftOut(ctx, run, leftOut);
   return added;
 }
 

@@ -20,4 +20,10 @@ export const uploadMigrations = [
      hash TEXT NOT NULL,
      PRIMARY KEY (agent_id, path)
    ) STRICT, WITHOUT ROWID;`,
+  `-- Files that the chat has named as not copied.
+   CREATE TABLE artifacts_left_out (
+     agent_id TEXT NOT NULL REFERENCES seats (id) ON DELETE CASCADE,
+     path TEXT NOT NULL,
+     PRIMARY KEY (agent_id, path)
+   ) STRICT, WITHOUT ROWID;`,
 ];

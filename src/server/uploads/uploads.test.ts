@@ -1,8 +1,11 @@
-import { createHash } from 'node:crypto';
-import { readdirSync } from 'node:fs';
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { WorkspaceFile } from '../../common/worker';
+import { writeFiles } from '../../main/worker/testing/git-fixture';
+import { listWorkspaceDir, readWorkspaceFile } from '../../main/worker/workspace/files';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { plainFileName } from './file-store';
@@ -105,9 +108,10 @@ test('what an agent publishes stays when its machine is gone', async () => {
   const url = `/api/rooms/${roomId}/agents/${agentId}/artifacts/download?path=plot.png`;
   const version = createHash('sha256').update('PNG').digest('hex').slice(0, 12);
   await vi.waitFor(() =>
-    expect(window.chat().at(-1)).toBe(`Here: ![plot](${url}&v=${version}) ![gone](./artifacts/gone.png)`),
+    expect(window.chat().at(-2)).toBe(`Here: ![plot](${url}&v=${version}) ![gone](./artifacts/gone.png)`),
   );
-  expect(window.messages.at(-1)!.attachments).toMatchObject([
+  expect(window.chat().at(-1)).toContain('(the machine didn’t hand it out): huge.txt.');
+  expect(window.messages.at(-2)!.attachments).toMatchObject([
     { name: 'plot.png', mime: 'image/png', size: 3, url },
     { name: 'notes.md', mime: 'text/markdown' },
   ]);
@@ -120,3 +124,52 @@ test('what an agent publishes stays when its machine is gone', async () => {
   const outside = url.replace('plot.png', encodeURIComponent('../../../server.db'));
   expect([(await download(outside)).status, (await download(url, stranger)).status]).toEqual([404, 404]);
 });
+
+test('files of any kind are copied byte for byte and sent once; what is too large or too many is named once', async () => {
+  const repoPath = mkdtempSync(join(tmpdir(), 'nuvra-artifacts-'));
+  onTestFinished(() => rmSync(repoPath, { recursive: true }));
+  const largest = randomBytes(20 << 20);
+  const latin1 = Buffer.from('caf\xe9', 'latin1');
+  writeFiles(join(repoPath, 'artifacts'), {
+    'a.bin': largest,
+    'b.txt': latin1,
+    'c.mp4': Buffer.alloc(largest.length + 1),
+    ...Object.fromEntries(Array.from({ length: 49 }, (_, n) => [`page${10 + n}.txt`, ''])),
+  });
+  const sent: string[] = [];
+  const machine = await playAgents(owner, 'desk', {
+    answers: {
+      'worker:workspace-dir': (request: { path: string }) => listWorkspaceDir({ ...request, repoPath }),
+      'worker:workspace-file': async (request: { path: string }) => {
+        const answer = await readWorkspaceFile({ ...request, repoPath });
+        if (answer.file.base64 !== undefined) sent.push(request.path);
+        return answer;
+      },
+    },
+  });
+  const room = (await owner.call('POST', '/rooms', { name: 'Reports' })).body.id;
+  const agentId = (await owner.call('POST', `/rooms/${room}/agents`, { ...NEW_AGENT, machineId: machine.id })).body.id;
+  const window = await enter(owner, room);
+  const work = async (text: string) => {
+    const prompt = machine.nextPrompt();
+    window.socket.emit('plove-message', agentId, 'Report', null);
+    machine.say(await prompt, { kind: 'assistant_final', text }, { kind: 'done', result: '' });
+    await vi.waitFor(
+      () => expect(window.messages.find(({ content }) => content === text)?.attachments).toBeDefined(),
+      20_000,
+    );
+  };
+  const bytesAt = async (path: string) =>
+    Buffer.from(
+      await (await download(`/api/rooms/${room}/agents/${agentId}/artifacts/download?path=${path}`)).arrayBuffer(),
+    );
+
+  await work('First');
+  expect([(await bytesAt('a.bin')).equals(largest), await bytesAt('b.txt')]).toEqual([true, latin1]);
+  writeFiles(repoPath, { 'artifacts/b.txt': 'New' });
+  await work('Second');
+  expect(sent.slice(50)).toEqual(['artifacts/b.txt']);
+  expect(window.chat().filter((line) => line.includes('Not copied'))).toEqual([
+    '* Not copied to Artifacts (larger than 20 MB): c.mp4. Not copied to Artifacts (more than 50 files): page58.txt.',
+  ]);
+}, 60_000);

@@ -2,9 +2,10 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { WorkerRequests, WorkspaceEntry, WorkspaceFile } from '../../../common/worker';
-import { MAX_LISTED } from '../../../common/worker';
+import { MAX_LISTED, MAX_WHOLE_BYTES } from '../../../common/worker';
 import { realPath, resolveInside } from '../work-roots';
 import { readStart } from './read-start';
+import { sha256 } from './sha256';
 
 const MAX_FILE_BYTES = 512 * 1024;
 const MAX_IMAGE_BYTES = 3 * 1024 * 1024;
@@ -51,13 +52,14 @@ export async function listWorkspaceDir({ repoPath, path = '' }: Dir['payload']):
 }
 
 /** One file of the workspace: the start of a text, or an image as a whole. */
-export async function readWorkspaceFile({ repoPath, path }: File['payload']): Promise<File['result']> {
+export async function readWorkspaceFile({ repoPath, path, whole }: File['payload']): Promise<File['result']> {
   if (!path) throw new Error('Invalid path');
   const place = inside(repoPath, path);
   const found = await stat(place.absolute).catch(() => {
     throw new Error('File not found');
   });
   if (!found.isFile()) throw new Error('Not a file');
+  if (whole) return { file: await readWhole(place, found.size, whole.knownHash) };
   const imageType = IMAGE_TYPES[/\.([^.]*)$/.exec(place.relative)?.[1]?.toLowerCase() ?? ''];
   const limit = imageType ? MAX_IMAGE_BYTES : MAX_FILE_BYTES;
   const truncated = found.size > limit;
@@ -65,13 +67,35 @@ export async function readWorkspaceFile({ repoPath, path }: File['payload']): Pr
   if (imageType && truncated) return { file };
   const bytes = await readStart(place.absolute, Math.min(found.size, limit));
   if (imageType) return { file: { ...file, imageDataUrl: `data:${imageType};base64,${bytes.toString('base64')}` } };
-  if (bytes.subarray(0, 8192).includes(0)) return { file };
+  if (isBinary(bytes)) return { file };
   // The decoder holds back a letter that the cut went through.
   const content = truncated ? new StringDecoder('utf8').write(bytes) : bytes.toString('utf8');
   return { file: { ...file, content, binary: false } };
 }
 
-function inside(folder: string, path: string): { absolute: string; relative: string } {
+const isBinary = (bytes: Buffer) => bytes.subarray(0, 8192).includes(0);
+
+/** A file of any kind byte for byte, for the server's copy of it. */
+async function readWhole(place: Place, size: number, knownHash?: string): Promise<WorkspaceFile> {
+  const file = {
+    path: place.relative,
+    sizeBytes: size,
+    content: null,
+    binary: true,
+    truncated: size > MAX_WHOLE_BYTES,
+  };
+  if (file.truncated) return file;
+  const bytes = await readStart(place.absolute, size);
+  const hash = await sha256(bytes);
+  return { ...file, binary: isBinary(bytes), hash, ...(hash !== knownHash && { base64: bytes.toString('base64') }) };
+}
+
+interface Place {
+  absolute: string;
+  relative: string;
+}
+
+function inside(folder: string, path: string): Place {
   const absolute = resolveInside(folder, path);
   if (absolute === null) throw new Error('Path is outside the repo');
   // Git's own settings may hold passwords.
