@@ -4,15 +4,37 @@ export interface PatchFile {
   patch: string;
 }
 
+const ESCAPES: Record<string, string> = { a: '\x07', b: '\b', t: '\t', n: '\n', v: '\v', f: '\f', r: '\r' };
+
+/** Git puts an unusual name in quotes, with C's escapes and its bytes in octal. */
+function unquote(name: string): string {
+  if (!/^".*"$/.test(name)) return name;
+  return name.slice(1, -1).replace(/((?:\\[0-7]{3})+)|\\(.)/g, (_, octal: string | undefined, letter: string) => {
+    if (!octal) return ESCAPES[letter] ?? letter;
+    const bytes = octal.slice(1).split('\\');
+    return new TextDecoder().decode(Uint8Array.from(bytes, (byte) => Number.parseInt(byte, 8)));
+  });
+}
+
+/** The name that a part's file has after the change. */
+function patchPath(part: string): string {
+  const header = part.split(/^@@/m, 1)[0]!;
+  const moved = /^(?:rename|copy) to (.+)$/m.exec(header)?.[1];
+  if (moved) return unquote(moved);
+  // A name may hold " b/" itself, so the line is first read as one name twice.
+  const name =
+    /^diff --git a\/(.+) (b\/\1)$/m.exec(header)?.[2] ??
+    /^diff --git .*? ("b\/.*"|b\/.*)$/m.exec(header)?.[1] ??
+    /^\+\+\+ ("?b\/[^\t\n]*)/m.exec(header)?.[1];
+  return name ? unquote(name).slice(2) : 'file';
+}
+
 /** Cuts a patch at its files. */
 export function splitPatch(patch: string): PatchFile[] {
   return patch
     .split(/^(?=diff --git )/m)
     .filter((part) => part.trim())
-    .map((part) => ({
-      path: /^diff --git a\/(.*?) b\//m.exec(part)?.[1] ?? /^\+\+\+ b\/(.*)$/m.exec(part)?.[1] ?? 'file',
-      patch: part,
-    }));
+    .map((part) => ({ path: patchPath(part), patch: part }));
 }
 
 /** Whether one path is the other, or its end from a folder on. */
