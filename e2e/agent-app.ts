@@ -7,8 +7,13 @@ import { useStubModel } from '../test/agent-tools';
 import { type DesktopApp, startDesktopApp } from './desktop-app';
 
 /** `prepare` makes the home folder ready, as with a repository to work in. */
-export function startAppWithTools(bin: string, modelUrl: string, prepare: (home: string) => void): Promise<DesktopApp> {
-  const env: Record<string, string> = {};
+export function startAppWithTools(
+  bin: string,
+  modelUrl: string,
+  prepare: (home: string) => void,
+  settings: Record<string, string> = {},
+): Promise<DesktopApp> {
+  const env = { ...settings };
   return startDesktopApp({
     env,
     prepare: (home) => {

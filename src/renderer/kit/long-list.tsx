@@ -1,5 +1,13 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import {
+  type ComponentProps,
+  type CSSProperties,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
 import { cn } from '../lib/cn';
 
 /** Up to here all rows are drawn, which keeps them findable. */
@@ -12,21 +20,34 @@ interface Props extends Omit<ComponentProps<'div'>, 'children'> {
   rowKey: (index: number) => string;
   /** A row that has to be in view, such as the one that the arrow keys stand on. */
   shown?: number;
+  /** Before and after the rows: they scroll with them and are always drawn. */
+  header?: ReactNode;
+  footer?: ReactNode;
   /** Draws a row. */
   children: (index: number) => ReactNode;
 }
 
 /** A list that scrolls in its own box and stays fast with thousands of rows. */
-export function LongList({ count, rowHeight, rowKey, shown, className, children, ...rest }: Props) {
+export function LongList({ count, rowHeight, rowKey, shown, header, footer, className, children, ...rest }: Props) {
   const box = useRef<HTMLDivElement>(null);
   const isLong = count > FEW;
   const heightOf = useEffectEvent(rowHeight);
+  const head = useRef<HTMLDivElement>(null);
+  const [headHeight, setHeadHeight] = useState(0);
+  const measuresHead = isLong && Boolean(header);
+  useEffect(() => {
+    if (!measuresHead) return;
+    const observer = new ResizeObserver(() => setHeadHeight(head.current?.offsetHeight ?? 0));
+    observer.observe(head.current!);
+    return () => observer.disconnect();
+  }, [measuresHead]);
   const virtual = useVirtualizer({
     count,
     getScrollElement: () => box.current,
     estimateSize: rowHeight,
     getItemKey: rowKey,
     overscan: 8,
+    scrollMargin: headHeight,
     enabled: isLong,
   });
 
@@ -34,7 +55,7 @@ export function LongList({ count, rowHeight, rowKey, shown, className, children,
     const { current: scroller } = box;
     if (!scroller || shown === undefined || shown < 0) return;
     // Only the list scrolls: `scrollIntoView` would move the page around it as well.
-    let top = 0;
+    let top = head.current?.offsetHeight ?? 0;
     for (let index = 0; index < shown; index += 1) top += heightOf(index);
     const bottom = top + heightOf(shown);
     if (top < scroller.scrollTop) scroller.scrollTop = top;
@@ -48,17 +69,19 @@ export function LongList({ count, rowHeight, rowKey, shown, className, children,
   );
   return (
     <div ref={box} className={cn('overflow-y-auto', className)} {...rest}>
+      {header && <div ref={head}>{header}</div>}
       {isLong ? (
         <div role="presentation" className="relative" style={{ height: virtual.getTotalSize() }}>
           {virtual
             .getVirtualItems()
             .map(({ index, start, size }) =>
-              row(index, { position: 'absolute', insetInline: 0, top: start, height: size }),
+              row(index, { position: 'absolute', insetInline: 0, top: start - headHeight, height: size }),
             )}
         </div>
       ) : (
         Array.from({ length: count }, (_, index) => row(index, { height: rowHeight(index) }))
       )}
+      {footer}
     </div>
   );
 }

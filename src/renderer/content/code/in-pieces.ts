@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 
-const LINES = 50;
+export const PIECE_LINES = 50;
 /** So many pieces come into the page in one frame. The first ones are laid out too, so they come one by one. */
 const STEP = 4;
 /** So many are replaced at once when the text changes, so that a short one doesn't blink. */
@@ -12,7 +12,7 @@ const REPLACED_AT_ONCE = 8;
  */
 export function inPieces(lines: string[]): string[] {
   const pieces: string[] = [];
-  for (let i = 0; i < lines.length; i += LINES) pieces.push(`${lines.slice(i, i + LINES).join('\n')}\n`);
+  for (let i = 0; i < lines.length; i += PIECE_LINES) pieces.push(`${lines.slice(i, i + PIECE_LINES).join('\n')}\n`);
   return pieces;
 }
 

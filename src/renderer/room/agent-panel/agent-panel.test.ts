@@ -3,7 +3,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { baseName, parentDirs } from './file-tree';
 import { languageLabel } from './language-label';
 import { readSection, requestAgentPanelSection, SECTION_EVENT, SECTION_KEY } from './panel-section';
-import { SIGN_IN_HOSTS, stripAnsi, URL_CHARS } from './sign-in';
+import { extractSignInPrompt, SIGN_IN_HOSTS, stripAnsi, URL_CHARS } from './sign-in';
+import { machineTabs, nextTab, sandboxTabs } from './terminal-tabs';
 
 beforeEach(() => localStorage.clear());
 
@@ -41,4 +42,32 @@ test('names paths and languages', () => {
   expect([parentDirs('a/b/c'), parentDirs('a')]).toEqual([['a', 'a/b'], []]);
   expect([baseName('a/b.ts'), baseName('a/')]).toEqual(['b.ts', 'a/']);
   expect(['bash', 'go', '', 'constructor'].map(languageLabel)).toEqual(['Shell', 'Go', '', 'Constructor']);
+});
+
+test.each([
+  [
+    '(see \x1b[4mhttps://claude.ai/oauth?a=1\r\n  &b=2\r\n&c=3).\r\n\r\nnext',
+    'https://claude.ai/oauth?a=1&b=2&c=3',
+    null,
+  ],
+  [
+    'https://claude.ai/one\nhttps://auth.openai.com/two\nCodes: AAAA-1111, BBBB-22222',
+    'https://auth.openai.com/two',
+    'BBBB-22222',
+  ],
+  ['https://claude.ai.example.com/login or', null, null],
+  ['https://claude.ai\n@example.com/login', null, null],
+  ['http://claude.ai/login AAAAA-1111', null, null],
+])('the output %j offers %j and the code %j', (output, url, deviceCode) =>
+  expect(extractSignInPrompt(output)).toEqual({ url, deviceCode }),
+);
+
+test('stored terminal tabs are read with care, and a new one takes a free number', () => {
+  const tabs = (...ids: string[]) => ids.map((id) => ({ id, label: 'x'.repeat(100) }));
+  const first = [{ id: 't1', label: 'Terminal 1' }];
+  expect([sandboxTabs({}), machineTabs([null, ...tabs('t0', 't01', 't10000', 'x1')])]).toEqual([first, first]);
+  expect(sandboxTabs([...tabs('b', 'a.b', 'c'.repeat(41), 'a'), { id: 'd', label: 4 }])).toEqual(tabs('b', 'a'));
+  const many = machineTabs(tabs('t2', ...Array.from({ length: 10 }, (_, n) => `t${n + 1}`)));
+  expect([many.map(({ id }) => id).join(), many[0]!.label.length]).toEqual(['t2,t1,t3,t4,t5,t6,t7,t8', 80]);
+  expect(nextTab(tabs('t1', 't3'))).toEqual({ id: 't4', label: 'Terminal 4' });
 });

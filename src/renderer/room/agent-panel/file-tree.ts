@@ -1,3 +1,5 @@
+import type { WorkspaceEntry } from '../../../common/worker';
+
 /** The measures of the file tree, in pixels. */
 export const ROW_BASE_PX = 8;
 /** For each folder level. */
@@ -8,3 +10,28 @@ export const parentDirs = (path: string): string[] =>
   [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index));
 
 export const baseName = (path: string): string => path.slice(path.lastIndexOf('/') + 1) || path;
+
+export interface Folder {
+  /** The last listing that arrived. */
+  entries?: WorkspaceEntry[];
+  loading: boolean;
+  error?: string;
+}
+
+/** An entry, or the one line that stands in an open folder without entries. */
+export type TreeRow = { key: string; depth: number } & ({ entry: WorkspaceEntry } | { folder: Folder | undefined });
+
+/** The tree as the flat list of its visible rows. The root's path is "". */
+export function treeRows(folders: ReadonlyMap<string, Folder>, expanded: ReadonlySet<string>): TreeRow[] {
+  const rows: TreeRow[] = [];
+  const add = (path: string, depth: number) => {
+    const folder = folders.get(path);
+    if (!folder?.entries?.length) rows.push({ key: `${path}/`, depth, folder });
+    for (const entry of folder?.entries ?? []) {
+      rows.push({ key: entry.path, depth, entry });
+      if (entry.type === 'dir' && expanded.has(entry.path)) add(entry.path, depth + 1);
+    }
+  };
+  add('', 0);
+  return rows;
+}

@@ -1,3 +1,4 @@
+import { LoaderCircle, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cn } from '../../lib/cn';
 
@@ -11,4 +12,42 @@ export const PanelMessage = ({ tone = 'muted', children }: { tone?: 'muted' | 'd
   >
     {children}
   </div>
+);
+
+export const Spinner = () => (
+  <LoaderCircle role="status" aria-label="Loading" size={14} className="shrink-0 animate-spin text-muted" />
+);
+
+export const PanelSpinner = ({ children }: { children?: ReactNode }) => (
+  <PanelMessage>
+    <span className="flex items-center gap-2">
+      <Spinner />
+      {children}
+    </span>
+  </PanelMessage>
+);
+
+export const ErrorLine = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <p role="alert" className={cn('text-sm wrap-anywhere whitespace-pre-line text-danger-text', className)}>
+    {children}
+  </p>
+);
+
+/** What a pane will show once something is chosen. */
+export const PanelHint = ({
+  icon: Icon,
+  title,
+  children,
+}: {
+  icon?: LucideIcon;
+  title: string;
+  children: ReactNode;
+}) => (
+  <PanelMessage>
+    <div className="max-w-64">
+      {Icon && <Icon size={20} strokeWidth={1.5} aria-hidden className="mx-auto mb-2 text-faint" />}
+      <p className="text-base font-medium text-ink">{title}</p>
+      <p className="mt-1">{children}</p>
+    </div>
+  </PanelMessage>
 );

@@ -1,4 +1,5 @@
 /** Signing an agent's command-line tool in with a person's own subscription, from what its terminal prints. */
+import { parseUrl } from '../../lib/parse-url';
 
 /** The state of the sign-in is looked up this often, for five minutes. */
 export const SIGN_IN_POLL_MS = 5000;
@@ -19,4 +20,25 @@ export const stripAnsi = (text: string): string => text.replace(ANSI_PATTERN, ''
 export function planLabel(backend: string | null | undefined): string {
   if (backend === 'codex') return 'ChatGPT';
   return backend === 'opencode' ? 'OpenCode' : 'Claude';
+}
+
+export interface SignInPrompt {
+  url: string | null;
+  deviceCode: string | null;
+}
+
+/** The last sign-in link and the last device code in a terminal's output. A link that was wrapped is joined again. */
+export function extractSignInPrompt(output: string): SignInPrompt {
+  const text = stripAnsi(output).replaceAll('\r', '');
+  const lines = text.split('\n').map((line) => line.trim());
+  const continuesLink = (line = '') => URL_CHARS.test(line) && !/^https?:\/\//.test(line);
+  let url: string | null = null;
+  for (let at = 0; at < lines.length; at += 1) {
+    let link = /https:\/\/\S+/.exec(lines[at]!)?.[0];
+    if (!link) continue;
+    while (continuesLink(lines[at + 1])) link += lines[++at];
+    link = link.replace(/[)>.,;'"\]]+$/, '');
+    if (SIGN_IN_HOSTS.test(parseUrl(link)?.hostname ?? '')) url = link;
+  }
+  return { url, deviceCode: text.match(/\b[A-Z\d]{4}-[A-Z\d]{4,5}\b/g)?.at(-1) ?? null };
 }

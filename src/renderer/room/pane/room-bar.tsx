@@ -3,6 +3,7 @@ import { isFeatureAgent } from '../../../common/message-kinds';
 import { IconButton } from '../../kit/icon-button';
 import { Segmented } from '../../kit/segmented';
 import { cn } from '../../lib/cn';
+import { AgentPanelToggle } from '../agent-panel/panel-toggle';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AttentionBadge } from '../header/attention-badge';
 import { LAYOUTS } from '../header/layouts';
@@ -58,6 +59,7 @@ export function RoomBar() {
           <IconButton icon={Plus} size="sm" label="Add agent" className={withoutPanel} onClick={room.openAddAgent} />
         )}
         <SpacePeople onOpenAgent={selectAgent} />
+        <AgentPanelToggle />
       </div>
     </header>
   );

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
 import { useRouter } from '../../navigation/router';
+import { AgentDock } from '../agent-panel/agent-dock';
 import { useRoomContext } from '../context/room-context';
 import { RoomDmView } from '../dms/dm-pane';
 import { AgentTabs } from '../side-panel/agent-tabs';
@@ -33,17 +34,22 @@ export function RoomChatPane() {
   useAddAgentLink();
   return (
     <RoomSpacesProvider>
-      {/* The panel is a column or a sheet by this element's width, so a dock goes beside it and not into it. */}
-      <div className="@container/room flex h-full min-h-0 min-w-0 flex-1">
-        {!splitActive && <AgentTabs />}
-        <div className="@container flex min-w-0 flex-1 flex-col">
-          <Centre />
+      <div className="flex h-full min-h-0 min-w-0 flex-1">
+        {/* The panel is a column or a sheet by this element's width, so a dock goes beside it and not into it. */}
+        <div className="@container/room flex h-full min-h-0 min-w-0 flex-1">
+          {!splitActive && <AgentTabs />}
+          <div className="@container flex min-w-0 flex-1 flex-col">
+            <Centre />
+          </div>
         </div>
+        <Dock />
       </div>
       <PanelSheet />
     </RoomSpacesProvider>
   );
 }
+
+const Dock = () => !useDmOpen() && <AgentDock />;
 
 function Centre() {
   const room = useRoomContext('addingAgentOpen', 'canManage', 'splitActive', 'chatFilterAgentId');

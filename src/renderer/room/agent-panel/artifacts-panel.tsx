@@ -1,0 +1,162 @@
+import { X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { mayInRoom } from '../../../common/room-rights';
+import type { RoomAgent } from '../../../common/rooms';
+import { IconButton } from '../../kit/icon-button';
+import { Tabs } from '../../kit/tabs';
+import { writeStored } from '../../lib/page-storage';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { ArtifactsBrowser } from './artifacts-browser';
+import { SandboxFilesView } from './files-view';
+import { SandboxGitView } from './git-view';
+import { MachineTerminalView } from './machine-terminal-view';
+import { PanelMessage } from './panel-message';
+import {
+  isSandboxSection,
+  readSection,
+  SANDBOX_SECTIONS,
+  type SandboxSection,
+  SECTION_EVENT,
+  SECTION_KEY,
+} from './panel-section';
+import { SandboxTerminalView } from './sandbox-terminal-view';
+import { isSandboxAgent, isWorkspaceAgent, type MachineTerminal, machineTerminalOf } from './workspace-of';
+
+function useSection(): [SandboxSection, (section: SandboxSection) => void] {
+  const [section, setSection] = useState(readSection);
+  useEffect(() => {
+    const onRequest = (event: Event) => {
+      const { detail } = event as CustomEvent<unknown>;
+      if (isSandboxSection(detail)) setSection(detail);
+    };
+    window.addEventListener(SECTION_EVENT, onRequest);
+    return () => window.removeEventListener(SECTION_EVENT, onRequest);
+  }, []);
+  const choose = (next: SandboxSection) => {
+    setSection(next);
+    writeStored(SECTION_KEY, next);
+  };
+  return [section, choose];
+}
+
+const pairOf = ({ machineId, agentId }: MachineTerminal) => `${machineId}:${agentId}`;
+
+/**
+ * The machine terminals that stay mounted once they were shown, since unmounting ends their shells: the selected
+ * agent's, and in split view those of the agents that have a pane.
+ */
+function useLiveTerminals(selected: RoomAgent | null, isShown: boolean): MachineTerminal[] {
+  const { agents, visibleIds, splitActive } = useRoomContext('agents', 'visibleIds', 'splitActive');
+  const onView = agents
+    .filter(({ id }) => id === selected?.id || (splitActive && visibleIds.includes(id)))
+    .flatMap((agent) => machineTerminalOf(agent) ?? []);
+  const [pairs, setPairs] = useState<string[]>([]);
+  const live = onView.filter((terminal) => pairs.includes(pairOf(terminal)));
+  const current = machineTerminalOf(selected);
+  if (isShown && current && !pairs.includes(pairOf(current))) setPairs([...live, current].map(pairOf));
+  return live;
+}
+
+/** The selected agent's git, files, terminals and artifacts. Each view is keyed by its agent and starts over with another. */
+export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () => void }) {
+  const { roomId, socket, selectedAgent: agent } = useRoomContext('roomId', 'socket', 'selectedAgent');
+  const mayWork = useRoomValue(({ myRole, canManage, controlMode }) =>
+    mayInRoom('work', { role: myRole, canManage, controlMode, drivesAgent: false }),
+  );
+  const [section, choose] = useSection();
+  const hasWorkspace = isWorkspaceAgent(agent);
+  const hasTerminal = isSandboxAgent(agent) || machineTerminalOf(agent) !== null;
+  const tabs = SANDBOX_SECTIONS.filter(({ id }) => id !== 'terminal' || hasTerminal);
+  const listed = tabs.some(({ id }) => id === section) ? section : 'git';
+  const active = hasWorkspace ? listed : 'artifacts';
+  const terminals = useLiveTerminals(agent, active === 'terminal');
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col bg-page">
+      {hasWorkspace && (
+        <header className="flex h-11 shrink-0 items-center gap-2 px-2 shadow-[inset_0_-1px_0_var(--color-line)]">
+          <div className="min-w-0 shrink self-end **:[[role=tab]]:h-11">
+            <Tabs label="Agent panel" tabs={tabs} active={active} onChange={choose} />
+          </div>
+          <span className="min-w-0 flex-1 truncate text-right text-sm text-muted">{width >= 440 && agent?.label}</span>
+          <IconButton icon={X} size="sm" label="Close panel" onClick={onClose} />
+        </header>
+      )}
+      <div className="min-h-0 flex-1">
+        {active === 'artifacts' && (
+          <ArtifactsBrowser
+            key={agent?.id}
+            roomId={roomId}
+            agentId={agent?.id}
+            agentLabel={agent?.label}
+            width={width}
+            embedded={hasWorkspace}
+            onClose={onClose}
+          />
+        )}
+        {agent && active === 'git' && (
+          <AgentGit
+            key={agent.id}
+            agentId={agent.id}
+            width={width}
+            mayWork={mayWork}
+            onOpenTerminal={hasTerminal ? () => choose('terminal') : undefined}
+          />
+        )}
+        {agent && active === 'files' && (
+          <SandboxFilesView key={agent.id} roomId={roomId} agentId={agent.id} width={width} />
+        )}
+        {active === 'terminal' && !mayWork && (
+          <PanelMessage>Viewers can’t use terminals. The host can make you an editor.</PanelMessage>
+        )}
+        {agent && active === 'terminal' && mayWork && isSandboxAgent(agent) && (
+          <SandboxTerminalView
+            key={agent.id}
+            roomId={roomId}
+            agentId={agent.id}
+            backend={agent.backend}
+            socket={socket}
+            width={width}
+          />
+        )}
+        {mayWork &&
+          terminals.map((terminal) => (
+            <div
+              key={pairOf(terminal)}
+              hidden={active !== 'terminal' || terminal.agentId !== agent?.id}
+              className="h-full"
+            >
+              <MachineTerminalView {...terminal} socket={socket} width={width} />
+            </div>
+          ))}
+      </div>
+    </div>
+  );
+}
+
+interface GitProps {
+  agentId: string;
+  width: number;
+  mayWork: boolean;
+  onOpenTerminal?: () => void;
+}
+
+function AgentGit({ agentId, mayWork, ...rest }: GitProps) {
+  const { roomId, selectedStatus } = useRoomContext('roomId', 'selectedStatus');
+  const awaitsApproval = useRoomValue(({ pendingApprovals, userId }) =>
+    pendingApprovals.some(
+      (request) =>
+        request.agentId === agentId && request.driverUserId === userId && request.toolName.startsWith('git '),
+    ),
+  );
+  return (
+    <SandboxGitView
+      roomId={roomId}
+      agentId={agentId}
+      isRunning={selectedStatus === 'running'}
+      awaitsApproval={awaitsApproval}
+      lockReason={mayWork ? undefined : 'Viewers can read changes, but not act on them.'}
+      {...rest}
+    />
+  );
+}

@@ -1,0 +1,246 @@
+import { ExternalLink, GitBranch, Plus, SquareTerminal } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import {
+  abortWorkspaceGit,
+  checkoutWorkspaceGit,
+  continueWorkspaceGit,
+  createWorkspaceGitBranch,
+  fetchWorkspaceGitRemote,
+  openWorkspacePullRequest,
+  pullWorkspaceGit,
+  pushWorkspaceGit,
+  syncWorkspaceGit,
+} from '../../api/agent-workspace';
+import { Badge } from '../../kit/badge';
+import { IconButton } from '../../kit/icon-button';
+import { Input } from '../../kit/input';
+import { Select } from '../../kit/select';
+import { Textarea } from '../../kit/textarea';
+import { ApprovalWait, GitButton, useGitActions } from './git-action';
+import { RefreshButton } from './refresh-button';
+
+function branchList({ branch, branches }: WorkspaceGit, filter: string): string[] {
+  const others = [...new Set(branches)].filter((name) => name !== branch).sort((a, b) => a.localeCompare(b));
+  const wanted = filter.trim().toLowerCase();
+  return [...(branch ? [branch] : []), ...others].filter((name) => name.toLowerCase().includes(wanted));
+}
+
+/** Everything about the branch: which one, its remote, its pull request and a rebase under way. */
+export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
+  const { snapshot, locked, busy, loading, reload, run } = useGitActions();
+  const [filter, setFilter] = useState('');
+  const [isCreating, setIsCreating] = useState(false);
+  const [name, setName] = useState('');
+  const current = snapshot.branch ?? '';
+  const branches = branchList(snapshot, filter);
+
+  const switchTo = (request: typeof checkoutWorkspaceGit, branch: string) =>
+    run(
+      'branch',
+      (...agent) => request(...agent, branch),
+      () => {
+        setFilter('');
+        setName('');
+        setIsCreating(false);
+      },
+    );
+  const create = (event: FormEvent) => {
+    event.preventDefault();
+    if (name.trim()) switchTo(createWorkspaceGitBranch, name);
+  };
+
+  return (
+    <div className="flex flex-col gap-2 border-b border-line p-3">
+      <div className="grid grid-cols-[auto_minmax(0,1fr)_auto_auto] items-center gap-1.5">
+        <GitBranch size={14} strokeWidth={1.75} aria-hidden className="mr-0.5 text-muted" />
+        <Input
+          aria-label="Filter branches"
+          placeholder={current || 'Find a branch'}
+          spellCheck={false}
+          className="h-7"
+          value={filter}
+          disabled={locked}
+          onChange={(event) => setFilter(event.target.value)}
+        />
+        <GitButton kind="branch" icon={Plus} title="Create branch" onClick={() => setIsCreating(!isCreating)}>
+          New
+        </GitButton>
+        <RefreshButton loading={loading} disabled={busy !== null} onClick={reload} />
+        <Select
+          aria-label="Branch"
+          boxClassName="col-span-3 col-start-2"
+          className="h-7"
+          value={current}
+          disabled={locked}
+          onChange={({ target: { value } }) => value && value !== current && switchTo(checkoutWorkspaceGit, value)}
+        >
+          {!current && <option value="">detached</option>}
+          {/* Filtered out, it still is the value: else the first match would look checked out and couldn't be chosen. */}
+          {current && !branches.includes(current) && (
+            <option hidden value={current}>
+              {current} (current)
+            </option>
+          )}
+          {branches.map((branch) => (
+            <option key={branch} value={branch}>
+              {branch === current ? `${branch} (current)` : branch}
+            </option>
+          ))}
+        </Select>
+      </div>
+      <RemoteControls onOpenTerminal={onOpenTerminal} />
+      <RebaseControls />
+      {isCreating && (
+        <form className="flex gap-1.5" onSubmit={create}>
+          <Input
+            autoFocus
+            aria-label="New branch"
+            placeholder="new-branch-name"
+            spellCheck={false}
+            className="h-7"
+            value={name}
+            disabled={locked}
+            onChange={(event) => setName(event.target.value)}
+          />
+          <GitButton kind="branch" type="submit" progress="Creating…" disabled={!name.trim()}>
+            Create
+          </GitButton>
+        </form>
+      )}
+      <ApprovalWait kinds={['branch', 'pull', 'push', 'pr', 'sync', 'continue', 'abort']} />
+    </div>
+  );
+}
+
+const NO_PULL_REQUEST = { isOpen: false, title: '', body: '' };
+
+function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
+  const { snapshot, locked, run } = useGitActions();
+  const { ahead, behind, prUrl, branch, integrationBranch, rebaseInProgress } = snapshot;
+  const [pr, setPr] = useState(NO_PULL_REQUEST);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!pr.title.trim()) return;
+    run(
+      'pr',
+      (...agent) => openWorkspacePullRequest(...agent, pr.title, pr.body),
+      () => setPr(NO_PULL_REQUEST),
+    );
+  };
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-1.5">
+        {Boolean(ahead) && <Badge>{ahead} ahead</Badge>}
+        {Boolean(behind) && <Badge tone="warning">{behind} behind</Badge>}
+        <GitButton kind="fetch" progress="Fetching…" onClick={() => run('fetch', fetchWorkspaceGitRemote)}>
+          Fetch
+        </GitButton>
+        <GitButton
+          kind="pull"
+          progress="Pulling…"
+          title="Fetch and rebase onto upstream"
+          disabled={rebaseInProgress}
+          onClick={() => run('pull', pullWorkspaceGit)}
+        >
+          Pull
+        </GitButton>
+        <GitButton kind="push" progress="Pushing…" onClick={() => run('push', pushWorkspaceGit)}>
+          Push
+        </GitButton>
+        <span className="ml-auto flex items-center gap-1.5">
+          {onOpenTerminal && (
+            <IconButton icon={SquareTerminal} size="sm" label="Open terminal here" onClick={onOpenTerminal} />
+          )}
+          {prUrl ? (
+            <a
+              href={prUrl}
+              target="_blank"
+              rel="noreferrer"
+              className="flex h-7 items-center gap-1 rounded-md px-2 text-sm font-medium text-accent-text hover:bg-accent-soft"
+            >
+              PR
+              <ExternalLink size={12} strokeWidth={1.75} aria-hidden />
+            </a>
+          ) : (
+            <GitButton
+              kind="pr"
+              aria-expanded={pr.isOpen}
+              onClick={() => setPr({ ...pr, isOpen: !pr.isOpen, title: pr.title || (branch ?? '') })}
+            >
+              Open PR
+            </GitButton>
+          )}
+        </span>
+      </div>
+      {pr.isOpen && !prUrl && (
+        <form className="flex flex-col gap-1.5" onSubmit={submit}>
+          <Input
+            autoFocus
+            aria-label="Pull request title"
+            placeholder="Pull request title"
+            value={pr.title}
+            disabled={locked}
+            onChange={(event) => setPr({ ...pr, title: event.target.value })}
+          />
+          <Textarea
+            rows={2}
+            aria-label="Description"
+            placeholder="Description"
+            value={pr.body}
+            disabled={locked}
+            onChange={(event) => setPr({ ...pr, body: event.target.value })}
+          />
+          <div className="flex items-center gap-3">
+            <p className="min-w-0 flex-1 text-xs wrap-anywhere text-muted">
+              Base {integrationBranch || 'main'}. This pushes the branch, then opens the pull request.
+            </p>
+            <GitButton kind="pr" type="submit" progress="Opening…" disabled={!pr.title.trim()}>
+              Push and open PR
+            </GitButton>
+          </div>
+        </form>
+      )}
+    </>
+  );
+}
+
+function RebaseControls() {
+  const { snapshot, run } = useGitActions();
+  const { branch, integrationBranch, integrationBehind, conflicts, rebaseInProgress } = snapshot;
+  return (
+    <>
+      {integrationBranch && integrationBranch !== branch && (
+        <div className="flex items-center gap-2">
+          <span className="min-w-0 flex-1 truncate text-sm text-muted">
+            {integrationBehind ? `${integrationBehind} on ${integrationBranch}` : integrationBranch}
+          </span>
+          <GitButton
+            kind="sync"
+            progress="Updating…"
+            disabled={rebaseInProgress}
+            onClick={() => run('sync', syncWorkspaceGit)}
+          >
+            Update
+          </GitButton>
+        </div>
+      )}
+      {conflicts.length > 0 && (
+        <p className="max-h-24 overflow-y-auto text-sm wrap-anywhere text-danger-text">
+          Conflicts: {conflicts.join(', ')}
+        </p>
+      )}
+      {rebaseInProgress && (
+        <div className="flex items-center gap-1.5">
+          <span className="flex-1 text-sm font-medium text-warning-text">Rebase in progress</span>
+          <GitButton kind="continue" progress="Continuing…" onClick={() => run('continue', continueWorkspaceGit)}>
+            Continue
+          </GitButton>
+          <GitButton kind="abort" variant="danger" progress="Aborting…" onClick={() => run('abort', abortWorkspaceGit)}>
+            Abort
+          </GitButton>
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,84 @@
+import { useState } from 'react';
+import { commitWorkspaceGit, discardWorkspaceGit, stashWorkspaceGit } from '../../api/agent-workspace';
+import { Textarea } from '../../kit/textarea';
+import { useConfirm } from '../../kit/use-confirm';
+import { ApprovalWait, GitButton, useGitActions } from './git-action';
+
+const QUIET_DANGER = 'text-danger-text hover:bg-danger-soft hover:text-danger-text';
+
+export function GitCommitForm() {
+  const { snapshot, locked, run } = useGitActions();
+  const { changes, stashCount } = snapshot;
+  const [message, setMessage] = useState('');
+  const { ask, dialog } = useConfirm();
+  const hasChanges = changes.length > 0;
+  const canCommit = hasChanges && message.trim() !== '';
+
+  const commit = (mode: 'all' | 'staged') =>
+    run(
+      'commit',
+      (...agent) => commitWorkspaceGit(...agent, message, mode),
+      () => setMessage(''),
+    );
+  const stash = (op: 'push' | 'pop') => run('stash', (...agent) => stashWorkspaceGit(...agent, op));
+  const discardAll = async () => {
+    if (await ask({ title: 'Discard all uncommitted changes?', action: 'Discard', danger: true })) {
+      run('discard', discardWorkspaceGit);
+    }
+  };
+
+  return (
+    <form
+      className="flex flex-col gap-2 border-b border-line p-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (canCommit) commit('all');
+      }}
+    >
+      <Textarea
+        rows={2}
+        aria-label="Commit message"
+        placeholder="Commit message"
+        value={message}
+        disabled={locked}
+        onChange={(event) => setMessage(event.target.value)}
+      />
+      <div className="flex flex-wrap gap-1.5">
+        <GitButton
+          kind="commit"
+          progress="Committing…"
+          disabled={!canCommit || !changes.some(({ staged }) => staged)}
+          onClick={() => commit('staged')}
+        >
+          Commit staged
+        </GitButton>
+        <GitButton kind="commit" type="submit" variant="primary" disabled={!canCommit}>
+          Commit all
+        </GitButton>
+        {hasChanges && (
+          <GitButton kind="stash" variant="ghost" progress="Stashing…" onClick={() => stash('push')}>
+            Stash
+          </GitButton>
+        )}
+        {stashCount > 0 && (
+          <GitButton kind="stash" variant="ghost" onClick={() => stash('pop')}>
+            Restore stash ({stashCount})
+          </GitButton>
+        )}
+        {hasChanges && (
+          <GitButton
+            kind="discard"
+            variant="ghost"
+            className={QUIET_DANGER}
+            progress="Discarding…"
+            onClick={discardAll}
+          >
+            Discard all
+          </GitButton>
+        )}
+      </div>
+      <ApprovalWait kinds={['commit', 'stash', 'discard']} />
+      {dialog}
+    </form>
+  );
+}

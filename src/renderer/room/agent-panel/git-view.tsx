@@ -1,0 +1,212 @@
+import { ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import type { GitChange, GitCommitSummary } from '../../../common/worker';
+import { discardWorkspaceGit, stageWorkspaceGit, unstageWorkspaceGit } from '../../api/agent-workspace';
+import type { DiffFormat } from '../../content/code/render-diff';
+import { Button } from '../../kit/button';
+import { Checkbox } from '../../kit/checkbox';
+import { Label } from '../../kit/label';
+import { LongList } from '../../kit/long-list';
+import { cn } from '../../lib/cn';
+import { GitActionsContext, GitButton, useGitActions } from './git-action';
+import { GitBranchControls } from './git-branch-controls';
+import { commitCaption, GitChangeViewer } from './git-change-viewer';
+import { GitCommitForm } from './git-commit-form';
+import { CONFLICT_STATUS, gitStatusTone } from './git-status';
+import { ListAndDetail } from './list-and-detail';
+import { ErrorLine, PanelMessage, PanelSpinner } from './panel-message';
+import { type Git, useGit } from './use-git';
+
+const SPLIT_FROM_PX = 760;
+const ROW_PX = 30;
+
+interface Props {
+  roomId: string;
+  agentId: string;
+  width: number;
+  isRunning?: boolean;
+  /** The room is deciding about an action of this person. */
+  awaitsApproval?: boolean;
+  /** Why the person can only read. */
+  lockReason?: string;
+  onOpenTerminal?: () => void;
+}
+
+/** An agent's git state and what people do with it. The caller keys it by the agent. */
+export function SandboxGitView(props: Props) {
+  const { roomId, agentId, width, isRunning = false, awaitsApproval = false, lockReason, onOpenTerminal } = props;
+  const git = useGit(roomId, agentId, isRunning);
+  const [selected, setSelected] = useState<{ path?: string; sha?: string }>({});
+  const [layout, setLayout] = useState<DiffFormat>('side-by-side');
+  const { snapshot } = git;
+  if (!snapshot) return git.loading ? <PanelSpinner /> : <NoGit git={git} text="No git data" />;
+  const { changes, commits } = snapshot;
+  if (!snapshot.branch && commits.length === 0) return <NoGit git={git} text="This folder isn’t a git repository." />;
+
+  const change = changes.find(({ path }) => path === selected.path);
+  const commit = commits.find(({ sha }) => sha === selected.sha);
+  if (selected.path !== undefined && !change) setSelected({});
+  const split = width >= SPLIT_FROM_PX;
+  const openCommit = (sha: string) => {
+    git.clearError();
+    setSelected(sha === selected.sha ? {} : { sha });
+  };
+
+  const list = (
+    <LongList
+      className="min-h-0 flex-1"
+      count={changes.length}
+      rowHeight={() => ROW_PX}
+      // A file that was taken out of the index is listed twice: as deleted and as untracked.
+      rowKey={(index) => `${changes[index]!.status} ${changes[index]!.path}`}
+      header={
+        <>
+          {lockReason && <p className="border-b border-line px-3 py-2 text-sm text-muted">{lockReason}</p>}
+          <GitBranchControls onOpenTerminal={onOpenTerminal} />
+          {git.error && <ErrorLine className="max-h-40 overflow-y-auto px-3 pt-3">{git.error}</ErrorLine>}
+          <GitCommitForm />
+          <Label className="px-3 pt-3 pb-1.5">Uncommitted · {changes.length}</Label>
+          {changes.length === 0 && <p className="px-3 py-1 text-sm text-muted">Working tree clean.</p>}
+        </>
+      }
+      footer={<CommitList commits={commits} openSha={commit?.sha} onOpen={openCommit} />}
+    >
+      {(index) => {
+        const row = changes[index]!;
+        const isSelected = row.path === selected.path;
+        return (
+          <ChangeRow
+            {...row}
+            isSelected={isSelected}
+            onSelect={() => setSelected(isSelected ? {} : { path: row.path })}
+          />
+        );
+      }}
+    </LongList>
+  );
+
+  return (
+    <GitActionsContext value={{ ...git, snapshot, awaitsApproval, locked: Boolean(git.busy || lockReason) }}>
+      <ListAndDetail
+        listWidth={split ? Math.min(380, Math.round(width * 0.42)) : null}
+        isOpen={Boolean(change ?? commit)}
+        list={list}
+      >
+        <GitChangeViewer
+          roomId={roomId}
+          agentId={agentId}
+          snapshot={snapshot}
+          change={change}
+          commit={commit}
+          layout={layout}
+          onLayout={setLayout}
+          onBack={split ? undefined : () => setSelected({})}
+        />
+      </ListAndDetail>
+    </GitActionsContext>
+  );
+}
+
+const NoGit = ({ git, text }: { git: Git; text: string }) => (
+  <PanelMessage tone={git.error ? 'danger' : 'muted'}>
+    <div className="flex flex-col items-center gap-3 wrap-anywhere">
+      {git.error || text}
+      <Button size="sm" busy={git.loading} onClick={git.reload}>
+        Refresh
+      </Button>
+    </div>
+  </PanelMessage>
+);
+
+function ChangeRow({
+  path,
+  status,
+  staged,
+  isSelected,
+  onSelect,
+}: GitChange & { isSelected: boolean; onSelect: () => void }) {
+  const { locked, run } = useGitActions();
+  const toggle = staged ? unstageWorkspaceGit : stageWorkspaceGit;
+  return (
+    <div
+      className={cn(
+        'group flex h-full items-center gap-2 pr-1.5 pl-3',
+        isSelected ? 'bg-control' : 'hover:bg-control/50',
+      )}
+    >
+      {CONFLICT_STATUS.has(status) ? (
+        <span title="Conflict" className="w-4 shrink-0 text-center font-semibold text-danger-text">
+          !
+        </span>
+      ) : (
+        <Checkbox
+          aria-label={`${staged ? 'Unstage' : 'Stage'} ${path}`}
+          checked={staged}
+          disabled={locked}
+          onChange={() => run('stage', (...agent) => toggle(...agent, [path]))}
+        />
+      )}
+      <button
+        type="button"
+        title={path}
+        aria-pressed={isSelected}
+        onClick={onSelect}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 text-left text-ui -outline-offset-2"
+      >
+        <span className={cn('w-4 shrink-0 text-center font-mono text-xs', gitStatusTone(status))}>{status}</span>{' '}
+        <span className="truncate text-ink">{path}</span>
+      </button>
+      <span className="flex opacity-0 group-hover:opacity-100 group-has-focus-visible:opacity-100">
+        <GitButton
+          kind="discard"
+          variant="ghost"
+          className="font-normal text-muted hover:bg-danger-soft hover:text-danger-text"
+          onClick={() => run('discard', (...agent) => discardWorkspaceGit(...agent, path))}
+        >
+          Discard
+        </GitButton>
+      </span>
+    </div>
+  );
+}
+
+interface CommitListProps {
+  commits: GitCommitSummary[];
+  openSha?: string;
+  onOpen: (sha: string) => void;
+}
+
+function CommitList({ commits, openSha, onOpen }: CommitListProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <div className="mt-2 border-t border-line pb-2">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+        className="flex h-9 w-full items-center justify-between px-3 text-muted -outline-offset-2 hover:bg-control/50"
+      >
+        <Label>Commits · {commits.length}</Label>
+        <ChevronRight
+          size={14}
+          aria-hidden
+          className={cn('transition-transform duration-(--time-turn)', isOpen && 'rotate-90')}
+        />
+      </button>
+      {isOpen && commits.length === 0 && <p className="px-3 py-1 text-sm text-muted">No commits yet.</p>}
+      {isOpen &&
+        commits.map((commit) => (
+          <button
+            key={commit.sha}
+            type="button"
+            aria-pressed={commit.sha === openSha}
+            onClick={() => onOpen(commit.sha)}
+            className="block w-full px-3 py-1.5 text-left -outline-offset-2 hover:bg-control/50 aria-pressed:bg-control"
+          >
+            <span className="block truncate text-ui text-ink">{commit.subject}</span>
+            <span className="block truncate text-xs text-muted">{commitCaption(commit)}</span>
+          </button>
+        ))}
+    </div>
+  );
+}

@@ -1,0 +1,87 @@
+import { useMemo, useState } from 'react';
+import { APP_NAME } from '../../../common/app-name';
+import { cn } from '../../lib/cn';
+import type { RoomSocket } from '../live/room-socket';
+import { PanelMessage } from './panel-message';
+import { NewTerminalButton, ReconnectBar, TerminalTabButtons } from './terminal-bars';
+import { MAX_TABS, machineTerminalsKey } from './terminal-keys';
+import { CONNECTING, machineLine, type TerminalStatus } from './terminal-line';
+import { STATUS_DOT, STATUS_LABEL } from './terminal-status';
+import { machineTabs, useTerminalTabs } from './terminal-tabs';
+import type { MachineTerminal } from './workspace-of';
+import { Xterm } from './xterm';
+
+/** Shells on an agent's machine, all alive while this is mounted. The caller keys it by machine and agent. */
+export function MachineTerminalView({
+  socket,
+  width,
+  ...terminal
+}: MachineTerminal & { socket: RoomSocket | null; width: number }) {
+  const { tabs, activeId, select, add, remove } = useTerminalTabs(
+    machineTerminalsKey(terminal.machineId, terminal.agentId),
+    machineTabs,
+  );
+  const [statuses, setStatuses] = useState<Record<string, TerminalStatus>>({});
+  const [generations, setGenerations] = useState<Record<string, number>>({});
+  if (!socket) return <PanelMessage>Connecting…</PanelMessage>;
+
+  const setStatus = (id: string, status: TerminalStatus) => setStatuses((all) => ({ ...all, [id]: status }));
+  const status = statuses[activeId] ?? CONNECTING;
+  const reconnect = () => {
+    setStatus(activeId, CONNECTING);
+    setGenerations({ ...generations, [activeId]: (generations[activeId] ?? 0) + 1 });
+  };
+  const removeTab = (id: string) => {
+    remove(id);
+    setStatus(id, CONNECTING);
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      <div className="flex h-10 shrink-0 items-center gap-0.5 border-b border-line pr-3 pl-2">
+        <div className="flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]">
+          <TerminalTabButtons tabs={tabs} activeId={activeId} select={select} onRemove={removeTab} />
+        </div>
+        <NewTerminalButton
+          limit={tabs.length >= MAX_TABS ? `Up to ${MAX_TABS} terminals per machine` : undefined}
+          onClick={add}
+        />
+        <span className="ml-auto flex shrink-0 items-center gap-1.5 pl-2 text-xs text-muted">
+          <span className={cn('size-1.5 rounded-full', STATUS_DOT[status.state])} />
+          {STATUS_LABEL[status.state]}
+        </span>
+      </div>
+      <ReconnectBar {...status} onReconnect={reconnect} />
+      {tabs.map(({ id }) => (
+        <MachineXterm
+          key={`${id} ${generations[id] ?? 0}`}
+          {...terminal}
+          socket={socket}
+          tabId={id}
+          hidden={id !== activeId}
+          onStatus={(next) => setStatus(id, next)}
+        />
+      ))}
+      {width >= 360 && (
+        <p className="shrink-0 border-t border-line px-3 py-1.5 text-xs text-muted">
+          Shell on {terminal.machineName || 'this machine'} — not limited to {APP_NAME}'s allowed folders.
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface XtermProps extends MachineTerminal {
+  socket: RoomSocket;
+  tabId: string;
+  hidden: boolean;
+  onStatus: (status: TerminalStatus) => void;
+}
+
+function MachineXterm({ socket, machineId, agentId, cwd, tabId, hidden, onStatus }: XtermProps) {
+  const line = useMemo(
+    () => machineLine(socket, { machineId, agentId, cwd }, tabId),
+    [socket, machineId, agentId, cwd, tabId],
+  );
+  return <Xterm line={line} hidden={hidden} onStatus={onStatus} />;
+}

@@ -1,0 +1,15 @@
+import { PanelRight } from 'lucide-react';
+import { IconButton } from '../../kit/icon-button';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { requestAgentPanelSection } from './panel-section';
+import { isWorkspaceAgent } from './workspace-of';
+
+export function AgentPanelToggle() {
+  const { artifactsOpen, setArtifactsOpen } = useRoomContext('artifactsOpen', 'setArtifactsOpen');
+  const hasWorkspace = useRoomValue(({ selectedAgent }) => isWorkspaceAgent(selectedAgent));
+  const toggle = () => {
+    if (!artifactsOpen) requestAgentPanelSection(hasWorkspace ? 'git' : 'artifacts');
+    setArtifactsOpen(!artifactsOpen);
+  };
+  return <IconButton icon={PanelRight} size="sm" label="Agent panel" aria-pressed={artifactsOpen} onClick={toggle} />;
+}

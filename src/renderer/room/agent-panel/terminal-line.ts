@@ -1,0 +1,103 @@
+import type { TerminalState } from '../../../common/room-events';
+import type { RoomSocket } from '../live/room-socket';
+import type { MachineTerminal } from './workspace-of';
+
+export interface TerminalStatus {
+  state: TerminalState;
+  message?: string;
+}
+
+export const CONNECTING: TerminalStatus = { state: 'connecting' };
+
+interface Size {
+  cols: number;
+  rows: number;
+}
+
+interface Listener {
+  output: (data: string) => void;
+  status: (status: TerminalStatus) => void;
+}
+
+/** One shell's events on the room's socket. */
+export interface TerminalLine {
+  socket: RoomSocket;
+  /** Tells it from every other shell of the socket. */
+  key: string;
+  /** Starts the shell, or has the running one repeat its screen. */
+  open(size: Size): void;
+  input(data: string): void;
+  resize(size: Size): void;
+  close(): void;
+  listen(listener: Listener): () => void;
+}
+
+type Addressed = { terminalId: string; machineId?: string; agentId?: string };
+
+function listenTo(socket: RoomSocket, kind: 'machine' | 'sandbox', isOwn: (event: Addressed) => boolean, to: Listener) {
+  const output = (event: Addressed & { data: string }) => isOwn(event) && to.output(event.data);
+  const status = (event: Addressed & TerminalStatus) =>
+    isOwn(event) && to.status({ state: event.state, message: event.message });
+  socket.on(`${kind}-terminal-output`, output).on(`${kind}-terminal-status`, status);
+  return () => void socket.off(`${kind}-terminal-output`, output).off(`${kind}-terminal-status`, status);
+}
+
+export function machineLine(socket: RoomSocket, terminal: MachineTerminal, tabId: string): TerminalLine {
+  const { machineId, agentId, cwd } = terminal;
+  // The tabs of a window share the socket, and every agent has a "t1".
+  const terminalId = `${tabId}-${agentId}`;
+  const which = { machineId, terminalId };
+  return {
+    socket,
+    key: `machine/${machineId}/${terminalId}`,
+    open: (size) => socket.emit('machine-terminal-open', { ...which, agentId, ...(cwd && { cwd }), ...size }),
+    input: (data) => socket.emit('machine-terminal-input', { ...which, data }),
+    resize: (size) => socket.emit('machine-terminal-resize', { ...which, ...size }),
+    close: () => socket.emit('machine-terminal-close', which),
+    listen: (to) =>
+      listenTo(socket, 'machine', (event) => event.machineId === machineId && event.terminalId === terminalId, to),
+  };
+}
+
+export function sandboxLine(socket: RoomSocket, agentId: string, terminalId: string): TerminalLine {
+  const which = { agentId, terminalId };
+  return {
+    socket,
+    key: `sandbox/${agentId}/${terminalId}`,
+    open: (size) => socket.emit('sandbox-terminal-open', { ...which, ...size }),
+    input: (data) => socket.emit('sandbox-terminal-input', { ...which, data }),
+    resize: (size) => socket.emit('sandbox-terminal-resize', { ...which, ...size }),
+    close: () => socket.emit('sandbox-terminal-close', which),
+    listen: (to) =>
+      listenTo(socket, 'sandbox', (event) => event.agentId === agentId && event.terminalId === terminalId, to),
+  };
+}
+
+/** The server counts a socket as one viewer, however many views of the window show the shell. */
+const attached = new Set<TerminalLine>();
+
+const isAttached = ({ socket, key }: TerminalLine) =>
+  [...attached].some((line) => line.socket === socket && line.key === key);
+
+/** Opens the shell now and after every reconnection. The answer lets go of it; the window's last view closes it. */
+export function attach(line: TerminalLine, measure: () => Size, listener: Listener): () => void {
+  const { socket } = line;
+  const open = () => line.open(measure());
+  const onDisconnect = () => listener.status(CONNECTING);
+  const stopListening = line.listen(listener);
+  attached.add(line);
+  socket.on('connect', open).on('disconnect', onDisconnect);
+  if (socket.connected) open();
+  return () => {
+    stopListening();
+    socket.off('connect', open).off('disconnect', onDisconnect);
+    attached.delete(line);
+    if (!isAttached(line)) line.close();
+  };
+}
+
+/** Ends the shell of a removed tab, which a plain close leaves running, unless another view still shows it. */
+export function endSandboxShell(socket: RoomSocket, agentId: string, terminalId: string): void {
+  if (isAttached(sandboxLine(socket, agentId, terminalId))) return;
+  socket.emit('sandbox-terminal-close', { agentId, terminalId, end: true });
+}

@@ -1,0 +1,109 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import { fetchWorkspaceGit } from '../../api/agent-workspace';
+import { createLoadFor, failureText } from '../../lib/resource';
+import { useAction } from '../../lib/use-action';
+import { publishWorkspaceGit, subscribeWorkspaceGit } from '../agent-status/workspace-git';
+
+export type GitBusyKind =
+  | 'branch'
+  | 'fetch'
+  | 'pull'
+  | 'push'
+  | 'pr'
+  | 'sync'
+  | 'continue'
+  | 'abort'
+  | 'commit'
+  | 'stash'
+  | 'discard'
+  | 'stage';
+
+/** These can fail half way, and leave conflicts or a pushed branch behind. */
+const CHANGES_ON_FAILURE = new Set<GitBusyKind>(['pull', 'sync', 'stash', 'pr', 'continue']);
+
+type GitRequest = (roomId: string, agentId: string) => Promise<WorkspaceGit>;
+
+export interface Git {
+  snapshot: WorkspaceGit | null;
+  loading: boolean;
+  error: string;
+  busy: GitBusyKind | null;
+  reload: () => void;
+  clearError: () => void;
+  /** One at a time; the answer is the next snapshot. */
+  run: (kind: GitBusyKind, request: GitRequest, onDone?: () => void) => void;
+}
+
+/** The git state of one agent, for a caller that is keyed by it. Read again when a run ends or another view switches the branch. */
+export function useGit(roomId: string, agentId: string, isRunning: boolean): Git {
+  const [snapshot, setSnapshot] = useState<WorkspaceGit | null>(null);
+  const [loads, setLoads] = useState(0);
+  const [loadError, setLoadError] = useState('');
+  const [kind, setKind] = useState<GitBusyKind | null>(null);
+  const [loadFor] = useState(() => createLoadFor());
+  const action = useAction(null, 'Git failed');
+  const shownBranch = useRef<string>(null);
+
+  const apply = (next: WorkspaceGit) => {
+    shownBranch.current = next.branch || null;
+    setSnapshot(next);
+    setLoadError('');
+    publishWorkspaceGit(roomId, agentId, next.branch);
+  };
+  const load = async () => {
+    setLoads((count) => count + 1);
+    setLoadError('');
+    await loadFor(agentId, () => fetchWorkspaceGit(roomId, agentId, { fresh: true }), apply).catch((error) =>
+      setLoadError(failureText(error, 'Failed to read git state')),
+    );
+    setLoads((count) => count - 1);
+  };
+  const loadAgain = useEffectEvent(load);
+
+  const hasLoaded = useRef(false);
+  useEffect(() => {
+    if (!hasLoaded.current || !isRunning) void loadAgain();
+    hasLoaded.current = true;
+  }, [isRunning]);
+  useEffect(
+    () =>
+      subscribeWorkspaceGit((news) => {
+        // The view's own event names the branch that it shows.
+        if (news.roomId === roomId && news.agentId === agentId && news.branch !== shownBranch.current) void loadAgain();
+      }),
+    [roomId, agentId],
+  );
+
+  const clearError = () => {
+    action.setError('');
+    setLoadError('');
+  };
+  return {
+    snapshot,
+    loading: loads > 0 || (!snapshot && !loadError),
+    error: action.error || loadError,
+    busy: action.pending ? kind : null,
+    clearError,
+    reload() {
+      clearError();
+      void load();
+    },
+    run(next, request, onDone) {
+      const send = () => {
+        setKind(next);
+        setLoadError('');
+        return request(roomId, agentId).catch((error) => {
+          if (CHANGES_ON_FAILURE.has(next)) void load();
+          throw error;
+        });
+      };
+      void action.run(send, (answer) => {
+        // A read that began before the action would undo it on the screen.
+        loadFor.dropPending(agentId);
+        apply(answer);
+        onDone?.();
+      });
+    },
+  };
+}

@@ -1,0 +1,102 @@
+import '@xterm/xterm/css/xterm.css';
+import { FitAddon } from '@xterm/addon-fit';
+import { type ITheme, Terminal } from '@xterm/xterm';
+import { attach, type TerminalLine, type TerminalStatus } from './terminal-line';
+
+const FONT = '"JetBrains Mono Variable"';
+const FALLBACK_FONTS = '"JetBrains Mono", "SF Mono", "Cascadia Code", Menlo, monospace';
+/** Characters that may wait to be drawn. Beyond that a flood is skipped, so that Ctrl+C shows at once. */
+const MAX_BACKLOG = 2_000_000;
+
+/** The widget measures its cells once, so the font has to be there before it opens. */
+export const loadFont = () => document.fonts.load(`13px ${FONT}`).catch(() => {});
+
+interface Options {
+  theme: ITheme;
+  onStatus: (status: TerminalStatus) => void;
+  onOutput: (data: string) => void;
+}
+
+export interface XtermWidget {
+  setTheme(theme: ITheme): void;
+  focus(): void;
+  dispose(): void;
+}
+
+/** Ctrl+Shift+C and V; every other Ctrl key goes to the program. Answers whether the terminal should handle the key. */
+function clipboardKeys(terminal: Terminal, event: KeyboardEvent): boolean {
+  const key = event.key.toLowerCase();
+  if (!event.ctrlKey || !event.shiftKey || event.altKey || (key !== 'c' && key !== 'v')) return true;
+  event.preventDefault();
+  if (event.type !== 'keydown') return false;
+  const { clipboard } = navigator;
+  if (key === 'v') clipboard.readText().then((text) => terminal.paste(text), console.warn);
+  else if (terminal.hasSelection()) clipboard.writeText(terminal.getSelection()).catch(console.warn);
+  return false;
+}
+
+/** Draws a terminal that fills `area` and joins it to a shell. */
+export function openXterm(area: HTMLElement, line: TerminalLine, { theme, onStatus, onOutput }: Options): XtermWidget {
+  const terminal = new Terminal({
+    fontFamily: `${FONT}, ${FALLBACK_FONTS}`,
+    fontSize: 13,
+    lineHeight: 1.35,
+    scrollback: 5000,
+    cursorBlink: true,
+    theme,
+    // A program chooses a link's words, so a plain click opens nothing.
+    linkHandler: { activate: (event, url) => (event.ctrlKey || event.metaKey) && window.open(url) },
+  });
+  const fit = new FitAddon();
+  terminal.loadAddon(fit);
+  terminal.open(area);
+  terminal.attachCustomKeyEventHandler((event) => clipboardKeys(terminal, event));
+  terminal.onData(line.input);
+
+  const isVisible = () => area.clientWidth > 0 && area.clientHeight > 0;
+  const measure = () => {
+    if (isVisible()) fit.fit();
+    return { cols: terminal.cols, rows: terminal.rows };
+  };
+  const resize = () => isVisible() && line.resize(measure());
+  const observer = new ResizeObserver(resize);
+  observer.observe(area);
+  // Another view of the same shell may have set its own size meanwhile.
+  terminal.textarea?.addEventListener('focus', resize);
+
+  let isOpen = false;
+  let backlog = 0;
+  let isSkipping = false;
+  const detach = attach(line, measure, {
+    output(data) {
+      onOutput(data);
+      isSkipping ||= backlog > MAX_BACKLOG;
+      if (isSkipping) return;
+      backlog += data.length;
+      terminal.write(data, () => {
+        backlog -= data.length;
+        if (backlog > 0 || !isSkipping) return;
+        isSkipping = false;
+        if (isOpen) line.open(measure());
+      });
+    },
+    status(status) {
+      if (status.state === 'open' && !isOpen && isVisible()) terminal.focus();
+      isOpen = status.state === 'open';
+      onStatus(status);
+    },
+  });
+
+  return {
+    setTheme(next) {
+      terminal.options.theme = next;
+    },
+    focus: () => terminal.focus(),
+    dispose() {
+      isOpen = false;
+      detach();
+      observer.disconnect();
+      terminal.dispose();
+    },
+  };
+}
