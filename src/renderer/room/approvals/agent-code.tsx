@@ -1,4 +1,5 @@
 import { cn } from '../../lib/cn';
+import { DetailBox } from './detail-box';
 
 interface Props {
   code: string;
@@ -14,9 +15,7 @@ export const AgentCode = ({ code, language = 'bash', className }: Props) => (
 );
 
 export const ToolApprovalCode = ({ code, language }: Omit<Props, 'className'>) => (
-  <AgentCode
-    code={code}
-    language={language}
-    className="max-h-80 overflow-y-auto rounded-md border border-line bg-sunken px-2.5 py-1.5"
-  />
+  <DetailBox className="bg-sunken px-2.5 py-1.5">
+    <AgentCode code={code} language={language} />
+  </DetailBox>
 );

@@ -99,3 +99,11 @@ test('tells shell tools, and cuts a long command to one line', () => {
   expect(previewLine(` a\n\n ${'b'.repeat(137)} `)).toBe(`a ${'b'.repeat(137)}`);
   expect(previewLine('b'.repeat(200))).toBe(`${'b'.repeat(139)}…`);
 });
+
+test('a command that goes on below its box says so', () => {
+  const more = 'There is more below.';
+  expect(show().text()).not.toContain(more);
+  const height = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(5000);
+  expect(show({ detail: `ls${'\n'.repeat(300)}touch owned` }).text()).toContain(more);
+  height.mockRestore();
+});

@@ -2,6 +2,7 @@ import type { ToolApprovalRequest } from '../../../common/chat';
 import { PatchView } from '../../content/code/patch-view';
 import { ToolApprovalCode } from './agent-code';
 import type { ToolApprovalStatus } from './approval-status';
+import { DetailBox } from './detail-box';
 import { ToolApproval, type ToolApprovalParameter } from './tool-approval';
 
 const SHELL_TOOL_RE = /^(?:shell|bash|run_terminal_cmd|runterminalcmd|terminal|execute|command)(?:toolcall)?$/i;
@@ -33,9 +34,9 @@ function detailsOf(request: ToolApprovalRequest): ToolApprovalParameter[] {
       id: 'detail',
       label: isShell ? 'Command' : 'Details',
       value: isPatch(request) ? (
-        <div className="max-h-80 overflow-auto rounded-md border border-line">
+        <DetailBox>
           <PatchView patch={detail} />
-        </div>
+        </DetailBox>
       ) : (
         <ToolApprovalCode code={detail} language={isShell ? 'bash' : 'text'} />
       ),
