@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { SPACE_CHANNEL_ID } from '../src/common/message-kinds';
 import { createPerson } from '../src/server/accounts/people';
 import { issueToken } from '../src/server/accounts/tokens';
 import { openDatabase } from '../src/server/core/database';
@@ -33,6 +34,14 @@ const EMPTY_PAGE = "<p>Words<script>requestAnimationFrame(() => setTimeout(() =>
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
+async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as AddressInfo;
+  probe.close();
+  return port;
+}
+
 async function firstPage(browser: Browser): Promise<Page> {
   const [context] = browser.contexts();
   const page = context!.pages()[0] ?? (await context!.waitForEvent('page'));
@@ -47,9 +56,12 @@ async function addBusyRoom(serverUrl: string, token: string, databaseFile: strin
     headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
     body: JSON.stringify({ name: 'Busy' }),
   });
+  if (!response.ok) throw new Error(`The room could not be made: ${await response.text()}`);
   const { id: roomId } = (await response.json()) as { id: string };
   const db = openDatabase(databaseFile);
-  const insert = db.prepare('INSERT INTO messages (id, room_id, ts, streaming, body) VALUES (?, ?, ?, 0, ?)');
+  const insert = db.prepare(
+    'INSERT INTO messages (id, room_id, agent_id, ts, streaming, body) VALUES (?, ?, ?, ?, 0, ?)',
+  );
   db.transaction(() => {
     for (let n = 0; n < MESSAGES; n++) {
       const content = `Step **${n}** of the work.\n\n\`\`\`ts\nconst step = ${n};\n\`\`\``;
@@ -57,11 +69,14 @@ async function addBusyRoom(serverUrl: string, token: string, databaseFile: strin
         id: `m${n}`,
         roomId,
         ts: 1e12 + n,
-        role: n % 2 ? 'assistant' : 'user',
+        role: 'user',
+        senderName: n % 2 ? 'Owner' : 'Teammate',
+        agentId: SPACE_CHANNEL_ID,
+        space: { origin: 'space' },
         status: 'done',
         content,
       };
-      insert.run(message.id, roomId, message.ts, JSON.stringify(message));
+      insert.run(message.id, roomId, message.agentId, message.ts, JSON.stringify(message));
     }
   })();
   db.close();
@@ -84,6 +99,8 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     ...inherited,
     ...{ PLOVE_SERVER_URL: '', DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: '' },
     ...{ HOME: home, SHELL: '/bin/sh', NUVRA_USER_DATA: userData, NUVRA_SERVER_DATA: join(home, 'server') },
+    // The sign-in counts for one address, and the usual port may be taken between two starts.
+    NUVRA_SERVER_PORT: String(await freePort()),
     NUVRA_BROWSER_ARGS: '--remote-debugging-port=0',
   };
   const begin = (program: string, args: string[]) => spawn(program, args, { env, stdio: 'ignore', detached: true });
@@ -99,16 +116,19 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     rmSync(portFile, { force: true });
     const started = Date.now();
     const app = begin(process.execPath, ['scripts/start.mjs']);
-    while (!existsSync(portFile)) await sleep(50);
-    await sleep(DRAWN_MS);
-    const [port] = readFileSync(portFile, 'utf8').split('\n');
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    const page = await firstPage(browser);
-    const at = (await page.evaluate(FIRST_WORDS)) as number;
-    await whileOpen?.(page, app.pid!);
-    await browser.close();
-    await end(app);
-    return at - started;
+    try {
+      while (!existsSync(portFile)) await sleep(50);
+      await sleep(DRAWN_MS);
+      const [port] = readFileSync(portFile, 'utf8').split('\n');
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const page = await firstPage(browser);
+      const at = (await page.evaluate(FIRST_WORDS)) as number;
+      await whileOpen?.(page, app.pid!);
+      await browser.close();
+      return at - started;
+    } finally {
+      await end(app);
+    }
   }
 
   async function openEmptyWindow(whileOpen?: (pid: number) => Promise<void>): Promise<number> {
@@ -136,12 +156,13 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     const user = createPerson(db, { email: 'owner@example.com', name: 'Owner', password: 'none' })!;
     const token = issueToken(db, user.id);
     db.close();
-    const serverUrl = `http://127.0.0.1:${readFileSync(join(home, 'server/port'), 'utf8')}`;
+    const serverUrl = `http://127.0.0.1:${env.NUVRA_SERVER_PORT}`;
     writeFileSync(join(userData, 'auth.json'), JSON.stringify({ token, user, serverUrl }));
 
     const times = { app: [] as number[], empty: [] as number[] };
     for (let round = 0; round < ROUNDS; round++) {
-      times.app.push(await startApp());
+      // The sign-in screen would come sooner.
+      times.app.push(await startApp((page) => page.locator('nav').first().waitFor()));
       times.empty.push(await openEmptyWindow());
     }
     const [app, empty] = [median(times.app), median(times.empty)];
