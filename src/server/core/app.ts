@@ -7,7 +7,6 @@ import type { ApiErrorBody } from '../../common/workspaces';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
 import { Failure, sentenceFor } from './failure';
-import { hasTooManyValues } from './json-values';
 import { parseLimited } from './limited-parse';
 import { sendFailurePage } from './pages/page';
 import { readBody } from './read-body';
@@ -126,7 +125,7 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
     readBody(request, payload)
       .then((body) => {
         if (body === '') done(null, undefined);
-        else if (body === null || hasTooManyValues(body)) done(tooLarge());
+        else if (body === null) done(tooLarge());
         else parseJson(request, body, done);
       })
       .catch(() => done(new Failure(400, 'The request didn’t arrive whole.')));

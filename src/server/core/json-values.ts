@@ -3,24 +3,42 @@ export const MAX_JSON_VALUES = 200_000;
 
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = [...'"\\,[{'].map((sign) => sign.charCodeAt(0));
 
-/** Whether a JSON text holds more values than we parse. One pass that builds nothing; it needn't be valid. */
-export function hasTooManyValues(text: string, from = 0): boolean {
-  if (text.length - from <= MAX_JSON_VALUES) return false;
+/**
+ * Takes a JSON text piece by piece, and tells whether it holds more values by now than we parse. One pass that builds
+ * nothing; the text needn't be valid.
+ */
+export function valueCounter(): (piece: string) => boolean {
   let values = 0;
-  for (let at = from; at < text.length; at++) {
-    const sign = text.charCodeAt(at);
-    if (sign === QUOTE) at = endOfString(text, at);
-    else if ((sign === COMMA || sign === LIST || sign === RECORD) && ++values > MAX_JSON_VALUES) return true;
-  }
-  return false;
+  /** Stands for the string that the last piece ended in. */
+  let open = '';
+  return (piece) => {
+    const text = open + piece;
+    open = '';
+    for (let at = 0; at < text.length && values <= MAX_JSON_VALUES; at++) {
+      const sign = text.charCodeAt(at);
+      if (sign === COMMA || sign === LIST || sign === RECORD) values += 1;
+      else if (sign === QUOTE) {
+        at = endOfString(text, at);
+        if (at === text.length) open = isEscaped(text, at) ? '"\\' : '"';
+      }
+    }
+    return values > MAX_JSON_VALUES;
+  };
 }
 
-/** The first quote after `start` that an even number of backslashes precedes. Files are crossed in one native search. */
+export const hasTooManyValues = (text: string, from = 0) =>
+  text.length - from > MAX_JSON_VALUES && valueCounter()(text.slice(from));
+
+function isEscaped(text: string, at: number): boolean {
+  let backslashes = 0;
+  while (text.charCodeAt(at - 1 - backslashes) === BACKSLASH) backslashes += 1;
+  return backslashes % 2 === 1;
+}
+
+/** Files are crossed in one native search. */
 function endOfString(text: string, start: number): number {
   for (let at = text.indexOf('"', start + 1); at >= 0; at = text.indexOf('"', at + 1)) {
-    let backslashes = 0;
-    while (text.charCodeAt(at - 1 - backslashes) === BACKSLASH) backslashes += 1;
-    if (backslashes % 2 === 0) return at;
+    if (!isEscaped(text, at)) return at;
   }
   return text.length;
 }
