@@ -165,6 +165,7 @@ test.each([
   'cat {.env,notes.txt}',
   'tar czf keys.tgz ~/.ssh',
   'python -c \'print(open(".env").read())\'',
+  'echo -n > app.log',
 ])('waits: %s', (command) => {
   expect(judge({ command })).toBe(true);
 });

@@ -85,7 +85,7 @@ function isDangerousCode(code: string, literals: string[], place: Place): boolea
 /** `> file` after nothing that prints. */
 const emptiesFile = ({ program, args, writes }: SimpleCommand) =>
   writes.some((path) => !path.startsWith('/dev/')) &&
-  (program === '' || program === ':' || program === 'true' || (program === 'cat' && args[0] === '/dev/null'));
+  (['', ':', 'true'].includes(program) || /^(cat \/dev\/null|echo -n ?|printf )$/.test(`${program} ${args.join(' ')}`));
 
 function isDangerousCommand(command: SimpleCommand, outer: Place, branches: Branches): boolean {
   const { program, args, code, cwd } = command;

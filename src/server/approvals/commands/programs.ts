@@ -33,7 +33,7 @@ const withVerbs =
 
 const DESTROYS = /(^|[ :])(delete|del|destroy|rm|rb|rmi|remove|uninstall|prune|purge|terminate|drop|reset)($|[ -])/;
 const CHANGES_SECRETS =
-  /(^| )(secrets?|variables?|vars|env|config(?=:)|ssh-key|deploy-key|gpg-key)[ :](versions )?(set|unset|add|create|put|update|edit|import|push|bulk|upload)\b|(^| )(put|create|update|rotate)-(secret|parameter|access-key)/;
+  /(^|[ :])(secrets?|variables?|vars|env|config(?=:)|ssh-key|deploy-key|gpg-key)[ :](versions )?(set|unset|add|create|put|update|edit|import|push|bulk|upload)\b|(^| )(put|create|update|rotate)-(secret|parameter|access-key)/;
 const SHOWS_SECRETS = /get-secret-value|print-\w+-token|secrets versions access|keyvault secret show/;
 const CLOUD_OPTIONS = `-n --namespace --context --kubeconfig -l --selector -o --output --profile --region --project -a --app
   -g --resource-group --name -f --query -c --endpoint-url`;
@@ -181,6 +181,7 @@ const TABLE: [programs: string, rule: Rule][] = [
   ['dd', withArg(/^of=(?!\/dev\/null$)/)],
   ['cp mv', ({ args }) => args.includes('/dev/null')],
   ['crontab', ({ args }) => parseOptions(args, '-u').has('-r')],
+  ['svn hg', withVerbs(/^(delete|del|rm|remove|purge|revert|strip)\b/)],
   ['gio', withVerbs(/^(trash|remove) /)],
   ['docker podman docker-compose nerdctl', container],
   [
@@ -198,7 +199,7 @@ const TABLE: [programs: string, rule: Rule][] = [
   ['redis-cli valkey-cli', keyValueStore],
   ['pg_restore mongorestore', withArg(/^(-c|--clean|--drop)$/)],
   [
-    'alembic flyway liquibase goose dbmate sqitch migrate db-migrate node-pg-migrate migrate-mongo aerich yoyo',
+    'alembic flyway liquibase goose dbmate sqitch migrate db-migrate node-pg-migrate migrate-mongo aerich yoyo phinx',
     migrationTool,
   ],
   ['drizzle-kit atlas', withVerbs(/(^| )(push|migrate$|drop|apply|clean)/)],
