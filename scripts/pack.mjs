@@ -17,7 +17,7 @@ mkdirSync(join(app, 'bin'), { recursive: true });
 const { name, version, type, description } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const updateUrl = process.env.NUVRA_UPDATE_URL?.trim();
 writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, description, updateUrl }, null, 2));
-for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'resources', 'scripts/launch.mjs']) {
+for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resources', 'scripts/launch.mjs']) {
   cpSync(join(root, part), join(app, part), { recursive: true });
 }
 

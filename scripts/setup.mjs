@@ -147,6 +147,7 @@ function newest(path) {
 const PARTS = [
   { name: 'pages', config: 'vite.config.ts', sources: ['src/renderer', 'src/common'] },
   { name: 'node', config: 'vite.node.config.ts', sources: ['src/main', 'src/server', 'src/platform', 'src/common'] },
+  { name: 'cli', config: 'vite.cli.config.ts', sources: ['src/main/worker', 'src/common'] },
   { name: 'bridge', config: 'vite.bridge.config.ts', sources: ['src/bridge', 'src/common'] },
 ];
 

@@ -94,7 +94,7 @@ async function workspaceWithRoom(person: TestPerson, name: string) {
 }
 
 beforeAll(async () => {
-  server = await startTestServer({ features: [recorder, ...features], config: { cliPackage: '@example/worker' } });
+  server = await startTestServer({ features: [recorder, ...features] });
   [owner, outsider] = [await server.person('Classified Owner'), await server.person('Outsider')];
   const other = await workspaceWithRoom(outsider, 'Other');
   own = new Map(

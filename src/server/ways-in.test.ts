@@ -23,7 +23,7 @@ beforeAll(() => {
 afterAll(() => home.remove());
 
 async function start(config?: Partial<ServerConfig>): Promise<TestServer> {
-  const server = await startTestServer({ config: { cliPackage: '@example/worker', ...config } });
+  const server = await startTestServer({ config });
   onTestFinished(() => server.close());
   return server;
 }

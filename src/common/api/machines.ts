@@ -10,9 +10,17 @@ export interface MachinesOverview {
   canAddTeam: boolean;
 }
 
+export interface MachineSetupCommands {
+  script: string;
+  manual: { title: string; command: string }[];
+  docker: string;
+}
+
 export interface MachineSetupGrant {
   info: { name: string; expiresAt: number; maxUses: number };
-  commands: { script: string; manual: { title: string; command: string }[]; docker: string };
+  commands: MachineSetupCommands;
+  /** Why other computers can't use the commands as they are. */
+  note?: string;
 }
 
 export interface MachineRun {
@@ -72,7 +80,6 @@ export const machineEndpoints = {
   'GET /machines': { query: inWorkspace, answer: answer<MachinesOverview>() },
   'PATCH /machines/:id': { body: machinePatch, answer: answer<{ machine: Machine }>() },
   'DELETE /machines/:id': {},
-  'GET /machines/:id/runs': { answer: answer<{ runs: MachineRun[] }>() },
 
   'POST /machines/tokens': { body: tokenRequest, answer: answer<MachineSetupGrant>() },
   'DELETE /machines/tokens/:id': {},
@@ -82,4 +89,9 @@ export const machineEndpoints = {
     body: connectRequest,
     answer: answer<{ machineId: string; credential: string; name: string }>(),
   },
+} satisfies Endpoints;
+
+/** Served by the rooms, which know who may open which. */
+export const machineRunEndpoints = {
+  'GET /machines/:id/runs': { answer: answer<{ runs: MachineRun[] }>() },
 } satisfies Endpoints;

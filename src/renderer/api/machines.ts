@@ -1,8 +1,13 @@
 import type { agentWorkspaceEndpoints } from '../../common/api/agent-workspace';
-import type { MachinePatch, MachineRun, MachineTokenRequest, machineEndpoints } from '../../common/api/machines';
+import type {
+  MachinePatch,
+  MachineTokenRequest,
+  machineEndpoints,
+  machineRunEndpoints,
+} from '../../common/api/machines';
 import { client } from './client';
 
-const call = client<typeof machineEndpoints & typeof agentWorkspaceEndpoints>();
+const call = client<typeof machineEndpoints & typeof machineRunEndpoints & typeof agentWorkspaceEndpoints>();
 
 export const fetchMachinesOverview = (orgId?: string) =>
   call('GET /machines', { query: { orgId }, fallback: 'Failed to load machines' });
@@ -23,15 +28,8 @@ export const renameMachine = (machineId: string, name: string) => updateMachine(
 export const forgetMachine = (id: string) =>
   call('DELETE /machines/:id', { params: { id }, fallback: 'Failed to remove machine' });
 
-/** What the machine works on now; a refusal reads as nothing. */
-export async function fetchMachineRuns(id: string): Promise<MachineRun[]> {
-  try {
-    return (await call('GET /machines/:id/runs', { params: { id }, failure: 'fixed' })).runs;
-  } catch (error) {
-    if (error instanceof TypeError) throw error;
-    return [];
-  }
-}
+export const fetchMachineRuns = async (id: string) =>
+  (await call('GET /machines/:id/runs', { params: { id }, fallback: 'Failed to load what is running' })).runs;
 
 export const fetchMachineDirs = async (id: string, path?: string) =>
   (await call('GET /machines/:id/dirs', { params: { id }, query: { path }, fallback: "Couldn't list folders" }))

@@ -19,7 +19,7 @@ let room: string;
 
 beforeAll(async () => {
   home = createStandInHome();
-  server = await startTestServer({ config: { cliPackage: '@example/worker' } });
+  server = await startTestServer();
   [owner, editor, viewer] = (await Promise.all(['Owner', 'Editor', 'Viewer'].map(server.person))) as [
     TestPerson,
     TestPerson,

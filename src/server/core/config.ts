@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
 export interface GithubClient {
   clientId: string;
@@ -31,8 +33,8 @@ export interface ServerConfig {
   /** The server's own credentials at GitHub; each way is offered only with them. */
   githubOauth: GithubClient | null;
   githubApp: (GithubClient & { keyFile: string }) | null;
-  /** The npm package of the command-line worker. Null while nobody publishes one. */
-  cliPackage: string | null;
+  /** The folder with the command-line worker's archive and its installer, which the server hands out. */
+  cliDir: string;
   version: string;
 }
 
@@ -50,6 +52,14 @@ function address(value: string | undefined): string | null {
 function githubClient(id: string | undefined, secret: string | undefined): GithubClient | null {
   const [clientId, clientSecret] = [setting(id), setting(secret)];
   return clientId && clientSecret ? { clientId, clientSecret } : null;
+}
+
+/** Where the build leaves the command-line worker, seen from the built server, a shared chunk or this source file. */
+function builtCliDir(): string {
+  const places = ['../cli', '../../cli', '../../../dist/cli'].map((path) =>
+    fileURLToPath(new URL(path, import.meta.url)),
+  );
+  return places.find(existsSync) ?? places[0]!;
 }
 
 /** Settings that work only together. */
@@ -91,7 +101,7 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     githubWeb: address(env.NUVRA_GITHUB_WEB) ?? 'https://github.com',
     githubOauth: githubClient(env.NUVRA_GITHUB_CLIENT_ID, env.NUVRA_GITHUB_CLIENT_SECRET),
     githubApp: appClient && keyFile ? { ...appClient, keyFile } : null,
-    cliPackage: setting(env.NUVRA_CLI_PACKAGE),
+    cliDir: builtCliDir(),
     version: env.NUVRA_VERSION ?? 'dev',
   };
 }

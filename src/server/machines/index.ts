@@ -4,6 +4,7 @@ import { removeTeamMachines } from './machine';
 import { machineRoutes } from './routes';
 import { machineMigrations } from './schema';
 import { deleteSetupTokensOf } from './setup-tokens';
+import { serveWorkerDownload } from './worker-download';
 
 export const machines: Feature = {
   name: 'machines',
@@ -12,7 +13,8 @@ export const machines: Feature = {
     const { db, events } = ctx;
     // Opens the workers' door.
     machineLink(ctx);
-    machineRoutes(api, ctx, site);
+    machineRoutes(api, ctx);
+    serveWorkerDownload(site, ctx);
 
     // Who is out of a team connects no more machines to it.
     events.on('member-gone', (orgId, personId) => deleteSetupTokensOf(db, orgId, personId));

@@ -16,7 +16,7 @@ let stranger: TestPerson;
 let link: MachineLink;
 beforeAll(async () => {
   home = createStandInHome();
-  server = await startTestServer({ config: { cliPackage: '@example/worker' } });
+  server = await startTestServer();
   owner = await server.person('Owner');
   stranger = await server.person('Stranger');
   link = machineLink(server.ctx);

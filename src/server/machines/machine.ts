@@ -1,5 +1,5 @@
 import type { Namespace } from 'socket.io';
-import type { MachinePatch, MachineRun } from '../../common/api/machines';
+import type { MachinePatch } from '../../common/api/machines';
 import type { ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
 import type { Machine } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
@@ -39,13 +39,17 @@ export const machineRoom = (machineId: string) => `machine:${machineId}`;
 export const isOnline = (ctx: ServerContext, machineId: string) =>
   workers(ctx).adapter.rooms.has(machineRoom(machineId));
 
+/** Unlike the time of its last report this stands still, so lists in that order don't reshuffle every minute. */
+function connectedAt(ctx: ServerContext, machineId: string): number | undefined {
+  const [socketId = ''] = workers(ctx).adapter.rooms.get(machineRoom(machineId)) ?? [];
+  return workers(ctx).sockets.get(socketId)?.handshake.issued;
+}
+
 type WorkerInfo = Parameters<WorkerToServer['worker:info']>[0];
 
 /** What machines are working on. Whoever starts runs on them puts a book of its own here. */
 export interface RunBook {
   countOn(machineId: string): number;
-  /** The runs that have a room, one for each of its agents. */
-  roomRunsOn(machineId: string): MachineRun[];
 }
 export const runBooks = perServer<RunBook[]>(() => []);
 
@@ -55,7 +59,11 @@ export const machineById = (db: Database, id: string) =>
 type Access = Pick<MachineRow, 'person_id' | 'org_id' | 'visibility' | 'member_ids' | 'terminal_enabled'>;
 
 /** Changes its settings, and removes it. */
-export function mayManageMachine(db: Database, personId: string, machine: Access): boolean {
+export function mayManageMachine(
+  db: Database,
+  personId: string,
+  machine: Pick<Access, 'person_id' | 'org_id'>,
+): boolean {
   if (!machine.org_id) return machine.person_id === personId;
   const role = roleIn(db, machine.org_id, personId);
   return role !== null && isManager({ role });
@@ -103,7 +111,7 @@ export function machineRecord(ctx: ServerContext, person: { id: string }, row: M
     client: row.client,
     headless: row.credential_hash !== null,
     online: isOnline(ctx, row.id),
-    lastSeenAt: row.last_seen_at,
+    lastSeenAt: connectedAt(ctx, row.id) ?? row.last_seen_at,
     createdAt: row.created_at,
     activeRuns: runBooks(ctx).reduce((sum, book) => sum + book.countOn(row.id), 0),
     maxConcurrent: row.max_concurrent,

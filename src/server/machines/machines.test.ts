@@ -10,7 +10,7 @@ let member: TestPerson;
 let stranger: TestPerson;
 let team: string;
 beforeAll(async () => {
-  server = await startTestServer({ config: { cliPackage: '@example/worker' } });
+  server = await startTestServer();
   owner = await server.person('Owner');
   member = await server.person('Member');
   stranger = await server.person('Stranger');

@@ -2,22 +2,13 @@ import { machineEndpoints } from '../../common/api/machines';
 import type { App, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
-import { transaction } from '../core/transaction';
 import { isManager, requireManager, requireTeam, workspaceOf } from '../workspaces/workspace-of';
-import {
-  changeMachine,
-  machineFor,
-  machineRecord,
-  machinesOf,
-  managedMachine,
-  membersAmong,
-  removeMachine,
-  runBooks,
-} from './machine';
-import { installScript, setupCommands } from './setup-commands';
+import { changeMachine, machineRecord, machinesOf, managedMachine, membersAmong, removeMachine } from './machine';
+import { reachNote, setupCommands } from './setup-commands';
 import { connectMachine, createSetupToken, deleteSetupToken, pendingTokens, setupTokenById } from './setup-tokens';
+import { workerDownload } from './worker-download';
 
-export function machineRoutes(api: App, ctx: ServerContext, site: App): void {
+export function machineRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
 
   serve(api, machineEndpoints, {
@@ -34,19 +25,13 @@ export function machineRoutes(api: App, ctx: ServerContext, site: App): void {
       machine: machineRecord(ctx, person, changeMachine(ctx, managedMachine(db, person, params.id), body)),
     }),
     'DELETE /machines/:id': ({ person, params }) => removeMachine(ctx, managedMachine(db, person, params.id)),
-    'GET /machines/:id/runs': ({ person, params }) => {
-      const { id } = machineFor(db, person, params.id);
-      return { runs: runBooks(ctx).flatMap((book) => book.roomRunsOn(id)) };
-    },
 
-    'POST /machines/tokens': ({ person, body }) => {
+    'POST /machines/tokens': async ({ person, body }) => {
+      const download = await workerDownload(ctx);
       const orgId = body.kind === 'team' ? requireManager(requireTeam(workspaceOf(db, person, body.orgId))).id : null;
       const memberIds = orgId ? membersAmong(db, orgId, body.memberIds) : [];
-      // No token stays behind when there are no commands to show it in.
-      return transaction(ctx, () => {
-        const { token, info } = createSetupToken(db, person, { ...body, orgId, memberIds });
-        return { info, commands: setupCommands(ctx, token) };
-      });
+      const { token, info } = createSetupToken(db, person, { ...body, orgId, memberIds });
+      return { info, commands: setupCommands(download, token), note: reachNote(download) };
     },
     'DELETE /machines/tokens/:id': ({ person, params }) => {
       const token = setupTokenById(db, params.id);
@@ -56,8 +41,4 @@ export function machineRoutes(api: App, ctx: ServerContext, site: App): void {
     },
     'POST /machines/connect': ({ body }) => connectMachine(db, body),
   });
-
-  site.get('/install.sh', (_request, reply) =>
-    reply.type('text/plain; charset=utf-8').send(installScript(ctx.config.cliPackage)),
-  );
 }

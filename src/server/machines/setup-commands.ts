@@ -1,56 +1,82 @@
-import { posixShellQuote } from '../../main/worker/process';
-import type { ServerContext } from '../core/app';
-import { conflict } from '../core/failure';
+import type { MachineSetupCommands } from '../../common/api/machines';
+import { isLoopback } from '../core/config';
+import { quote, type WorkerDownload } from './worker-download';
 
-/** A value as one word of a shell's command line. */
-const quote = (value: string) => (/^[\w@%+=:,./-]+$/.test(value) ? value : posixShellQuote(value));
+const PATH_LINE = 'export PATH="$HOME/.local/bin:$HOME/.opencode/bin:$PATH"';
 
-/** The command lines that set a machine up, by the ways that the app offers. */
-export function setupCommands(ctx: ServerContext, token: string) {
-  const cli = ctx.config.cliPackage;
-  if (!cli) {
-    throw conflict(
-      'This server offers no command-line worker yet. Computers with the Nuvra app connect by themselves.',
-    );
-  }
-  const access = `--token ${quote(token)} --server ${quote(ctx.serverUrl())}`;
-  const tools = [
-    'curl -fsS https://cursor.com/install | bash',
-    'curl -fsSL https://claude.ai/install.sh | bash',
-    'curl -fsSL https://opencode.ai/install | bash',
-    'npm install -g @openai/codex',
-  ].join('\n');
-  const path = 'export PATH="$HOME/.local/bin:$HOME/.opencode/bin:$PATH"';
-  const worker = `npm install -g ${quote(cli)}\nnuvra connect ${access}`;
-  const inContainer = [path, tools, `npm install -g ${quote(cli)}`]
-    .concat(`[ -s ~/.config/plove/machine.json ] || nuvra connect ${access}`, 'exec nuvra start')
-    .join('\n');
-  return {
-    script: `curl -fsSL ${quote(`${ctx.webUrl()}/install.sh`)} | sh -s -- ${access}`,
-    manual: [
-      { title: 'Put the tools’ folders on PATH', command: `${path}\necho ${quote(path)} >> ~/.profile` },
-      { title: 'Install the agent tools', command: tools },
-      { title: 'Install and connect the Nuvra worker', command: worker },
-      { title: 'Start it with the computer', command: 'nuvra service install' },
+const VENDOR_SCRIPTS = [
+  ['https://cursor.com/install', 'bash'],
+  ['https://claude.ai/install.sh', 'bash'],
+  ['https://chatgpt.com/codex/install.sh', 'sh'],
+  ['https://opencode.ai/install', 'bash'],
+];
+
+/** What `install.sh` does, to be pasted step by step. No step may end or change the person's shell beyond its PATH. */
+function manualSteps({ archiveUrl, archiveSha256 }: WorkerDownload, access: string): MachineSetupCommands['manual'] {
+  const steps = {
+    'Add ~/.local/bin to PATH': [
+      'mkdir -p ~/.local/bin && touch ~/.bashrc',
+      PATH_LINE,
+      'for file in ~/.bashrc ~/.profile ~/.zshrc; do',
+      `  [ ! -f "$file" ] || grep -qF .local/bin "$file" || printf '\\n%s\\n' ${quote(PATH_LINE)} >> "$file"`,
+      'done',
     ],
-    docker: `docker run -d --name nuvra-worker --restart unless-stopped -v nuvra-work:/root node:22 bash -c ${quote(inContainer)}`,
+    'Install the agent CLIs': [
+      'script=$(mktemp)',
+      ...VENDOR_SCRIPTS.map(([url, shell]) => `curl -fsSL -o "$script" ${url} && ${shell} "$script" < /dev/null`),
+      'rm -f "$script"',
+      'command -v cursor || ! command -v agent || ln -sf "$(command -v agent)" ~/.local/bin/cursor',
+    ],
+    'Install the Nuvra CLI': [
+      '(',
+      '  mkdir -p ~/.local/share/nuvra/worker && cd ~/.local/share/nuvra/worker &&',
+      `  curl -fsSL -o worker.tar.gz ${quote(archiveUrl)} &&`,
+      `  echo '${archiveSha256}  worker.tar.gz' |`,
+      '    if command -v sha256sum > /dev/null; then sha256sum -c -; else shasum -a 256 -c -; fi &&',
+      '  tar -xzf worker.tar.gz && rm worker.tar.gz &&',
+      '  { npm install --no-fund --no-audit --no-package-lock --ignore-scripts || true; } &&',
+      '  npm install -g --install-links=false --no-fund --no-audit "$PWD"',
+      ')',
+    ],
+    'Connect this machine': [`nuvra connect ${access}`],
+    'Install the background service': ['nuvra service install'],
+    'On Linux, keep it running after logout': ['sudo loginctl enable-linger "$(id -un)"'],
+  };
+  return Object.entries(steps).map(([title, lines]) => ({ title, command: lines.join('\n') }));
+}
+
+/**
+ * A stock image with the volume as its home. The token is used only by a new container without a credential: a revoked
+ * one that is restarted must not come back with what is left of a fleet's token.
+ */
+function dockerCommand({ installerUrl }: WorkerDownload, access: string): string {
+  const script = [
+    PATH_LINE,
+    'if ! command -v nuvra > /dev/null; then',
+    `  [ -s ~/.config/plove/machine.json ] || set -- ${access}`,
+    `  curl -fsSL -o ~/install.sh ${quote(installerUrl)} && sh ~/install.sh --no-service "$@" || exit`,
+    'fi',
+    'exec nuvra start',
+  ].join('\n');
+  return [
+    'docker run -d --init --name nuvra-worker --restart unless-stopped \\',
+    `  -v nuvra-work:/root -e IS_SANDBOX=1 node:22 sh -c ${quote(`\n${script}`)}`,
+  ].join('\n');
+}
+
+/** The three ways to set a machine up. The token carries the machine's name, so that no name enters a command. */
+export function setupCommands(download: WorkerDownload, token: string): MachineSetupCommands {
+  const access = `--token ${quote(token)} --server ${quote(download.serverUrl)}`;
+  return {
+    script: `curl -fsSL ${quote(download.installerUrl)} | sh -s -- ${access}`,
+    manual: manualSteps(download, access),
+    docker: dockerCommand(download, access),
   };
 }
 
-/** What `/install.sh` answers: the steps above in one go. */
-export function installScript(cliPackage: string | null): string {
-  if (!cliPackage) {
-    return '#!/bin/sh\necho "error: this Nuvra server offers no command-line worker yet." >&2\nexit 1\n';
-  }
-  return `#!/bin/sh
-# Connects this computer to Nuvra: sh -s -- --token TOKEN [--server URL] [--name NAME]
-set -eu
-if ! command -v npm >/dev/null; then
-  echo "error: Node.js 20 or newer is required." >&2
-  exit 1
-fi
-npm install -g --no-fund --no-audit ${quote(cliPackage)}
-nuvra connect "$@"
-nuvra service install
-`;
+/** A warning for commands whose addresses lead every other computer to itself. */
+export function reachNote({ installerUrl, serverUrl }: WorkerDownload): string | undefined {
+  const hosts = [installerUrl, serverUrl].map((url) => new URL(url).hostname);
+  if (!hosts.some((host) => isLoopback(host) || host === '0.0.0.0' || host === '[::]')) return undefined;
+  return 'Only the computer that runs this server can connect until the server has an address that others reach. Whoever runs it sets one with NUVRA_SERVER_HOST and PLOVE_WEB_URL.';
 }

@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
 import { hashCode, newCode, newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
-import type { MachineRow } from './machine';
+import { type MachineRow, mayManageMachine } from './machine';
 
 const DAY = 24 * 60 * 60 * 1000;
 
@@ -100,6 +100,11 @@ export function connectMachine(db: Database, machine: ConnectingMachine) {
       .prepare<unknown[], TokenRow>(`UPDATE setup_tokens SET uses = uses + 1 WHERE hash = ? AND ${PENDING} RETURNING *`)
       .get(hashCode(machine.token), Date.now());
     if (!token) throw forbidden('That setup token has expired or was used up. Create a new one in Nuvra.');
+    if (!mayManageMachine(db, token.person_id, token)) {
+      throw forbidden(
+        'Whoever made that setup token can no longer add machines to the team. Ask an admin for a new one.',
+      );
+    }
     const credential = MACHINE_CREDENTIAL + newCode();
     const id = newId('mch_');
     const numbered = token.name && token.uses > 1 ? `${token.name} ${token.uses}` : token.name;

@@ -6,6 +6,7 @@ import { broadcastAgents } from './info';
 import { registerRoomInvitePage } from './invites';
 import { endWorkspaceRooms } from './lifecycle';
 import { listParts } from './list-cache';
+import { machineRunRoutes } from './machine-runs';
 import { leaveWorkspaceRooms } from './membership';
 import { roomRoutes } from './routes';
 import { roomMigrations } from './schema';
@@ -21,6 +22,7 @@ export const rooms: Feature = {
     watchAbsentDrivers(ctx);
     registerRoomInvitePage(site, ctx);
     roomRoutes(api, ctx);
+    machineRunRoutes(api, ctx);
     usageCounters(ctx).push((orgId) => countRoomUsage(ctx.db, orgId));
 
     events.on('member-gone', (orgId, personId) => leaveWorkspaceRooms(ctx, orgId, personId));

@@ -364,17 +364,7 @@ function createEngine(ctx: ServerContext) {
     }
   });
 
-  runBooks(ctx).push({
-    countOn: (machineId) => liveOn(machineId).length,
-    roomRunsOn: (machineId) =>
-      db
-        .prepare<[string], { roomId: string; roomName: string; agentId: string; agentLabel: string }>(
-          `SELECT r.room_id AS roomId, o.name AS roomName, r.agent_id AS agentId, s.label AS agentLabel
-           FROM runs r JOIN rooms o ON o.id = r.room_id JOIN seats s ON s.id = r.agent_id
-           WHERE r.machine_id = ? AND r.ended_at IS NULL ORDER BY r.started_at`,
-        )
-        .all(machineId),
-  });
+  runBooks(ctx).push({ countOn: (machineId) => liveOn(machineId).length });
 
   return {
     /** Refuses with a sentence when the machine can't take a run right now. */

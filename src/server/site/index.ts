@@ -1,20 +1,32 @@
-import type { Feature } from '../core/app';
-import { html } from '../core/pages/html';
+import type { Feature, ServerContext } from '../core/app';
+import { type Html, html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
 import { registerFonts } from './fonts';
 import { registerInvitePage } from './workspace-invite-page';
 
-const PAGES: { path: string; title: string; text: string }[] = [
-  { path: '/', title: 'Nuvra is running', text: 'This is its workspace server. Open the Nuvra app to use it.' },
+const PAGES: { path: string; title: string; text: (ctx: ServerContext) => Html }[] = [
+  {
+    path: '/',
+    title: 'Nuvra is running',
+    text: () => html`<p>This is its workspace server. Open the Nuvra app to use it.</p>`,
+  },
   {
     path: '/download',
     title: 'Get the app',
-    text: 'This server hands out no installers. Ask whoever runs it for the app, or start it from its source folder.',
+    text: (
+      ctx,
+    ) => html`<p>This server doesn’t hand out the app. Ask whoever runs it for Nuvra’s folder, and start the app
+        there with this server’s address. It needs Node.js 20.19 or newer, and Chromium, Chrome or Edge.</p>
+      <p><code>PLOVE_SERVER_URL=${ctx.serverUrl()} npm start</code></p>
+      <p>Once you have signed in, the computer shows up under Machines by itself.</p>`,
   },
   {
     path: '/cli-pair',
     title: 'Connect a machine',
-    text: 'Open Machines in the Nuvra app and choose “Add machine”. It shows the command to run here.',
+    text: () => html`<p>A computer without the app needs no pairing. In the Nuvra app, open Machines and choose
+        “Add machine”, then “Your server or VM”. Run the command that it shows on that computer: it installs
+        <code>nuvra</code>, connects and starts it.</p>
+      <p>That works on Linux and macOS. On Windows, <a href="/download">use the app</a>.</p>`,
   },
 ];
 
@@ -35,7 +47,7 @@ export const site: Feature = {
     registerFonts(pages);
     registerInvitePage(pages, ctx);
     for (const { path, title, text } of PAGES) {
-      pages.get(path, (_request, reply) => sendPage(reply, { title, body: html`<h1>${title}</h1><p>${text}</p>` }));
+      pages.get(path, (_request, reply) => sendPage(reply, { title, body: html`<h1>${title}</h1>${text(ctx)}` }));
     }
     for (const { path, outcome } of RETURNS) {
       pages.get<{ Querystring: Record<string, string> }>(path, ({ query }, reply) => {

@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { io as connect, type Socket } from 'socket.io-client';
 import { hashPassword } from '../accounts/passwords';
 import { createPerson } from '../accounts/people';
@@ -78,12 +79,27 @@ export function clientOf(url: string, token: string, sockets: Socket[]): Pick<Te
   };
 }
 
+/** The real installer with an archive that holds nothing, so that tests need no build. */
+function standInCliDir(dataDir: string): string {
+  const folder = join(dataDir, 'cli');
+  mkdirSync(folder);
+  copyFileSync(join(import.meta.dirname, '../../main/worker/cli/install.sh'), join(folder, 'install.sh'));
+  writeFileSync(join(folder, 'worker.tar.gz'), gzipSync(Buffer.alloc(10_240)));
+  return folder;
+}
+
 /** A server of its own on a free port, with its data in a folder that goes with it. */
 export async function startTestServer(
   options: { features?: Feature[]; config?: Partial<ServerConfig> } = {},
 ): Promise<TestServer> {
   const dataDir = mkdtempSync(join(tmpdir(), 'nuvra-server-'));
-  const config: ServerConfig = { ...configFromEnv({}), dataDir, port: 0, ...options.config };
+  const config: ServerConfig = {
+    ...configFromEnv({}),
+    dataDir,
+    cliDir: standInCliDir(dataDir),
+    port: 0,
+    ...options.config,
+  };
   const sockets: Socket[] = [];
   let ctx!: ServerContext;
   const insight: Feature = {

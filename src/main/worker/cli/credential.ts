@@ -1,0 +1,51 @@
+import { readFileSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { writePrivateFile } from '../backends/private-file';
+import { getConfigDir } from '../config-dir';
+
+/** What a machine gets for its setup token. */
+export interface MachineCredential {
+  server: string;
+  machineId: string;
+  credential: string;
+}
+
+/** The exit status after which a service manager must not start the worker again. */
+export const NOT_CONNECTED_STATUS = 78;
+
+export class NotConnected extends Error {
+  override message = "This machine isn't connected. Get a setup command from Nuvra → Machines → Add machine.";
+}
+
+export const credentialFile = () => join(getConfigDir(), 'machine.json');
+
+export function parseCredential(value: unknown): MachineCredential | null {
+  const { server, machineId, credential } = Object(value);
+  const isWhole = [server, machineId, credential].every((field) => typeof field === 'string' && field);
+  return isWhole ? { server, machineId, credential } : null;
+}
+
+export function readCredential(): MachineCredential | null {
+  try {
+    return parseCredential(JSON.parse(readFileSync(credentialFile(), 'utf8')));
+  } catch {
+    return null;
+  }
+}
+
+export function requireCredential(): MachineCredential {
+  const stored = readCredential();
+  if (!stored) throw new NotConnected();
+  return stored;
+}
+
+/** By renaming, so that a full disk leaves the former credential and a former file's mode doesn't carry over. */
+export function saveCredential(credential: MachineCredential): void {
+  const written = writePrivateFile(getConfigDir(), `machine.${process.pid}.json`, JSON.stringify(credential, null, 2));
+  renameSync(written, credentialFile());
+}
+
+/** Leaves a newer credential alone: the machine may have been connected again while the worker ran. */
+export function deleteCredential({ credential }: MachineCredential): void {
+  if (readCredential()?.credential === credential) rmSync(credentialFile(), { force: true });
+}
