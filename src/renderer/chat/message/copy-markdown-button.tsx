@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { Button } from '../../kit/button';
 import { Tooltip } from '../../kit/tooltip';
+import { useFlash } from '../../lib/use-flash';
 
 const COPIED_MS = 2000;
 
@@ -17,12 +17,7 @@ function copyThroughField(text: string): void {
 }
 
 export function CopyMarkdownButton({ content }: { content: string }) {
-  const [copied, setCopied] = useState(0);
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(0), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const [copied, showCopied] = useFlash(COPIED_MS);
 
   const copy = async () => {
     try {
@@ -30,7 +25,7 @@ export function CopyMarkdownButton({ content }: { content: string }) {
     } catch {
       copyThroughField(content);
     }
-    setCopied((times) => times + 1);
+    showCopied();
   };
 
   return (

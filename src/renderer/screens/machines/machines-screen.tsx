@@ -1,1 +1,186 @@
-export { NotBuilt as MachinesScreen } from '../../widgets/page/not-built';
+import { Building2, Plus } from 'lucide-react';
+import { useDeferredValue, useMemo, useState } from 'react';
+import type { WorkerStatus } from '../../../common/desktop';
+import type { Machine } from '../../../common/workspaces';
+import { Button } from '../../kit/button';
+import { LoadError } from '../../kit/load-error';
+import { PageHeader } from '../../kit/page-header';
+import { Select } from '../../kit/select';
+import { useWorkspaceScope } from '../../state/use-workspace-scope';
+import { useWorkerStatus } from '../../state/worker-status';
+import { type MachineSort, sortMachines } from '../../widgets/machines/machine-ui';
+import { NewTeamCard } from '../../widgets/page/create-team-card';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { AddMachineDialog } from './add/add-machine-dialog';
+import { MachineDetailDrawer } from './drawer/machine-detail-drawer';
+import { MachinesEmptyState, TeamEmptyState } from './empty-states';
+import { LoadingLine } from './loading-line';
+import { MachineCard } from './machine-card';
+import { SectionTitle } from './section-title';
+import { SetupTokensList } from './setup-tokens-list';
+import { useMachinesOverview } from './use-machines-overview';
+
+const WORKER_OFF: WorkerStatus = { state: 'off', activeRuns: [] };
+
+const SORT_LABELS: Record<MachineSort, string> = {
+  recent: 'Recently seen',
+  free: 'Most free space',
+  busy: 'Least busy',
+};
+
+export function MachinesScreen() {
+  const workspace = useWorkspaceScope();
+  const { workerId } = useWorkerStatus(WORKER_OFF);
+  const [sort, setSort] = useState<MachineSort>('recent');
+  const { scope, activeOrg } = workspace;
+  return (
+    <DashboardShell
+      onSelectScope={workspace.selectScope}
+      onNewTeam={() => workspace.setCreatingOrg(true)}
+      createHref={workspace.sessionCreateHref}
+    >
+      <MachinesBody
+        // Cards, drawer and dialog belong to one workspace.
+        key={scope}
+        teamId={scope === 'personal' ? null : scope}
+        orgName={activeOrg?.name ?? 'this workspace'}
+        thisMachineId={workerId}
+        sort={sort}
+        onSort={setSort}
+      />
+      <NewTeamCard workspace={workspace} />
+    </DashboardShell>
+  );
+}
+
+interface BodyProps {
+  teamId: string | null;
+  orgName: string;
+  thisMachineId?: string | null;
+  sort: MachineSort;
+  onSort: (sort: MachineSort) => void;
+}
+
+function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProps) {
+  const { data, error, load, rename, replaceMachine, dropMachine, dropToken } = useMachinesOverview(teamId);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [adding, setAdding] = useState(false);
+  // Hundreds of cards are drawn in slices, between which the window stays responsive.
+  const overview = useDeferredValue(data);
+  const mode = useDeferredValue(sort);
+  const sorted = useMemo(
+    () => sortMachines(overview?.machines ?? [], thisMachineId, mode),
+    [overview, thisMachineId, mode],
+  );
+  const personal = sorted.filter(({ kind }) => kind === 'personal');
+  const team = sorted.filter(({ kind }) => kind === 'team');
+  const opened = data?.machines.find(({ id }) => id === openId);
+  const add = () => setAdding(true);
+
+  const cards = (machines: Machine[]) => (
+    <div className="grid gap-3 @xl:grid-cols-2 @6xl:grid-cols-3">
+      {machines.map((machine) => (
+        <MachineCard
+          key={machine.id}
+          machine={machine}
+          isThisComputer={machine.id === thisMachineId}
+          onOpen={setOpenId}
+          onRename={rename}
+        />
+      ))}
+    </div>
+  );
+
+  return (
+    <div className="mx-auto max-w-7xl p-5 @3xl:p-8">
+      <PageHeader
+        title="Machines"
+        description={
+          <>
+            Computers and VMs that run your local agents.{' '}
+            {sorted.length > 0 && <span className="text-secondary tabular-nums">{activity(sorted)}</span>}
+          </>
+        }
+        actions={
+          <>
+            <Select
+              aria-label="Sort"
+              value={sort}
+              onChange={(event) => onSort(event.target.value as MachineSort)}
+              boxClassName="w-38"
+            >
+              {Object.entries(SORT_LABELS).map(([value, label]) => (
+                <option key={value} value={value}>
+                  {label}
+                </option>
+              ))}
+            </Select>
+            <Button variant="primary" icon={Plus} onClick={add}>
+              Add machine
+            </Button>
+          </>
+        }
+      />
+      <div className="flex flex-col gap-6">
+        {error && <LoadError message={error} onRetry={load} />}
+        {!overview && !error && <LoadingLine>Loading machines…</LoadingLine>}
+        {overview && personal.length === 0 && <MachinesEmptyState onAdd={add} />}
+        {personal.length > 0 && (
+          <section>
+            <SectionTitle count={personal.length}>Your machines</SectionTitle>
+            {cards(personal)}
+          </section>
+        )}
+        {overview && teamId && (
+          <section>
+            <SectionTitle count={team.length || undefined}>
+              <Building2 size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+              <span className="shrink-0">Team machines</span>{' '}
+              <span className="truncate font-normal tracking-normal normal-case">· shared with {orgName}</span>
+            </SectionTitle>
+            {team.length > 0 ? (
+              cards(team)
+            ) : (
+              <TeamEmptyState canAdd={overview.canAddTeam} orgName={orgName} onAdd={add} />
+            )}
+          </section>
+        )}
+        {overview && overview.tokens.length > 0 && (
+          <section>
+            <SectionTitle count={overview.tokens.length}>Waiting to connect</SectionTitle>
+            <SetupTokensList tokens={overview.tokens} onRevoked={dropToken} />
+          </section>
+        )}
+      </div>
+      {opened && (
+        <MachineDetailDrawer
+          key={opened.id}
+          machine={opened}
+          isThisComputer={opened.id === thisMachineId}
+          onClose={() => setOpenId(null)}
+          onRename={rename}
+          onRemoved={() => {
+            setOpenId(null);
+            dropMachine(opened.id);
+          }}
+          onUpdated={replaceMachine}
+        />
+      )}
+      {adding && (
+        <AddMachineDialog
+          orgId={teamId}
+          orgName={teamId && orgName}
+          canAddTeam={data?.canAddTeam ?? false}
+          onClose={() => setAdding(false)}
+          onChanged={load}
+        />
+      )}
+    </div>
+  );
+}
+
+function activity(machines: Machine[]): string {
+  const online = machines.filter((machine) => machine.online);
+  const running = online.reduce((sum, { activeRuns }) => sum + activeRuns, 0);
+  return `${online.length} online${running > 0 ? ` · ${running} running` : ''}`;
+}

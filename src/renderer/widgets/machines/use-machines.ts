@@ -51,6 +51,20 @@ async function refresh(key: string, orgId: string | undefined, every: number): P
   }
 }
 
+/** Applies a rename or a removal to every list at once. Answers that were asked for before it would undo it. */
+export function changeMachineLists(change: (machines: Machine[]) => Machine[]): void {
+  for (const [key, { list, loadFor }] of scopes) {
+    const { machines, error } = list.get();
+    if (!machines) continue;
+    loadFor.dropPending(key);
+    list.set({ machines: change(machines), error });
+  }
+}
+
+/** The change that puts a machine in the place of its older record. */
+export const replacing = (machine: Machine) => (machines: Machine[]) =>
+  machines.map((listed) => (listed.id === machine.id ? machine : listed));
+
 function useMachineList(orgId: string | undefined, every: number): MachineList {
   // Nobody sees the machines of who was signed in before.
   const key = `${useAuth().user?.id ?? ''} ${orgId ?? ''}`;

@@ -1,0 +1,42 @@
+import { ArrowRight } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import type { Machine } from '../../../../common/workspaces';
+import { fetchMachineRuns } from '../../../api/machines';
+import { LoadError } from '../../../kit/load-error';
+import { useResource } from '../../../lib/resource';
+import { Link } from '../../../navigation/router';
+import { LoadingLine, Spinner } from '../loading-line';
+
+export function RunningNow({ machine: { id, online, activeRuns } }: { machine: Machine }) {
+  const { data: runs, error, reload } = useResource(online ? id : null, fetchMachineRuns);
+  // Not part of the key, so that the former list stays until the new one is here.
+  const counted = useRef(activeRuns);
+  useEffect(() => {
+    if (counted.current !== activeRuns) void reload();
+    counted.current = activeRuns;
+  }, [activeRuns, reload]);
+
+  if (!online) return <p className="text-sm text-muted">Offline — no runs.</p>;
+  if (error) return <LoadError message={error} onRetry={reload} />;
+  if (!runs) return <LoadingLine>Loading…</LoadingLine>;
+  // The server lists only rooms that the person may open, and counts all.
+  const unlisted = activeRuns - runs.length;
+  return (
+    <>
+      {runs.map(({ roomId, roomName, agentId, agentLabel }) => (
+        <Link
+          key={`${roomId} ${agentId}`}
+          href={`/room/${roomId}`}
+          className="-mx-2 flex h-8 items-center gap-2 rounded-md px-2 text-ui hover:bg-control"
+        >
+          <Spinner />
+          <span className="truncate font-medium">{roomName}</span>
+          <span className="truncate text-muted">@{agentLabel}</span>
+          <ArrowRight size={14} aria-hidden className="ml-auto shrink-0 text-muted" />
+        </Link>
+      ))}
+      {unlisted > 0 && <p className="text-sm text-muted">{unlisted} running outside your sessions.</p>}
+      {runs.length === 0 && unlisted <= 0 && <p className="text-sm text-muted">Nothing running.</p>}
+    </>
+  );
+}

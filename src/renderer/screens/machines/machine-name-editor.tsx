@@ -1,0 +1,83 @@
+import { Check, Pencil, X } from 'lucide-react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { IconButton } from '../../kit/icon-button';
+import { Input } from '../../kit/input';
+import { cn } from '../../lib/cn';
+import { useLayer } from '../../lib/layers';
+import { useAction } from '../../lib/use-action';
+import { ErrorLine } from './error-line';
+
+export const MAX_MACHINE_NAME = 60;
+
+interface Props {
+  name: string;
+  onRename: (name: string) => Promise<void>;
+  /** The style of the name at rest. */
+  className?: string;
+}
+
+export function MachineNameEditor({ name, onRename, className }: Props) {
+  const [editing, setEditing] = useState(false);
+  const close = () => setEditing(false);
+  useLayer(editing, close);
+  return (
+    <>
+      {editing && <NameForm name={name} onRename={onRename} onClose={close} />}
+      {/* Only hidden, so that the focus can return to the pencil. */}
+      <span className={cn('group/name flex min-w-0 items-center', editing && 'hidden')}>
+        <span className={cn('truncate', className)}>{name}</span>
+        <IconButton
+          icon={Pencil}
+          label="Rename machine"
+          tooltip=""
+          title="Rename"
+          size="sm"
+          className="-my-1 -mr-1.5 opacity-0 group-hover/name:opacity-100 focus-visible:opacity-100"
+          onClick={(event) => {
+            event.stopPropagation();
+            setEditing(true);
+          }}
+        />
+      </span>
+    </>
+  );
+}
+
+function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) {
+  const [draft, setDraft] = useState(name);
+  const { run, pending, error } = useAction();
+  const field = useRef<HTMLInputElement>(null);
+  // Also after a failure: the field lost the focus while it was disabled.
+  useEffect(() => {
+    if (!pending) field.current?.focus();
+  }, [pending]);
+  useEffect(() => field.current?.select(), []);
+
+  function save(event: FormEvent) {
+    event.preventDefault();
+    const wanted = draft.trim();
+    if (!wanted || wanted === name) onClose();
+    else void run(() => onRename(wanted), onClose);
+  }
+
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks from the card around it
+    <form onSubmit={save} onClick={(event) => event.stopPropagation()} className="w-full">
+      <div className="flex items-center gap-0.5">
+        <Input
+          ref={field}
+          aria-label="Machine name"
+          aria-invalid={error ? true : undefined}
+          maxLength={MAX_MACHINE_NAME}
+          disabled={pending}
+          value={draft}
+          onChange={(event) => setDraft(event.target.value)}
+          className="mr-0.5 h-7 min-w-0"
+        />
+        <IconButton type="submit" icon={Check} label="Save name" size="sm" disabled={pending} />
+        <IconButton icon={X} label="Cancel" size="sm" onClick={onClose} />
+      </div>
+      <ErrorLine>{error}</ErrorLine>
+    </form>
+  );
+}
