@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { playMachine, workerReady } from '../testing/machine';
+import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { keepMachine, machineById, mayOpenTerminal } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
@@ -22,11 +23,11 @@ afterAll(() => server.close());
 
 const claude = { id: 'claude' as const, label: 'Claude Code', installed: true };
 
-async function connectServer(options: object = {}, hostname = 'vm') {
+async function connectServer(options: object = {}, maker = owner) {
   const body = { kind: 'team', orgId: team, keyPolicy: 'team_keys', maxUses: 1, ...options };
-  const { commands } = (await owner.call('POST', '/machines/tokens', body)).body;
+  const { commands } = (await maker.call('POST', '/machines/tokens', body)).body;
   const token = commands.script.match(/--token (\S+)/)[1];
-  const redeem = () => owner.call('POST', '/machines/connect', { token, hostname, os: 'linux', arch: 'x64' });
+  const redeem = () => owner.call('POST', '/machines/connect', { token, hostname: 'vm', os: 'linux', arch: 'x64' });
   return { redeem, machineId: (await redeem()).body.machineId as string };
 }
 
@@ -151,4 +152,43 @@ test('a setup token lets in as many machines as it says, and none after it was r
   expect((await pending.redeem()).status).toBe(403);
   const asked = { kind: 'team', orgId: team, keyPolicy: 'machine', maxUses: 1 };
   expect((await member.call('POST', '/machines/tokens', asked)).status).toBe(403);
+});
+
+test('a team’s setup token works only while its maker may add machines, and not after its day', async () => {
+  const setRole = (role: string) => owner.call('PATCH', `/orgs/${team}/members/${member.id}`, { role });
+  await setRole('admin');
+  const { redeem } = await connectServer({ maxUses: 3 }, member);
+  await setRole('member');
+  expect(await redeem()).toMatchObject({ status: 403, body: { error: expect.stringContaining('can no longer add') } });
+  await setRole('admin');
+  expect((await redeem()).status).toBe(200);
+  server.ctx.db.prepare('UPDATE setup_tokens SET expires_at = ?').run(Date.now() - 1);
+  expect((await redeem()).status).toBe(403);
+  await setRole('member');
+});
+
+test('a machine names only the rooms that the caller may open', async () => {
+  const { machineId, credential } = (await (await connectServer({ maxUses: 2 })).redeem()).body;
+  const machine = await playAgents({ ...owner, socket: owner.socketWith(credential) }, machineId);
+  for (const visibility of ['team', 'private']) {
+    const roomId = (await owner.call('POST', '/rooms', { name: visibility, orgId: team, visibility })).body.id;
+    const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId })).body.id;
+    (await enter(owner, roomId)).socket.emit('plove-message', agentId, 'Work', null);
+    await machine.nextPrompt();
+  }
+  const runs = async (who: TestPerson) => (await who.call('GET', `/machines/${machineId}/runs`)).body.runs;
+  expect(await runs(owner)).toMatchObject([{ roomName: 'team' }, { roomName: 'private' }]);
+  expect(await runs(member)).toMatchObject([{ roomName: 'team' }]);
+});
+
+test.each([
+  [{}, true],
+  [{ webUrl: 'https://nuvra.example.com' }, false],
+  [{ webUrl: 'https://nuvra.example.com', serverUrl: 'http://localhost:4774' }, true],
+])('with the addresses %j the commands carry a warning: %s', async (config, warns) => {
+  const other = await startTestServer({ config });
+  onTestFinished(() => other.close());
+  const request = { kind: 'personal', keyPolicy: 'machine', maxUses: 1 };
+  const { body } = await (await other.person('Owner')).call('POST', '/machines/tokens', request);
+  expect('note' in body).toBe(warns);
 });
