@@ -1,17 +1,15 @@
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { z } from 'zod';
-import { agentTool, hubProviders } from '../src/server/agent-tools/tools';
-import { conflict } from '../src/server/core/failure';
+import { connectApp, hubOf, teamOf } from '../src/server/testing/integrations';
 import { enter, NEW_AGENT, playAgents } from '../src/server/testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
 import { type BuiltPage, buildPage } from '../test/built-page';
+import { type StubMcp, startStubMcp } from '../test/stub-mcp';
 import { show, TRANSCRIPT_PAGE } from '../test/transcript-page';
 
 let server: TestServer;
 let built: BuiltPage;
+let post: StubMcp;
 const delivered: string[] = [];
 let isFull = true;
 
@@ -19,22 +17,21 @@ beforeAll(async () => {
   const starting = startTestServer();
   built = await buildPage(TRANSCRIPT_PAGE, { server: starting, args: ['--disable-features=LocalNetworkAccessChecks'] });
   server = await starting;
-  const sendMail = agentTool({
-    name: 'send_mail',
-    description: 'Sends a mail',
-    input: z.object({ to: z.array(z.string()), subject: z.string() }),
-    effect: 'outside',
-    draft: ({ subject }) => ({ kind: 'email', title: subject, fromLabel: 'team@example.com' }),
-    call(_caller, { to, subject }) {
-      if (subject === 'Two' && isFull) throw conflict('The mailbox is full.');
-      delivered.push(`${subject} to ${to.join(' and ')}`);
+  post = await startStubMcp([
+    {
+      name: 'send_mail',
+      call({ to, subject }) {
+        if (subject === 'Two' && isFull) throw new Error('The mailbox is full.');
+        delivered.push(`${subject} to ${to.join(' and ')}`);
+        return 'Sent';
+      },
     },
-  });
-  hubProviders(server.ctx).push({ id: 'post', toolsFor: () => [sendMail] });
+  ]);
 });
 afterAll(async () => {
   await built?.close();
   await server?.close();
+  post?.stop();
 });
 
 /** A person's window on the room, which draws what their socket hears. */
@@ -49,9 +46,8 @@ const card = (page: Page, subject: string) => page.getByRole('region', { name: `
 
 test('edited, sent all at once, retried and sent by two people together, each mail is delivered once', async () => {
   const [owner, editor] = [await server.person('Owner'), await server.person('Editor')];
-  const orgId = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
-  const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
-  await editor.call('POST', `/orgs/invites/${code}/join`);
+  const orgId = await teamOf(owner, editor);
+  await connectApp(owner, orgId, post.url, { provider: 'plain', label: 'team@example.com' });
   const roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
   const machine = await playAgents(owner, 'laptop');
   const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body
@@ -61,14 +57,8 @@ test('edited, sent all at once, retried and sent by two people together, each ma
 
   const prompt = machine.nextPrompt();
   socket.emit('plove-message', agentId, 'Write to them', null);
-  const { url, headers } = (await prompt).mcpServers!.plove_hub!;
-  const agent = new Client({ name: 'test', version: '1' });
-  await agent.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never);
-  const prepare = (subject: string) =>
-    agent.callTool({
-      name: 'call_tool',
-      arguments: { name: 'post__send_mail', arguments: { to: ['a@example.com'], subject } },
-    });
+  const hub = await hubOf(await prompt);
+  const prepare = (subject: string) => hub.call('plain__send_mail', { to: ['a@example.com'], subject, body: 'Hello' });
   for (const subject of ['One', 'Two', 'Three']) await prepare(subject);
 
   await card(page, 'One').getByText('team@example.com').waitFor();

@@ -9,6 +9,7 @@ export interface InstantApp {
 export interface InstantTool {
   slug: string;
   priceLabel?: string;
+  write?: boolean;
 }
 
 export interface RoomInstantState {

@@ -1,12 +1,11 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { z } from 'zod';
+import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
 import type { RunPromptPayload } from '../../common/worker';
-import { conflict } from '../core/failure';
+import { connectApp, teamOf } from '../testing/integrations';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { agentTool, hubProviders, toolPolicy } from './tools';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -15,43 +14,38 @@ let window: TestWindow;
 let roomId: string;
 let agentId: string;
 let run: RunPromptPayload;
-/** Mails that really went out. */
-let sent: { personId: string; to: string }[];
+let orgId: string;
+let editor: TestPerson;
+let post: StubMcp;
+/** Where mails really went. */
+let sent: string[];
 
 beforeAll(async () => {
   server = await startTestServer();
-  owner = await server.person('Owner');
-  hubProviders(server.ctx).push({
-    id: 'post',
-    toolsFor: ({ personId }) => [
-      agentTool({
-        name: 'send_mail',
-        description: 'Sends a mail',
-        input: z.object({ to: z.string(), subject: z.string().default('') }),
-        effect: 'outside',
-        draft: ({ subject }) => ({ kind: 'email', title: subject }),
-        call(_caller, { to }) {
-          if (to === 'nobody@example.com') throw conflict('There is no such address.');
-          sent.push({ personId, to });
-          return 'Sent';
-        },
-      }),
-      agentTool({
-        name: 'read_mail',
-        description: 'Reads the inbox',
-        input: z.object({}),
-        effect: 'read',
-        call: () => ['Hello'],
-      }),
-    ],
-  });
+  [owner, editor] = [await server.person('Owner'), await server.person('Editor')];
+  orgId = await teamOf(owner, editor);
+  post = await startStubMcp([
+    {
+      name: 'send_mail',
+      call({ to }) {
+        if (to === 'nobody@example.com') throw new Error('There is no such address.');
+        sent.push(to);
+        return 'Sent';
+      },
+    },
+    { name: 'read_mail', description: 'Reads the inbox', call: () => 'Hello' },
+  ]);
+  for (const person of [owner, editor]) await connectApp(person, orgId, post.url, { provider: 'plain', label: 'Post' });
   machine = await playAgents(owner, 'laptop', { maxConcurrent: 16 });
 });
-afterAll(() => server.close());
+afterAll(async () => {
+  await server.close();
+  post.stop();
+});
 
 beforeEach(async () => {
   sent = [];
-  roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
   agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body.id;
   window = await enter(owner, roomId);
   run = await instruct('Work');
@@ -114,20 +108,21 @@ test('the instructions name every tool, and only those that read are marked for 
 test('the hub finds the tools of connected services and calls them', async () => {
   const hub = await connect(run, 'plove_hub');
   expect(await hub.tools()).toEqual(['search_tools', 'call_tool']);
-  expect(JSON.parse(await hub.call('search_tools', { query: 'inbox' }))).toMatchObject([{ name: 'post__read_mail' }]);
-  expect(await hub.call('call_tool', { name: 'post__read_mail' })).toBe('["Hello"]');
-  expect(await hub.call('call_tool', { name: 'post__other' })).toMatch(/no tool/);
-  expect(await hub.call('call_tool', { name: 'post__send_mail', arguments: { to: 1 } })).toMatch(/to/);
+  expect(JSON.parse(await hub.call('search_tools', { query: 'inbox' }))).toMatchObject({
+    tools: [{ name: 'plain__read_mail' }],
+  });
+  expect(await hub.call('call_tool', { name: 'plain__read_mail' })).toBe('Hello');
+  expect(await hub.call('call_tool', { name: 'plain__other' })).toMatch(/no such tool/);
   await expect(hub.call('call_tool', {})).resolves.toMatch(/name/);
 });
 
 test('what goes to others waits as a draft, which a person changes and sends once', async () => {
   const hub = await connect(run, 'plove_hub');
-  const mail = { name: 'post__send_mail', arguments: { to: 'nobody@example.com', subject: 'Hello' } };
+  const mail = { name: 'plain__send_mail', arguments: { to: 'nobody@example.com', subject: 'Hello', body: 'Hi' } };
   expect(await hub.call('call_tool', mail)).toMatch(/^This waits as a draft/);
   const draftIn = () => window.messages.at(-1)!.actionDrafts![0]!;
   await vi.waitFor(() => expect(draftIn()).toMatchObject({ kind: 'email', title: 'Hello', status: 'draft' }));
-  expect(draftIn()).not.toHaveProperty('fromLabel');
+  expect(draftIn().fromLabel).toBe('Post');
   const path = `/rooms/${roomId}/action-drafts/${draftIn().id}`;
   expect((await owner.call('POST', `${path}/send`, { args: draftIn().args })).body.draft).toMatchObject({
     status: 'failed',
@@ -137,7 +132,7 @@ test('what goes to others waits as a draft, which a person changes and sends onc
     owner.call('POST', `${path}/send`, { args: { to: 'editor@example.com', subject: 'Hello' } }),
   );
   expect((await Promise.all(twice)).map(({ status }) => status).sort()).toEqual([200, 409]);
-  expect(sent).toEqual([{ personId: owner.id, to: 'editor@example.com' }]);
+  expect(sent).toEqual(['editor@example.com']);
   expect(draftIn()).toMatchObject({ status: 'sent', args: { to: 'editor@example.com' }, decidedByName: 'Owner' });
   expect(draftIn()).not.toHaveProperty('error');
   expect((await owner.call('POST', `${path}/discard`, {})).status).toBe(409);
@@ -145,7 +140,8 @@ test('what goes to others waits as a draft, which a person changes and sends onc
 
 test('drafts share a message until a reply comes between them', async () => {
   const hub = await connect(run, 'plove_hub');
-  const mail = (subject: string) => hub.call('call_tool', { name: 'post__send_mail', arguments: { to: 'a', subject } });
+  const mail = (subject: string) =>
+    hub.call('call_tool', { name: 'plain__send_mail', arguments: { to: 'a', subject, body: 'Hi' } });
   await mail('One');
   machine.say(
     run,
@@ -163,16 +159,13 @@ test('drafts share a message until a reply comes between them', async () => {
 });
 
 test('a draft isn’t sent through the connection of somebody who has left', async () => {
-  const editor = await server.person('Editor');
-  const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'editor' })).body;
-  await editor.call('POST', `/auth/invite/${code}/join`);
   machine.say(run, { kind: 'done', result: '' });
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
   const prompt = machine.nextPrompt();
   (await enter(editor, roomId)).socket.emit('plove-message', agentId, 'Write to them', null);
   await (await connect(await prompt, 'plove_hub')).call('call_tool', {
-    name: 'post__send_mail',
-    arguments: { to: 'a' },
+    name: 'plain__send_mail',
+    arguments: { to: 'a', body: 'Hi' },
   });
   const { id, args } = await vi.waitUntil(() => window.messages.at(-1)?.actionDrafts?.[0]);
   window.socket.emit('remove-member', editor.id);
@@ -200,23 +193,24 @@ test('a visual is stored as a message of the run without waiting for anybody', a
 
 test('the workspace’s rule and the room’s approvals stand before every call', async () => {
   const hub = await connect(run, 'plove_hub');
-  const policy = toolPolicy(server.ctx);
-  const mail = { name: 'post__send_mail', arguments: { to: 'editor@example.com' } };
-  const rule = vi.spyOn(policy, 'externalWrites').mockReturnValue('disabled');
+  const setRule = (externalWrites: string) => owner.call('PATCH', `/integrations/${orgId}/policy`, { externalWrites });
+  const mail = { name: 'plain__send_mail', arguments: { to: 'editor@example.com' } };
+  await setRule('disabled');
   expect(await hub.call('call_tool', mail)).toMatch(/doesn’t let agents write/);
-  rule.mockReturnValue('allow');
+  await setRule('allow');
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'off' });
   expect(await hub.call('call_tool', mail)).toBe('Sent');
   await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'all' });
   const held = hub.call('call_tool', mail);
-  await vi.waitFor(() => expect(window.approvals).toMatchObject([{ toolName: 'post__send_mail' }]));
+  await vi.waitFor(() => expect(window.approvals).toMatchObject([{ toolName: 'plain__send_mail' }]));
   expect(sent).toHaveLength(1);
   window.socket.emit('tool-approval-decision', window.approvals[0]!.id, false, null);
   expect(await held).toMatch(/denied/);
-  expect(await hub.call('call_tool', { name: 'post__read_mail' })).toBe('["Hello"]');
+  expect(await hub.call('call_tool', { name: 'plain__read_mail' })).toBe('Hello');
 
   // Nothing is done any more for a tool that has given the call up, and may try it again.
   await expect(hub.call('call_tool', mail, 300)).rejects.toThrow('timed out');
   await vi.waitFor(() => expect(window.messages.at(-1)?.approval?.status).toBe('expired'));
   expect([window.approvals, sent.length]).toEqual([[], 1]);
-  rule.mockRestore();
+  await setRule('approval');
 });

@@ -5,8 +5,10 @@ import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { roomAccess, roomById } from '../rooms/room';
 import { addMessage, changeMessage, messageIn } from '../runs/messages';
+import { runById } from '../runs/run';
 import { roleIn } from '../workspaces/workspace-of';
-import { type AgentTool, hubToolsFor, type ToolCaller } from './tools';
+import { type HeldCall, toolHub } from './hub';
+import type { ToolCaller } from './tools';
 
 interface DraftRow {
   id: string;
@@ -17,6 +19,8 @@ interface DraftRow {
   message_id: string;
   provider: string;
   tool: string;
+  connection_id: string;
+  run_id: string | null;
   status: ActionDraft['status'];
 }
 
@@ -36,16 +40,13 @@ function openDraftMessage({ db }: ServerContext, runId: string): ChatMessage | u
 export function holdAsDraft(
   ctx: ServerContext,
   caller: ToolCaller,
-  provider: string,
-  tool: AgentTool,
-  input: Record<string, unknown>,
+  { provider, tool, connectionId }: HeldCall,
+  shown: Pick<ActionDraft, 'kind' | 'title' | 'fromLabel' | 'args'>,
 ): void {
-  const shown = tool.draft?.(input) ?? { kind: 'message', title: tool.name };
   const draft: ActionDraft = {
     id: newId('draft_'),
     ...shown,
     provider,
-    args: input,
     status: 'draft',
     ...(caller.run && { runId: caller.run.id }),
   };
@@ -62,10 +63,11 @@ export function holdAsDraft(
       );
     ctx.db
       .prepare(
-        `INSERT INTO action_drafts (id, room_id, agent_id, org_id, person_id, message_id, provider, tool, status)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'draft')`,
+        `INSERT INTO action_drafts (id, room_id, agent_id, org_id, person_id, message_id, provider, tool,
+           connection_id, run_id, status)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'draft')`,
       )
-      .run(draft.id, caller.roomId, caller.agentId, caller.orgId, caller.personId, id, provider, tool.name);
+      .run(draft.id, roomId, agentId, caller.orgId, caller.personId, id, provider, tool, connectionId, run?.id ?? null);
   });
 }
 
@@ -101,10 +103,31 @@ function draftIn({ db }: ServerContext, roomId: string, id: string): DraftRow {
 const isStillMember = ({ db }: ServerContext, { room_id, org_id, person_id }: DraftRow) =>
   Boolean(roomById(db, room_id) ? roomAccess(db, { id: person_id }, room_id) : roleIn(db, org_id, person_id));
 
+const MAX_ERROR = 500;
+
 const WAITING: ActionDraft['status'][] = ['draft', 'failed'];
 
+const callerBehind = ({ db }: ServerContext, row: DraftRow): ToolCaller => ({
+  personId: row.person_id,
+  orgId: row.org_id,
+  roomId: row.room_id,
+  agentId: row.agent_id,
+  run: row.run_id ? runById(db, row.run_id) : undefined,
+});
+
+const heldCall = ({ provider, tool, connection_id }: DraftRow): HeldCall => ({
+  provider,
+  tool,
+  connectionId: connection_id,
+});
+
 export function discardDraft(ctx: ServerContext, person: { name: string }, roomId: string, id: string): ActionDraft {
-  return move(ctx, draftIn(ctx, roomId, id), WAITING, { status: 'discarded', decidedByName: person.name });
+  const row = draftIn(ctx, roomId, id);
+  return transaction(ctx, () => {
+    const draft = move(ctx, row, WAITING, { status: 'discarded', decidedByName: person.name });
+    toolHub(ctx).onDiscard(callerBehind(ctx, row), heldCall(row));
+    return draft;
+  });
 }
 
 /** Carries the held call out with the arguments as the person left them. Only the service's yes counts as sent. */
@@ -117,16 +140,15 @@ export async function sendDraft(
 ): Promise<ActionDraft> {
   const row = draftIn(ctx, roomId, id);
   move(ctx, row, WAITING, { status: 'sending', args, decidedByName: person.name });
-  const caller: ToolCaller = { personId: row.person_id, orgId: row.org_id, roomId, agentId: row.agent_id };
   try {
-    if (!isStillMember(ctx, row)) throw conflict('The person whose connection this would use is no longer a member.');
-    const found = (await hubToolsFor(ctx, caller)).find(
-      (each) => each.id === row.provider && each.tool.name === row.tool,
-    );
-    if (!found) throw conflict(`${row.provider} isn’t connected any more.`);
-    const input = found.tool.input.safeParse(args);
-    if (!input.success) throw conflict(`“${input.error.issues[0]?.path.join('.')}” isn’t filled in properly.`);
-    await found.tool.call(caller, input.data);
+    const refusal = isStillMember(ctx, row)
+      ? undefined
+      : 'The person whose connection this would use is no longer a member.';
+    const result = await toolHub(ctx).sendHeld(callerBehind(ctx, row), heldCall(row), args, refusal);
+    if (result.isError) {
+      const said = result.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join(' ');
+      throw conflict(said.trim().slice(0, MAX_ERROR) || 'The service refused it.');
+    }
     return move(ctx, row, ['sending'], { status: 'sent' });
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] draft', error);

@@ -1,5 +1,6 @@
 import type { Feature } from '../core/app';
 import { settleDrafts } from './drafts';
+import { cancelCallsOf } from './mcp';
 import { agentToolRoutes } from './routes';
 import { agentToolMigrations } from './schema';
 import { roomTools } from './tools';
@@ -12,5 +13,6 @@ export const agentTools: Feature = {
     settleDrafts(ctx);
     roomTools(ctx).push(visualTools(ctx));
     agentToolRoutes(api, ctx);
+    ctx.events.on('run-ended', (runId) => cancelCallsOf(ctx, runId));
   },
 };

@@ -8,16 +8,8 @@ import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
 import { serverUrlFor } from '../runs/server-url';
 import { passGate } from './gate';
-import {
-  type AgentTool,
-  agentTool,
-  callerOf,
-  hubProviders,
-  hubToolsFor,
-  type RoomToolSet,
-  roomTools,
-  type ToolCaller,
-} from './tools';
+import { HUB_INSTRUCTIONS, hubTools, type ToolResult, toolHub } from './hub';
+import { type AgentTool, callerOf, type RoomToolSet, roomTools, type ToolCaller } from './tools';
 
 export type ToolServerName = 'plove_room' | 'plove_hub';
 
@@ -28,7 +20,7 @@ export async function toolServersFor(
   token: string,
 ): Promise<Record<string, McpServerSpec>> {
   const names: ToolServerName[] = ['plove_room'];
-  if (hubProviders(ctx).length > 0 && (await hubToolsFor(ctx, callerOf(run))).length > 0) names.push('plove_hub');
+  if (toolHub(ctx).toolsFor(callerOf(run)).length > 0) names.push('plove_hub');
   return Object.fromEntries(
     names.map((name) => [
       name,
@@ -43,46 +35,6 @@ export async function toolServersFor(
 
 const jsonSchema = ({ input }: AgentTool) => z.toJSONSchema(input, { io: 'input' }) as { type: 'object' };
 
-const HUB_INSTRUCTIONS =
-  'For anything in a service that this workspace has connected, find the tool with search_tools and run it with call_tool.';
-
-/** The hub keeps the many tools of outside services out of the agent's context until it looks for them. */
-function hubTools(ctx: ServerContext, caller: ToolCaller, signal: AbortSignal): AgentTool[] {
-  return [
-    agentTool({
-      name: 'search_tools',
-      description:
-        'Lists what you can do with the services that are connected to this workspace, with the arguments of each tool. Narrow it down by provider or by words.',
-      input: z.object({ provider: z.string().optional(), query: z.string().optional() }),
-      effect: 'read',
-      async call(_caller, { provider, query = '' }) {
-        const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-        const found = (await hubToolsFor(ctx, caller)).filter(
-          ({ id, tool }) =>
-            (!provider || id === provider.trim().toLowerCase()) &&
-            words.every((word) => `${id} ${tool.name} ${tool.description}`.toLowerCase().includes(word)),
-        );
-        return found.map(({ id, tool }) => ({
-          name: `${id}__${tool.name}`,
-          description: tool.description,
-          arguments: jsonSchema(tool),
-        }));
-      },
-    }),
-    agentTool({
-      name: 'call_tool',
-      description: 'Calls a tool that search_tools has listed, by its whole name.',
-      input: z.object({ name: z.string(), arguments: z.record(z.string(), z.unknown()).default({}) }),
-      effect: 'proxy',
-      async call(_caller, { name, arguments: args }) {
-        const found = (await hubToolsFor(ctx, caller)).find(({ id, tool }) => `${id}__${tool.name}` === name);
-        if (!found) throw new Failure(404, `There is no tool “${name}”. Look for it with search_tools.`);
-        return callTool(ctx, caller, found.tool, args, signal, found.id);
-      },
-    }),
-  ];
-}
-
 /** Reads the arguments, lets the call pass the gate, and carries it out. */
 async function callTool(
   ctx: ServerContext,
@@ -90,16 +42,23 @@ async function callTool(
   tool: AgentTool,
   args: unknown,
   signal: AbortSignal,
-  provider?: string,
 ): Promise<unknown> {
   const input = parseLimited(tool.input, args ?? {});
   if (!input.success) throw new Failure(400, z.prettifyError(input.error));
-  const held = await passGate(ctx, caller, tool, input.data, signal, provider);
+  const held = await passGate(ctx, caller, tool, input.data, signal);
   return held ? held.answer : tool.call(caller, input.data);
 }
 
 /** The calls that are under way. Agent tools that lose patience say so in a request of its own. */
 const underWay = perServer(() => new Map<string, AbortController>());
+
+/** A machine that was lost can't say that its run's calls are off. */
+export function cancelCallsOf(ctx: ServerContext, runId: string): void {
+  for (const [key, call] of underWay(ctx)) if (key.startsWith(`${runId}/`)) call.abort();
+}
+
+/** Agent tools give up on a call that stays silent, as one does that waits for a person. */
+const PROGRESS_MS = 20_000;
 
 /** Answers one request of an agent tool. Nothing is kept between two of them, so a restart goes unnoticed. */
 export async function serveTools(
@@ -119,7 +78,7 @@ export async function serveTools(
   reply.raw.once('close', () => left.abort());
   const sets: RoomToolSet[] =
     name === 'plove_hub'
-      ? [{ tools: hubTools(ctx, caller, left.signal), instructions: HUB_INSTRUCTIONS }]
+      ? [{ tools: hubTools(ctx, left.signal), instructions: HUB_INSTRUCTIONS }]
       : roomTools(ctx).filter(({ isFor }) => isFor?.(run) ?? true);
   const tools = sets.flatMap((set) => set.tools);
   const instructions = sets.map((set) => set.instructions).join('\n');
@@ -138,19 +97,28 @@ export async function serveTools(
       ...(tool.effect === 'read' && { annotations: { readOnlyHint: true } }),
     })),
   }));
-  server.setRequestHandler(schemas.CallToolRequestSchema, async ({ params }, { requestId }) => {
+  server.setRequestHandler(schemas.CallToolRequestSchema, async ({ params }, { requestId, sendNotification }) => {
     const text = (content: unknown) => [
       { type: 'text' as const, text: typeof content === 'string' ? content : JSON.stringify(content ?? 'Done') },
     ];
     underWay(ctx).set(keyOf(requestId), left);
+    const progressToken = params._meta?.progressToken;
+    let progress = 0;
+    const ticker = setInterval(() => {
+      if (progressToken === undefined) return;
+      const tick = { method: 'notifications/progress' as const, params: { progressToken, progress: ++progress } };
+      sendNotification(tick).catch(() => {});
+    }, PROGRESS_MS);
     try {
       const tool = tools.find((each) => each.name === params.name);
       if (!tool) throw new Failure(404, `There is no tool “${params.name}”.`);
-      return { content: text(await callTool(ctx, caller, tool, params.arguments, left.signal)) };
+      const answer = await callTool(ctx, caller, tool, params.arguments, left.signal);
+      return tool.effect === 'proxy' ? (answer as ToolResult) : { content: text(answer) };
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
       return { isError: true, content: text(sentenceFor(error)) };
     } finally {
+      clearInterval(ticker);
       underWay(ctx).delete(keyOf(requestId));
     }
   });

@@ -12,4 +12,6 @@ export const agentToolMigrations = [
      status TEXT NOT NULL
    ) STRICT;
    CREATE INDEX action_drafts_of_room ON action_drafts (room_id);`,
+  `ALTER TABLE action_drafts ADD COLUMN connection_id TEXT NOT NULL DEFAULT '';
+   ALTER TABLE action_drafts ADD COLUMN run_id TEXT;`,
 ];

@@ -1,6 +1,4 @@
 import type { z } from 'zod';
-import type { ActionDraft } from '../../common/chat';
-import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
 
@@ -10,7 +8,7 @@ export interface ToolCaller {
   orgId: string;
   roomId: string;
   agentId: string;
-  /** Absent when a person sends a draft, maybe long after the run. */
+  /** For a draft, the run that made it: it may have ended long ago, or be gone. */
   run?: RunRow;
 }
 
@@ -20,12 +18,10 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   description: string;
   input: Input;
   /**
-   * What a call does: only reads, changes something here in the workspace, or writes to somebody else's service.
-   * The gate goes by it, and only reading tools work in plan mode. A proxy calls another tool, which passes the gate.
+   * What a call does: only reads, or changes something here in the workspace. The gate goes by it, and only reading
+   * tools work in plan mode. A proxy calls the tool of an outside service, which has a check of its own.
    */
-  effect: 'read' | 'change' | 'outside' | 'proxy';
-  /** How a call that is held for a person is shown to them. `fromLabel` is the account that would send it. */
-  draft?(input: z.output<Input>): Pick<ActionDraft, 'kind' | 'title' | 'fromLabel'>;
+  effect: 'read' | 'change' | 'proxy';
   /** The answer for the agent; a thrown `Failure` is one too. */
   call(caller: ToolCaller, input: z.output<Input>): unknown;
 }
@@ -45,23 +41,6 @@ export interface RoomToolSet {
 
 export const roomTools = perServer<RoomToolSet[]>(() => []);
 
-/** An outside service whose tools run through `plove_hub`. */
-export interface HubProvider {
-  /** Stands before "__" in the names of its tools. */
-  id: string;
-  /** What the person behind the run may use of it; nothing while it isn't connected. */
-  toolsFor(caller: ToolCaller): AgentTool[] | Promise<AgentTool[]>;
-}
-
-export const hubProviders = perServer<HubProvider[]>(() => []);
-
-export type ExternalWrites = 'allow' | 'approval' | 'disabled';
-
-/** The workspace's rule for writing to outside services. Until somebody sets one, a person looks first. */
-export const toolPolicy = perServer<{ externalWrites(orgId: string): ExternalWrites }>(() => ({
-  externalWrites: () => 'approval',
-}));
-
 export const callerOf = (run: RunRow): ToolCaller => ({
   personId: run.person_id ?? '',
   orgId: run.org_id,
@@ -69,10 +48,3 @@ export const callerOf = (run: RunRow): ToolCaller => ({
   agentId: run.agent_id,
   run,
 });
-
-export async function hubToolsFor(ctx: ServerContext, caller: ToolCaller): Promise<{ id: string; tool: AgentTool }[]> {
-  const lists = await Promise.all(
-    hubProviders(ctx).map(async ({ id, toolsFor }) => (await toolsFor(caller)).map((tool) => ({ id, tool }))),
-  );
-  return lists.flat();
-}

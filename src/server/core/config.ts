@@ -23,6 +23,8 @@ export interface ServerConfig {
   openSignUp: boolean;
   /** Whether agents may run on this computer although the server listens beyond loopback. */
   hostAgents: boolean;
+  /** Whether connections may name loopback and private addresses although the server hosts no agents. */
+  privateMcp: boolean;
   /** The account that mail is sent with, as an smtp address; without one the server sends none. */
   mail: { smtpUrl: string; from: string } | null;
   /** Where GitHub tokens and keys of cloud sandboxes are checked. */
@@ -95,6 +97,7 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     serverUrl: address(env.PLOVE_SERVER_URL),
     openSignUp: env.NUVRA_OPEN_SIGN_UP === '1',
     hostAgents: env.NUVRA_HOST_AGENTS === '1',
+    privateMcp: env.NUVRA_PRIVATE_MCP === '1',
     mail: smtpUrl && from ? { smtpUrl, from } : null,
     githubApi: address(env.NUVRA_GITHUB_API) ?? 'https://api.github.com',
     sandboxApi: address(env.NUVRA_SANDBOX_API) ?? 'https://api.blaxel.ai/v0',

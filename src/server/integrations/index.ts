@@ -1,12 +1,34 @@
+import { toolHub } from '../agent-tools/hub';
 import type { Feature } from '../core/app';
+import { usageCounters } from '../keys/usage-counters';
+import { disconnect } from './connect';
+import { connectionsFor, countConnections } from './connection';
+import { connectionHub } from './hub';
+import { deleteLeasesOf, expireLeases, stopLeaseClock } from './lease';
 import { integrationRoutes } from './routes';
+import { integrationMigrations } from './schema';
+import { closeSessions } from './sessions';
+import { serveSignInCallback } from './sign-in';
 
-/**
- * Hosted apps are run by a service that the server has an account with. There is none yet, so nothing is offered and the
- * policy of no workspace can allow it.
- */
+/** Connections to outside MCP servers, and the proxy through which runs use them without seeing a credential. */
 export const integrations: Feature = {
   name: 'integrations',
-  migrations: [],
-  register: integrationRoutes,
+  migrations: integrationMigrations,
+  register(api, ctx, site) {
+    const { db } = ctx;
+    integrationRoutes(api, ctx);
+    serveSignInCallback(site, ctx);
+    Object.assign(toolHub(ctx), connectionHub(ctx));
+    usageCounters(ctx).push((orgId) => ({ integrations: countConnections(db, orgId) }));
+    expireLeases(ctx);
+
+    ctx.events.on('member-gone', (orgId, personId) => {
+      deleteLeasesOf(ctx, orgId, personId);
+      for (const row of connectionsFor(db, orgId, personId)) if (row.scope === 'personal') disconnect(ctx, row);
+    });
+    ctx.onClose(() => {
+      stopLeaseClock(ctx);
+      closeSessions(ctx);
+    });
+  },
 };

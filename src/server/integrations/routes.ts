@@ -1,21 +1,91 @@
+import { Readable } from 'node:stream';
+import { z } from 'zod';
 import { integrationEndpoints } from '../../common/api/integrations';
-import type { App, ServerContext } from '../core/app';
+import type { App, Person, ServerContext } from '../core/app';
 import { conflict, notFound } from '../core/failure';
 import { serve } from '../core/serve';
 import { requireRoomRole } from '../rooms/room';
-import { workspaceOf } from '../workspaces/workspace-of';
+import { requireManager, workspaceOf } from '../workspaces/workspace-of';
+import { exportAudit, listAudit } from './audit';
+import { catalogPage } from './catalog';
+import { changeConnection, connectWithToken, disconnect, NO_MANAGED_SERVICE, testConnection } from './connect';
+import { connectionIn, connectionToKeep, listConnections } from './connection';
+import { bundleFor } from './grants';
+import { decideLease, listLeases, requestLease, revokeLease } from './lease';
+import { changePolicy, NO_HOSTED_TOOLS, policyOf } from './policy';
+import { roomIntegrations, switchInRoom } from './room-switch';
+import { startSignIn } from './sign-in';
 
-const NO_PROVIDER = 'This server offers no hosted tools.';
+interface InWorkspace {
+  person: Person;
+  params: { orgId: string };
+}
 
-export function integrationRoutes(api: App, { db }: ServerContext): void {
+export function integrationRoutes(api: App, ctx: ServerContext): void {
+  const { db } = ctx;
+  const joined = ({ person, params }: InWorkspace) => workspaceOf(db, person, params.orgId);
+  const managed = (call: InWorkspace) => requireManager(joined(call));
+  const kept = (call: InWorkspace & { params: { id: string } }) =>
+    connectionToKeep(db, call.person, joined(call), call.params.id);
+  function refuseManaged(call: InWorkspace): never {
+    joined(call);
+    throw conflict(NO_MANAGED_SERVICE);
+  }
+
   serve(api, integrationEndpoints, {
-    'GET /integrations/:orgId/instant/apps': ({ person, params }) => {
-      workspaceOf(db, person, params.orgId);
+    'GET /integrations/:orgId/catalog': (call) => {
+      joined(call);
+      return catalogPage(call.query);
+    },
+    'GET /integrations/:orgId/bundle': (call) => bundleFor(db, { orgId: joined(call).id, personId: call.person.id }),
+
+    'GET /integrations/:orgId/connections': (call) => listConnections(ctx, joined(call).id, call.person.id),
+    'POST /integrations/:orgId/connections': async (call) => ({
+      connection: await connectWithToken(ctx, call.person, joined(call), call.body),
+    }),
+    'POST /integrations/:orgId/connections/:id/test': async (call) => ({
+      connection: await testConnection(ctx, kept(call)),
+    }),
+    'PATCH /integrations/:orgId/connections/:id': async (call) => ({
+      connection: await changeConnection(ctx, joined(call), kept(call), call.body),
+    }),
+    'DELETE /integrations/:orgId/connections/:id': (call) => disconnect(ctx, kept(call)),
+    'GET /integrations/:orgId/connections/:id/trigger-types': (call) => {
+      connectionIn(db, joined(call).id, call.params.id);
+      throw conflict('This server doesn’t listen to the events of connections yet.');
+    },
+    'POST /integrations/:orgId/custom/oauth/start': async (call) => ({
+      url: await startSignIn(ctx, call.person.id, managed(call).id, call.body),
+    }),
+    'GET /integrations/:orgId/composio/connect-fields': refuseManaged,
+    'POST /integrations/:orgId/composio/oauth/start': refuseManaged,
+
+    'GET /integrations/:orgId/leases': (call) => ({ leases: listLeases(ctx, call.person, joined(call)) }),
+    'POST /integrations/:orgId/leases': (call) => ({ lease: requestLease(ctx, call.person, joined(call), call.body) }),
+    'POST /integrations/:orgId/leases/:id/decide': (call) => ({
+      lease: decideLease(ctx, call.person, joined(call).id, call.params.id, call.body.approve),
+    }),
+    'POST /integrations/:orgId/leases/:id/revoke': (call) => ({
+      lease: revokeLease(ctx, call.person, joined(call), call.params.id),
+    }),
+
+    'GET /integrations/:orgId/policy': (call) => ({ policy: policyOf(db, joined(call).id) }),
+    'PATCH /integrations/:orgId/policy': (call) => ({ policy: changePolicy(ctx, managed(call).id, call.body) }),
+    'GET /integrations/:orgId/audit': (call) => ({ audit: listAudit(db, managed(call).id) }),
+
+    'GET /integrations/:orgId/rooms/:roomId/integrations': ({ person, params }) =>
+      roomIntegrations(db, person.id, requireRoomRole(db, person, params.roomId, 'read')),
+    'PUT /integrations/:orgId/rooms/:roomId/team-connections/:id': ({ person, params, body }) =>
+      switchInRoom(ctx, person.id, requireRoomRole(db, person, params.roomId, 'work'), params.id, body.enabled),
+
+    // Hosted apps are run by a managed service, which this server has no account with.
+    'GET /integrations/:orgId/instant/apps': (call) => {
+      joined(call);
       return { apps: [] };
     },
-    'GET /integrations/:orgId/instant/apps/:toolkit/tools': ({ person, params }) => {
-      workspaceOf(db, person, params.orgId);
-      throw notFound(NO_PROVIDER);
+    'GET /integrations/:orgId/instant/apps/:toolkit/tools': (call) => {
+      joined(call);
+      throw notFound(NO_HOSTED_TOOLS);
     },
     'GET /integrations/:orgId/rooms/:roomId/instant': ({ person, params }) => {
       requireRoomRole(db, person, params.roomId, 'read');
@@ -23,7 +93,21 @@ export function integrationRoutes(api: App, { db }: ServerContext): void {
     },
     'PUT /integrations/:orgId/rooms/:roomId/instant': ({ person, params }) => {
       requireRoomRole(db, person, params.roomId, 'work');
-      throw conflict(NO_PROVIDER);
+      throw conflict(NO_HOSTED_TOOLS);
     },
+  });
+
+  const schema = {
+    params: z.object({ orgId: z.string() }),
+    querystring: z.object({ format: z.enum(['csv', 'json']).default('csv') }),
+  };
+  api.get('/integrations/:orgId/audit/export', { schema }, (request, reply) => {
+    const { id } = managed(request);
+    const { format } = request.query;
+    const day = new Date().toISOString().slice(0, 10);
+    return reply
+      .type(format === 'csv' ? 'text/csv; charset=utf-8' : 'application/json; charset=utf-8')
+      .header('Content-Disposition', `attachment; filename="integration-audit-${day}.${format}"`)
+      .send(Readable.from(exportAudit(db, id, format), { objectMode: false }));
   });
 }

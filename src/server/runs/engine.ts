@@ -210,6 +210,7 @@ function createEngine(ctx: ServerContext) {
       afterCommit(ctx, () => {
         live.delete(row.id);
         confirm(run);
+        ctx.events.emit('run-ended', row.id);
       });
       const changes = word ? transcribe(transcript, word, newMessageId) : closeAll(transcript, 'error');
       for (const change of changes) apply(run, change);

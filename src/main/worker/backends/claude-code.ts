@@ -74,8 +74,10 @@ export class ClaudeCodeBackend implements AgentBackend {
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
     if (sessionId) args.push('--resume', sessionId);
     if (Object.keys(mcpServers).length > 0) {
+      // A call to our servers may wait for an approval.
+      const timeout = GATE_TIMEOUT_SECONDS * 1000;
       // In a file, since every user of the computer can read command lines. Without a type the entry is passed over.
-      const typed = Object.entries(mcpServers).map(([name, server]) => [name, { ...server, type: 'http' }]);
+      const typed = Object.entries(mcpServers).map(([name, server]) => [name, { ...server, type: 'http', timeout }]);
       const config = compactJson({ mcpServers: Object.fromEntries(typed) });
       args.push('--mcp-config', writePrivateFile(runDir, 'mcp.json', config));
     }

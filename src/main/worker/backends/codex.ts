@@ -36,6 +36,8 @@ export class CodexBackend implements AgentBackend {
     for (const [server, { url }] of Object.entries(mcpServers)) {
       const key = `mcp_servers.${server.replace(/[^\w-]/g, '_')}`;
       args.push('-c', `${key}.url=${quoted(url)}`);
+      // A call may wait for an approval. Unless it is required, Codex starts without a server that answers slowly.
+      args.push('-c', `${key}.tool_timeout_sec=${GATE_TIMEOUT_SECONDS}`, '-c', `${key}.required=true`);
       const pairs = headers.filter((header) => header.server === server);
       const table = pairs.map(({ header, variable }) => `${quoted(header)}=${quoted(variable)}`).join(', ');
       if (table) args.push('-c', `${key}.env_http_headers={${table}}`);

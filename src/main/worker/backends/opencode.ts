@@ -6,7 +6,7 @@ import { asCount, asRecord, asText, compactJson, isBlank, type JsonRecord, toolP
 import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
-import { opencodeGatePlugin } from './gate-client';
+import { GATE_TIMEOUT_SECONDS, opencodeGatePlugin } from './gate-client';
 import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
 
 const CONFIG_SCHEMA = 'https://opencode.ai/config.json';
@@ -72,7 +72,9 @@ export class OpencodeBackend implements AgentBackend {
     const built: Record<string, string> = {};
     const servers = Object.entries(mcpServers);
     if (servers.length > 0 || gate) {
-      const mcp = servers.map(([name, { url, headers }]) => [name, { type: 'remote', url, headers, enabled: true }]);
+      // A call to our servers may wait for an approval.
+      const entry = { type: 'remote', enabled: true, timeout: GATE_TIMEOUT_SECONDS * 1000 };
+      const mcp = servers.map(([name, { url, headers }]) => [name, { ...entry, url, headers }]);
       built.OPENCODE_CONFIG_CONTENT = compactJson({
         $schema: CONFIG_SCHEMA,
         ...(servers.length > 0 && { mcp: Object.fromEntries(mcp) }),

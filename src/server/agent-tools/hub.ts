@@ -1,0 +1,100 @@
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
+import { z } from 'zod';
+import type { ServerContext } from '../core/app';
+import { notFound } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { type AgentTool, agentTool, type ToolCaller } from './tools';
+
+export type ToolResult = CallToolResult;
+export type ToolArguments = Record<string, unknown>;
+
+/** A tool of an outside service. */
+export interface HubTool {
+  provider: string;
+  /** With its provider before it. */
+  name: string;
+  /** The name of its connection, by which people speak of a custom server. */
+  service: string;
+  description: string;
+  /** As the service gave it; read only for the few tools that are shown in full. */
+  inputSchema(): unknown;
+}
+
+/** A call that waits as a draft. It goes through this connection or not at all. */
+export interface HeldCall {
+  provider: string;
+  tool: string;
+  connectionId: string;
+}
+
+/** What stands behind `plove_hub`. It is asked anew for every call, and does its own checks and its own audit. */
+export interface ToolHub {
+  toolsFor(caller: ToolCaller): HubTool[];
+  call(caller: ToolCaller, name: string, args: ToolArguments, signal: AbortSignal): Promise<ToolResult>;
+  /** With a `refusal` the attempt is only recorded, and fails with that sentence. */
+  sendHeld(caller: ToolCaller, held: HeldCall, args: ToolArguments, refusal?: string): Promise<ToolResult>;
+  onDiscard(caller: ToolCaller, held: HeldCall): void;
+}
+
+const notConnected = () => Promise.reject(notFound('No outside service is connected.'));
+
+/** The feature that has the connections assigns its functions in `register`. */
+export const toolHub = perServer<ToolHub>(() => ({
+  toolsFor: () => [],
+  call: notConnected,
+  sendHeld: notConnected,
+  onDiscard() {},
+}));
+
+export const HUB_INSTRUCTIONS =
+  'For anything in a service that this workspace has connected, find the tool with search_tools and run it with call_tool.';
+
+const MAX_IN_FULL = 20;
+
+/** The tools that have any of the words, those with most of them first; a word in the name counts more. */
+function ranked(tools: HubTool[], query: string): HubTool[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean).slice(0, 20);
+  if (words.length === 0) return tools;
+  return tools
+    .map((tool) => {
+      const [name, rest] = [tool.name.toLowerCase(), `${tool.service} ${tool.description}`.toLowerCase()];
+      const score = words.reduce((sum, word) => sum + (name.includes(word) ? 3 : rest.includes(word) ? 2 : 0), 0);
+      return { tool, score };
+    })
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .map(({ tool }) => tool);
+}
+
+/** The hub keeps the many tools of outside services out of the agent's context until it looks for them. */
+export const hubTools = (ctx: ServerContext, signal: AbortSignal): AgentTool[] => [
+  agentTool({
+    name: 'search_tools',
+    description: `Lists what you can do with the services that are connected to this workspace: the best ${MAX_IN_FULL} tools with their arguments, and the names of the others. Narrow it down by provider or by words; search for a name to get that tool's arguments.`,
+    input: z.object({ provider: z.string().optional(), query: z.string().optional() }),
+    effect: 'read',
+    call(caller, { provider = '', query = '' }) {
+      const wanted = provider.trim().toLowerCase();
+      const offered = toolHub(ctx)
+        .toolsFor(caller)
+        .filter((tool) => !wanted || tool.provider === wanted || tool.service.toLowerCase() === wanted);
+      const found = ranked(offered, query);
+      return {
+        tools: found.slice(0, MAX_IN_FULL).map(({ name, service, description, inputSchema }) => ({
+          name,
+          service,
+          description,
+          arguments: inputSchema(),
+        })),
+        more: found.slice(MAX_IN_FULL).map(({ name }) => name),
+      };
+    },
+  }),
+  agentTool({
+    name: 'call_tool',
+    description: 'Calls a tool that search_tools has listed, by its whole name.',
+    input: z.object({ name: z.string(), arguments: z.record(z.string(), z.unknown()).default({}) }),
+    effect: 'proxy',
+    call: (caller, input) => toolHub(ctx).call(caller, input.name, input.arguments, signal),
+  }),
+];

@@ -1,0 +1,166 @@
+import type { AuditOutcome, AuditPlace } from '../../common/integrations';
+import { holdAsDraft } from '../agent-tools/drafts';
+import { askAboutCall } from '../agent-tools/gate';
+import type { ToolArguments, ToolResult } from '../agent-tools/hub';
+import { callerOf } from '../agent-tools/tools';
+import { isAllowedForSession, whyHeld } from '../approvals/approvals';
+import type { ServerContext } from '../core/app';
+import { Failure, forbidden, sentenceFor } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { roomById } from '../rooms/room';
+import type { RunRow } from '../runs/run';
+import { addAuditEntry, setAuditOutcome } from './audit';
+import { setHealth } from './connection';
+import { type GrantedTool, type Grantee, resolveTools } from './grants';
+import { OutsideError } from './outside/outside-error';
+import { ToolRefusal } from './outside/session';
+import { policyOf } from './policy';
+import { sendCall } from './sessions';
+import { asDraft } from './tool-effect';
+
+const MAX_TEXT = 100_000;
+const MAX_NAME = 200;
+const TOOL_ERROR = 'The tool answered with an error.';
+
+type Decision = 'approved' | 'denied' | 'expired';
+type AskForWrite = (name: string, args: ToolArguments, signal: AbortSignal) => Promise<Decision>;
+
+/** Somebody who calls outside tools: a run, or server code that works for a person. */
+export interface OutsideCaller extends Grantee {
+  run?: RunRow;
+  /** What the audit names beside the room. */
+  place?: Omit<AuditPlace, 'roomId'>;
+  /**
+   * Stands in for the policy's "allow" and "approval": writes go through, are refused, or wait for this function,
+   * where they don't become a draft. Without it a room's run goes by the policy, and any other caller writes nothing.
+   */
+  writes?: 'allow' | 'refuse' | AskForWrite;
+}
+
+export interface CallOptions {
+  signal?: AbortSignal;
+  /** The connection that a person has let this call go through. */
+  approvedFor?: string;
+}
+
+/** Adds an audit entry, and answers its number. */
+export function recordCall(
+  { db }: ServerContext,
+  caller: OutsideCaller,
+  name: string,
+  found: GrantedTool | undefined,
+  outcome: AuditOutcome,
+  { error, wasHeld = false }: { error?: string; wasHeld?: boolean } = {},
+): number {
+  return addAuditEntry(db, caller.orgId, {
+    tool: name.slice(0, MAX_NAME),
+    write: wasHeld || found?.tool.is_write === 1,
+    userName: db.prepare<[string], string>('SELECT name FROM people WHERE id = ?').pluck().get(caller.personId),
+    roomId: caller.roomId,
+    ...caller.place,
+    credentialSource: found?.source ?? 'none',
+    connectionScope: found?.connection.scope,
+    outcome,
+    error,
+  });
+}
+
+/** What happens to a write that the connection and the policy's lists allow. */
+function writeRule(ctx: ServerContext, caller: OutsideCaller, name: string) {
+  const { run, writes } = caller;
+  const room = caller.roomId ? roomById(ctx.db, caller.roomId) : undefined;
+  if (run?.mode === 'plan') return { refusal: 'Nothing is written to outside services in plan mode.' };
+  if (writes === 'refuse' || (!writes && !room)) {
+    return { refusal: 'This run can’t write to outside services. Say what you would have sent.' };
+  }
+  if (typeof writes === 'function') return { ask: writes, drafts: true };
+  const drafts = !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
+  const isHeld = drafts || (room !== undefined && room.approval_mode !== 'off');
+  if (!room || !isHeld || isAllowedForSession(ctx.db, room.id, name)) return { drafts };
+  // A card belongs to a run.
+  const ask: AskForWrite = async (_name, args, signal) => (run ? askAboutCall(ctx, run, name, args, signal) : 'denied');
+  return { ask, drafts };
+}
+
+/**
+ * Checks a call, holds it where a person must look first, sends it and audits it. A refusal and a server's failure are
+ * thrown as a `Failure`; a tool's own error comes back as a result with `isError`.
+ */
+export async function callOutsideTool(
+  ctx: ServerContext,
+  caller: OutsideCaller,
+  name: string,
+  args: ToolArguments,
+  { signal = new AbortController().signal, approvedFor }: CallOptions = {},
+): Promise<ToolResult> {
+  const [found] = resolveTools(ctx.db, caller, name);
+  const wasHeld = approvedFor !== undefined;
+  function refuse(error: string): never {
+    recordCall(ctx, caller, name, found, 'blocked', { error, wasHeld });
+    throw forbidden(error);
+  }
+  if (wasHeld && found?.connection.id !== approvedFor)
+    refuse('The connection that this was held for can’t be used any more.');
+  if (!found) refuse('There is no such tool, or it isn’t yours to use any more. Look for it with search_tools.');
+  if (found.refusal) refuse(found.refusal);
+  if (!found.tool.is_write) return carryOut(ctx, caller, found, args, signal);
+
+  const { refusal, ask, drafts } = writeRule(ctx, caller, name);
+  if (refusal) refuse(refusal);
+  const { run } = caller;
+  const { connection, tool } = found;
+  const shown = drafts && !wasHeld && asDraft(tool.remote_name, args);
+  if (shown && run) {
+    transaction(ctx, () => {
+      recordCall(ctx, caller, name, found, 'approval_requested');
+      const held = { provider: connection.provider, tool: tool.name, connectionId: connection.id };
+      holdAsDraft(ctx, callerOf(run), held, { ...shown, fromLabel: connection.label, args });
+    });
+    const text =
+      'This waits as a draft until a person has reviewed and sent it. Nothing was sent yet; go on without it.';
+    return { content: [{ type: 'text', text }] };
+  }
+  if (!ask || wasHeld) return carryOut(ctx, caller, found, args, signal);
+
+  recordCall(ctx, caller, name, found, 'approval_requested');
+  const decision = await ask(name, args, signal);
+  if (decision !== 'approved') refuse(whyHeld(decision));
+  // Anything may have changed while it waited.
+  return callOutsideTool(ctx, caller, name, args, { signal, approvedFor: connection.id });
+}
+
+async function carryOut(
+  ctx: ServerContext,
+  caller: OutsideCaller,
+  found: GrantedTool,
+  args: ToolArguments,
+  signal: AbortSignal,
+): Promise<ToolResult> {
+  const { connection, tool, name } = found;
+  // Written first, so that a crash hides no call.
+  const entry = recordCall(ctx, caller, name, found, 'error', { error: 'No answer has come.' });
+  let result: ToolResult;
+  try {
+    result = await sendCall(ctx, connection, tool.remote_name, args, signal);
+  } catch (error) {
+    setAuditOutcome(ctx.db, entry, 'error', error instanceof ToolRefusal ? TOOL_ERROR : sentenceFor(error));
+    if (error instanceof OutsideError && error.httpStatus === 401) setHealth(ctx, connection, error.message);
+    throw error instanceof OutsideError ? new Failure(502, `${connection.label}: ${error.message}`) : error;
+  }
+  setAuditOutcome(ctx.db, entry, result.isError ? 'error' : 'ok', result.isError ? TOOL_ERROR : undefined);
+  if (connection.health === 'error' && !result.isError) setHealth(ctx, connection, null);
+  return withTextCut(result);
+}
+
+function withTextCut(result: ToolResult): ToolResult {
+  let left = MAX_TEXT;
+  const content = result.content.flatMap((part): ToolResult['content'] => {
+    if (part.type !== 'text') return [part];
+    const room = left;
+    left -= part.text.length;
+    if (left >= 0) return [part];
+    const marker = `\n[Cut after ${MAX_TEXT} characters. Ask for less.]`;
+    return room < 0 ? [] : [{ ...part, text: part.text.slice(0, room) + marker }];
+  });
+  return { ...result, content };
+}

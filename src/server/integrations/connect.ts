@@ -1,0 +1,134 @@
+import type { ConnectionPatch, NewConnection } from '../../common/api/integrations';
+import { catalogItem } from '../../common/integration-catalog';
+import type { IntegrationConnection } from '../../common/integrations';
+import type { ServerContext } from '../core/app';
+import { badInput, conflict, Failure } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { requireManager, type Workspace, workspaceOf } from '../workspaces/workspace-of';
+import {
+  broadcast,
+  type ConnectionRow,
+  type ConnectionSecret,
+  connectionIn,
+  connectionRecord,
+  connectionsFor,
+  deleteConnection,
+  insertConnection,
+  isCurrent,
+  type NewConnectionRow,
+  sealedColumns,
+  setHealth,
+  updateConnection,
+} from './connection';
+import { replaceTools } from './connection-tool';
+import { endpointOf, requireSecret } from './credentials';
+import { revokeLeasesOf } from './lease';
+import { addressGuard, checkAddress, parseMcpUrl } from './outside/address-guard';
+import { withDeadline } from './outside/outside-error';
+import { openSession } from './outside/session';
+import { allowCustomHost } from './policy';
+import { patience, retireSession } from './sessions';
+
+export const NO_MANAGED_SERVICE = 'This server has no managed sign-in service. Connect the app with a token instead.';
+
+const HEADER_NAME = /^[\w!#$%&'*+.^`|~-]+$/;
+/** Those that carry the request itself. */
+const RESERVED_HEADER =
+  /^(host|connection|keep-alive|upgrade|expect|te|trailer|transfer-encoding|accept|last-event-id|(content|mcp)-.*)$/i;
+
+const recordNow = (ctx: ServerContext, row: ConnectionRow) =>
+  connectionRecord(ctx, connectionIn(ctx.db, row.org_id, row.id));
+
+/** Lists the tools and stores them with the health. A test that fails leaves the former tools. */
+export async function testConnection(ctx: ServerContext, row: ConnectionRow): Promise<IntegrationConnection> {
+  try {
+    const tools = await withDeadline(patience(ctx).testMs, async (signal) => {
+      const session = await openSession(endpointOf(ctx, row), ctx.config.version, signal);
+      return session.listTools(signal).finally(session.close);
+    });
+    transaction(ctx, () => {
+      if (isCurrent(ctx.db, row)) replaceTools(ctx.db, row, tools);
+      setHealth(ctx, row, null);
+    });
+  } catch (error) {
+    if (!(error instanceof Failure)) throw error;
+    setHealth(ctx, row, error.message);
+  }
+  return recordNow(ctx, row);
+}
+
+/** Stores a connection and tests it. The right is asked here, after whatever waiting came before. */
+export function addConnection(ctx: ServerContext, fields: NewConnectionRow, secret: ConnectionSecret) {
+  const { org_id, person_id, provider, scope } = fields;
+  const row = transaction(ctx, () => {
+    const workspace = workspaceOf(ctx.db, { id: person_id }, org_id);
+    if (scope === 'org') requireManager(workspace);
+    const isSecond = connectionsFor(ctx.db, org_id, person_id).some(
+      (other) => other.provider === provider && other.scope === scope,
+    );
+    if (isSecond && provider !== 'custom') {
+      throw conflict(
+        `${scope === 'org' ? 'The team has' : 'You have'} connected ${catalogItem(provider)!.name} already.`,
+      );
+    }
+    const added = insertConnection(ctx, fields, secret);
+    if (provider === 'custom') allowCustomHost(ctx, org_id, added.host);
+    return added;
+  });
+  return testConnection(ctx, row);
+}
+
+export async function connectWithToken(
+  ctx: ServerContext,
+  person: { id: string },
+  workspace: Workspace,
+  { provider, scope, token, credentials, mcpUrl, label, authHeader, expiresAt }: NewConnection,
+): Promise<IntegrationConnection> {
+  if (scope === 'org') requireManager(workspace);
+  const app = catalogItem(provider);
+  if (!app) throw badInput('This server doesn’t know that app.');
+  if (provider === 'custom' && scope !== 'org') throw badInput('A custom connector is always a team connection.');
+  if (!token) throw badInput(credentials ? NO_MANAGED_SERVICE : `${app.tokenLabel} is required.`);
+  const header = authHeader || 'Authorization';
+  if (!HEADER_NAME.test(header) || RESERVED_HEADER.test(header)) {
+    throw badInput('That header can’t carry a token. Use a name such as Authorization or X-Api-Key.');
+  }
+  const url = parseMcpUrl(mcpUrl || app.mcpUrl);
+  await checkAddress(addressGuard(ctx, url), url);
+  const fields = { org_id: workspace.id, person_id: person.id, provider, scope, expires_at: expiresAt ?? null };
+  return addConnection(ctx, { ...fields, label: label || app.name }, { url: url.href, header, token });
+}
+
+export async function changeConnection(
+  ctx: ServerContext,
+  workspace: Workspace,
+  row: ConnectionRow,
+  { teamAccess, securityReviewed, token }: ConnectionPatch,
+): Promise<IntegrationConnection> {
+  if (teamAccess || securityReviewed !== undefined) requireManager(workspace);
+  if (teamAccess && row.scope !== 'org') throw badInput('Only a team connection has a level of access.');
+  if (securityReviewed !== undefined && row.provider !== 'custom')
+    throw badInput('Only custom connectors are reviewed.');
+  const { url, header } = token ? requireSecret(ctx, row) : { url: '', header: '' };
+  updateConnection(ctx.db, row.id, {
+    team_access: teamAccess,
+    reviewed: securityReviewed === undefined ? undefined : +securityReviewed,
+    // The expiry was the former token's.
+    ...(token && { ...sealedColumns(ctx, { url, header, token }), version: row.version + 1, expires_at: null }),
+  });
+  if (token) {
+    retireSession(ctx, row.id);
+    return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
+  }
+  broadcast(ctx, row.org_id, 'integration-status');
+  return recordNow(ctx, row);
+}
+
+export function disconnect(ctx: ServerContext, row: ConnectionRow): void {
+  transaction(ctx, () => {
+    revokeLeasesOf(ctx, row.id);
+    deleteConnection(ctx.db, row.id);
+    broadcast(ctx, row.org_id, 'integration-status');
+  });
+  retireSession(ctx, row.id);
+}

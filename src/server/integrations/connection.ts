@@ -1,0 +1,168 @@
+import { usesDefaultHostedMcp } from '../../common/integration-catalog';
+import type {
+  ConnectionScope,
+  IntegrationConnection,
+  IntegrationConnections,
+  TeamAccess,
+} from '../../common/integrations';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { forbidden, notFound } from '../core/failure';
+import { keyHint, newId } from '../core/secrets';
+import { afterCommit } from '../core/transaction';
+import { updateRow } from '../core/update-row';
+import { workspaceRoom } from '../workspaces/leave';
+import { isManager, type Workspace } from '../workspaces/workspace-of';
+import { toolRecords } from './connection-tool';
+import type { OauthState } from './outside/oauth';
+
+const EXPIRING_MS = 7 * 24 * 3_600_000;
+
+export interface ConnectionRow {
+  id: string;
+  org_id: string;
+  provider: string;
+  scope: ConnectionScope;
+  person_id: string;
+  label: string;
+  host: string;
+  secret: string;
+  version: number;
+  token_hint: string;
+  team_access: TeamAccess;
+  reviewed: number;
+  health: 'healthy' | 'error' | 'unknown';
+  last_error: string | null;
+  checked_at: number | null;
+  expires_at: number | null;
+}
+
+/** What is sealed of a connection: a pasted token, or the state of an OAuth sign-in. */
+export type ConnectionSecret = { url: string; header: string } & ({ token: string } | { oauth: OauthState });
+
+export const sealedColumns = ({ secrets }: ServerContext, secret: ConnectionSecret) => ({
+  secret: secrets.seal(JSON.stringify(secret)),
+  token_hint: 'token' in secret ? keyHint(secret.token) : 'OAuth',
+});
+
+/** Null when the server's key file was lost. */
+export const secretOf = ({ secrets }: ServerContext, row: ConnectionRow): ConnectionSecret | null =>
+  JSON.parse(secrets.open(row.secret) ?? 'null');
+
+export const connectionById = (db: Database, id: string) =>
+  db.prepare<[string], ConnectionRow>('SELECT * FROM connections WHERE id = ?').get(id);
+
+export function connectionIn(db: Database, orgId: string, id: string): ConnectionRow {
+  const row = connectionById(db, id);
+  if (row?.org_id !== orgId) throw notFound('That connection doesn’t exist any more.');
+  return row;
+}
+
+/** A connection that the person may test, rotate and delete. */
+export function connectionToKeep(db: Database, person: { id: string }, workspace: Workspace, id: string) {
+  const row = connectionIn(db, workspace.id, id);
+  if (isManager(workspace) || (row.scope === 'personal' && row.person_id === person.id)) return row;
+  throw forbidden('Only admins can change a connection that isn’t their own.');
+}
+
+/** The team's connections and the person's own, oldest first. */
+export const connectionsFor = (db: Database, orgId: string, personId: string) =>
+  db
+    .prepare<string[], ConnectionRow>(
+      "SELECT * FROM connections WHERE org_id = ? AND (scope = 'org' OR person_id = ?) ORDER BY rowid",
+    )
+    .all(orgId, personId);
+
+export const countConnections = (db: Database, orgId: string) =>
+  db.prepare<[string], number>('SELECT count(*) FROM connections WHERE org_id = ?').pluck().get(orgId)!;
+
+export type NewConnectionRow = Pick<
+  ConnectionRow,
+  'org_id' | 'provider' | 'scope' | 'person_id' | 'label' | 'expires_at'
+>;
+
+export function insertConnection(ctx: ServerContext, row: NewConnectionRow, secret: ConnectionSecret): ConnectionRow {
+  return ctx.db
+    .prepare<[object], ConnectionRow>(
+      `INSERT INTO connections (id, org_id, provider, scope, person_id, label, host, secret, token_hint, expires_at, created_at)
+       VALUES (@id, @org_id, @provider, @scope, @person_id, @label, @host, @secret, @token_hint, @expires_at, @now)
+       RETURNING *`,
+    )
+    .get({
+      ...row,
+      ...sealedColumns(ctx, secret),
+      id: newId('conn_'),
+      host: new URL(secret.url).hostname,
+      now: Date.now(),
+    })!;
+}
+
+export const updateConnection = (db: Database, id: string, changes: Partial<ConnectionRow>) =>
+  updateRow(db, 'connections', id, changes);
+
+export const deleteConnection = (db: Database, id: string) =>
+  db.prepare('DELETE FROM connections WHERE id = ?').run(id);
+
+/** Has the workspace's open screens load again. */
+export function broadcast(
+  ctx: ServerContext,
+  orgId: string,
+  event: 'integration-status' | 'lease-requested' | 'lease-updated',
+): void {
+  afterCommit(ctx, () => ctx.io.to(workspaceRoom(orgId)).emit(event, { orgId }));
+}
+
+/** Whether the connection is still there with the credential that `row` had. */
+export const isCurrent = (db: Database, row: ConnectionRow) => connectionById(db, row.id)?.version === row.version;
+
+export function setHealth(ctx: ServerContext, row: ConnectionRow, error: string | null): void {
+  if (!isCurrent(ctx.db, row)) return;
+  updateConnection(ctx.db, row.id, { health: error ? 'error' : 'healthy', last_error: error, checked_at: Date.now() });
+  broadcast(ctx, row.org_id, 'integration-status');
+}
+
+/** What every member may know of a connection. */
+function publicRecord(db: Database, row: ConnectionRow): IntegrationConnection {
+  const isExpiring = row.expires_at !== null && row.expires_at - Date.now() < EXPIRING_MS;
+  return {
+    id: row.id,
+    provider: row.provider,
+    scope: row.scope,
+    userId: row.person_id,
+    userName: db.prepare<[string], string>('SELECT name FROM people WHERE id = ?').pluck().get(row.person_id),
+    label: row.label,
+    tokenHint: '',
+    tools: [],
+    teamAccess: row.team_access,
+    securityReviewed: row.reviewed === 1,
+    health: row.health === 'healthy' && isExpiring ? 'expiring' : row.health,
+    lastError: row.last_error ?? undefined,
+    lastCheckedAt: row.checked_at ?? undefined,
+    expiresAt: row.expires_at,
+  };
+}
+
+export function connectionRecord(ctx: ServerContext, row: ConnectionRow): IntegrationConnection {
+  const secret = secretOf(ctx, row);
+  const url = secret && !usesDefaultHostedMcp(row.provider, secret.url) ? new URL(secret.url) : null;
+  return {
+    ...publicRecord(ctx.db, row),
+    tokenHint: row.token_hint,
+    tools: toolRecords(ctx.db, row.id),
+    ...(url && { mcpUrl: url.origin + url.pathname }),
+  };
+}
+
+export function listConnections(ctx: ServerContext, orgId: string, personId: string): IntegrationConnections {
+  const usable = connectionsFor(ctx.db, orgId, personId).map((row) => connectionRecord(ctx, row));
+  const others = ctx.db
+    .prepare<string[], ConnectionRow>(
+      "SELECT * FROM connections WHERE org_id = ? AND scope = 'personal' AND person_id <> ? ORDER BY rowid",
+    )
+    .all(orgId, personId);
+  return {
+    org: usable.filter(({ scope }) => scope === 'org'),
+    personal: usable.filter(({ scope }) => scope === 'personal'),
+    teammates: others.map((row) => publicRecord(ctx.db, row)),
+  };
+}

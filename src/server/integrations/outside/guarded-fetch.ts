@@ -1,0 +1,75 @@
+import type { LookupFunction } from 'node:net';
+import { Failure } from '../../core/failure';
+import type { AddressGuard } from './address-guard';
+import { OutsideError } from './outside-error';
+
+/** What a server may send after a request; counted that way because one stream can carry many answers. */
+const MAX_BYTES = 16 * 1024 * 1024;
+
+export interface GuardedFetch {
+  fetch(url: string | URL, init?: RequestInit): Promise<Response>;
+  /** Ends whatever is still open. */
+  close(): void;
+}
+
+/**
+ * The only way out for anything that a connection names. The guard sees the address that is really connected to. No
+ * redirect is followed here: the SDK follows those within an origin, by calling this again.
+ */
+export async function openGuardedFetch(
+  guard: AddressGuard,
+  onBroken: (error: OutsideError) => void = () => {},
+): Promise<GuardedFetch> {
+  const { Agent, fetch } = await import('undici');
+  const lookup: LookupFunction = (host, { all }, done) =>
+    guard.resolve(host).then(
+      (addresses) => (all ? done(null, addresses) : done(null, addresses[0]!.address, addresses[0]!.family)),
+      (error) => done(error, ''),
+    );
+  // Callers have deadlines of their own, and an event stream may be silent for long.
+  const dispatcher = new Agent({ connect: { lookup }, bodyTimeout: 0 });
+  let received = 0;
+
+  function limited(body: ReadableStream<Uint8Array>): ReadableStream<Uint8Array> {
+    const reader = body.getReader();
+    return new ReadableStream({
+      async pull(controller) {
+        const fail = (sentence: string): never => {
+          const error = new OutsideError(sentence);
+          reader.cancel().catch(() => {});
+          onBroken(error);
+          throw error;
+        };
+        const { done, value } = await reader.read().catch(() => fail('The server broke off its answer.'));
+        if (done) return controller.close();
+        received += value.length;
+        if (received > MAX_BYTES) fail('The server sent more than an answer can hold.');
+        controller.enqueue(value);
+        // Buffered chunks would otherwise be parsed in one go, without a turn of the loop.
+        await new Promise(setImmediate);
+      },
+      cancel: (reason) => reader.cancel(reason),
+    });
+  }
+
+  return {
+    async fetch(address, { method, headers, body, signal } = {}) {
+      const url = new URL(address);
+      guard.checkLiteral(url);
+      url.username = url.password = '';
+      received = 0;
+      const request = { method, headers: [...new Headers(headers)], body: body?.toString(), signal };
+      try {
+        const response = await fetch(url, { ...request, redirect: 'manual', dispatcher });
+        return new Response(response.body && limited(response.body as ReadableStream<Uint8Array>), {
+          status: response.status,
+          headers: [...response.headers],
+        });
+      } catch (error) {
+        const { cause } = error as Error;
+        throw new OutsideError(cause instanceof Failure ? cause.message : 'The server can’t be reached.');
+      }
+    },
+    close: () => void dispatcher.destroy().catch(() => {}),
+  };
+}

@@ -1,0 +1,47 @@
+import type { IntegrationPolicy } from '../../common/integrations';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { conflict } from '../core/failure';
+import { broadcast } from './connection';
+
+export const NO_HOSTED_TOOLS = 'This server offers no hosted tools.';
+
+const DEFAULTS: IntegrationPolicy = {
+  instantEnabled: false,
+  externalWrites: 'approval',
+  allowLeasing: true,
+  leaseTtlMinutes: 60,
+  leaseSlackNotify: false,
+  allowCustomMcp: false,
+  toolAllowlist: [],
+  blockedTools: [],
+  customMcpHosts: [],
+};
+
+export function policyOf(db: Database, orgId: string): IntegrationPolicy {
+  const body = db
+    .prepare<[string], string>('SELECT body FROM integration_policies WHERE org_id = ?')
+    .pluck()
+    .get(orgId);
+  return { ...DEFAULTS, ...JSON.parse(body ?? '{}') };
+}
+
+export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<IntegrationPolicy>): IntegrationPolicy {
+  if (patch.instantEnabled) throw conflict(NO_HOSTED_TOOLS);
+  if (patch.leaseSlackNotify) throw conflict('This server has no Slack webhook. Ask whoever runs it to set one.');
+  const policy = { ...policyOf(ctx.db, orgId), ...patch };
+  ctx.db
+    .prepare('INSERT OR REPLACE INTO integration_policies (org_id, body) VALUES (?, ?)')
+    .run(orgId, JSON.stringify(policy));
+  broadcast(ctx, orgId, 'integration-status');
+  return policy;
+}
+
+export const allowsHost = ({ customMcpHosts }: IntegrationPolicy, host: string) =>
+  customMcpHosts.some((each) => each.toLowerCase() === host);
+
+export function allowCustomHost(ctx: ServerContext, orgId: string, host: string): void {
+  const policy = policyOf(ctx.db, orgId);
+  const customMcpHosts = allowsHost(policy, host) ? policy.customMcpHosts : [...policy.customMcpHosts, host];
+  changePolicy(ctx, orgId, { allowCustomMcp: true, customMcpHosts });
+}

@@ -1,0 +1,77 @@
+export const integrationMigrations = [
+  `CREATE TABLE connections (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     provider TEXT NOT NULL,
+     scope TEXT NOT NULL,
+     -- Whose it is; of a team connection, who made it.
+     person_id TEXT NOT NULL,
+     label TEXT NOT NULL,
+     host TEXT NOT NULL,
+     -- Sealed: the address, which may hold a secret too, with the token or the OAuth state.
+     secret TEXT NOT NULL,
+     -- Counts rotations, so that the late answer to an old token changes nothing.
+     version INTEGER NOT NULL DEFAULT 1,
+     token_hint TEXT NOT NULL,
+     team_access TEXT NOT NULL DEFAULT 'read',
+     reviewed INTEGER NOT NULL DEFAULT 0,
+     health TEXT NOT NULL DEFAULT 'unknown',
+     last_error TEXT,
+     checked_at INTEGER,
+     expires_at INTEGER,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX connections_of_org ON connections (org_id, provider);
+   CREATE TABLE connection_tools (
+     connection_id TEXT NOT NULL REFERENCES connections (id) ON DELETE CASCADE,
+     name TEXT NOT NULL,
+     -- Differs from the name where another custom server had it first.
+     remote_name TEXT NOT NULL,
+     is_write INTEGER NOT NULL,
+     description TEXT NOT NULL,
+     input_schema TEXT NOT NULL,
+     UNIQUE (connection_id, name)
+   ) STRICT;
+   CREATE TABLE connections_off (
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     connection_id TEXT NOT NULL REFERENCES connections (id) ON DELETE CASCADE,
+     PRIMARY KEY (room_id, connection_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE TABLE connection_sign_ins (
+     state_hash TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL,
+     label TEXT NOT NULL,
+     return_to TEXT,
+     -- Sealed: the address, the client and the verifier.
+     secret TEXT NOT NULL,
+     expires_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE TABLE connection_leases (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     connection_id TEXT NOT NULL,
+     provider TEXT NOT NULL,
+     owner_id TEXT NOT NULL,
+     requester_id TEXT NOT NULL,
+     reason TEXT NOT NULL,
+     room_id TEXT,
+     ttl_minutes INTEGER NOT NULL,
+     status TEXT NOT NULL,
+     expires_at INTEGER,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX leases_of_org ON connection_leases (org_id, created_at);
+   CREATE INDEX leases_in_force ON connection_leases (requester_id) WHERE status = 'approved';
+   CREATE TABLE integration_policies (
+     org_id TEXT PRIMARY KEY REFERENCES orgs (id) ON DELETE CASCADE,
+     body TEXT NOT NULL
+   ) STRICT;
+   -- Entries outlive their connection, room and person, so they carry the names themselves.
+   CREATE TABLE integration_audit (
+     seq INTEGER PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     body TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX audit_of_org ON integration_audit (org_id, seq);`,
+];

@@ -1,0 +1,46 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
+import type { IntegrationConnection } from '../../common/integrations';
+import type { RunPromptPayload } from '../../common/worker';
+import type { TestPerson } from './server';
+
+export const TOKEN = 'token-secret-0123456789';
+
+/** Connects an app at this address: the person's own Linear, unless `more` says otherwise. */
+export async function connectApp(
+  person: Pick<TestPerson, 'call'>,
+  orgId: string,
+  mcpUrl: string,
+  more: object = {},
+): Promise<IntegrationConnection> {
+  const request = { provider: 'linear', scope: 'personal', token: TOKEN, mcpUrl, ...more };
+  const { body } = await person.call('POST', `/integrations/${orgId}/connections`, request);
+  if (!body.connection) throw new Error(body.error);
+  return body.connection;
+}
+
+/** A team of the owner's with these members, by its id. */
+export async function teamOf(owner: Pick<TestPerson, 'call'>, ...members: TestPerson[]): Promise<string> {
+  const orgId: string = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
+  for (const member of members) await member.call('POST', `/orgs/invites/${code}/join`);
+  return orgId;
+}
+
+export const textOf = ({ content }: CallToolResult) =>
+  content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+
+/** Speaks to a run's hub as its agent tool does. */
+export async function hubOf({ mcpServers }: RunPromptPayload) {
+  const { url, headers } = mcpServers!.plove_hub!;
+  const client = new Client({ name: 'test', version: '1' });
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never);
+  const use = async (name: string, args: Record<string, unknown>, timeout = 30_000) =>
+    (await client.callTool({ name, arguments: args }, undefined, { timeout })) as CallToolResult;
+  return {
+    call: (name: string, args: object = {}, timeout?: number) => use('call_tool', { name, arguments: args }, timeout),
+    search: async (args: Record<string, string> = {}): Promise<{ tools: { name: string }[]; more: string[] }> =>
+      JSON.parse(textOf(await use('search_tools', args))),
+  };
+}

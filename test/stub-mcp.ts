@@ -1,0 +1,122 @@
+/** An outside MCP server on loopback that does what a test tells it, with OAuth whose refresh tokens are good once. */
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+
+// biome-ignore lint/suspicious/noExplicitAny: tests read whatever was sent
+type Args = Record<string, any>;
+
+export interface StubTool {
+  name: string;
+  description?: string;
+  inputSchema?: object;
+  annotations?: { readOnlyHint?: boolean };
+  /** A text, or a whole result. What it throws comes back as the tool's error. */
+  call?(args: Args): string | object | undefined | Promise<string | object | undefined>;
+}
+
+export interface StubMcp {
+  origin: string;
+  url: string;
+  tools: StubTool[];
+  /** The calls that arrived, with the Authorization header of each. */
+  calls: { name: string; args: Args; authorization?: string }[];
+  /** With one, every other Authorization header is refused. */
+  accepts?: string;
+  refreshes: number;
+  /** Stands in for the OAuth metadata's own values. */
+  metadata: object;
+  /** Answers in the server's place where it returns true. */
+  intercept?(request: IncomingMessage, response: ServerResponse, body: string): boolean | undefined;
+  stop(): void;
+}
+
+const PAGE = 50;
+
+export async function startStubMcp(tools: StubTool[] = []): Promise<StubMcp> {
+  let issued = 0;
+
+  async function resultOf(method: string, params: Args, authorization?: string): Promise<object> {
+    if (method === 'initialize') {
+      const serverInfo = { name: 'stub', version: '1' };
+      return { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo };
+    }
+    if (method === 'tools/list') {
+      const from = Number(params.cursor ?? 0);
+      const page = stub.tools.slice(from, from + PAGE).map((tool) => ({ inputSchema: { type: 'object' }, ...tool }));
+      return { tools: page, ...(from + PAGE < stub.tools.length && { nextCursor: String(from + PAGE) }) };
+    }
+    stub.calls.push({ name: params.name, args: params.arguments, authorization });
+    try {
+      const answer = (await stub.tools.find(({ name }) => name === params.name)?.call?.(params.arguments)) ?? 'Done';
+      return typeof answer === 'string' ? { content: [{ type: 'text', text: answer }] } : answer;
+    } catch (error) {
+      return { isError: true, content: [{ type: 'text', text: (error as Error).message }] };
+    }
+  }
+
+  function tokenFor(form: URLSearchParams): [number, object] {
+    if (form.get('grant_type') === 'refresh_token') {
+      stub.refreshes++;
+      if (form.get('refresh_token') !== `refresh-secret-${issued}`) return [400, { error: 'invalid_grant' }];
+    }
+    stub.accepts = `Bearer access-secret-${++issued}`;
+    return [
+      200,
+      { token_type: 'Bearer', access_token: `access-secret-${issued}`, refresh_token: `refresh-secret-${issued}` },
+    ];
+  }
+
+  const server = createServer(async (request, response) => {
+    const body = await text(request);
+    if (stub.intercept?.(request, response, body)) return;
+    const send = (status: number, json: object = {}) =>
+      response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(json));
+    const { pathname, searchParams: query } = new URL(request.url!, stub.origin);
+    const { authorization } = request.headers;
+    switch (pathname) {
+      case '/.well-known/oauth-authorization-server':
+        return send(200, {
+          issuer: stub.origin,
+          authorization_endpoint: `${stub.origin}/authorize`,
+          token_endpoint: `${stub.origin}/token`,
+          registration_endpoint: `${stub.origin}/register`,
+          response_types_supported: ['code'],
+          ...stub.metadata,
+        });
+      case '/register':
+        return send(201, { ...JSON.parse(body), client_id: 'client' });
+      case '/authorize':
+        return response
+          .writeHead(302, { location: `${query.get('redirect_uri')}?code=c&state=${query.get('state')}` })
+          .end();
+      case '/token':
+        return send(...tokenFor(new URLSearchParams(body)));
+      case '/mcp': {
+        if (request.method !== 'POST') return send(405);
+        if (stub.accepts && authorization !== stub.accepts) return send(401, { error: 'Classified reason' });
+        const { id, method, params = {} } = JSON.parse(body);
+        if (id === undefined) return send(202);
+        return send(200, { jsonrpc: '2.0', id, result: await resultOf(method, params, authorization) });
+      }
+      default:
+        return send(404);
+    }
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const stub: StubMcp = {
+    origin,
+    url: `${origin}/mcp`,
+    tools,
+    calls: [],
+    refreshes: 0,
+    metadata: {},
+    stop() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+  return stub;
+}
