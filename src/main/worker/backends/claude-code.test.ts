@@ -249,6 +249,7 @@ describe('the command line', () => {
     expect(JSON.parse(readFileSync(mcp, 'utf8')).mcpServers.room).toEqual({
       type: 'http',
       url: 'http://127.0.0.1/mcp',
+      timeout: 604_800_000,
       headers: { Authorization: 'Bearer secret-1' },
     });
     expect(statSync(mcp).mode & 0o777).toBe(0o600);

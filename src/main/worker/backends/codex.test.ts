@@ -137,10 +137,12 @@ describe('the command line', () => {
     expect(args.slice(start.length, -1)).toEqual([
       '-c',
       'mcp_servers.a_b_c.url="http://x/\\""',
+      ...['-c', 'mcp_servers.a_b_c.tool_timeout_sec=604800', '-c', 'mcp_servers.a_b_c.required=true'],
       '-c',
       'mcp_servers.a_b_c.env_http_headers={"Authorization"="PLOVE_MCP_0_AUTHORIZATION", "x-key"="PLOVE_MCP_1_X_KEY"}',
       '-c',
       'mcp_servers.plain.url="http://y"',
+      ...['-c', 'mcp_servers.plain.tool_timeout_sec=604800', '-c', 'mcp_servers.plain.required=true'],
     ]);
     expect(new CodexBackend().buildEnv({ ...options, mcpServers })).toEqual({
       PLOVE_MCP_0_AUTHORIZATION: 'secret',
