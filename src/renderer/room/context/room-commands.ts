@@ -12,6 +12,7 @@ import {
   updateRoomSettings,
 } from '../../api/rooms';
 import type { Question } from '../../kit/use-confirm';
+import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
 import type { LiveRoom } from '../live/live-room';
@@ -20,6 +21,7 @@ import { drivesAgent } from '../live/room-state';
 import { createDeliveries } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
+import { reportSent } from './report-sent';
 import { canPloveWithRole } from './room-roles';
 import type { RoomStore } from './room-store';
 import type { RoomChoices } from './room-view';
@@ -159,6 +161,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       );
     });
     for (const { text, agentId, extras } of messages) {
+      reportSent(room.id, { text, agentId, extras });
       if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras);
       else room.actions.sendPlove(text, agentId, extras);
     }
@@ -217,6 +220,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     handleBroadcast(text: string): void {
       const view = getView();
       const { visibleIds, myRole, controlMode } = view;
+      reportSent(room.id, { text }, visibleIds);
       for (const agentId of visibleIds) {
         const isDrivingAgent = drivesAgent(view, agentId);
         if (canPloveWithRole({ role: myRole, controlMode, isDrivingAgent })) room.actions.sendPlove(text, agentId);
@@ -230,6 +234,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         .map(([question, answer]) => `**${question}**\n${answer}`)
         .join('\n\n');
       if (!message || !text) return;
+      reportSent(room.id, { text, agentId: message.agentId });
       room.actions.sendPlove(text, message.agentId);
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
@@ -333,6 +338,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         'exporting',
         async () => {
           const { summary } = await exportRoomTranscript(room.id);
+          trackRoomAction('export_transcript', { room_id: room.id });
           const name = (getView().roomInfo?.name || 'session').replace(/[^\w.-]+/g, '-');
           saveBlob(new Blob([summary], { type: 'text/markdown;charset=utf-8' }), `${name}-transcript.md`);
         },

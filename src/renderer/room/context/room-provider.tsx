@@ -4,6 +4,7 @@ import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import { ackRoomPing, fetchRoom, fetchRoomModels } from '../../api/rooms';
 import { useSearchParams } from '../../api/tab-nav';
 import { useConfirm } from '../../kit/use-confirm';
+import { identifyGroup, trackRoomEntered } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
 import { useReadSearch, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
@@ -74,9 +75,22 @@ function Upkeep({ store }: { store: RoomStore }) {
   useRecordAfterReconnecting(store);
   useRecordInStep(store);
   useLinkedPing();
+  useActivityTracking(store);
   return agents
     .filter(({ id }) => (splitActive ? visibleIds.includes(id) : id === selectedAgentId))
     .map(({ id, backend }) => <AgentModels key={id} agentId={id} backend={backend} store={store} />);
+}
+
+function useActivityTracking(store: RoomStore): void {
+  const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
+  const orgName = useRoomValue(({ roomInfo }) => roomInfo?.orgName);
+  useEffect(() => {
+    const { roomInfo, agents } = store.getView();
+    trackRoomEntered({ orgId: roomInfo?.orgId, orgName: roomInfo?.orgName, agentCount: agents.length });
+  }, [store]);
+  useEffect(() => {
+    if (orgId) identifyGroup({ id: orgId, name: orgName });
+  }, [orgId, orgName]);
 }
 
 /** Keeps the room's record in step with what others change. */

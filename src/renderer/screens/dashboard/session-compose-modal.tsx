@@ -12,6 +12,7 @@ import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { Select } from '../../kit/select';
+import { trackSessionCreated } from '../../lib/analytics';
 import { useAction } from '../../lib/use-action';
 import { useRouter } from '../../navigation/router';
 import { workspaceCode } from '../../state/workspace-labels';
@@ -103,6 +104,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
     void run(
       () => createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam }),
       (room) => {
+        trackSessionCreated({ roomId: room.id, controlMode, approvalMode, ...inTeam });
         setCreated(true);
         router.push(`/room/${room.id}?addAgent=1`);
       },
