@@ -1,6 +1,9 @@
 import type { Terminal } from '@xterm/headless';
+import { writeInSlices } from '../../../common/write-in-slices';
 
 const SCROLLBACK = 5000;
+/** Characters that may wait to be read. Of a flood beyond that only as many are kept: the rest would scroll away. */
+const MAX_BACKLOG = 256_000;
 const RESET = '\x1bc';
 
 /** Private modes that the picture of a screen leaves out, with their value after a reset. */
@@ -24,6 +27,9 @@ interface Viewer {
 export class TerminalScreen {
   private readonly viewers = new Set<Viewer>();
   private isBlank = true;
+  private backlog = 0;
+  /** The end of what came while the backlog was full. */
+  private overflow = '';
 
   private constructor(
     private readonly terminal: Terminal,
@@ -47,15 +53,23 @@ export class TerminalScreen {
   /** Output of the shell. */
   write(data: string): void {
     this.isBlank = false;
-    try {
-      this.terminal.write(data);
-    } catch {
-      // A flood that the screen can't keep up with is refused; it would scroll away all the same.
-    }
+    this.overflow = (this.overflow + data).slice(-MAX_BACKLOG);
+    if (this.backlog < MAX_BACKLOG) this.feed();
     for (const viewer of this.viewers) {
       if (viewer.held) viewer.held.push(data);
       else viewer.show(data);
     }
+  }
+
+  private feed(): void {
+    const data = this.overflow;
+    if (!data) return;
+    this.overflow = '';
+    this.backlog += data.length;
+    writeInSlices(this.terminal, data, () => {
+      this.backlog -= data.length;
+      if (this.backlog < MAX_BACKLOG) this.feed();
+    });
   }
 
   resize(cols: number, rows: number): void {
@@ -71,6 +85,7 @@ export class TerminalScreen {
       viewer.held = null;
       if (this.viewers.has(viewer)) show(screen);
     };
+    this.feed();
     // Output is read in slices: the screen stands when all of it before this moment is read.
     if (viewer.held) this.terminal.write('', begin);
     return () => {
@@ -80,6 +95,7 @@ export class TerminalScreen {
 
   close(): void {
     this.viewers.clear();
+    this.overflow = '';
     this.terminal.dispose();
   }
 }

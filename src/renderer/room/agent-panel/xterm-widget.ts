@@ -1,12 +1,15 @@
 import '@xterm/xterm/css/xterm.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { type ITheme, Terminal } from '@xterm/xterm';
+import { writeInSlices } from '../../../common/write-in-slices';
 import { attach, type TerminalLine, type TerminalStatus } from './terminal-line';
 
 const FONT = '"JetBrains Mono Variable"';
 const FALLBACK_FONTS = '"JetBrains Mono", "SF Mono", "Cascadia Code", Menlo, monospace';
 /** Characters that may wait to be drawn. Beyond that a flood is skipped, so that Ctrl+C shows at once. */
-const MAX_BACKLOG = 2_000_000;
+const MAX_BACKLOG = 256_000;
+/** What the server's repeat of a whole screen begins with. */
+const RESET = '\x1bc';
 
 /** The widget measures its cells once, so the font has to be there before it opens. */
 export const loadFont = () => document.fonts.load(`13px ${FONT}`).catch(() => {});
@@ -44,6 +47,8 @@ export function openXterm(area: HTMLElement, line: TerminalLine, { theme, onStat
     scrollback: 5000,
     cursorBlink: true,
     theme,
+    // Programs pick their colours for a dark ground.
+    minimumContrastRatio: 4.5,
     // A program chooses a link's words, so a plain click opens nothing.
     linkHandler: { activate: (event, url) => (event.ctrlKey || event.metaKey) && window.open(url) },
   });
@@ -72,9 +77,11 @@ export function openXterm(area: HTMLElement, line: TerminalLine, { theme, onStat
       onOutput(data);
       isSkipping ||= backlog > MAX_BACKLOG;
       if (isSkipping) return;
-      backlog += data.length;
-      terminal.write(data, () => {
-        backlog -= data.length;
+      // A long scrollback is no flood: counted, each repeat would call for the next.
+      const size = data.startsWith(RESET) ? 0 : data.length;
+      backlog += size;
+      writeInSlices(terminal, data, () => {
+        backlog -= size;
         if (backlog > 0 || !isSkipping) return;
         isSkipping = false;
         if (isOpen) line.open(measure());
