@@ -8,15 +8,29 @@ import { type Code, useHighlighted } from './use-highlighted';
 
 const LINE_HEIGHT = 20;
 
+interface PieceProps {
+  text: string;
+  html?: string;
+  first: number;
+  wrap: boolean;
+}
+
 /** The numbers are drawn by the stylesheet, so what is copied is the code alone. */
-const Piece = memo(function Piece({ text, html, first }: { text: string; html?: string; first: number }) {
-  const lines = (html ?? escapeHtml(text)).slice(0, -1).split('\n');
-  const numbered = lines.map((line, i) => `<div data-n="${first + i}"><span>${line || '\n'}</span></div>`);
-  return <TrustedHtml html={numbered.join('')} style={farAway(text, LINE_HEIGHT)} />;
+const Piece = memo(function Piece({ text, html, first, wrap }: PieceProps) {
+  const code = html ?? escapeHtml(text);
+  const lines = code.slice(0, -1).split('\n');
+  const row = (numbers: string | number, content: string) => `<div data-n="${numbers}"><span>${content}</span></div>`;
+  // Only wrapped lines need a row each; one row for all of them is far less to lay out.
+  const rows = wrap
+    ? lines.map((line, i) => row(first + i, line || '\n')).join('')
+    : row(lines.map((_, i) => first + i).join('\n'), code);
+  return <TrustedHtml html={rows} style={farAway(text, LINE_HEIGHT)} />;
 });
 
 /** A whole file with line numbers. Its start is there at once; the rest, and the colours, follow frame by frame. */
-export function CodeLines({ text, language, wrap }: Code & { wrap: boolean }) {
+export function CodeLines({ text: source, language, wrap }: Code & { wrap: boolean }) {
+  // HTML reads a carriage return as a line break of its own, which has no number.
+  const text = useMemo(() => source.replaceAll('\r', ''), [source]);
   const html = useHighlighted({ text, language });
   const { pieces, count, columns } = useMemo(() => {
     const lines = text.split('\n');
@@ -33,8 +47,14 @@ export function CodeLines({ text, language, wrap }: Code & { wrap: boolean }) {
     <div className="h-full overflow-auto bg-page py-2">
       <div className={cn('code-lines', wrap ? 'wrap-anywhere whitespace-pre-wrap' : 'whitespace-pre')} style={style}>
         {pieces.slice(0, shown).map((piece, i) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a piece is nothing but its place
-          <Piece key={i} text={piece} html={i < coloured ? html?.[i] : undefined} first={i * PIECE_LINES + 1} />
+          <Piece
+            // biome-ignore lint/suspicious/noArrayIndexKey: a piece is nothing but its place
+            key={i}
+            wrap={wrap}
+            text={piece}
+            html={i < coloured ? html?.[i] : undefined}
+            first={i * PIECE_LINES + 1}
+          />
         ))}
       </div>
     </div>

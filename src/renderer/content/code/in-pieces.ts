@@ -10,9 +10,9 @@ const REPLACED_AT_ONCE = 8;
  * Many lines as few texts, each with its last line break. The browser lays out each for itself, so that a change in one
  * doesn't concern the others.
  */
-export function inPieces(lines: string[]): string[] {
+export function inPieces(lines: string[], size = PIECE_LINES): string[] {
   const pieces: string[] = [];
-  for (let i = 0; i < lines.length; i += PIECE_LINES) pieces.push(`${lines.slice(i, i + PIECE_LINES).join('\n')}\n`);
+  for (let i = 0; i < lines.length; i += size) pieces.push(`${lines.slice(i, i + size).join('\n')}\n`);
   return pieces;
 }
 

@@ -1,5 +1,5 @@
 import './code.css';
-import { useEffect, useMemo, useState } from 'react';
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { askCodeWorker } from './highlight';
 import { columnsOf, farAway, useGradually } from './in-pieces';
 import type { DiffFormat } from './render-diff';
@@ -11,16 +11,40 @@ interface Props {
   format?: DiffFormat;
   /** Names each file above its lines; several files are always named. */
   withNames?: boolean;
+  /** Of a very long patch only what is near the view is in the page. */
+  windowed?: boolean;
 }
 
 const LINE_HEIGHT = 20;
+/** Up to here all lines are in the page, which keeps them findable. */
+const FEW_LINES = 1500;
 /** The number and the sign before a line, and some space after it. */
 const GUTTER = 10;
 /** What isn't drawn as a line. */
 const HEADERS = /^(?:diff --git |index |(?:---|\+\+\+) [ab]?\/).*$/gm;
 
+const rowsOf = (html: string) => html.split('\n').length - 1;
+
+/** Without a row height it is always laid out. */
+const Piece = memo(function Piece({ html, rowHeight }: { html: string; rowHeight?: number }) {
+  return <TrustedHtml html={html} style={rowHeight ? farAway(html, rowHeight) : undefined} />;
+});
+
+/** Empty while the browser skips it: even taking so many elements out of the page again would hold it up. */
+const WindowedPiece = memo(function WindowedPiece({ html, rowHeight }: { html: string; rowHeight?: number }) {
+  const box = useRef<HTMLDivElement>(null);
+  const [isNear, setIsNear] = useState(false);
+  useLayoutEffect(() => {
+    const follow = (event: Event) => setIsNear(!(event as ContentVisibilityAutoStateChangeEvent).skipped);
+    box.current!.addEventListener('contentvisibilityautostatechange', follow);
+  }, []);
+  const height = rowHeight ?? LINE_HEIGHT;
+  const style = { ...farAway(html, height), minHeight: isNear ? undefined : rowsOf(html) * height };
+  return <TrustedHtml ref={box} html={isNear ? html : ''} style={style} />;
+});
+
 /** The lines of a patch, in colour; it is as wide as its longest line. What was drawn stays until the next is ready. */
-export function PatchView({ patch, format = 'line-by-line', withNames = false }: Props) {
+export function PatchView({ patch, format = 'line-by-line', withNames = false, windowed = false }: Props) {
   /** Null when the patch can't be drawn, and stands as it is. */
   const [html, setHtml] = useState<string[] | null>();
   useEffect(() => {
@@ -34,20 +58,33 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false }:
   }, [patch, format, withNames]);
   const shown = useGradually(html ?? undefined);
   const columns = useMemo(() => columnsOf(patch.replace(HEADERS, '')) + GUTTER, [patch]);
+  const lines = useMemo(() => rowsOf(patch) + 1, [patch]);
+
+  // Side by side the lines wrap. Guessed too low, several times as many pieces would count as near the view.
+  const box = useRef<HTMLDivElement>(null);
+  const [rowHeight, setRowHeight] = useState(LINE_HEIGHT);
+  useLayoutEffect(() => {
+    if (format !== 'side-by-side' || !html?.[1]) return setRowHeight(LINE_HEIGHT);
+    const measured = (box.current?.firstElementChild?.clientHeight ?? 0) / rowsOf(html[0]!);
+    setRowHeight(Math.min(Math.max(measured, LINE_HEIGHT), 4 * LINE_HEIGHT));
+  }, [html, format]);
 
   if (html === null) return <pre className="diff px-3 py-1.5">{patch}</pre>;
+  const Further = windowed && lines > FEW_LINES ? WindowedPiece : Piece;
   const whole = html !== undefined && shown >= html.length;
   return (
     <div
+      ref={box}
       className="diff"
       style={{
         width: format === 'line-by-line' ? `max(100%, ${columns}ch)` : undefined,
-        minHeight: whole ? undefined : LINE_HEIGHT * patch.split('\n').length,
+        minHeight: whole ? undefined : LINE_HEIGHT * lines,
       }}
     >
-      {html?.slice(0, shown).map((lines, i) => (
+      {html?.[0] && <Piece html={html[0]} rowHeight={format === 'side-by-side' ? undefined : rowHeight} />}
+      {html?.slice(1, shown).map((piece, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a piece is nothing but its place
-        <TrustedHtml key={i} html={lines} style={farAway(lines, LINE_HEIGHT)} />
+        <Further key={i} html={piece} rowHeight={rowHeight} />
       ))}
     </div>
   );

@@ -59,7 +59,7 @@ export function GitChangeViewer({ roomId, agentId, snapshot, change, commit, lay
     }
     if (shown.error) return <PanelMessage tone="danger">{shown.error}</PanelMessage>;
     if (commit && shown.loading) return <PanelSpinner />;
-    if (patch) return <PatchView patch={patch} format={layout} withNames={Boolean(commit)} />;
+    if (patch) return <PatchView windowed patch={patch} format={layout} withNames={Boolean(commit)} />;
     const isUntracked = change?.status.startsWith('?');
     return (
       <PanelMessage>{isUntracked ? 'No diff for this untracked file yet.' : 'No diff for this change.'}</PanelMessage>
