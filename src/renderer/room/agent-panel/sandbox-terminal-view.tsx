@@ -81,7 +81,12 @@ function SandboxTerminals({ roomId, agentId, backend, socket, width }: Props & {
   const status = reported.line === line ? reported.status : CONNECTING;
   const isOpen = status.state === 'open';
   const signIn = useSignIn(auth?.loggedIn ?? false, reload);
-  const type = (command: string) => line.input(`${command}\r`);
+  const terminal = useRef<{ focus(): void }>(null);
+  const type = (command: string) => {
+    line.input(`${command}\r`);
+    // The tool's next question is answered there.
+    terminal.current?.focus();
+  };
   useContinueRequest(agentId, isOpen && Boolean(auth?.resumeCommand), () => type(auth!.resumeCommand!));
 
   if (!auth) {
@@ -135,6 +140,7 @@ function SandboxTerminals({ roomId, agentId, backend, socket, width }: Props & {
           <ReconnectBar {...status} onReconnect={reconnect} />
           <Xterm
             key={generation}
+            ref={terminal}
             line={line}
             onStatus={(next) => setReported({ line, status: next })}
             onOutput={signIn.onOutput}

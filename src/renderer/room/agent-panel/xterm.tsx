@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef } from 'react';
 import { useTheme } from '../../state/theme';
 import type { TerminalLine, TerminalStatus } from './terminal-line';
 import { TERMINAL_THEMES } from './terminal-themes';
@@ -7,15 +7,17 @@ import type { XtermWidget } from './xterm-widget';
 interface Props {
   /** Another line is another terminal. */
   line: TerminalLine;
+  ref?: Ref<Pick<XtermWidget, 'focus'>>;
   hidden?: boolean;
   onStatus: (status: TerminalStatus) => void;
   onOutput?: (data: string) => void;
 }
 
 /** One terminal, on a machine or in a sandbox. The emulator loads on first use. */
-export function Xterm({ line, hidden = false, onStatus, onOutput }: Props) {
+export function Xterm({ line, ref, hidden = false, onStatus, onOutput }: Props) {
   const area = useRef<HTMLDivElement>(null);
   const widget = useRef<XtermWidget>(null);
+  useImperativeHandle(ref, () => ({ focus: () => widget.current?.focus() }), []);
   const theme = TERMINAL_THEMES[useTheme().resolvedTheme];
   const currentTheme = useEffectEvent(() => theme);
   const report = useEffectEvent(onStatus);
