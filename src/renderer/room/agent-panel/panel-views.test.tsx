@@ -1,0 +1,139 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { useEffect } from 'react';
+import { io } from 'socket.io-client';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import * as api from '../../api/agent-workspace';
+import { publishWorkspaceGit } from '../agent-status/workspace-git';
+import type { RoomSocket } from '../live/room-socket';
+import { SandboxGitView } from './git-view';
+import { requestAgentPanelSection } from './panel-section';
+import { SandboxTerminalView } from './sandbox-terminal-view';
+import { continueInTerminalKey } from './terminal-keys';
+import { attach, machineLine, type TerminalLine, type TerminalStatus } from './terminal-line';
+
+await vi.hoisted(async () => (await import('../../testing/desktop')).installDesktop());
+vi.mock('../../api/agent-workspace');
+vi.mock('./xterm', () => ({
+  Xterm({ line, onStatus }: { line: TerminalLine; onStatus: (status: TerminalStatus) => void }) {
+    // biome-ignore lint/correctness/useExhaustiveDependencies: one terminal for each line
+    useEffect(() => attach(line, measure, { status: onStatus, output() {} }), [line]);
+    return null;
+  },
+}));
+
+afterEach(() => {
+  cleanup();
+  vi.resetAllMocks();
+});
+
+const measure = () => ({ cols: 80, rows: 24 });
+const click = (name: string, at = 0) => fireEvent.click(screen.getAllByRole('button', { name })[at]!);
+
+function fakeSocket() {
+  const socket = io('http://127.0.0.1', { autoConnect: false, forceNew: true });
+  const receive = (event: string, payload: object) => {
+    for (const listener of socket.listeners(event)) listener(payload);
+  };
+  const sent: [string, Record<string, unknown>][] = [];
+  const emit = (event: string, payload: Record<string, unknown>) => sent.push([event, payload]);
+  return {
+    socket: Object.assign(socket, { connected: true, emit }) as unknown as RoomSocket,
+    receive,
+    sent: (end: string) => sent.filter(([event]) => event.endsWith(end)).map(([, payload]) => payload),
+  };
+}
+
+const snapshot = (more: Partial<WorkspaceGit> = {}) =>
+  ({
+    branch: 'main',
+    branches: ['main', 'next'],
+    changes: [{ path: 'README.md', status: '??', staged: false }],
+    diff: 'diff --git a/docs/README.md b/docs/README.md\n@@ -1 +1 @@\n-a\n+b\n',
+    commits: [],
+    conflicts: [],
+    ...more,
+  }) as WorkspaceGit;
+
+test('git is read again for a switch elsewhere, not for its own; a late read undoes no action, and typed text stays', async () => {
+  const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
+  render(<SandboxGitView roomId="r" agentId="a" width={400} />);
+  fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'Typed' } });
+  publishWorkspaceGit('r', 'other', 'next');
+  expect(read).toHaveBeenCalledTimes(1);
+
+  let answer = (_: WorkspaceGit) => {};
+  read.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  act(() => publishWorkspaceGit('r', 'a', 'next'));
+  vi.mocked(api.discardWorkspaceGit).mockResolvedValue(snapshot({ branch: 'next', changes: [] }));
+  click('Discard');
+  await screen.findByText('Working tree clean.');
+  await act(async () => answer(snapshot({ branch: 'next' })));
+  expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([2, null]);
+  screen.getByDisplayValue('Typed');
+});
+
+test('a viewer reads git but starts nothing, and a file never shows a namesake’s diff', async () => {
+  vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
+  render(<SandboxGitView roomId="r" agentId="a" width={400} lockReason="Only reading." />);
+  await screen.findByText('Only reading.');
+  const enabled = [...document.querySelectorAll('button, input, select, textarea')].filter(
+    (each) => !each.matches(':disabled'),
+  );
+  expect(enabled.map((each) => each.getAttribute('aria-label') ?? each.textContent)).toEqual([
+    'Refresh',
+    '?? README.md',
+    'Commits · 0',
+  ]);
+  click('?? README.md');
+  screen.getByText('No diff for this untracked file yet.');
+});
+
+test('views that share a socket keep their agents’ shells apart, and the last one closes a shell', () => {
+  const { socket, receive, sent } = fakeSocket();
+  const shown: string[] = [];
+  const show = (agentId: string) =>
+    attach(machineLine(socket, { machineId: 'm', agentId }, 't1'), measure, {
+      output: () => shown.push(agentId),
+      status() {},
+    });
+  const [first, second, other] = [show('a'), show('a'), show('b')];
+  receive('machine-terminal-output', { machineId: 'm', terminalId: 't1-a', data: 'x' });
+  expect(shown).toEqual(['a', 'a']);
+  first();
+  other();
+  expect(sent('close')).toEqual([{ machineId: 'm', terminalId: 't1-b' }]);
+  second();
+  expect(sent('close')).toHaveLength(2);
+});
+
+test('a request to continue is typed once the shell is open, and only once; removed tabs end their shells', async () => {
+  const { socket, receive, sent } = fakeSocket();
+  vi.mocked(api.fetchSandboxAuth).mockResolvedValue({
+    mode: 'api_key',
+    loggedIn: true,
+    loginCommand: '',
+    resumeCommand: 'resume',
+  });
+  const report = (state: string) =>
+    act(() => void receive('sandbox-terminal-status', { agentId: 'a', terminalId: 't1', state }));
+  const request = () => {
+    sessionStorage.setItem(continueInTerminalKey('a'), '1');
+    requestAgentPanelSection('terminal');
+  };
+  request();
+  render(<SandboxTerminalView roomId="r" agentId="a" backend="codex" socket={socket} width={800} />);
+  await vi.waitFor(() => expect(sent('open')).toHaveLength(1));
+  expect(sent('input')).toEqual([]);
+  for (const state of ['open', 'connecting', 'open']) report(state);
+  expect(sent('input')).toMatchObject([{ data: 'resume\r' }]);
+  request();
+  expect(sent('input')).toHaveLength(2);
+
+  click('New terminal');
+  click('New terminal');
+  click('Close terminal', 2);
+  click('Close terminal', 1);
+  expect(sent('close').filter(({ end }) => end)).toMatchObject([{ terminalId: 't3' }, { terminalId: 't2' }]);
+});
