@@ -1,4 +1,5 @@
 import { MAX_WHOLE_BYTES, type WorkspaceFile } from '../../common/worker';
+import { IMAGE_TYPES } from '../../main/worker/workspace/files';
 
 const TYPES = new Map(
   Object.entries({
@@ -8,14 +9,7 @@ const TYPES = new Map(
     json: 'application/json',
     xml: 'application/xml',
     pdf: 'application/pdf',
-    png: 'image/png',
-    jpg: 'image/jpeg',
-    jpeg: 'image/jpeg',
-    gif: 'image/gif',
-    webp: 'image/webp',
-    svg: 'image/svg+xml',
-    avif: 'image/avif',
-    bmp: 'image/bmp',
+    ...IMAGE_TYPES,
     mp4: 'video/mp4',
     webm: 'video/webm',
     mov: 'video/quicktime',

@@ -10,7 +10,7 @@ import { sha256 } from './sha256';
 const MAX_FILE_BYTES = 512 * 1024;
 const MAX_IMAGE_BYTES = 3 * 1024 * 1024;
 
-const IMAGE_TYPES: Record<string, string> = {
+export const IMAGE_TYPES: Record<string, string> = {
   png: 'image/png',
   jpg: 'image/jpeg',
   jpeg: 'image/jpeg',
