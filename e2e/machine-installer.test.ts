@@ -24,6 +24,7 @@ afterAll(() => server.close());
 beforeEach(async () => {
   vm = await createBareMachine();
   vm.write('install.sh', installer);
+  vm.write('.profile', '');
 });
 afterEach(() => vm.remove());
 

@@ -36,6 +36,7 @@ test('a build server joins by the dialog’s command, works for a teammate, and 
     await Promise.all([app.close(), model.stop()]);
   });
   Object.assign(vm.env, useStubModel(vm.home, model.url), { npm_config_offline: 'false' });
+  // This home has no .profile, so a login shell doesn't know the folder that the tool goes into.
   vm.write('vendors/claude.ai', `ln -s '${join(tools!, 'claude')}' ~/.local/bin/claude`);
   const [allowed, outside] = [join(vm.home, 'code'), join(vm.home, 'private')];
   for (const folder of [allowed, outside]) mkdirSync(folder);

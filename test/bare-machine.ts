@@ -71,7 +71,6 @@ export async function createBareMachine() {
   const bin = join(home, 'system');
   for (const folder of [bin, join(home, 'vendors')]) mkdirSync(folder);
   for (const program of PROGRAMS.split(' ')) symlinkSync(locate(program), join(bin, program));
-  writeFileSync(join(home, '.profile'), '');
 
   /** Puts a shell script in a program's place; null takes the program away. */
   function standIn(program: string, script: string | null): void {

@@ -49,12 +49,16 @@ export function posixShellQuote(value: string): string {
   return `'${value.replaceAll("'", "'\\''")}'`;
 }
 
+/** Puts NUVRA_TOOL_PATH behind the profile's PATH. Through `sh`, since a login shell may speak another language. */
+const WITH_TOOL_PATH = ['/bin/sh', '-c', 'PATH=$PATH:$NUVRA_TOOL_PATH; exec "$@"', 'sh'];
+
 /** Starts an agent tool as the person's own terminal would: through a login shell, with the PATH of their profile. */
 export function spawnUserCli(command: string, args: string[], options: CliOptions = {}): ChildProcess {
   if (WINDOWS) return spawnCli(command, args, options);
   const wanted = process.env.SHELL ?? '';
   const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
-  return spawnCli(shell, ['-lc', [command, ...args].map(posixShellQuote).join(' ')], options);
+  const words = [...(process.env.NUVRA_TOOL_PATH ? WITH_TOOL_PATH : []), command, ...args];
+  return spawnCli(shell, ['-lc', words.map(posixShellQuote).join(' ')], options);
 }
 
 /** Runs a command to its end; throws a `CliFailure` when it can't start, fails, takes too long or writes too much. */
