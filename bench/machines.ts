@@ -1,11 +1,10 @@
 import { join } from 'node:path';
-import type { Socket } from 'socket.io-client';
+import { io, type Socket } from 'socket.io-client';
 import { signIn, startDesktopApp } from '../e2e/desktop-app';
+import { WORKER_PROTOCOL, type WorkerReadyPayload } from '../src/common/worker';
 import { personByEmail } from '../src/server/accounts/people';
 import { issueToken } from '../src/server/accounts/tokens';
 import { openDatabase } from '../src/server/core/database';
-import { workerReady } from '../src/server/testing/machine';
-import { clientOf } from '../src/server/testing/server';
 import { longestTask, painted } from './support/long-tasks';
 
 const MACHINES = 200;
@@ -21,6 +20,21 @@ const stats = (freeGib: number) => ({
   cpuCount: 8,
   uptimeSec: 3600,
   reportedAt: Date.now(),
+});
+
+const ready = (id: string): WorkerReadyPayload => ({
+  workerId: id,
+  machineName: id,
+  os: 'linux',
+  arch: 'x64',
+  client: 'cli',
+  agents: TOOLS,
+  stats: stats(300),
+  maxConcurrent: 4,
+  protocol: WORKER_PROTOCOL,
+  activeRuns: [],
+  activeRoomId: null,
+  busy: false,
 });
 
 const CARDS = `[...document.querySelectorAll('[role=button][aria-label^="vm-"]')]`;
@@ -45,11 +59,13 @@ export async function run() {
   try {
     await signIn(app, OWNER);
     const db = openDatabase(join(app.home, 'server', 'server.db'));
-    const owner = clientOf(app.serverUrl, issueToken(db, personByEmail(db, OWNER.email)!.id), sockets);
+    const token = issueToken(db, personByEmail(db, OWNER.email)!.id);
     db.close();
     for (let n = 0; n < MACHINES; n++) {
-      const ready = workerReady(`vm-${n}`, { machineName: `vm-${n}`, agents: TOOLS, stats: stats(300) });
-      (await owner.socket({}, '/worker')).emit('worker:ready', ready);
+      const socket = io(`${app.serverUrl}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
+      sockets.push(socket);
+      socket.emit('worker:ready', ready(`vm-${n}`));
+      await new Promise((done) => socket.once('worker:settings', done));
     }
     const page = await app.page();
     await page.locator('nav').getByText('Machines', { exact: true }).click();

@@ -62,7 +62,7 @@ function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) 
 
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks from the card around it
-    <form onSubmit={save} onClick={(event) => event.stopPropagation()} className="w-full">
+    <form onSubmit={save} onClick={(event) => event.stopPropagation()} className="w-full max-w-64">
       <div className="flex items-center gap-0.5">
         <Input
           ref={field}

@@ -78,7 +78,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProp
   const add = () => setAdding(true);
 
   const cards = (machines: Machine[]) => (
-    <div className="grid gap-3 @xl:grid-cols-2 @6xl:grid-cols-3">
+    <div className="grid gap-3 grid-cols-1 @3xl:grid-cols-2 @min-[1090px]:grid-cols-3">
       {machines.map((machine) => (
         <MachineCard
           key={machine.id}

@@ -39,9 +39,7 @@ export function CopyLine({ command }: { command: string }) {
 export function CodeBlock({ text }: { text: string }) {
   return (
     <div className={BOX}>
-      <pre className="min-w-0 flex-1 overflow-x-auto px-2.5 py-2.25 font-mono text-sm [scrollbar-width:thin]">
-        {text}
-      </pre>
+      <pre className="min-w-0 flex-1 overflow-x-auto px-2.5 py-2.25 font-mono text-sm">{text}</pre>
       <CopyButton text={text} />
     </div>
   );

@@ -53,7 +53,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
             max={16}
             value={draft.maxConcurrent}
             onChange={(event) => change({ maxConcurrent: event.target.valueAsNumber })}
-            className="h-7 flex-1 accent-accent-fill outline-offset-2 outline-focus focus-visible:outline-2!"
+            className="h-7 flex-1 accent-accent outline-offset-2 outline-focus focus-visible:outline-2!"
           />
           <span className="w-16 text-right text-ui tabular-nums">
             {draft.maxConcurrent} {draft.maxConcurrent === 1 ? 'agent' : 'agents'}
