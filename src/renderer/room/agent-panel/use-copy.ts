@@ -1,18 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useFlash } from '../../lib/use-flash';
 
 const COPIED_MS = 1500;
 
 /** Copies a text, and says for a moment that it did. */
 export function useCopy(): [copied: boolean, copy: (text: string) => void] {
-  const [copies, setCopies] = useState(0);
-  useEffect(() => {
-    if (!copies) return;
-    const timer = setTimeout(() => setCopies(0), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copies]);
+  const [copied, flash] = useFlash(COPIED_MS);
   const copy = (text: string) => {
     navigator.clipboard.writeText(text).catch(() => {});
-    setCopies(copies + 1);
+    flash();
   };
-  return [copies > 0, copy];
+  return [copied, copy];
 }
