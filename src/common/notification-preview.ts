@@ -1,12 +1,18 @@
+import { withoutEscapes } from './markdown-escapes';
+
 /** Some of the patterns below take quadratic time. */
 const MAX_READ = 4000;
+
+/** While formats are taken off, an escaped sign waits among the characters for private use. */
+const SHELTER = 0xe000;
+const shelter = (sign: string) => String.fromCharCode(SHELTER + sign.charCodeAt(0));
+const release = (sign: string) => String.fromCharCode(sign.charCodeAt(0) - SHELTER);
 
 /** What a Markdown text says, as plain words on one line. */
 export function notificationPreview(markdown: string, max = 200): string {
   // A code block may end beyond what is read.
   const codeBlock = markdown.length > MAX_READ ? /```[\s\S]*?(?:```|$)/g : /```[\s\S]*?```/g;
-  const text = markdown
-    .slice(0, MAX_READ)
+  const text = withoutEscapes(markdown.slice(0, MAX_READ), shelter)
     .replace(codeBlock, ' ')
     .split(/\r?\n/)
     .map((line) => line.trim())
@@ -30,6 +36,7 @@ export function notificationPreview(markdown: string, max = 200): string {
     .replace(/\*\*|`/g, '')
     // The rest of a table that began inside a line.
     .replace(/(?:^|\s)\|.*\|.*$/s, '')
+    .replace(/[\ue021-\ue07e]/g, release)
     .replace(/\s+/g, ' ')
     .trim();
   if (text.length <= max) return text;

@@ -125,7 +125,8 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   forgetQuestions(ctx, run.id);
   const last = lastReply(ctx, run.id);
   const { place } = detailsOf(run);
-  if (last && place) recordResult(ctx, last.id, place);
+  const postId = place && (last?.id ?? firstCardId(ctx, run.id));
+  if (postId) recordResult(ctx, postId, place);
   const reply = outcome === 'done' ? last : null;
   if (reply && run.mode === 'plan' && !hasAsked(db, run.id)) changeMessage(ctx, reply.id, { planStatus: 'pending' });
   if (outcome === 'aborted' && error === undefined) {
@@ -166,6 +167,16 @@ function lastReply({ db }: ServerContext, runId: string): ChatMessage | null {
   }
   return null;
 }
+
+/** A visual or a card of questions is the post of a run that has no words. */
+const firstCardId = ({ db }: ServerContext, runId: string): string | undefined =>
+  db
+    .prepare<[string], string>(
+      `SELECT id FROM messages WHERE run_id = ? AND call_id IS NULL
+       AND ifnull(body ->> '$.ui', body ->> '$.questions') IS NOT NULL ORDER BY ts LIMIT 1`,
+    )
+    .pluck()
+    .get(runId);
 
 /** Codex counts over its whole conversation: what the run itself took is the difference. */
 function keepUsage(ctx: ServerContext, run: RunRow, seat: SeatRow, counted: RunUsage): void {

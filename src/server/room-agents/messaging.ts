@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { avatarColor } from '../../common/avatar-colors';
 import type { ChatAttachment, SpaceMeta } from '../../common/chat';
 import { docPath } from '../../common/docs';
+import { withoutEscapes } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
 import type { RunMode } from '../../common/worker';
 import { recordRunDriver } from '../approvals/run-approvals';
@@ -168,6 +169,8 @@ export async function messageAgent(
   const place = origin === 'space' ? { spaceId, threadId } : undefined;
   // What reaches an agent from a space is the agent's, however it begins.
   const asked = place ? null : commandIn(ctx, text);
+  // A space's composer writes Markdown; the agent gets paths and code as the person typed them.
+  const prompt = place ? withoutEscapes(text) : text;
   if (!asked?.command.anytime) requireFree(seat);
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
   transaction(ctx, () => {
@@ -176,10 +179,10 @@ export async function messageAgent(
     if (extras.echo) echo(ctx, person, roomId, extras.echo);
     if (!asked) {
       startAgent(ctx, person, access, seat, {
-        prompt: text,
+        prompt,
         mode: seat.plan_mode ? 'plan' : 'agent',
         details: { messageId: added.id, place },
-        focus: text,
+        focus: prompt,
       });
     }
   });

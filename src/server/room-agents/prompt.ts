@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../common/chat';
+import { withoutEscapes } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
 import { isCopyOfPost, type PostPlace } from '../../common/spaces';
 import type { RunPromptPayload } from '../../common/worker';
@@ -66,13 +67,21 @@ async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessag
 const MAX_QUOTED = 20_000;
 const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}\n…` : text);
 
+/** What a post says. One without words of its own is a visual, or questions. */
+function wordsOf({ role, content, ui, questions = [] }: ChatMessage): string {
+  if (role === 'user') return withoutEscapes(quote(content));
+  return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
+}
+
+const authorOf = ({ senderName, agentId }: ChatMessage, seats: SeatRow[]) =>
+  senderName ?? seats.find(({ id }) => id === agentId)?.label ?? 'Agent';
+
 /** The result of another agent with which this one is to go on. */
 function handedOver({ db }: ServerContext, roomId: string, message: ChatMessage | undefined): string | undefined {
   const { handoff } = message?.space ?? {};
   const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
-  if (!result?.content) return undefined;
-  const from = db.prepare<[string], { label: string }>('SELECT label FROM seats WHERE id = ?').get(handoff!.agentId);
-  return `This is the result of ${from?.label ?? 'another agent'} that you are to go on from:\n\n${quote(result.content)}`;
+  if (!result) return undefined;
+  return `This is the result of ${authorOf(result, seatsOf(db, roomId))} that you are to go on from:\n\n${wordsOf(result)}`;
 }
 
 const MAX_REPLIES = 50;
@@ -82,9 +91,8 @@ function threadBefore({ db }: ServerContext, roomId: string, message: ChatMessag
   const threadId = message?.space?.threadId;
   const root = threadId && messageIn(db, roomId, threadId)?.message;
   if (!root) return undefined;
-  const labels = new Map(seatsOf(db, roomId).map(({ id, label }) => [id, label]));
-  const said = ({ senderName, agentId = '', content }: ChatMessage) =>
-    `${senderName ?? labels.get(agentId) ?? 'Agent'}: ${quote(content)}`;
+  const seats = seatsOf(db, roomId);
+  const said = (post: ChatMessage) => `${authorOf(post, seats)}: ${wordsOf(post)}`;
 
   const earlier = repliesBefore(db, roomId, threadId, message.ts, MAX_REPLIES);
   // The first copy of this very post, which went to another agent.

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatMessage, SpaceMeta } from '../../common/chat';
 import type { Space, SpaceTyper } from '../../common/room-events';
+import { addMessage } from '../runs/messages';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { postAsArdix } from './post';
@@ -138,6 +139,27 @@ test('a post to two agents is one notice and one event, and an agent in its thre
   }
   expect(events).toEqual(['The root', 'Both of you', '@Ardix again']);
   expect((await editor.call('GET', '/notifications')).body.items).toMatchObject([{ title: 'Owner mentioned you' }]);
+});
+
+test('an agent gets paths and code as they were typed, without the backslashes of Markdown', async () => {
+  const threadId = (await post('See x\\[0\\]')).id;
+  const code = '`a\\.b` and\n```\n/\\*/\n```';
+  const text = `Fix \\_\\_init\\_\\_.py in C:\\\\src\n\u00a0\u00a0with ${code}`;
+  const { prompt } = (await task(text, [await addAgent('Bolt')], { threadId }))[0]!;
+  expect(prompt).toContain(`Fix __init__.py in C:\\src\n  with ${code}`);
+  expect(prompt).toContain('Owner: See x[0]');
+});
+
+test('a run that only asks is a post, whose questions go with it when it is handed on', async () => {
+  const [bolt, patch] = [await addAgent('Bolt'), await addAgent('Patch')];
+  const [run] = await task('Greet', [bolt]);
+  const questions = [{ id: 'q', question: 'Which greeting?' }];
+  const card = { roomId, agentId: bolt, role: 'assistant', content: '', status: 'done', questions } as const;
+  const { id, ts } = addMessage(server.ctx, card, { runId: run!.runId });
+  machine.say(run!, { kind: 'done', result: '' });
+  await expect.poll(async () => (await list())[0]!.lastPostAt).toBe(ts);
+  const { prompt } = (await task('You say', [patch], { handoff: { agentId: bolt, messageId: id } }))[0]!;
+  expect(prompt).toMatch(/result of Bolt.*Which greeting\?/s);
 });
 
 test('of a long thread an agent gets the root and the newest replies', async () => {
