@@ -12,6 +12,7 @@ import {
 } from 'react';
 import ReactMarkdown, { type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { withoutEscapes } from '../../../common/markdown-escapes';
 import { cn } from '../../lib/cn';
 import type { UploadToOpen } from '../media/auth-media';
 import { UploadViewerContext } from '../media/upload-viewer-context';
@@ -117,11 +118,20 @@ const ParsedText = memo(function ParsedText({ source }: { source: string }) {
   );
 });
 
+const MENTION_LINK = /\[(@(?:\\.|[^[\]\\\n]){1,200})\]\(mention:[^()\s]*\)/g;
+
+/** What costs too much to format. A post with mentions was written in the rich editor: its markup is nobody's words. */
+function Unformatted({ source }: { source: string }) {
+  const isPost = Boolean(useContext(MarkdownSettingsContext).renderMention);
+  const text = useMemo(() => (isPost ? withoutEscapes(source.replace(MENTION_LINK, '$1')) : source), [isPost, source]);
+  return <PlainText text={text} />;
+}
+
 function BlockView({ block }: { block: Block }) {
   const definitions = useContext(DefinitionsContext);
   if (block.kind === 'code') return <CodeBlock text={block.text} language={block.language} />;
   const { source } = pricedBlock(block, definitions);
-  return source === null ? <PlainText text={block.source} /> : <ParsedText source={source} />;
+  return source === null ? <Unformatted source={block.source} /> : <ParsedText source={source} />;
 }
 
 const BlockGroup = memo(function BlockGroup({ blocks, count }: { blocks: Block[]; count: number }) {
@@ -165,7 +175,7 @@ export function Markdown({
             {groups.slice(0, counts.length).map(({ start, blocks }, i) => (
               <BlockGroup key={start} blocks={blocks} count={counts[i]!} />
             ))}
-            {plainFrom !== null && <PlainText text={cut.content.slice(plainFrom)} />}
+            {plainFrom !== null && <Unformatted source={cut.content.slice(plainFrom)} />}
           </div>
         </DialectContext>
       </DefinitionsContext>

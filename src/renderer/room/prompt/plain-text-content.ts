@@ -19,3 +19,20 @@ export function plainTextContent(text: string): JSONContent[] {
   }
   return paragraphs;
 }
+
+const FENCED = /(?:^|\n)```([\w+#-]*)\n([\s\S]+?)\n```[ \t]*(?=\n|$)/;
+
+/** Pasted text: what stands between fences is a block of code, the rest is plain. */
+export function pastedContent(text: string): JSONContent[] {
+  const parts = text.replace(/\r\n?/g, '\n').split(FENCED);
+  return parts.flatMap((part, at): JSONContent[] => {
+    if (at % 3 === 1) return [];
+    if (at % 3 === 2) {
+      return [
+        { type: 'codeBlock', attrs: { language: parts[at - 1] || null }, content: [{ type: 'text', text: part }] },
+      ];
+    }
+    // The last paragraph stands also when it is empty, so that the caret comes to rest outside the code.
+    return part || at === parts.length - 1 ? plainTextContent(at > 0 ? part.slice(1) : part) : [];
+  });
+}

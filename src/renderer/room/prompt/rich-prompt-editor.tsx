@@ -9,7 +9,7 @@ import { LinkDialog, type LinkDraft } from './link-dialog';
 import { readMarkdown } from './markdown-reader';
 import { writeMarkdown } from './markdown-writer';
 import { tidyPastedHtml } from './pasted-html';
-import { plainTextContent } from './plain-text-content';
+import { pastedContent, plainTextContent } from './plain-text-content';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
 import { textHeight, useGrowth } from './use-growth';
 
@@ -48,6 +48,12 @@ export interface RichPromptEditorProps {
   onBlur?: () => void;
   onFocus?: () => void;
 }
+
+/**
+ * The editor makes formats of the signs in a pasted text, with a copy of the paragraph for each: a long log would use up
+ * the page's memory. Beyond this many characters the text goes in as it is.
+ */
+const MAX_FORMATTED_PASTE = 10_000;
 
 const plainTextOf = (doc: Node) => doc.textBetween(0, doc.content.size, '\n', '\n');
 const contentOf = (markdown: string): JSONContent => (markdown ? readMarkdown(markdown) : { type: 'doc', content: [] });
@@ -112,10 +118,15 @@ export function RichPromptEditor({
         editorProps: {
           attributes,
           handleKeyDown: (_view, event) => press(event),
+          handlePaste(view, _event, slice) {
+            if (slice.size <= MAX_FORMATTED_PASTE) return false;
+            view.dispatch(view.state.tr.replaceSelection(slice).scrollIntoView());
+            return true;
+          },
           transformPastedHTML: tidyPastedHtml,
           clipboardTextParser: (text, _context, _plain, { state }) => {
-            const doc = state.schema.nodeFromJSON({ type: 'doc', content: plainTextContent(text) });
-            return new Slice(doc.content, 1, 1);
+            const doc = state.schema.nodeFromJSON({ type: 'doc', content: pastedContent(text) });
+            return new Slice(doc.content, doc.firstChild?.type.name === 'codeBlock' ? 0 : 1, 1);
           },
         },
         onUpdate: ({ editor }) => changed(editor.state.doc),

@@ -39,11 +39,13 @@ export interface LinkedTarget extends MentionTarget {
 
 /** The text with its mentions as the links that `Markdown` hands to `renderMention`. */
 export function linkMentions(markdown: string, targets: readonly LinkedTarget[]): string {
-  return segmentMentions(markdown, targets).reduce((text, segment) => {
-    if (segment.kind === 'text') return text + segment.text;
-    const { kind, id } = segment.target;
-    const label = escapeMarkdownText(segment.text.replace(/\\(?=\W|_)/g, ''), true);
-    // After an exclamation mark the link would be a picture.
-    return `${text.replace(/(?<!\\)!$/, '\\!')}[${label}](mention:${kind}:${encodeURIComponent(id)})`;
-  }, '');
+  return segmentMentions(markdown, targets)
+    .map((segment, at, all) => {
+      // After an exclamation mark the link would be a picture.
+      if (segment.kind === 'text') return all[at + 1] ? segment.text.replace(/(?<!\\)!$/, '\\!') : segment.text;
+      const { kind, id } = segment.target;
+      const label = escapeMarkdownText(segment.text.replace(/\\(?=\W|_)/g, ''), true);
+      return `[${label}](mention:${kind}:${encodeURIComponent(id)})`;
+    })
+    .join('');
 }
