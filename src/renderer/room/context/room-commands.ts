@@ -228,14 +228,24 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     },
     /** Answers an agent's questions, given as question and answer, in a message of their own. */
     handleAnswerQuestions(messageId: string, answers: Record<string, string>): void {
-      const message = getView().messages.find(({ id }) => id === messageId);
+      const { messages } = getView();
+      const message = messages.find(({ id }) => id === messageId);
       const text = Object.entries(answers)
         .filter(([, answer]) => answer)
         .map(([question, answer]) => `**${question}**\n${answer}`)
         .join('\n\n');
       if (!message || !text) return;
       reportSent(room.id, { text, agentId: message.agentId });
-      room.actions.sendPlove(text, message.agentId);
+      // Work that was handed over in a space goes on there, so that its result comes back to the same place.
+      const task = messages.findLast(
+        ({ role, agentId, ts }) => role === 'user' && agentId === message.agentId && ts <= message.ts,
+      );
+      const { origin, spaceId, threadId } = task?.space ?? {};
+      room.actions.sendPlove(
+        text,
+        message.agentId,
+        origin === 'space' ? { space: { origin, spaceId, threadId } } : undefined,
+      );
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

@@ -15,6 +15,7 @@ import { Link } from '../../navigation/router';
 import { useRoomContext } from '../context/room-context';
 import { AgentAvatar, AgentLogo, CHIP_BUTTON } from './agent-marks';
 import { ACTION_BTN } from './post-action';
+import { PostQuestions } from './post-questions';
 import type { PostRow } from './post-rows';
 import { AUTHOR_CLASS, PostShell } from './post-shell';
 import { plainPreview } from './post-text';
@@ -80,7 +81,9 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
       </div>
       {entry.ui?.map((ui, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a finished turn's visuals keep their order
-        <GenerativeUi key={index} ui={ui} />
+        <div key={index} className="mt-2">
+          <GenerativeUi ui={ui} />
+        </div>
       ))}
       <ArdixSourceRow sources={entry.sources} />
       {isLong && !inThread && (
@@ -92,6 +95,7 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
           {isExpanded ? 'Show less' : 'Read more'}
         </button>
       )}
+      {entry.cards && <PostQuestions entry={entry} />}
       <RunSummary stats={stats} />
       {!inThread && <ThreadSummaryRow rootKey={key} replies={replies} />}
     </PostShell>

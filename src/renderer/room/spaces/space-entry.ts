@@ -39,6 +39,10 @@ export interface AgentEntry extends EntryBase {
   modelId?: string;
   error?: boolean;
   ui?: Visual[];
+  /** The messages in which the agent put questions to people. */
+  cards?: ChatMessage[];
+  /** It has asked, and nobody has written to it since. */
+  awaitsAnswers?: boolean;
   sources?: SourceRef[];
   /** The memory assistant answered without being asked. */
   ambient?: boolean;
@@ -63,6 +67,9 @@ export interface SpaceTimeline {
 export interface SpaceTurn {
   calls: ChatMessage[];
   ui: Visual[];
+  cards: ChatMessage[];
+  /** Nothing was written to the agent after it. */
+  isLatest?: boolean;
   threadId?: string;
   /** It began with a post in a space. */
   visibleInSpace: boolean;
@@ -76,6 +83,7 @@ export interface SpaceTurn {
 export const newTurn = (threadId?: string, visibleInSpace = false, spaceId = GENERAL_SPACE_ID): SpaceTurn => ({
   calls: [],
   ui: [],
+  cards: [],
   threadId,
   visibleInSpace,
   spaceId,

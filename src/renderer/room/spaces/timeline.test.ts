@@ -151,3 +151,12 @@ test('a tool step leaves the timeline the same object, and a new post every othe
   expect(next.main.map((entry) => first.main.includes(entry))).toEqual([true, true, false]);
   expect(next.threads.get('Done')).toBe(first.threads.get('Done'));
 });
+
+test('questions are a post, also without words, and wait until the agent is written to', () => {
+  const asking = [post('Go', 'a'), reply('', { questions: [{ id: 'q', question: 'Which?' }] })];
+  expect(fold(asking).main[1]).toMatchObject({ cards: [{ id: 'm1' }], awaitsAnswers: true });
+  expect(fold([...asking, chat('That one')]).main[1]).toMatchObject({
+    cards: [{ id: 'm1' }],
+    awaitsAnswers: undefined,
+  });
+});

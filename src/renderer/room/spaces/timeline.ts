@@ -78,6 +78,7 @@ function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
     spaceId: turn.spaceId,
     threadId: turn.threadId,
     ui: turn.ui.length > 0 ? turn.ui : undefined,
+    ...(turn.cards.length > 0 && { cards: turn.cards, awaitsAnswers: turn.isLatest }),
     stats: { steps: turn.calls.length, filesChanged: files, additions: added, deletions: removed, prUrls },
   };
   results.set(reply, { turn, entry });
@@ -128,7 +129,8 @@ function addAgentMessage(fold: Fold, agentId: string, message: ChatMessage): voi
   // The server names the place on the last reply of a run, so a later reply is of another run: an older plan's.
   if (turn.last && isFromSpace(turn.last) && !isBlank(message)) turn = startTurn(fold, agentId, newTurn());
   if (message.ui) turn.ui.push(message.ui);
-  if (!isBlank(message) || (message.ui && !turn.last)) turn.last = message;
+  if (message.questions?.length) turn.cards.push(message);
+  if (!isBlank(message) || ((message.ui || turn.cards.length > 0) && !turn.last)) turn.last = message;
   if (isFromSpace(message)) {
     if (turn.isCut) fold.cutResults.push(message);
     else
@@ -161,8 +163,9 @@ export function buildSpaceTimeline(
     activeThreadByAgent: new Map(),
     cutResults: fold.cutResults,
   };
-  for (const [agentId, { threadId }] of fold.turns) {
-    if (runningAgentIds.has(agentId)) timeline.activeThreadByAgent.set(agentId, threadId);
+  for (const [agentId, turn] of fold.turns) {
+    turn.isLatest = true;
+    if (runningAgentIds.has(agentId)) timeline.activeThreadByAgent.set(agentId, turn.threadId);
     else flush(fold, agentId);
   }
   for (const post of fold.posts.sort((a, b) => a.ts - b.ts)) {

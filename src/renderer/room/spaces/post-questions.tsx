@@ -1,0 +1,26 @@
+import { ClarifyingQuestionsCard } from '../../chat/message/clarifying-questions-card';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { canPloveWithRole } from '../context/room-roles';
+import type { AgentEntry } from './space-entry';
+
+/** What the agent wants to know before it goes on: to answer while it waits, else only to read. */
+export function PostQuestions({ entry: { agentId, cards = [], awaitsAnswers } }: { entry: AgentEntry }) {
+  const { handleAnswerQuestions } = useRoomContext('handleAnswerQuestions');
+  const mayDirect = useRoomValue(({ myRole: role, controlMode, drivingAgentIds }) =>
+    canPloveWithRole({ role, controlMode, isDrivingAgent: drivingAgentIds.includes(agentId) }),
+  );
+  return cards.map(({ id, questions = [] }) =>
+    awaitsAnswers && mayDirect ? (
+      <div key={id} className="max-w-140">
+        <ClarifyingQuestionsCard messageId={id} questions={questions} onAnswerQuestions={handleAnswerQuestions} />
+      </div>
+    ) : (
+      <p
+        key={id}
+        className="mt-1 border-l-2 border-line-strong pl-2.5 wrap-anywhere whitespace-pre-line text-secondary"
+      >
+        {questions.map(({ question }) => question).join('\n')}
+      </p>
+    ),
+  );
+}
