@@ -11,6 +11,7 @@ import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { LoadError } from '../../kit/load-error';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
+import { changeDraft, draftKey, useDraft } from '../context/drafts';
 import { useRoomContext } from '../context/room-context';
 import { SendButton } from '../prompt/send-button';
 import { STICK_DISTANCE } from '../spaces/post-list';
@@ -31,7 +32,7 @@ const rowHeight = (row: DmRow) => (row.message ? (row.head ? 40 : 4) + textHeigh
 const rowText = ({ message }: DmRow) => plainText(message?.content ?? '');
 
 function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
-  const { userId, userName } = useRoomContext('userId', 'userName');
+  const { userId = '', userName, roomId } = useRoomContext('userId', 'userName', 'roomId');
   const me = useSpace().avatarFor(userId, userName);
   const rows = useMemo(() => buildRows(dm.messages), [dm.messages]);
   const scroller = useRef<RowScrollerHandle>(null);
@@ -71,6 +72,7 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
         renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
       />
       <DmComposer
+        draft={draftKey(userId, roomId, `dm:${peer.userId}`)}
         peerName={peer.name}
         error={dm.error}
         onSend={(text) => {
@@ -142,17 +144,24 @@ const MessageRow = memo(function MessageRow({ message: { id, createdAt, content 
 });
 
 interface ComposerProps {
+  /** Each conversation has its own, which outlasts a look at something else. */
+  draft: string;
   peerName: string;
   error: string;
   onSend: (text: string) => Promise<boolean>;
 }
 
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
-function DmComposer({ peerName, error, onSend }: ComposerProps) {
-  const [text, setText] = useState('');
+function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
+  const { text } = useDraft(draft);
+  const setText = (change: (now: string) => string) => changeDraft(draft, (now) => ({ text: change(now.text) }));
   const [isSending, setSending] = useState(false);
   const field = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => {
+    const element = field.current!;
+    element.focus();
+    element.selectionStart = element.value.length;
+  }, []);
 
   const send = async () => {
     if (isSending || !text.trim()) return;
@@ -178,7 +187,7 @@ function DmComposer({ peerName, error, onSend }: ComposerProps) {
           aria-label={`Message ${peerName}`}
           placeholder={`Message ${peerName}`}
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => setText(() => event.target.value)}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();

@@ -109,13 +109,12 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
       async send(text) {
         let isSent = false;
         if (!orgId || !openPeerId || !text.trim()) return isSent;
-        await runSend(
-          () => sendDm(orgId, openPeerId, text),
-          (message) => {
-            isSent = true;
-            take(message);
-          },
-        );
+        await runSend(async () => {
+          const message = await sendDm(orgId, openPeerId, text);
+          // Also when another conversation is open by now.
+          isSent = true;
+          return message;
+        }, take);
         return isSent;
       },
     }),

@@ -128,13 +128,17 @@ test('a late answer stays out of the next conversation, and two clicks list an o
   await openDm('one');
   let answer!: (message: DirectMessage) => void;
   api.sendDm.mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  act(() => void now.dm.send('Hi'));
+  let sent!: Promise<boolean>;
+  act(() => {
+    sent = now.dm.send('Hi');
+  });
   api.fetchDmMessages.mockImplementation(async (_org, _peer, before) => ({
     messages: [dm('two', before ? 1 : 2)],
     hasMore: true,
   }));
   await openDm('two');
   await act(async () => answer(dm('me', 3, 'one')));
+  expect(await sent).toBe(true);
   await act(() => Promise.all([now.dm.loadOlder(), now.dm.loadOlder()]));
   expect(now.dm.messages.map(({ id }) => id)).toEqual(['d1', 'd2']);
 });
