@@ -2,6 +2,7 @@ import { useContext, useEffect, useEffectEvent, useSyncExternalStore } from 'rea
 import { TabNavContext } from '../../api/tab-nav';
 import { useHardNavigate } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
+import { reloadOrgs } from '../../state/orgs-store';
 import { type LiveRoom, liveRoom, type OnKicked } from './live-room';
 import type { RoomSocketState } from './room-state';
 
@@ -13,6 +14,8 @@ export function useSocket(roomId: string, name: string, { onKicked }: { onKicked
   const { isSignedIn } = useAuth();
   const hardNavigate = useHardNavigate();
   const leave = useEffectEvent((reason?: string) => {
+    // The whole team may be lost with the room. The list shows its own failure.
+    reloadOrgs().catch(() => {});
     if (onKicked) onKicked(reason);
     else hardNavigate(`/dashboard?notice=${encodeURIComponent(reason || 'Left session')}`);
   });

@@ -1,6 +1,8 @@
 import { type ReactNode, useMemo } from 'react';
 import { isPersonalWorkspace } from '../../../common/workspaces';
+import { reloadOrgs, useOrgsError } from '../../state/orgs-store';
 import { useRoomContext } from '../context/room-context';
+import { useRoomEvent } from '../context/use-live-resource';
 import { useDmInbox } from '../dms/use-dm-inbox';
 import { TeamNavCtx, useOwnWorkspaceId } from '../spaces/team-nav';
 import { useRoomSpaces } from '../spaces/use-room-spaces';
@@ -9,6 +11,9 @@ import { useRoomSpaces } from '../spaces/use-room-spaces';
 export function TeamNavProvider({ children }: { children: ReactNode }) {
   const { roomId, userId } = useRoomContext('roomId', 'userId');
   const orgId = useOwnWorkspaceId();
+  // Only the list of workspaces tells a guest from a member. It shows its own failure.
+  const orgsError = useOrgsError();
+  useRoomEvent('room-snapshot', () => orgsError && reloadOrgs().catch(() => {}));
   const dmOrgId = isPersonalWorkspace(orgId) ? null : orgId;
   const spaces = useRoomSpaces(roomId);
   const dm = useDmInbox(dmOrgId, userId);
