@@ -20,12 +20,19 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
   /** The reader is on their way up, still close to the end. */
   let leaving = false;
   let lastTop = 0;
+  let lastSize = '';
   /** What the reader has just unfolded. */
   let opened: Element | null = null;
   let fingerY: number | null = null;
   const listening = new AbortController();
   const options = { passive: true, signal: listening.signal };
 
+  /** A view of another size wraps its rows anew, and the browser scrolls it for that. */
+  const wasResized = () => {
+    const before = lastSize;
+    lastSize = `${view.clientWidth} ${view.clientHeight}`;
+    return before !== '' && before !== lastSize;
+  };
   const toEnd = () => {
     view.scrollTop = view.scrollHeight;
     lastTop = view.scrollTop;
@@ -37,7 +44,7 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
 
   const onScroll = () => {
     const top = view.scrollTop;
-    const movedUp = top < lastTop - 1;
+    const movedUp = !wasResized() && top < lastTop - 1;
     lastTop = top;
     if (!movedUp) leaving = false;
     if (view.scrollHeight - top - view.clientHeight < nearEnd) following = !leaving;
@@ -48,6 +55,7 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
   const grown = () => {
     const toggle = opened;
     opened = null;
+    wasResized();
     if (!following) return;
     const toGo = view.scrollHeight - view.scrollTop - view.clientHeight;
     if (toggle?.isConnected && toggle.getBoundingClientRect().top - toGo < view.getBoundingClientRect().top)
