@@ -19,12 +19,12 @@ import { useReadyToWrite } from './use-ready-to-write';
 
 /** The shown space: its feed, its composer, and the thread that is open. */
 export function SpaceView() {
-  const { spaceId, threadKey } = useShownSpace();
+  const { spaceId, threadKey, isFeedCovered } = useShownSpace();
   const isSpaceKnown = useTeamNav()?.spaces.isActiveKnown ?? true;
   const isRoomKnown = useRoomValue(({ isLive, agents, messages }) => isLive || agents.length + messages.length > 0);
   return (
     <div className="@container relative isolate flex min-h-0 flex-1">
-      <div key={spaceId} className="isolate flex min-w-0 flex-1 flex-col">
+      <div key={spaceId} inert={isFeedCovered} className="isolate flex min-w-0 flex-1 flex-col">
         {isSpaceKnown && isRoomKnown ? <SpaceFeed /> : <ChatSkeleton />}
         {isSpaceKnown && <SpaceComposer />}
       </div>

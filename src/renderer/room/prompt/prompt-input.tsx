@@ -103,6 +103,8 @@ export function PromptInput({
   const [ownModel, setOwnModel] = useState(defaultModel ?? models[0]?.value ?? '');
   const [menu, setMenu] = useState<'actions' | 'models' | null>(null);
   const [hasGrown, setGrown] = useState(false);
+  /** The focus was asked for while the editor was still loading. */
+  const [owesFocus, setOwesFocus] = useState(false);
   const area = useRef<PromptText>(null);
   const editor = useRef<RichEditorHandle>(null);
 
@@ -132,7 +134,7 @@ export function PromptInput({
   useImperativeHandle(ref, () => {
     const held = () => (formatting ? editor.current : area.current);
     return {
-      focus: () => held()?.focus(),
+      focus: () => (held() ? held()?.focus() : setOwesFocus(true)),
       prependMention: (name) => held()?.prependMention(name),
       completeMention: (name) => held()?.completeMention(name),
       setPlainText: (next) => held()?.setPlainText(next),
@@ -185,6 +187,7 @@ export function PromptInput({
             <LazyRichEditor
               {...shared}
               ref={editor}
+              autoFocus={autoFocus || owesFocus}
               ariaLabel={label}
               activeDescendant={activeDescendant}
               onBlur={onBlur as (() => void) | undefined}

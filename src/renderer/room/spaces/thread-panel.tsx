@@ -1,8 +1,9 @@
 import { X } from 'lucide-react';
-import { useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Checkbox } from '../../kit/checkbox';
 import { IconButton } from '../../kit/icon-button';
 import { useLayer } from '../../lib/layers';
+import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
 import { PostRowView, SpacePostList } from './post-list';
 import { postRows } from './post-rows';
@@ -14,8 +15,23 @@ import { useShownSpace } from './use-space-controller';
 /** The conversation under one post: beside the feed where there is room, else over it. Give each thread its own `key`. */
 export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
   const { agentById, openThread } = useSpace();
-  const { timeline, mentionOptions, send, thread } = useShownSpace();
-  const close = useLayer(true, () => openThread());
+  const { timeline, mentionOptions, send, thread, composer, setFeedCovered } = useShownSpace();
+  const panel = useRef<HTMLElement>(null);
+  const input = useRef<PloveInputHandle>(null);
+  useEffect(() => input.current?.focus(), []);
+  const close = useLayer(true, () => {
+    if (panel.current?.contains(document.activeElement)) composer.current?.focus();
+    openThread();
+  });
+  useLayoutEffect(() => {
+    const element = panel.current!;
+    const sizes = new ResizeObserver(() => setFeedCovered(getComputedStyle(element).position === 'absolute'));
+    sizes.observe(element);
+    return () => {
+      sizes.disconnect();
+      setFeedCovered(false);
+    };
+  }, [setFeedCovered]);
   const [alsoToAgent, setAlsoToAgent] = useState(true);
   const [error, setError] = useState('');
 
@@ -38,6 +54,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
 
   return (
     <aside
+      ref={panel}
       aria-label="Thread"
       className="absolute inset-0 z-2 flex flex-col border-line bg-page @3xl:static @3xl:w-110 @3xl:shrink-0 @3xl:border-l"
     >
@@ -80,6 +97,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
         )}
         <SendError error={error} />
         <SpaceInput
+          ref={input}
           compact
           chat={chat}
           threadId={rootKey}

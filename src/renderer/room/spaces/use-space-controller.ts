@@ -39,6 +39,9 @@ export interface SpaceController {
   sendFromComposer: (written: Written, onGivenBack?: () => void) => boolean;
   error: string;
   threadKey?: string;
+  /** In a narrow room the thread lies over the feed, whose new posts are then not seen. */
+  isFeedCovered: boolean;
+  setFeedCovered: (isCovered: boolean) => void;
   handoff?: SpaceHandoff;
   cancelHandoff: () => void;
   /** Whether posts go into the team memory. */
@@ -140,11 +143,12 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
   const roomTimeline = useRoomTimeline();
   const timeline = useMemo(() => filterTimelineBySpace(roomTimeline, spaceId), [roomTimeline, spaceId]);
   const activeChannel = useActiveChannel(spaceId);
+  const [isFeedCovered, setFeedCovered] = useState(false);
   const { unread, dividerTs } = useSpaceUnread({
     roomId,
     timeline: roomTimeline,
     spaces,
-    activeChannel,
+    activeChannel: isFeedCovered ? null : activeChannel,
     myUserId: userId,
   });
 
@@ -228,6 +232,8 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       sendFromComposer,
       error,
       threadKey,
+      isFeedCovered,
+      setFeedCovered,
       handoff,
       cancelHandoff,
       captureOn,
@@ -237,7 +243,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       feed,
       thread,
     };
-  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, change, captureOn, offRecord]);
+  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, change, captureOn, offRecord, isFeedCovered]);
 
   return { contextValue, controller };
 }
