@@ -7,6 +7,8 @@ import { message, snapshot, startRoomServer } from '../../testing/room-server';
 const server = await startRoomServer();
 installDesktop({ launch: { serverUrl: server.url, webUrl: server.url } });
 const hardNavigate = vi.hoisted(() => vi.fn());
+const { reloadOrgs } = vi.hoisted(() => ({ reloadOrgs: vi.fn(async () => []) }));
+vi.mock('../../state/orgs-store', () => ({ reloadOrgs }));
 vi.mock('../../navigation/router', () => ({ useHardNavigate: () => hardNavigate }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ isSignedIn: true }) }));
 const { setTokenGetter } = await import('../../api/token');
@@ -48,6 +50,7 @@ test('a view draws what it reads and nothing else, and leaves when the person is
   server.io.emit('kicked');
   await vi.waitFor(() => expect(onKicked).toHaveBeenCalledWith(undefined));
   expect(hardNavigate).toHaveBeenCalledExactlyOnceWith('/dashboard?notice=Left%20session');
+  expect(reloadOrgs).toHaveBeenCalled();
 });
 
 test('a tab that comes back keeps the room’s state, unless it was reloaded', async () => {
