@@ -1,9 +1,11 @@
 import { Layers } from 'lucide-react';
 import { useState } from 'react';
-import { fetchOrchestrationBatches, type OrchestrationBatch } from '../../api/batches';
+import type { OrchestrationBatch } from '../../../common/issues';
+import { fetchOrchestrationBatches } from '../../api/issues';
 import { cn } from '../../lib/cn';
 import { writeStored } from '../../lib/page-storage';
 import { useResource } from '../../lib/resource';
+import { issueHref } from '../../navigation/issue-href';
 import { Link } from '../../navigation/router';
 import { EXPANDED_KEY, readStoredExpanded } from './panel-layout';
 import { Chevron, SECTION_TOGGLE_CLASS } from './panel-section';
@@ -51,7 +53,7 @@ function BatchCard({ batch: { title, items } }: { batch: OrchestrationBatch }) {
       {items.slice(0, SHOWN_ITEMS).map(({ id, issueId, externalIdentifier, title, outcome }) => (
         <p key={id} className="flex whitespace-pre">
           {issueId ? (
-            <Link href={`/issues/${encodeURIComponent(issueId)}`} className="truncate text-accent-text hover:underline">
+            <Link href={issueHref(issueId)} className="truncate text-accent-text hover:underline">
               {externalIdentifier || title}
             </Link>
           ) : (

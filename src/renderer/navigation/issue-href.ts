@@ -1,0 +1,3 @@
+export const issueHref = (id: string): string => `/issues/${encodeURIComponent(id)}`;
+
+export const pullRequestHref = (issueId: string): string => `${issueHref(issueId)}/pr`;
