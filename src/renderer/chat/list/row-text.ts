@@ -1,3 +1,5 @@
+import { spawnedCardHeight } from '../message/tools/spawned-issue-card';
+import { spawnedBatches } from '../message/tools/spawned-issues';
 import { captionOf, chatMessageToToolCallEntry, usedTools } from '../message/tools/tool-call-entry';
 import { isLive } from '../message/tools/tool-call-group';
 import { STEP_HEIGHT } from '../message/tools/tool-calls-section';
@@ -28,7 +30,8 @@ const messageText = perMessage((message) => {
 function groupText(item: ToolsItem): string {
   const calls = toolGroupMessages(item);
   const rows = isLive(item.entries) ? calls.map(chatMessageToToolCallEntry) : [];
-  return [usedTools(calls.length), ...rows.flatMap((call) => [call.message, captionOf(call)])].join('\n');
+  const issues = spawnedBatches(item.entries).flatMap(({ batch }) => batch.issues.map(({ title }) => title));
+  return [...issues, usedTools(calls.length), ...rows.flatMap((call) => [call.message, captionOf(call)])].join('\n');
 }
 
 /** The words of a row that isn't drawn, for the search in the page. */
@@ -59,7 +62,10 @@ export function textHeight(text: string): number {
 /** About how high a row will be, in pixels. */
 export function rowHeight({ item, showAvatar, turn }: TranscriptRow): number {
   const head = showAvatar ? 42 : 8;
-  if (item.type === 'tools') return head + 28 + (isLive(item.entries) ? STEP_HEIGHT * item.entries.length : 0);
+  if (item.type === 'tools') {
+    const cards = spawnedBatches(item.entries).reduce((sum, { batch }) => sum + spawnedCardHeight(batch), 0);
+    return head + cards + 28 + (isLive(item.entries) ? STEP_HEIGHT * item.entries.length : 0);
+  }
   if (item.type === 'todos') return head + 56 + 44 * resolveMessageTodos(item.message).length;
   const { id, content, role, ui, docs = [], actionDrafts = [] } = item.message;
   const hasActions = role === 'assistant' && content !== '' && (!turn || turn.lastReplyId === id);

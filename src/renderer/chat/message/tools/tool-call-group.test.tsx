@@ -3,9 +3,12 @@ import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../../../common/chat';
+import { installDesktop } from '../../../testing/desktop';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { formatElapsed } from './elapsed-time';
-import { ToolCallGroup } from './tool-call-group';
+
+installDesktop();
+const { ToolCallGroup } = await import('./tool-call-group');
 
 afterEach(cleanup);
 

@@ -3,6 +3,8 @@ import type { ChatMessage } from '../../../../common/chat';
 import { createStore } from '../../../lib/store';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { CallExtra, type OnRevertMessage } from './call-extra';
+import { SpawnedIssueCard } from './spawned-issue-card';
+import { spawnedBatches } from './spawned-issues';
 import { ToolCallsSection } from './tool-calls-section';
 
 interface Props {
@@ -25,10 +27,15 @@ export function ToolCallGroup({ entries, onRevertMessage }: Props) {
     [confirming, onRevertMessage],
   );
   return (
-    <ToolCallsSection
-      steps={entries.filter(isStep)}
-      defaultExpanded={isLive(entries)}
-      renderCallExtra={renderCallExtra}
-    />
+    <>
+      {spawnedBatches(entries).map(({ id, batch }) => (
+        <SpawnedIssueCard key={id} batch={batch} />
+      ))}
+      <ToolCallsSection
+        steps={entries.filter(isStep)}
+        defaultExpanded={isLive(entries)}
+        renderCallExtra={renderCallExtra}
+      />
+    </>
   );
 }
