@@ -2,14 +2,15 @@ import type { ReactNode } from 'react';
 import type { WorkspaceOverview } from '../../../common/api/keys';
 import { fetchWorkspaceOverview } from '../../api/github';
 import { LoadError } from '../../kit/load-error';
-import { SettingsCard } from '../../kit/settings/settings-card';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
 import type { WorkspaceScopeValue } from '../../state/use-workspace-scope';
+import { canManageOrg } from '../../state/workspace-roles';
 import { ProfileEditCard } from '../../widgets/account/profile-edit-card';
 import { VoiceApprovalCard } from '../../widgets/account/voice-approval-card';
 import { CloudSandboxCard } from './cloud-sandbox-card';
 import { GithubConnectCard } from './github-connect-card';
+import { IssuePickupCard } from './issue-pickup-card';
 import { PlanSignInCard } from './keys/plan-sign-in-card';
 import { WorkspaceKeysCard } from './keys/workspace-keys-card';
 import type { SettingsTab } from './settings-tabs';
@@ -24,7 +25,7 @@ interface Props {
 }
 
 /** The cards of the open tab. */
-export function SettingsCards({ tab, workspace: { scope, orgId, setOrgs }, userId }: Props) {
+export function SettingsCards({ tab, workspace: { scope, orgId, activeOrg, setOrgs }, userId }: Props) {
   const overview = useResource(scope, () => fetchWorkspaceOverview({ orgId }));
 
   const withOverview = (cards: (data: WorkspaceOverview) => ReactNode) => (
@@ -77,9 +78,7 @@ export function SettingsCards({ tab, workspace: { scope, orgId, setOrgs }, userI
         </>
       );
     case 'automation':
-      return (
-        <SettingsCard title="Automatic pickup" description="Its settings come with issues, which aren’t built yet." />
-      );
+      return <IssuePickupCard key={scope} orgId={orgId} canManage={!activeOrg || canManageOrg(activeOrg.role)} />;
     case 'profile':
       return <ProfileEditCard />;
     case 'notifications':

@@ -1,0 +1,161 @@
+import { Bot, Cloud, Cpu, Layers, ListChecks, type LucideIcon, Timer, Users } from 'lucide-react';
+import { useState } from 'react';
+import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { SettingsCard } from '../../kit/settings/settings-card';
+import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
+import { StatusLine } from '../../kit/settings/status-line';
+import { StatusPill } from '../../kit/settings/status-pill';
+import { Switch } from '../../kit/switch';
+import { useResource } from '../../lib/resource';
+import { useAction } from '../../lib/use-action';
+import { scopeOf } from '../../state/scope-of';
+import { AgentBackendPicker } from '../../widgets/machines/agent-backend-picker';
+import { RunTargetPicker } from '../../widgets/machines/run-target-picker';
+import { useCloudBackends } from '../../widgets/machines/use-cloud-backends';
+import { useRunMachines } from '../../widgets/machines/use-machines';
+import { type PickupForm, pickupFormOf, pickupSettingsOf, toMinutes } from './pickup-form';
+
+const MACHINES_POLL_MS = 30_000;
+
+/** The workspace's defaults for new issues. Give it a `key` for each workspace: edits belong to one. */
+export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; canManage?: boolean }) {
+  const settings = useResource(scopeOf(orgId), (orgId) => fetchIssueSettings({ orgId }));
+  // Laid over the record, so that a late answer doesn't undo them.
+  const [edits, setEdits] = useState<Partial<PickupForm>>({});
+  const [saved, setSaved] = useState(false);
+  const { run, pending, error: saveError } = useAction(null, 'Failed to save');
+  const form = { ...pickupFormOf(settings.data), ...edits };
+  const error = saveError || (saved ? '' : settings.error);
+
+  const save = () => {
+    setSaved(false);
+    void run(
+      () => updateIssueSettings({ ...pickupSettingsOf(form), orgId }),
+      (answer) => {
+        setEdits((edits) => ({ ...form, ...edits }));
+        settings.update(() => answer);
+        setSaved(true);
+      },
+    );
+  };
+
+  return (
+    <SettingsCard
+      title="Automatic pickup"
+      description="How long the headless agent waits before picking up a queued issue. Runs never create a session room."
+      action={
+        settings.data && (
+          <StatusPill>
+            {toMinutes(settings.data.defaultPickupDelayMs)} min · {settings.data.maxConcurrent} at a time
+          </StatusPill>
+        )
+      }
+    >
+      <fieldset disabled={!canManage} className="min-w-0 divide-y divide-line">
+        <AgentRows orgId={orgId} form={form} onChange={(patch) => setEdits({ ...edits, ...patch })} />
+        <QueueRows form={form} onChange={(patch) => setEdits({ ...edits, ...patch })} />
+      </fieldset>
+      {(canManage || error) && (
+        <footer className="flex items-center gap-3 px-4 py-3">
+          <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
+          {canManage && (
+            <Button variant="primary" className="ml-auto" busy={pending} disabled={settings.loading} onClick={save}>
+              {pending ? 'Saving…' : 'Save pickup'}
+            </Button>
+          )}
+        </footer>
+      )}
+    </SettingsCard>
+  );
+}
+
+interface RowsProps {
+  form: PickupForm;
+  onChange: (patch: Partial<PickupForm>) => void;
+}
+
+function AgentRows({ orgId, form, onChange }: RowsProps & { orgId?: string }) {
+  const { options, error } = useCloudBackends(orgId);
+  const machines = useRunMachines(orgId, MACHINES_POLL_MS);
+  return (
+    <>
+      <SettingsRow
+        icon={<RowIcon icon={Cpu} />}
+        title="Default agent"
+        description="Who picks up new issues. People can still choose another agent per issue."
+        below={
+          error ? (
+            <StatusLine error={error} />
+          ) : (
+            <AgentBackendPicker options={options} value={form} onChange={onChange} />
+          )
+        }
+      />
+      <SettingsRow
+        icon={<RowIcon icon={Cloud} />}
+        title="Default place to run"
+        description="The cloud, or one of your Machines (a computer or VM with the agent installed)."
+        below={
+          <RunTargetPicker
+            machines={machines}
+            backend={form.backend}
+            value={form.machineId}
+            onChange={(machineId) => onChange({ machineId })}
+          />
+        }
+      />
+    </>
+  );
+}
+
+function QueueRows({ form, onChange }: RowsProps) {
+  const switchRow = (field: 'autoStart' | 'allowAgentSpawn', icon: LucideIcon, title: string, description: string) => (
+    <SettingsRow icon={<RowIcon icon={icon} />} title={title} description={description}>
+      <Switch tone="success" label={title} checked={form[field]} onChange={(on) => onChange({ [field]: on })} />
+    </SettingsRow>
+  );
+  const numberField = (field: 'delayMinutes' | 'maxConcurrent' | 'maxSpawnPerBatch', label: string) => (
+    <Input
+      aria-label={label}
+      inputMode="numeric"
+      className="w-16 text-right tabular-nums"
+      value={form[field]}
+      onChange={(event) => onChange({ [field]: event.target.value })}
+    />
+  );
+  return (
+    <>
+      {switchRow('autoStart', ListChecks, 'Queue on create', 'New issues go straight into the pickup queue.')}
+      <SettingsRow
+        icon={<RowIcon icon={Timer} />}
+        title="Pickup delay"
+        description="Minutes before a queued issue starts — time to edit or cancel."
+      >
+        {numberField('delayMinutes', 'Delay (minutes)')}
+        <span className="text-sm text-muted">min</span>
+      </SettingsRow>
+      <SettingsRow
+        icon={<RowIcon icon={Layers} />}
+        title="Max concurrent"
+        description="Issues that can run at the same time."
+      >
+        {numberField('maxConcurrent', 'Max concurrent')}
+      </SettingsRow>
+      <SettingsRow
+        icon={<RowIcon icon={Users} />}
+        title="Max spawn per import batch"
+        description="Cap on issues created from one import."
+      >
+        {numberField('maxSpawnPerBatch', 'Max spawn / import batch')}
+      </SettingsRow>
+      {switchRow(
+        'allowAgentSpawn',
+        Bot,
+        'Allow agents to spawn room workers',
+        'Agents can start helper workers inside a room.',
+      )}
+    </>
+  );
+}
