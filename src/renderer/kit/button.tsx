@@ -12,10 +12,20 @@ const VARIANTS = {
 
 const SIZES = { sm: 'h-7 px-2 text-sm', md: 'h-8 px-3 text-ui' };
 
-interface Props extends ComponentProps<'button'> {
+export interface ButtonLook {
   variant?: keyof typeof VARIANTS;
   size?: keyof typeof SIZES;
   icon?: LucideIcon;
+}
+
+export const buttonClass = (variant: keyof typeof VARIANTS, size: keyof typeof SIZES) =>
+  cn(
+    'inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md font-medium whitespace-nowrap transition-colors duration-(--time-hover) active:scale-[0.97] disabled:pointer-events-none disabled:opacity-50',
+    SIZES[size],
+    VARIANTS[variant],
+  );
+
+interface Props extends ComponentProps<'button'>, ButtonLook {
   /** At work: shows it in place of the icon and takes no further press. The label should say what happens. */
   busy?: boolean;
 }
@@ -40,12 +50,7 @@ export function Button({
       type={type}
       disabled={disabled || busy}
       aria-busy={busy || undefined}
-      className={cn(
-        'inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md font-medium whitespace-nowrap transition-colors duration-(--time-hover) active:scale-[0.97] disabled:pointer-events-none disabled:opacity-50',
-        SIZES[size],
-        VARIANTS[variant],
-        className,
-      )}
+      className={cn(buttonClass(variant, size), className)}
       // A shorter word while at work doesn't make the button jump.
       style={busy ? { minWidth: idleWidth.current, ...style } : style}
       onClick={(event) => {

@@ -1,4 +1,4 @@
-import { ChevronRight, Lock, Users } from 'lucide-react';
+import { Lock, Users } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
 import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
 import type { Org } from '../../../common/workspaces';
@@ -15,7 +15,7 @@ import { Select } from '../../kit/select';
 import { trackSessionCreated } from '../../lib/analytics';
 import { useAction } from '../../lib/use-action';
 import { useRouter } from '../../navigation/router';
-import { workspaceCode } from '../../state/workspace-labels';
+import { ComposeTitle } from '../../widgets/page/compose-title';
 
 const CONTROL_MODES: { value: ControlMode; label: string }[] = [
   { value: 'open', label: 'Open' },
@@ -88,7 +88,6 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
 
   const shownName =
     workspace === 'personal' ? 'Personal' : (orgs.find((org) => org.id === workspace)?.name ?? workspaceName);
-  const code = workspaceCode(shownName || 'Workspace');
   const workspaces = [
     { value: 'personal', label: 'Personal' },
     ...orgs.map(({ id, name }) => ({ value: id, label: name })),
@@ -125,16 +124,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       open
       onClose={onClose}
       backdropLabel="Close new session"
-      title={
-        <span className="flex items-center gap-1.5">
-          <span className="flex size-6 items-center justify-center rounded-full bg-control text-2xs text-secondary">
-            {[...code][0]}
-          </span>
-          <span className="text-ui text-muted">{code}</span>
-          <ChevronRight size={14} strokeWidth={2} aria-hidden className="text-faint" />
-          New session
-        </span>
-      }
+      title={<ComposeTitle workspaceName={shownName}>New session</ComposeTitle>}
       footer={
         <>
           <Button onClick={onClose}>Cancel</Button>

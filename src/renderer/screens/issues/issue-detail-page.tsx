@@ -1,1 +1,109 @@
-export { NotBuilt as IssueDetailPage } from '../../widgets/page/not-built';
+import { memo, useEffect, useRef, useState } from 'react';
+import { type Issue, issueStatusIsActive } from '../../../common/issues';
+import { updateIssue } from '../../api/issues';
+import { useParams } from '../../api/tab-nav';
+import { AttachmentList, issueViewerFile } from '../../content/files/attachments';
+import { Banner } from '../../kit/banner';
+import { LoadError } from '../../kit/load-error';
+import { SectionHeader } from '../../kit/section-header';
+import { usePoll } from '../../lib/on-view';
+import { useAction } from '../../lib/use-action';
+import { IssueActions } from './detail/issue-actions';
+import { IssueActivity } from './detail/issue-activity';
+import { IssueDetailSidebar } from './detail/issue-detail-sidebar';
+import { IssueText } from './detail/issue-text';
+import { IssueWriteup } from './detail/issue-writeup';
+import { IssueFrame, PageLoading } from './frame/issue-frame';
+import { IssueHeader } from './frame/issue-header';
+import { issueKey } from './frame/issue-labels';
+import { useIssue } from './frame/use-issue';
+
+const POLL_MS = 3000;
+
+/** Calls `reload` whenever `value` changes from one that was known. */
+function useReloadOnChange(value: unknown, reload: () => unknown): void {
+  const last = useRef(value);
+  useEffect(() => {
+    if (last.current !== undefined && last.current !== value) reload();
+    last.current = value;
+  }, [value, reload]);
+}
+
+/** One issue, followed while an agent works on it. */
+export function IssueDetailPage() {
+  const { id = '' } = useParams();
+  const { data: issue, loading, error: loadError, reload, update } = useIssue(id);
+  const action = useAction(id, 'Action failed');
+  /** The text in the writeup's editor; null while that is closed. */
+  const [writeupDraft, setWriteupDraft] = useState<string | null>(null);
+  usePoll(reload, !issue || issueStatusIsActive(issue.status) ? POLL_MS : 0, id, { later: true });
+  useReloadOnChange(issue?.status, reload);
+  useReloadOnChange(writeupDraft === null, reload);
+  if (loading) return <PageLoading>Loading issue…</PageLoading>;
+
+  const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
+  const saveWriteup = (writeupMd: string) =>
+    action.run(
+      () => updateIssue(id, { writeupMd }),
+      (answer) => {
+        show(answer);
+        // What was typed while it was being saved keeps the editor open.
+        setWriteupDraft((draft) => (draft === writeupMd ? null : draft));
+      },
+    );
+
+  return (
+    <IssueFrame
+      orgId={issue?.orgId}
+      crumbs={issue ? [{ label: issueKey(issue) }] : []}
+      hasUnsentText={writeupDraft !== null && writeupDraft !== issue?.writeupMd}
+    >
+      {issue && (
+        <IssueHeader issue={issue} branch={issue.startingRef}>
+          <IssueActions issue={issue} action={action} onChanged={show} />
+        </IssueHeader>
+      )}
+      <div className="mb-5 flex flex-col gap-2 empty:hidden">
+        {loadError && <LoadError message={loadError} onRetry={reload} />}
+        {action.error && <Banner tone="danger">{action.error}</Banner>}
+        {issue?.error && (
+          <Banner tone="danger" className="whitespace-pre-wrap">
+            {issue.error}
+          </Banner>
+        )}
+      </div>
+      {issue && (
+        <div className="grid grid-cols-1 items-start gap-x-10 gap-y-6 @4xl:grid-cols-[minmax(0,1fr)_320px]">
+          <div className="flex flex-col gap-6">
+            <IssueDescription issue={issue} />
+            <IssueWriteup
+              issue={issue}
+              draft={writeupDraft}
+              busy={action.pending}
+              onDraftChange={setWriteupDraft}
+              onSave={saveWriteup}
+            />
+            {issue.events && issue.events.length > 0 && <IssueActivity events={issue.events} />}
+          </div>
+          <IssueDetailSidebar issue={issue} onAgentChange={async (choice) => show(await updateIssue(id, choice))} />
+        </div>
+      )}
+    </IssueFrame>
+  );
+}
+
+const IssueDescription = memo(function IssueDescription({ issue }: { issue: Issue }) {
+  return (
+    <section>
+      <SectionHeader title="Description" />
+      <div className="flex flex-col gap-3">
+        {issue.description.trim() ? (
+          <IssueText text={issue.description} />
+        ) : (
+          <p className="text-muted">No description</p>
+        )}
+        <AttachmentList files={issue.attachments.map((file) => issueViewerFile(issue.id, file))} />
+      </div>
+    </section>
+  );
+});

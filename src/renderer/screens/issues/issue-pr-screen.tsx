@@ -1,1 +1,47 @@
-export { NotBuilt as IssuePrScreen } from '../../widgets/page/not-built';
+import { ArrowLeft } from 'lucide-react';
+import { useState } from 'react';
+import { useParams } from '../../api/tab-nav';
+import { ButtonLink } from '../../kit/button-link';
+import { LoadError } from '../../kit/load-error';
+import { issueHref } from '../../navigation/issue-href';
+import { IssueFrame, PageLoading } from './frame/issue-frame';
+import { IssueHeader } from './frame/issue-header';
+import { issueKey } from './frame/issue-labels';
+import { useIssue } from './frame/use-issue';
+import { PullRequestPanel } from './pull-request/pull-request-panel';
+
+const POLL_MS = 10_000;
+
+/** The pull request of an issue, to be reviewed and merged. */
+export function IssuePrScreen() {
+  const { id = '' } = useParams();
+  const { data: issue, loading, error, reload } = useIssue(id, { every: POLL_MS });
+  const [hasUnsentText, setHasUnsentText] = useState(false);
+  if (loading) return <PageLoading>Loading pull request…</PageLoading>;
+  return (
+    <IssueFrame
+      orgId={issue?.orgId}
+      crumbs={[{ label: issueKey(issue ?? { id }), href: issueHref(id) }, { label: 'PR' }]}
+      hasUnsentText={hasUnsentText}
+      className="max-w-[1400px]"
+    >
+      {issue ? (
+        <>
+          <IssueHeader issue={issue} caption="Pull request review" branch={issue.branch}>
+            <ButtonLink icon={ArrowLeft} href={issueHref(id)}>
+              Back to issue
+            </ButtonLink>
+          </IssueHeader>
+          <PullRequestPanel
+            issueId={id}
+            prUrl={issue.prUrl || null}
+            onMerged={reload}
+            onUnsentChange={setHasUnsentText}
+          />
+        </>
+      ) : (
+        <LoadError message={error} onRetry={reload} />
+      )}
+    </IssueFrame>
+  );
+}

@@ -1,0 +1,144 @@
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { ISSUE_ATTACHMENTS_TOO_LARGE, MAX_ISSUE_ATTACHMENT_BYTES } from '../../../../common/issues';
+import { createIssue } from '../../../api/issues';
+import { Banner } from '../../../kit/banner';
+import { Button } from '../../../kit/button';
+import { Dialog } from '../../../kit/dialog';
+import { Input } from '../../../kit/input';
+import { Switch } from '../../../kit/switch';
+import { Textarea } from '../../../kit/textarea';
+import { fileToBase64 } from '../../../lib/read-file';
+import { useAction } from '../../../lib/use-action';
+import { parseCloudBackend } from '../../../widgets/machines/agent-backends';
+import { ComposeTitle } from '../../../widgets/page/compose-title';
+import { IssueChips } from './issue-chips';
+import { AttachButton, FileChips } from './issue-files';
+import { type IssueChoices, useIssueChoices } from './use-issue-choices';
+
+interface Props {
+  orgId?: string;
+  workspaceName: string;
+  onClose: () => void;
+  /** Called also when the dialog was closed meanwhile. */
+  onCreated: (issueId: string, createMore: boolean) => void;
+}
+
+const toAttachment = async (file: File) => ({
+  name: file.name,
+  mime: file.type || undefined,
+  data: await fileToBase64(file),
+});
+
+export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: Props) {
+  const [title, setTitle] = useState('');
+  const [description, setDescription] = useState('');
+  const [files, setFiles] = useState<File[]>([]);
+  const [createMore, setCreateMore] = useState(false);
+  const titleField = useRef<HTMLInputElement>(null);
+  const choices = useIssueChoices(orgId);
+  const { run, pending, error, setError } = useAction(null, 'Failed to create issue');
+
+  const submit = () => {
+    const { repo, repos, github, agent, blockedBy } = choices;
+    if (pending) return;
+    if (!title.trim()) return setError('Title is required');
+    if (!repo) return setError((github?.connected && repos.error) || 'Connect GitHub and choose a repository');
+    if (blockedBy) return setError(blockedBy);
+    const bytes = files.reduce((sum, { size }) => sum + size, 0);
+    if (bytes > MAX_ISSUE_ATTACHMENT_BYTES) return setError(ISSUE_ATTACHMENTS_TOO_LARGE);
+    void run(async () => {
+      const { id } = await createIssue({
+        title: title.trim(),
+        description,
+        repoUrl: repo.url,
+        startingRef: repo.defaultBranch || 'main',
+        priority: choices.priority,
+        pickupDelayMs: choices.pickupDelayMs,
+        autoStart: choices.mode !== 'draft',
+        backend: parseCloudBackend(agent?.backend) ?? undefined,
+        modelId: agent?.modelId,
+        machineId: choices.machineId,
+        orgId,
+        attachments: await Promise.all(files.map(toAttachment)),
+      });
+      if (createMore) {
+        setTitle('');
+        setDescription('');
+        setFiles([]);
+        titleField.current?.focus();
+      }
+      onCreated(id, createMore);
+    });
+  };
+  const submitByKey = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit();
+  };
+
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      label="New issue"
+      backdropLabel="Close new issue"
+      className="w-[min(680px,calc(100vw-32px))]"
+      title={<ComposeTitle workspaceName={workspaceName}>New issue</ComposeTitle>}
+      footer={
+        <>
+          <AttachButton files={files} onChange={setFiles} />
+          {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is inside */}
+          <label className="mr-2 flex items-center gap-2 text-ui text-secondary">
+            <Switch checked={createMore} onChange={setCreateMore} />
+            Create more
+          </label>
+          <span className="flex" title={choices.blockedBy || undefined}>
+            <Button variant="primary" busy={pending} disabled={choices.blockedBy !== ''} onClick={submit}>
+              {pending ? 'Creating…' : 'Create issue'}
+            </Button>
+          </span>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <Input
+          ref={titleField}
+          autoFocus
+          aria-label="Issue title"
+          placeholder="Issue title"
+          className="h-9 text-md font-medium"
+          value={title}
+          onChange={(event) => setTitle(event.target.value)}
+          onKeyDown={submitByKey}
+        />
+        <Textarea
+          rows={5}
+          aria-label="Description"
+          placeholder="Add description..."
+          className="text-base"
+          value={description}
+          onChange={(event) => setDescription(event.target.value)}
+          onKeyDown={submitByKey}
+        />
+        <IssueChips orgId={orgId} choices={choices} />
+        <BlockedWarning choices={choices} />
+        {error && <Banner tone="danger">{error}</Banner>}
+        <FileChips files={files} onChange={setFiles} />
+      </div>
+    </Dialog>
+  );
+}
+
+function BlockedWarning({ choices: { blockedBy, unready, pick } }: { choices: IssueChoices }) {
+  if (!blockedBy) return null;
+  return (
+    <Banner
+      tone="warning"
+      action={
+        <Button size="sm" onClick={() => pick({ mode: 'draft' })}>
+          Save as draft
+        </Button>
+      }
+    >
+      {unready ? `${unready.label} isn't set up for this workspace. ${unready.reason ?? ''}` : blockedBy}
+    </Banner>
+  );
+}

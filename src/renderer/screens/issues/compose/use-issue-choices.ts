@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import { DEFAULT_PICKUP_DELAY_MS, type IssuePriority } from '../../../../common/issues';
+import { fetchWorkspaceGithub, fetchWorkspaceGithubRepos } from '../../../api/github';
+import { fetchIssueSettings } from '../../../api/issues';
+import { useResource } from '../../../lib/resource';
+import { scopeOf } from '../../../state/scope-of';
+import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
+import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
+import { useRunMachines } from '../../../widgets/machines/use-machines';
+import { machineProblem, type PickupMode, preselectedAgent } from './issue-draft';
+
+/** What the person has picked. The workspace's defaults only fill the gaps, however late they arrive. */
+interface Picks {
+  mode?: PickupMode;
+  priority?: IssuePriority;
+  agent?: AgentBackendChoice;
+  /** Null is the cloud. */
+  machineId?: string | null;
+  repoUrl?: string;
+}
+
+export type IssueChoices = ReturnType<typeof useIssueChoices>;
+
+/** When, by whom and where a new issue is worked on. */
+export function useIssueChoices(orgId: string | undefined) {
+  const scope = scopeOf(orgId);
+  const settings = useResource(scope, () => fetchIssueSettings({ orgId })).data;
+  const github = useResource(scope, () => fetchWorkspaceGithub({ orgId })).data;
+  const repos = useResource(scope, () => fetchWorkspaceGithubRepos({ orgId }));
+  const { options } = useCloudBackends(orgId);
+  const machines = useRunMachines(orgId);
+  const [picks, setPicks] = useState<Picks>({});
+
+  const mode = picks.mode ?? (settings?.autoStart === false ? 'draft' : 'todo');
+  const machineId = picks.machineId === undefined ? (settings?.machineId ?? null) : picks.machineId;
+  const preferred = settings && { backend: settings.backend || 'cursor', modelId: settings.modelId || 'auto' };
+  // What is set up in the cloud says nothing about a default machine, which has its own sign-in.
+  const defaultAgent = options && preferred && (settings.machineId ? preferred : preselectedAgent(options, preferred));
+  const agent = picks.agent ?? defaultAgent;
+  const option = options?.find(({ backend }) => backend === agent?.backend);
+  /** The cloud is chosen, and the agent isn't set up there. */
+  const unready = !machineId && option && !option.ready ? option : null;
+  const problem = machineId
+    ? machineProblem(machineId, machines, agent?.backend)
+    : unready && (unready.reason || "That agent isn't set up yet — save the issue as a draft for now");
+
+  return {
+    pick: (patch: Picks) => setPicks((picks) => ({ ...picks, ...patch })),
+    mode,
+    pickupDelayMs: mode === 'now' ? 0 : (settings?.defaultPickupDelayMs ?? DEFAULT_PICKUP_DELAY_MS),
+    priority: picks.priority ?? 'medium',
+    agent,
+    options,
+    unready,
+    machineId,
+    machines,
+    github,
+    repos,
+    repo: repos.data?.find(({ url }) => url === picks.repoUrl) ?? repos.data?.[0],
+    /** Why the issue can only be saved as a draft, else "". */
+    blockedBy: (mode !== 'draft' && problem) || '',
+  };
+}

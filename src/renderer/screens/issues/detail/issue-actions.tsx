@@ -1,0 +1,92 @@
+import { Check, GitPullRequest } from 'lucide-react';
+import {
+  canCancelIssue,
+  canDeleteIssue,
+  canMarkIssueDone,
+  canQueueIssue,
+  canRetryIssue,
+  canRunIssueNow,
+  type Issue,
+} from '../../../../common/issues';
+import { cancelIssue, deleteIssue, queueIssue, retryIssue, runIssueNow, updateIssue } from '../../../api/issues';
+import type { ArdixContext } from '../../../chat/ardix/ardix-context';
+import { useAskArdix } from '../../../chat/ardix/use-ask-ardix';
+import { Button, type ButtonLook } from '../../../kit/button';
+import { ButtonLink } from '../../../kit/button-link';
+import { useConfirm } from '../../../kit/use-confirm';
+import type { Action } from '../../../lib/use-action';
+import { pullRequestHref } from '../../../navigation/issue-href';
+import { useRouter } from '../../../navigation/router';
+
+const MAX_SNIPPET_LENGTH = 4000;
+
+interface StatusAction extends ButtonLook {
+  label: string;
+  isAllowed: (status: unknown) => boolean;
+  request: (id: string) => Promise<Issue>;
+}
+
+const STATUS_ACTIONS: StatusAction[] = [
+  { label: 'Queue', isAllowed: canQueueIssue, request: queueIssue },
+  { label: 'Run now', isAllowed: canRunIssueNow, request: runIssueNow },
+  { label: 'Cancel', isAllowed: canCancelIssue, request: cancelIssue, variant: 'danger' },
+  { label: 'Retry', isAllowed: canRetryIssue, request: (id) => retryIssue(id, { pickupDelayMs: 0 }) },
+  {
+    label: 'Mark done',
+    isAllowed: canMarkIssueDone,
+    request: (id) => updateIssue(id, { status: 'done' }),
+    variant: 'success',
+    icon: Check,
+  },
+];
+
+function ardixContextOf({ id, title, description, writeupMd, prUrl }: Issue): ArdixContext {
+  const parts = [description, writeupMd && `Writeup:\n${writeupMd}`, prUrl && `Pull request: ${prUrl}`];
+  const snippet = parts.filter(Boolean).join('\n\n').slice(0, MAX_SNIPPET_LENGTH) || title;
+  return { kind: 'issue', title: `Issue: ${title}`, snippet, href: prUrl ?? null, issueId: id };
+}
+
+interface Props {
+  issue: Issue;
+  action: Action;
+  onChanged: (issue: Issue) => void;
+}
+
+/** The buttons that the issue's status allows. */
+export function IssueActions({ issue, action: { run, pending }, onChanged }: Props) {
+  const router = useRouter();
+  const askArdix = useAskArdix();
+  const confirm = useConfirm();
+  const remove = async () => {
+    if (!(await confirm.ask({ title: 'Delete this issue?', text: issue.title, action: 'Delete', danger: true })))
+      return;
+    await run(
+      () => deleteIssue(issue.id),
+      () => router.replace('/issues'),
+    );
+  };
+  return (
+    <>
+      {canDeleteIssue(issue.status) && (
+        <Button variant="ghost" disabled={pending} onClick={remove}>
+          Delete
+        </Button>
+      )}
+      {issue.orgId && <Button onClick={() => askArdix(ardixContextOf(issue))}>Ask Ardix</Button>}
+      {STATUS_ACTIONS.map(
+        ({ label, isAllowed, request, ...look }) =>
+          isAllowed(issue.status) && (
+            <Button key={label} {...look} disabled={pending} onClick={() => run(() => request(issue.id), onChanged)}>
+              {label}
+            </Button>
+          ),
+      )}
+      {issue.prUrl && (
+        <ButtonLink variant="primary" icon={GitPullRequest} href={pullRequestHref(issue.id)}>
+          Review PR
+        </ButtonLink>
+      )}
+      {confirm.dialog}
+    </>
+  );
+}

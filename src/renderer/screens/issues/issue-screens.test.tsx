@@ -1,0 +1,386 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { type ComponentType, useState } from 'react';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Issue } from '../../../common/issues';
+import type { PullRequestFile } from '../../../common/pull-requests';
+import { installDesktop } from '../../testing/desktop';
+
+installDesktop();
+/** What the server answers, by method and path without the query. */
+const answers = vi.hoisted(() => new Map<string, (body: never) => unknown>());
+vi.mock('../../api/request', async (original) => ({
+  ...(await original<object>()),
+  apiJson: async (address: string, { method = 'GET', body }: { method?: string; body?: never } = {}) =>
+    answers.get(`${method} ${address.split('?')[0]}`)!(body!),
+}));
+vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
+// The page draws diffs in a Web Worker, which jsdom lacks.
+vi.mock('../../content/code/highlight', async () => {
+  const { renderDiff } = await import('../../content/code/render-diff');
+  return { askCodeWorker: async ({ patch }: { patch: string }) => [renderDiff(patch, 'line-by-line', false).join('')] };
+});
+
+const { splitHref, TabNavContext } = await import('../../api/tab-nav');
+const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
+const { TabActiveProvider } = await import('../../lib/on-view');
+const { broadcastScope } = await import('../../state/scope-handlers');
+const { IssueDetailPage } = await import('./issue-detail-page');
+const { IssuePrScreen } = await import('./issue-pr-screen');
+const { IssuesPage } = await import('./issues-page');
+
+const REPO = 'https://github.com/acme/payouts';
+const SETTINGS = { defaultPickupDelayMs: 5000, autoStart: true, backend: 'codex' };
+const issue = (fields: Partial<Issue> = {}): Issue => ({
+  id: 'i1',
+  orgId: 'team',
+  title: 'Retry payouts',
+  description: '',
+  status: 'draft',
+  priority: 'medium',
+  repoUrl: REPO,
+  startingRef: 'main',
+  attempt: 0,
+  runAfter: 1,
+  createdAt: 1,
+  updatedAt: 1,
+  attachments: [],
+  ...fields,
+});
+
+function serve(route: string, answer: unknown) {
+  const handler = vi.fn(async (_body: unknown) => (answer instanceof Error ? Promise.reject(answer) : answer));
+  answers.set(route, handler);
+  return handler;
+}
+
+/** A route that answers when the test says so. */
+function serveLater(route: string) {
+  let resolve: (answer: unknown) => void;
+  const handler = serve(route, new Promise((given) => (resolve = given)));
+  return { handler, answer: (answer: unknown) => act(async () => resolve(answer)) };
+}
+
+const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+const press = async (name: string | RegExp, role = 'button') => {
+  fireEvent.click(screen.getByRole(role, { name }));
+  await settle();
+};
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const typed = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
+const alert = () => screen.getByRole('alert').textContent;
+
+async function open(Screen: ComponentType, start: string, startsActive = true) {
+  const tab = { href: start, setActive: (_active: boolean) => {} };
+  function Tab() {
+    const [href, navigate] = useState(start);
+    const [active, setActive] = useState(startsActive);
+    Object.assign(tab, { href, setActive });
+    return (
+      <TabNavContext value={{ tabId: 'tab', ...splitHref(href), params: { id: 'i1' }, navigate } as never}>
+        <TabActiveProvider active={active}>
+          <Screen />
+        </TabActiveProvider>
+      </TabNavContext>
+    );
+  }
+  render(<Tab />);
+  await settle();
+  return tab;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  serve('GET /issues', []);
+  serve('GET /issues/settings', SETTINGS);
+  serve('GET /workspace/github', { connected: true });
+  serve('GET /workspace/github/repos', {
+    repositories: [{ url: REPO, fullName: 'acme/payouts', defaultBranch: 'trunk' }],
+  });
+  serve('GET /agent-backends', { backends: [{ backend: 'codex', label: 'Codex', ready: true, models: [] }] });
+  serve('GET /machines', { machines: [] });
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+describe('the list', () => {
+  test('groups by status, and tells a failed load from an empty list', async () => {
+    serve('GET /issues', new Error('Not now.'));
+    await open(IssuesPage, '/issues');
+    expect(alert()).toContain('Not now.');
+    expect(screen.queryByText('No issues')).toBeNull();
+
+    const statuses = ['done', 'cancelled', 'running', 'in_review'] as const;
+    serve(
+      'GET /issues',
+      statuses.map((status) => issue({ id: status, title: `Is ${status}`, status })),
+    );
+    await settle(4000);
+    expect(screen.queryByRole('alert')).toBeNull();
+    screen.getByText('4 issues · 1 running');
+    const titles = () => screen.queryAllByText(/^Is /).map((title) => title.textContent);
+    expect(titles()).toEqual(['Is in_review', 'Is running', 'Is done']);
+    await press('Cancelled 1');
+    expect(titles()).toContain('Is cancelled');
+
+    serveLater('GET /issues');
+    act(() => broadcastScope('other'));
+    expect(titles()).toEqual([]);
+  });
+});
+
+describe('the composer', () => {
+  test('keeps a chosen "Draft" when the settings come late, files once and opens the issue', async () => {
+    const settings = serveLater('GET /issues/settings');
+    const create = serveLater('POST /issues');
+    const tab = await open(IssuesPage, '/issues?org=team&compose=1');
+    await press('Todo');
+    await press(/^Draft/, 'menuitemradio');
+    await settings.answer(SETTINGS);
+    type('Issue title', ' Retry payouts ');
+    for (const _ of [1, 2]) fireEvent.keyDown(screen.getByLabelText('Issue title'), { key: 'Enter', ctrlKey: true });
+    await settle();
+    expect(create.handler.mock.calls).toMatchObject([
+      [
+        {
+          title: 'Retry payouts',
+          autoStart: false,
+          pickupDelayMs: 5000,
+          startingRef: 'trunk',
+          backend: 'codex',
+          orgId: 'team',
+        },
+      ],
+    ]);
+    await press('Close');
+    expect(tab.href).toBe('/issues?org=team');
+    await create.answer(issue({ id: 'a/b' }));
+    expect(tab.href).toBe('/issues/a%2Fb');
+  });
+
+  test('refuses files that are too large together before reading them, and keeps what was typed', async () => {
+    serve('GET /issues', [issue()]);
+    const create = serve('POST /issues', new Error('No such branch.'));
+    const read = vi.spyOn(FileReader.prototype, 'readAsDataURL');
+    await open(IssuesPage, '/issues?compose=1');
+    const files = [...'abcdefghi'].map((name) => Object.defineProperty(new File(['x'], name), 'size', { value: 3e6 }));
+    fireEvent.change(document.querySelector('[type=file]')!, { target: { files: [files[0], ...files] } });
+    screen.getByText('8/8 attached');
+    type('Issue title', 'Large');
+    await press('Create issue');
+    expect(alert()).toContain('20 MB');
+    expect(read).not.toHaveBeenCalled();
+
+    for (const name of 'bcdefgh') await press(`Remove ${name}`);
+    await press('Create issue');
+    await settle(50);
+    expect(create.mock.calls).toMatchObject([[{ attachments: [{ name: 'a', data: 'eA==' }] }]]);
+    expect([alert(), typed('Issue title')]).toEqual(['No such branch.', 'Large']);
+  });
+
+  test('an agent that is not set up leaves only the draft, and Escape closes a menu before the dialog', async () => {
+    serve('GET /issues', [issue()]);
+    const codex = { backend: 'codex', label: 'Codex', ready: false, reason: 'Add a key.', models: [] };
+    serve('GET /agent-backends', { backends: [codex] });
+    const tab = await open(IssuesPage, '/issues?compose=1');
+    const create = screen.getByRole<HTMLButtonElement>('button', { name: 'Create issue' });
+    screen.getByText("Codex isn't set up for this workspace. Add a key.");
+    expect(create.disabled).toBe(true);
+    await press('Save as draft');
+    expect(create.disabled).toBe(false);
+    await press('Priority');
+    for (const href of ['/issues?compose=1', '/issues']) {
+      fireEvent.keyDown(document.body, { key: 'Escape' });
+      await settle();
+      expect(tab.href).toBe(href);
+    }
+  });
+});
+
+test('an import with failed tickets refreshes the list and stays to show them', async () => {
+  serve('GET /issues/linear/search', { issues: [{ id: 'x', identifier: 'PER-9', title: 'Nine' }] });
+  const errors = [{ error: 'PER-10 was not found.' }, { error: 'what was not found.' }];
+  const send = serve('POST /issues/import/linear', { created: [{}], skipped: [], errors });
+  const tab = await open(IssuesPage, '/issues?import=linear');
+  type('Identifiers or URLs', 'per-9, https://linear.app/acme/issue/PER-10/fix-login\nwhat');
+  await press('Search');
+  await press('PER-9 · Nine', 'checkbox');
+  serve('GET /issues', [issue()]);
+  await press('Import');
+  expect(send.mock.calls).toMatchObject([
+    [{ identifiers: ['PER-9', 'PER-10', 'what'], issues: [{ id: 'x' }], repoUrl: REPO }],
+  ]);
+  expect(alert()).toBe('1 imported · 2 failedPER-10 was not found.\nwhat was not found.');
+  screen.getByText('1 issue');
+
+  serve('POST /issues/import/linear', { created: [], skipped: [{}], errors: [] });
+  await press('Import');
+  expect(tab.href).toBe('/issues');
+});
+
+describe('the page of an issue', () => {
+  test.each([
+    ['draft', 'Delete, Queue, Run now, Cancel'],
+    ['queued', 'Delete, Run now, Cancel'],
+    ['running', 'Cancel'],
+    ['needs_input', 'Delete, Retry'],
+    ['in_review', 'Delete, Run now, Mark done'],
+    ['done', 'Delete'],
+    ['failed', 'Delete, Queue, Run now, Retry'],
+    ['cancelled', 'Delete, Queue, Retry'],
+  ] as const)('%s offers %s', async (status, labels) => {
+    serve('GET /issues/i1', issue({ status, orgId: undefined }));
+    await open(IssueDetailPage, '/issues/i1');
+    const buttons = within(screen.getByRole('banner')).getAllByRole('button');
+    expect(buttons.map((button) => button.textContent).join(', ')).toBe(labels);
+  });
+
+  test('a poll that was under way does not undo an action, and a settled issue is no longer polled', async () => {
+    serve('GET /issues/i1', issue({ status: 'running' }));
+    await open(IssueDetailPage, '/issues/i1');
+    const poll = serveLater('GET /issues/i1');
+    await settle(3000);
+    const cancelled = issue({ status: 'cancelled', updatedAt: 2 });
+    const load = serve('GET /issues/i1', cancelled);
+    serve('POST /issues/i1/cancel', cancelled);
+    await press('Cancel');
+    await poll.answer(issue({ status: 'running' }));
+    await settle(30_000);
+    screen.getByRole('button', { name: 'Retry' });
+    expect(load).toHaveBeenCalledOnce();
+  });
+
+  test('selects its workspace once, when its tab is active, and stays while it holds unsent text', async () => {
+    serve('GET /issues/i1', issue({ status: 'needs_input', writeupMd: 'Which bank?' }));
+    const tab = await open(IssueDetailPage, '/issues/i1', false);
+    expect(readSelectedWorkspace()).toBe('personal');
+    act(() => tab.setActive(true));
+    expect(readSelectedWorkspace()).toBe('team');
+
+    await press('Edit');
+    type('Writeup text', 'The first.');
+    writeSelectedWorkspace('other');
+    act(() => broadcastScope('other'));
+    await settle(10_000);
+    expect([readSelectedWorkspace(), tab.href, typed('Writeup text')]).toEqual(['other', '/issues/i1', 'The first.']);
+    await press('Cancel');
+    act(() => broadcastScope('other'));
+    expect(tab.href).toBe('/issues');
+  });
+});
+
+describe('the pull request', () => {
+  const file = (path: string, fields: Partial<PullRequestFile> = {}) => ({
+    path,
+    status: 'modified',
+    additions: 1,
+    deletions: 1,
+    patch: '@@ -7,2 +7,2 @@\n kept\n-old\n+new',
+    ...fields,
+  });
+  const serveBundle = (fields: object, detail: object = {}) =>
+    serve('GET /issues/i1/pull', {
+      detail: { number: 4, state: 'open', title: 'Retry', url: `${REPO}/pull/4`, mergeable: null, ...detail },
+      files: [],
+      reviews: [],
+      comments: [],
+      checks: [],
+      checkRollup: { total: 0 },
+      reviewer: { reviewsAs: 'nuvra', canReview: true },
+      ...fields,
+    });
+  const clickNumber = (selector: string) => fireEvent.click(document.querySelector(`${selector} > i`)!);
+  beforeEach(() => void serve('GET /issues/i1', issue({ status: 'in_review', prUrl: `${REPO}/pull/4` })));
+
+  test('a review sends the comments of files that are still there, and clears only what it sent', async () => {
+    serveBundle({ files: [file('a.ts'), file('src/b c.ts')] });
+    const tab = await open(IssuePrScreen, '/issues/i1/pr');
+    await press('Approve');
+    expect(alert()).toBe('Write a review comment before submitting.');
+    for (const line of ['.del', '.add', '.add']) clickNumber(line);
+    expect(screen.getAllByLabelText(/^Comment on/)).toHaveLength(1);
+    type('Comment on a.ts:8', 'On a file that leaves');
+    await press(/b c\.ts/);
+    clickNumber('.add');
+    type('Comment on src/b c.ts:8', ' Why? ');
+    act(() => broadcastScope('other'));
+    expect(tab.href).toBe('/issues/i1/pr');
+
+    serveBundle({ files: [file('src/b c.ts')] });
+    await settle(30_000);
+    screen.getByText('1 inline comment attached');
+    type('Review comment', 'Nearly.');
+    const review = serveLater('POST /issues/i1/pull/review');
+    await press('Request changes');
+    const comments = [{ path: 'src/b c.ts', line: 8, side: 'RIGHT', body: 'Why?' }];
+    expect(review.handler.mock.calls).toEqual([[{ verdict: 'request_changes', body: 'Nearly.', comments }]]);
+    type('Review comment', 'Nearly. One more thing');
+    clickNumber('.diff-line');
+    type('Comment on src/b c.ts:7', 'Meanwhile');
+    await review.answer({ postedAs: 'nuvra' });
+    expect(screen.getAllByRole<HTMLTextAreaElement>('textbox').map(({ value }) => value)).toEqual([
+      'On a file that leaves',
+      'Meanwhile',
+      'One more thing',
+    ]);
+  });
+
+  test.each([
+    [{ status: 'renamed', additions: 0, deletions: 0 }, 'File without changes'],
+    [{ binary: true, additions: 0, deletions: 0 }, 'Binary file — diff not shown.'],
+    [{ additions: 90_000 }, 'Diff too large to display. Open it on GitHub.'],
+  ])('a file without a patch, %j, reads "%s"', async (fields, text) => {
+    serveBundle({ files: [file('a', { patch: '', ...fields })] });
+    await open(IssuePrScreen, '/issues/i1/pr');
+    screen.getByText(text);
+  });
+
+  test('the conversation is in order of time, without empty rows and without pictures', async () => {
+    const review = (id: string, state: string, body: string, submittedAt: number) => ({
+      id,
+      author: id,
+      state,
+      body,
+      submittedAt,
+    });
+    const comment = (id: string, body: string, createdAt: number) => ({ id, author: id, body, createdAt });
+    serveBundle({
+      reviews: [review('late', 'APPROVED', '', 3), review('silent', 'COMMENTED', ' ', 1)],
+      comments: [
+        comment('ci[bot]', `![a][b]\n\n[b]: https://example.com/a.png\n\n${'x'.repeat(900)}`, 2),
+        comment('picture', '<img src="a">', 1),
+      ],
+    });
+    await open(IssuePrScreen, '/issues/i1/pr');
+    await press('Conversation (2)', 'tab');
+    expect(screen.getAllByRole('listitem').map((row) => row.textContent)).toEqual([
+      expect.stringMatching(/@ci\[bot\]botcommented.*x…Show more$/s),
+      expect.stringContaining('@lateapproved these changes'),
+    ]);
+    expect(document.querySelector('img')).toBeNull();
+  });
+
+  test('a merge that GitHub refuses shows its reason, and one that works ends the polling', async () => {
+    serveBundle({});
+    await open(IssuePrScreen, '/issues/i1/pr');
+    const merge = async (answer: object) => {
+      serve('POST /issues/i1/pull/merge', answer);
+      await press('Merge');
+      fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Merge' }));
+      await settle(500);
+    };
+    await merge({ merged: false, message: 'Base branch was modified.' });
+    screen.getByText('Base branch was modified.');
+
+    const load = serveBundle({}, { state: 'merged', mergedAt: Date.now() });
+    serve('GET /issues/i1', issue({ status: 'done', prUrl: `${REPO}/pull/4` }));
+    await merge({ merged: true });
+    screen.getByText('Done');
+    screen.getByText('Merged just now.');
+    await settle(90_000);
+    expect(load).toHaveBeenCalledOnce();
+  });
+});

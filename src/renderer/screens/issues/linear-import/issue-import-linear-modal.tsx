@@ -1,0 +1,169 @@
+import { useId, useState } from 'react';
+import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../../../common/issues';
+import { fetchWorkspaceGithubRepos } from '../../../api/github';
+import { fetchIssueSettings, importLinearIssues } from '../../../api/issues';
+import { Banner } from '../../../kit/banner';
+import { Button } from '../../../kit/button';
+import { Checkbox } from '../../../kit/checkbox';
+import { DialogFrame } from '../../../kit/dialog-frame';
+import { Field } from '../../../kit/field';
+import { Input } from '../../../kit/input';
+import { Modal } from '../../../kit/modal';
+import { Select } from '../../../kit/select';
+import { Textarea } from '../../../kit/textarea';
+import { useResource } from '../../../lib/resource';
+import { useAction } from '../../../lib/use-action';
+import { scopeOf } from '../../../state/scope-of';
+import { LinearSearch } from './linear-search';
+
+interface Props {
+  orgId?: string;
+  workspaceName: string;
+  onClose: () => void;
+  /** There are new issues. The dialog stays open when other tickets failed. */
+  onImported: () => void;
+}
+
+/** The typed tickets, then the ticked ones: each once, by its key where it has one. */
+function identifiersOf(text: string, selection: LinearIssuePreview[]): string[] {
+  const typed = text.split(/[\s,]+/).map((entry) => parseLinearIdentifier(entry) ?? entry);
+  // An id can hold what looks like a key.
+  const ticked = selection.map(({ identifier, id }) => parseLinearIdentifier(identifier) ?? (identifier || id || ''));
+  return [...new Set([...typed, ...ticked].filter(Boolean))];
+}
+
+export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImported }: Props) {
+  const titleId = useId();
+  const settings = useResource(scopeOf(orgId), () => fetchIssueSettings({ orgId })).data;
+  const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId })).data ?? [];
+  const [text, setText] = useState('');
+  const [selection, setSelection] = useState<LinearIssuePreview[]>([]);
+  const [pickedRepo, setPickedRepo] = useState('');
+  const [startingRef, setStartingRef] = useState('main');
+  const [pickedAutoStart, setPickedAutoStart] = useState<boolean>();
+  const [result, setResult] = useState<LinearImportResult | null>(null);
+  const { run, pending, error, setError } = useAction(null, 'Failed to import Linear issues');
+  const repoUrl = (repos.find(({ url }) => url === pickedRepo) ?? repos[0])?.url ?? pickedRepo;
+  const autoStart = pickedAutoStart ?? settings?.autoStart ?? true;
+
+  const submit = () => {
+    setResult(null);
+    const identifiers = identifiersOf(text, selection);
+    if (identifiers.length === 0) return setError('Add Linear identifiers (e.g. PER-9) or pick issues from search');
+    if (!repoUrl.trim()) return setError('A GitHub repo URL is required');
+    const title = `Linear import · ${workspaceName}`;
+    void run(
+      () => importLinearIssues({ orgId, repoUrl, startingRef, autoStart, identifiers, issues: selection, title }),
+      (answer) => {
+        const imported = answer.created.length + answer.skipped.length > 0;
+        if (imported) onImported();
+        if (answer.errors.length > 0) setResult(answer);
+        else if (imported) onClose();
+        else setError('Nothing imported');
+      },
+    );
+  };
+
+  return (
+    // Without `onClose`: neither Escape nor a stray click throws a long selection away.
+    <Modal
+      open
+      labelledBy={titleId}
+      className="inset-x-0 top-[7vh] mx-auto flex max-h-[85vh] w-[min(560px,calc(100vw-32px))] flex-col rounded-xl border"
+    >
+      <DialogFrame
+        titleId={titleId}
+        title="Import from Linear"
+        description="Each ticket becomes an Nuvra Issue and queues a headless worker. Re-importing the same Linear id is skipped."
+        onClose={onClose}
+        footer={
+          <>
+            {error && (
+              <Banner tone="danger" className="mb-1 w-full">
+                {error}
+              </Banner>
+            )}
+            {result && <ImportFailures {...result} />}
+            <Button onClick={onClose}>Cancel</Button>
+            <Button variant="primary" busy={pending} onClick={submit}>
+              {pending ? 'Importing…' : 'Import'}
+            </Button>
+          </>
+        }
+      >
+        <div className="flex flex-col gap-4">
+          <Field label="Identifiers or URLs">
+            {(control) => (
+              <Textarea
+                {...control}
+                autoFocus
+                rows={3}
+                placeholder="PER-9 PER-10"
+                value={text}
+                onChange={(event) => setText(event.target.value)}
+              />
+            )}
+          </Field>
+          <LinearSearch orgId={orgId} selection={selection} onChange={setSelection} />
+          <RepoField repos={repos} value={repoUrl} onChange={setPickedRepo} />
+          <div className="grid grid-cols-2 items-end gap-4">
+            <Field label="Base branch">
+              {(control) => (
+                <Input {...control} value={startingRef} onChange={(event) => setStartingRef(event.target.value)} />
+              )}
+            </Field>
+            {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside */}
+            <label className="flex h-8 items-center gap-2 text-ui text-secondary">
+              <Checkbox checked={autoStart} onChange={setPickedAutoStart} />
+              Queue workers now
+            </label>
+          </div>
+        </div>
+      </DialogFrame>
+    </Modal>
+  );
+}
+
+interface RepoFieldProps {
+  repos: { url: string; fullName?: string }[];
+  value: string;
+  onChange: (url: string) => void;
+}
+
+function RepoField({ repos, value, onChange }: RepoFieldProps) {
+  const field = { value, onChange: ({ target }: { target: { value: string } }) => onChange(target.value) };
+  return (
+    <Field label="GitHub repo">
+      {(control) =>
+        repos.length === 0 ? (
+          <Input {...control} {...field} placeholder="https://github.com/owner/repo" />
+        ) : (
+          <Select {...control} {...field}>
+            {repos.map(({ url, fullName }) => (
+              <option key={url} value={url}>
+                {fullName || url}
+              </option>
+            ))}
+          </Select>
+        )
+      }
+    </Field>
+  );
+}
+
+function ImportFailures({ created, skipped, errors }: LinearImportResult) {
+  const imported = [
+    created.length > 0 && `${created.length} imported`,
+    skipped.length > 0 && `${skipped.length} already imported`,
+  ].filter(Boolean);
+  return (
+    <Banner tone="danger" className="mb-1 w-full">
+      {imported.length > 0 && (
+        <span className="block font-medium">{[...imported, `${errors.length} failed`].join(' · ')}</span>
+      )}
+      <span className="block max-h-20 overflow-y-auto whitespace-pre-line">
+        {errors.map(({ error }) => error).join('\n')}
+      </span>
+    </Banner>
+  );
+}

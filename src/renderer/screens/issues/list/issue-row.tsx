@@ -1,0 +1,87 @@
+import { GitPullRequest } from 'lucide-react';
+import { memo } from 'react';
+import { Chip } from '../../../kit/chip';
+import { cn } from '../../../lib/cn';
+import { Link } from '../../../navigation/router';
+import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
+import { cloudBackendLogo, cloudBackendName } from '../../../widgets/machines/agent-backends';
+import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
+import { PriorityBars, StatusGlyph } from '../frame/issue-marks';
+import type { IssueRowItem } from './issue-rows';
+
+/** The rows of a group make up its card: the first and the last have its corners. */
+export const IssueRow = memo(function IssueRow(row: IssueRowItem & { isFirst: boolean; isLast: boolean }) {
+  return (
+    <div
+      className={cn(
+        'flex h-11 overflow-hidden border-x border-b border-line bg-surface',
+        row.isFirst && 'rounded-t-lg border-t',
+        row.isLast && 'rounded-b-lg',
+      )}
+    >
+      <Link
+        href={row.href}
+        className="flex min-w-0 flex-1 items-center gap-3 px-4 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50"
+      >
+        <PriorityBars priority={row.priority} />
+        <StatusGlyph status={row.status} />
+        <span className="min-w-0 flex-1 truncate font-medium text-ink">{row.title}</span>
+        <RowDetails {...row} />
+      </Link>
+      {row.prUrl && row.prLabel && (
+        <Link
+          href={row.prUrl}
+          title="Open pull request"
+          className="flex items-center justify-center gap-1 px-3 text-xs text-muted tabular-nums transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50 hover:text-ink @2xl:-ml-2 @2xl:min-w-18"
+        >
+          <GitPullRequest size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          <span className="hidden @2xl:inline">{row.prLabel}</span>
+        </Link>
+      )}
+    </div>
+  );
+});
+
+function RowDetails({ linearIdentifier, repo, labels, backend, modelId, machineId, ...row }: IssueRowItem) {
+  const agent = cloudBackendName(backend);
+  const runsOn = `Runs on ${row.machineName || 'a machine'}`;
+  return (
+    <span className="hidden shrink-0 items-center gap-2 @2xl:flex">
+      {linearIdentifier && <LabelChip text={linearIdentifier} />}
+      <LabelChip text={repo.split('/')[1] || repo} />
+      {labels.map((label) => (
+        <LabelChip key={label} text={label} />
+      ))}
+      <span
+        role="img"
+        aria-label={`Agent: ${agent}`}
+        title={modelId && modelId !== 'auto' ? `${agent} · ${modelId}` : agent}
+        className="flex size-6 items-center justify-center rounded-md border border-line"
+      >
+        <ModelProviderLogo provider={cloudBackendLogo(backend)} size={12} />
+      </span>
+      {machineId && (
+        <span role="img" aria-label={runsOn} title={runsOn} className="flex">
+          <MachineAvatar seed={machineId} os="linux" size={20} />
+        </span>
+      )}
+      <span className="min-w-11 text-right text-xs text-faint tabular-nums">{row.date}</span>
+      {row.assignee && (
+        <span
+          title={row.assignee}
+          className="flex size-5 items-center justify-center rounded-full bg-control text-2xs font-medium text-secondary uppercase"
+        >
+          {[...row.assignee][0]}
+        </span>
+      )}
+    </span>
+  );
+}
+
+function LabelChip({ text }: { text: string }) {
+  return (
+    <Chip className="max-w-36">
+      <span className="truncate">{text}</span>
+    </Chip>
+  );
+}

@@ -1,0 +1,138 @@
+import { MessageSquare } from 'lucide-react';
+import { memo, useState } from 'react';
+import remarkGfm from 'remark-gfm';
+import type { PullRequestDetail } from '../../../../common/pull-requests';
+import { Markdown, type MarkdownDialect } from '../../../content/markdown/markdown';
+import { markdownElements } from '../../../content/markdown/markdown-elements';
+import { Badge } from '../../../kit/badge';
+import { EmptyHint } from '../../../kit/empty-hint';
+import { Picture } from '../../../kit/picture';
+import { cn } from '../../../lib/cn';
+import { PlaceChip } from './pull-request-marks';
+import { isBot, type TimelineRow, timeAgo } from './timeline';
+
+const MAX_BODY_LENGTH = 900;
+/** A picture in a stranger's comment would tell its host who reads it. */
+const WITHOUT_PICTURES: MarkdownDialect = { plugins: [remarkGfm], elements: { ...markdownElements, img: () => null } };
+
+const REVIEWS: Record<string, { label: string; tone?: string }> = {
+  APPROVED: { label: 'approved these changes', tone: 'text-success-text' },
+  CHANGES_REQUESTED: { label: 'requested changes', tone: 'text-danger-text' },
+  DISMISSED: { label: 'review dismissed' },
+};
+
+interface Props {
+  detail: PullRequestDetail;
+  /** Cleaned. */
+  description: string;
+  timeline: TimelineRow[];
+}
+
+export const ConversationTab = memo(function ConversationTab({ detail, description, timeline }: Props) {
+  if (!description && timeline.length === 0) return <EmptyHint icon={MessageSquare} title="No conversation yet." />;
+  return (
+    <ol className="flex max-w-4xl flex-col gap-3">
+      {description && (
+        <ConversationRow
+          login={detail.author || 'author'}
+          avatarUrl={detail.authorAvatarUrl}
+          at={detail.createdAt}
+          label="opened this pull request"
+          body={description}
+        />
+      )}
+      {timeline.map((row) => {
+        const { id, author, authorAvatarUrl } = row.kind === 'review' ? row.review : row.comment;
+        const about =
+          row.kind === 'review'
+            ? (REVIEWS[row.review.state] ?? { label: 'reviewed' })
+            : { label: 'commented', path: row.comment.path, line: row.comment.line };
+        return (
+          <ConversationRow
+            key={`${row.kind} ${id}`}
+            login={author || 'ghost'}
+            avatarUrl={authorAvatarUrl}
+            at={row.at}
+            body={row.body}
+            {...about}
+          />
+        );
+      })}
+    </ol>
+  );
+});
+
+interface RowProps {
+  login: string;
+  avatarUrl?: string;
+  at?: number;
+  label: string;
+  tone?: string;
+  /** Cleaned. Without one the row is a single line. */
+  body: string;
+  path?: string;
+  line?: number;
+}
+
+function ConversationRow({ login, avatarUrl, at, label, tone = 'text-muted', body, path, line }: RowProps) {
+  const head = (
+    <>
+      <span className="font-medium text-ink">@{login}</span>
+      {isBot(login) && <Badge className="h-4 px-1.5">bot</Badge>}
+      <span className={tone}>{label}</span>
+      {path && <PlaceChip path={path} line={line} />}
+      <span className="ml-auto text-xs text-faint tabular-nums">{timeAgo(at)}</span>
+    </>
+  );
+  const headClass = 'flex min-w-0 items-center gap-2 px-3 text-sm whitespace-nowrap';
+  if (!body) {
+    return (
+      <li className="flex items-center gap-4 pl-[3px]">
+        <Avatar login={login} url={avatarUrl} size={22} />
+        <p className={cn(headClass, 'flex-1')}>{head}</p>
+      </li>
+    );
+  }
+  return (
+    <li className="flex gap-3">
+      <Avatar login={login} url={avatarUrl} />
+      <div className="min-w-0 flex-1 rounded-lg border border-line bg-surface">
+        <p className={cn(headClass, 'h-9 border-b border-line')}>{head}</p>
+        <CommentBody body={body} />
+      </div>
+    </li>
+  );
+}
+
+const CommentBody = memo(function CommentBody({ body }: { body: string }) {
+  const [isWhole, setWhole] = useState(false);
+  const isLong = body.length > MAX_BODY_LENGTH;
+  const text = isLong && !isWhole ? `${body.slice(0, MAX_BODY_LENGTH).trimEnd()}…` : body;
+  return (
+    <div className="px-3 py-2.5 text-secondary">
+      <Markdown content={text} dialect={WITHOUT_PICTURES} />
+      {isLong && (
+        <button
+          type="button"
+          onClick={() => setWhole(!isWhole)}
+          className="mt-2 text-sm text-accent-text hover:underline"
+        >
+          {isWhole ? 'Show less' : 'Show more'}
+        </button>
+      )}
+    </div>
+  );
+});
+
+function Avatar({ login, url, size = 28 }: { login: string; url?: string; size?: number }) {
+  return (
+    <span
+      role="img"
+      aria-label={login}
+      style={{ width: size, height: size }}
+      className="flex shrink-0 items-center justify-center overflow-hidden rounded-full bg-control text-2xs font-medium text-secondary uppercase"
+    >
+      <Picture src={url} className="size-full" fallback={[...login][0]} />
+    </span>
+  );
+}

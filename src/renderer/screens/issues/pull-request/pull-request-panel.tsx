@@ -1,0 +1,100 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { PullRequestBundle } from '../../../../common/pull-requests';
+import { fetchIssuePullRequest } from '../../../api/issues';
+import { Banner } from '../../../kit/banner';
+import { LoadError } from '../../../kit/load-error';
+import { Tabs } from '../../../kit/tabs';
+import { usePoll } from '../../../lib/on-view';
+import { type Resource, useResource } from '../../../lib/resource';
+import { ChecksTab } from './checks-tab';
+import { cleanBody } from './clean-body';
+import { ConversationTab } from './conversation-tab';
+import { FilesTab } from './files-tab';
+import { PullRequestHeader } from './pull-request-header';
+import { ReviewBox } from './review-box';
+import { hasText } from './review-draft';
+import { buildTimeline } from './timeline';
+import { type Review, useReview } from './use-review';
+
+const POLL_MS = 30_000;
+
+interface Props {
+  issueId: string;
+  prUrl: string | null;
+  onMerged: () => void;
+  /** Whether there is a review text or a line comment that leaving would lose. */
+  onUnsentChange: (hasUnsentText: boolean) => void;
+}
+
+export function PullRequestPanel({ issueId, prUrl, onMerged, onUnsentChange }: Props) {
+  const pull = useResource(prUrl, () => fetchIssuePullRequest(issueId));
+  const state = pull.data?.detail.state;
+  usePoll(pull.reload, state === 'merged' || state === 'closed' ? 0 : POLL_MS, prUrl, { later: true });
+  const review = useReview(issueId, pull.reload, onMerged);
+  const hasUnsentText = review.draft.text.trim() !== '' || review.draft.comments.some(hasText);
+  useEffect(() => onUnsentChange(hasUnsentText), [hasUnsentText, onUnsentChange]);
+
+  if (!prUrl) {
+    return <p className="text-muted">This issue has no pull request yet. The agent opens one when the run finishes.</p>;
+  }
+  if (pull.loading) {
+    return (
+      <p role="status" className="text-muted">
+        Loading pull request…
+      </p>
+    );
+  }
+  if (!pull.data) return <LoadError message={pull.error} onRetry={pull.reload} />;
+  return <PullRequestView bundle={pull.data} pull={pull} review={review} />;
+}
+
+/** The buttons that cause these lines are a screen further down. */
+const reveal = (line: HTMLElement | null) => void line?.scrollIntoView?.({ block: 'nearest' });
+
+interface ViewProps {
+  bundle: PullRequestBundle;
+  pull: Pick<Resource<unknown>, 'error' | 'reload'>;
+  review: Review;
+}
+
+function PullRequestView({ bundle, pull, review }: ViewProps) {
+  const { detail, files, checks, checkRollup } = bundle;
+  const [tab, setTab] = useState<'files' | 'conversation' | 'checks'>('files');
+  const [selectedPath, setSelectedPath] = useState<string | null>(null);
+  const description = useMemo(() => cleanBody(detail.body), [detail.body]);
+  const timeline = useMemo(() => buildTimeline(bundle), [bundle]);
+  const outcome = review.error || review.notice;
+  return (
+    <div className="flex flex-col gap-3">
+      <PullRequestHeader detail={detail} onRefresh={pull.reload} />
+      <Tabs
+        label="Pull request"
+        active={tab}
+        onChange={setTab}
+        tabs={[
+          { id: 'files', label: `Files changed (${files.length})` },
+          { id: 'conversation', label: `Conversation (${timeline.length + (description ? 1 : 0)})` },
+          { id: 'checks', label: checkRollup.total > 0 ? `Checks (${checkRollup.total})` : 'Checks' },
+        ]}
+      />
+      {pull.error && <LoadError message={pull.error} onRetry={pull.reload} />}
+      {outcome && (
+        <div key={outcome} ref={reveal} className="scroll-my-3">
+          <Banner tone={review.error ? 'danger' : 'info'}>{outcome}</Banner>
+        </div>
+      )}
+      {tab === 'files' && (
+        <FilesTab
+          bundle={bundle}
+          selectedPath={selectedPath}
+          onSelect={setSelectedPath}
+          comments={review.draft.comments}
+          setDraft={review.setDraft}
+        />
+      )}
+      {tab === 'conversation' && <ConversationTab detail={detail} description={description} timeline={timeline} />}
+      {tab === 'checks' && <ChecksTab checks={checks} checkRollup={checkRollup} />}
+      <ReviewBox bundle={bundle} review={review} />
+    </div>
+  );
+}

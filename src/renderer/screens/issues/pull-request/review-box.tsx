@@ -1,0 +1,134 @@
+import { Check, GitMerge, MessageSquare, X } from 'lucide-react';
+import { useState } from 'react';
+import {
+  MERGE_METHODS,
+  type MergeMethod,
+  type PullRequestBundle,
+  type PullRequestReviewer,
+  type ReviewVerdict,
+} from '../../../../common/pull-requests';
+import { Button, type ButtonLook } from '../../../kit/button';
+import { Label } from '../../../kit/label';
+import { Panel } from '../../../kit/panel';
+import { Select } from '../../../kit/select';
+import { Textarea } from '../../../kit/textarea';
+import { useConfirm } from '../../../kit/use-confirm';
+import { countOf } from '../frame/issue-labels';
+import { hasText, isOnFileOf } from './review-draft';
+import { timeAgo } from './timeline';
+import type { Review } from './use-review';
+
+const VERDICTS: ({ verdict: ReviewVerdict; label: string } & ButtonLook)[] = [
+  { verdict: 'approve', label: 'Approve', icon: Check, variant: 'primary' },
+  { verdict: 'request_changes', label: 'Request changes', icon: X, variant: 'danger' },
+  { verdict: 'comment', label: 'Comment', icon: MessageSquare },
+];
+
+const METHOD_LABELS: Record<MergeMethod, string> = {
+  squash: 'Squash and merge',
+  merge: 'Create a merge commit',
+  rebase: 'Rebase and merge',
+};
+
+function reviewerLine(reviewer: PullRequestReviewer | undefined): string {
+  const asProduct = reviewer?.reviewsAs === 'nuvra';
+  if (reviewer?.login) return `Reviewing as @${reviewer.login}${asProduct ? ' · will post as Nuvra' : ''}`;
+  return asProduct ? 'Will post as Nuvra' : 'Connect GitHub in Settings to review';
+}
+
+interface Props {
+  bundle: PullRequestBundle;
+  review: Review;
+}
+
+/** Verdict and merge while the pull request is open, else how it ended. */
+export function ReviewBox({ bundle, review }: Props) {
+  const { detail, reviewer, files } = bundle;
+  const { draft, setDraft } = review;
+  if (detail.state === 'closed') {
+    return <Panel className="px-4 py-3 text-secondary">This pull request was closed without merging.</Panel>;
+  }
+  if (detail.state === 'merged') {
+    return (
+      <Panel className="flex items-center gap-2 px-4 py-3 text-secondary">
+        <GitMerge size={14} strokeWidth={1.75} aria-hidden className="text-accent" />
+        {`Merged ${timeAgo(detail.mergedAt)}`.trim()}.
+      </Panel>
+    );
+  }
+  const attached = draft.comments.filter((comment) => hasText(comment) && isOnFileOf(files, comment));
+  return (
+    <Panel className="flex flex-col gap-2.5 p-4">
+      <div className="flex flex-wrap items-center justify-between gap-x-3">
+        <Label>Review</Label>
+        <p className="text-sm text-muted">{reviewerLine(reviewer)}</p>
+      </div>
+      <Textarea
+        rows={3}
+        aria-label="Review comment"
+        placeholder="Leave a review comment…"
+        value={draft.text}
+        onChange={({ target: { value } }) => setDraft((draft) => ({ ...draft, text: value }))}
+      />
+      {draft.comments.length > 0 && (
+        <p className="text-sm text-muted">{countOf(attached.length, 'inline comment')} attached</p>
+      )}
+      <div className="flex flex-wrap gap-2">
+        {VERDICTS.map(({ verdict, label, ...look }) => (
+          <Button
+            key={verdict}
+            {...look}
+            disabled={review.isSubmitting || !reviewer?.canReview}
+            onClick={() => review.submitReview(verdict, files)}
+          >
+            {label}
+          </Button>
+        ))}
+        <MergeControls bundle={bundle} review={review} />
+      </div>
+      {detail.mergeable === false && (
+        <p className="text-sm text-warning-text">
+          GitHub reports this pull request is not mergeable yet — resolve conflicts or wait for required checks.
+        </p>
+      )}
+    </Panel>
+  );
+}
+
+function MergeControls({ bundle: { detail, reviewer }, review: { merge, isMerging } }: Props) {
+  const [method, setMethod] = useState<MergeMethod>('squash');
+  const confirm = useConfirm();
+  const isRefused = detail.mergeable === false;
+  const confirmMerge = async () => {
+    const title = `Merge pull request #${detail.number} with ${method}?`;
+    if (await confirm.ask({ title, text: 'This also marks the issue done.', action: 'Merge' })) merge(method);
+  };
+  return (
+    <div className="ml-auto flex gap-2">
+      <Select
+        aria-label="Merge method"
+        boxClassName="w-48"
+        value={method}
+        onChange={(event) => setMethod(event.target.value as MergeMethod)}
+      >
+        {MERGE_METHODS.map((each) => (
+          <option key={each} value={each}>
+            {METHOD_LABELS[each]}
+          </option>
+        ))}
+      </Select>
+      <span className="flex" title={isRefused ? 'GitHub reports this pull request cannot be merged yet' : undefined}>
+        <Button
+          variant="success"
+          icon={GitMerge}
+          busy={isMerging}
+          disabled={!reviewer?.canReview || isRefused || detail.draft}
+          onClick={confirmMerge}
+        >
+          {isMerging ? 'Merging…' : 'Merge'}
+        </Button>
+      </span>
+      {confirm.dialog}
+    </div>
+  );
+}

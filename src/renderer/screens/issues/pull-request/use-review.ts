@@ -1,0 +1,59 @@
+import { useState } from 'react';
+import type { MergeMethod, PullRequestFile, ReviewVerdict } from '../../../../common/pull-requests';
+import { mergeIssuePullRequest, submitIssuePullRequestReview } from '../../../api/issues';
+import { useAction } from '../../../lib/use-action';
+import { EMPTY_DRAFT, hasText, isOnFileOf, withoutSent } from './review-draft';
+
+export type Review = ReturnType<typeof useReview>;
+
+/** The review that is being written, and the two requests that end it. Each lasts until `reload` has shown its effect. */
+export function useReview(issueId: string, reload: () => Promise<void>, onMerged: () => void) {
+  const [draft, setDraft] = useState(EMPTY_DRAFT);
+  const [notice, setNotice] = useState('');
+  const submitting = useAction(issueId, 'Failed to submit review');
+  const merging = useAction(issueId, 'Failed to merge pull request');
+
+  const submitReview = (verdict: ReviewVerdict, files: PullRequestFile[]) => {
+    setNotice('');
+    merging.setError('');
+    const sent = { ...draft, comments: draft.comments.filter((comment) => isOnFileOf(files, comment)) };
+    const body = sent.text.trim();
+    const comments = sent.comments
+      .filter(hasText)
+      .map(({ path, line, body }) => ({ path, line, side: 'RIGHT' as const, body: body.trim() }));
+    if (!body && comments.length === 0) return submitting.setError('Write a review comment before submitting.');
+    void submitting.run(async () => {
+      const { postedAs } = await submitIssuePullRequestReview(issueId, { verdict, body, comments });
+      setDraft((draft) => withoutSent(draft, sent));
+      setNotice(
+        postedAs === 'nuvra'
+          ? 'Review posted as Nuvra (GitHub does not allow approving your own pull request).'
+          : 'Review submitted.',
+      );
+      await reload();
+    });
+  };
+
+  const merge = (method: MergeMethod) => {
+    setNotice('');
+    submitting.setError('');
+    void merging.run(async () => {
+      const { merged, message } = await mergeIssuePullRequest(issueId, method);
+      const refusal = message || 'GitHub did not merge the pull request.';
+      setNotice(merged ? `Merged with ${method}. The issue is now done.` : refusal);
+      if (merged) onMerged();
+      await reload();
+    });
+  };
+
+  return {
+    draft,
+    setDraft,
+    notice,
+    error: submitting.error || merging.error,
+    submitReview,
+    isSubmitting: submitting.pending,
+    merge,
+    isMerging: merging.pending,
+  };
+}
