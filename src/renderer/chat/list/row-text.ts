@@ -1,7 +1,5 @@
-import { spawnedCardHeight } from '../message/tools/spawned-issue-card';
-import { spawnedBatches } from '../message/tools/spawned-issues';
-import { captionOf, chatMessageToToolCallEntry, usedTools } from '../message/tools/tool-call-entry';
-import { isLive } from '../message/tools/tool-call-group';
+import { spawnedBatches, spawnedCardHeight } from '../message/tools/spawned-issues';
+import { captionOf, chatMessageToToolCallEntry, isLive, usedTools } from '../message/tools/tool-call-entry';
 import { STEP_HEIGHT } from '../message/tools/tool-calls-section';
 import { visualOutline } from '../message/visuals/visual-outline';
 import { perMessage } from '../timeline/per-message';

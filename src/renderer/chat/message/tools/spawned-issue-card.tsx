@@ -6,10 +6,6 @@ import { Link } from '../../../navigation/router';
 import { AgentBadge } from '../../../widgets/machines/agent-badge';
 import type { SpawnedBatch, SpawnedIssue } from './spawned-issues';
 
-/** In pixels, for a card that isn't drawn. */
-export const spawnedCardHeight = ({ issues, skipped, errors }: SpawnedBatch): number =>
-  46 + 60 * issues.length + (skipped + errors.length > 0 ? 32 : 0);
-
 function heading(count: number): string {
   if (count === 0) return 'No new issues';
   return count === 1 ? 'Created an issue' : `Created ${count} issues`;

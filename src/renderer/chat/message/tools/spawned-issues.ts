@@ -92,3 +92,7 @@ export const spawnedBatches = (entries: ToolsEntry[]) =>
     const batch = type === 'tool' && spawnedIssuesFromMessage(message);
     return batch ? { id: message.id, batch } : [];
   });
+
+/** In pixels, for a card that isn't drawn. */
+export const spawnedCardHeight = ({ issues, skipped, errors }: SpawnedBatch): number =>
+  46 + 60 * issues.length + (skipped + errors.length > 0 ? 32 : 0);

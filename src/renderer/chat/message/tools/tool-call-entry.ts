@@ -1,8 +1,10 @@
 /** A tool message as the timeline shows it: title, caption, input and output. */
+
 import type { ChatMessage } from '../../../../common/chat';
 import { PLOVE_HUB_PROVIDER } from '../../../../common/tool-names';
 import { PRODUCT_DISPLAY_NAME } from '../../../kit/brand/logo';
 import { perMessage } from '../../timeline/per-message';
+import type { ToolsEntry } from '../../timeline/timeline';
 import { normalizeToolName, resolveToolPath, toolCallTitle, toolFileLabel } from '../../timeline/tool-message';
 import { categoryOf, resolveToolIntegration, type ToolIntegrationRef, type ToolMessage } from './tool-integration';
 
@@ -133,3 +135,6 @@ export const chatMessageToToolCallEntry = perMessage((message): ToolCallEntry =>
 export const captionOf = (call: ToolCallEntry): string => call.integration_name ?? titleCase(call.tool_category);
 
 export const usedTools = (count: number): string => `Used ${count} ${count > 1 ? 'tools' : 'tool'}`;
+
+/** A group that is first drawn while its agent works in it starts open. */
+export const isLive = (entries: ToolsEntry[]): boolean => entries.some(({ message }) => message.status === 'streaming');

@@ -5,6 +5,7 @@ import type { ToolsEntry } from '../../timeline/timeline';
 import { CallExtra, type OnRevertMessage } from './call-extra';
 import { SpawnedIssueCard } from './spawned-issue-card';
 import { spawnedBatches } from './spawned-issues';
+import { isLive } from './tool-call-entry';
 import { ToolCallsSection } from './tool-calls-section';
 
 interface Props {
@@ -12,9 +13,6 @@ interface Props {
   /** Absent where no revert is offered. */
   onRevertMessage?: OnRevertMessage;
 }
-
-/** A group that is first drawn while its agent works in it starts open. */
-export const isLive = (entries: ToolsEntry[]): boolean => entries.some(({ message }) => message.status === 'streaming');
 
 const isStep = ({ type, message }: ToolsEntry) =>
   type === 'tool' ? message.role === 'tool' : /\S/.test(message.thinking ?? '');

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { type Dispatch, type MouseEvent, memo, type SetStateAction, useCallback, useMemo, useRef } from 'react';
 import type { PullRequestBundle, PullRequestFile } from '../../../../common/pull-requests';
-import { DiffViewer } from '../../../content/code/diff-viewer';
+import { PatchView } from '../../../content/code/patch-view';
 import { IconButton } from '../../../kit/icon-button';
 import { LongList } from '../../../kit/long-list';
 import { Panel } from '../../../kit/panel';
@@ -165,8 +165,8 @@ const FileDiff = memo(function FileDiff({ file, onLineClick }: DiffProps) {
       </div>
       {patch ? (
         // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: one listener for thousands of lines
-        <div onClick={onDiffClick} className="diff-commentable min-h-0 flex-1">
-          <DiffViewer initialPatch={patch} filterPath={file.path} hideHeader defaultExpanded fill />
+        <div onClick={onDiffClick} className="diff-commentable min-h-0 flex-1 overflow-auto">
+          <PatchView patch={patch} windowed />
         </div>
       ) : (
         <p className={PANE_NOTE}>{noDiffText(file)}</p>
