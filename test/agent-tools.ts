@@ -11,6 +11,8 @@ export { startStubModel } from './stub-model.mjs';
 /** The real agent tools, for tests that need them. Together they take a gigabyte, so the project does not have them. */
 const TOOLS = ['@anthropic-ai/claude-code@2.1.358', '@openai/codex@0.177.3', 'opencode-ai@1.19.5'];
 const INSTALL_TIMEOUT_MS = 9 * 60_000;
+/** How npm says that no registry answers. */
+export const NO_REGISTRY = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH/;
 
 /**
  * The folder that holds `claude`, `codex` and `opencode`. The first call on a computer installs them, which takes
@@ -59,7 +61,7 @@ function install(folder: string, home: string): Promise<boolean> {
   return new Promise((resolve, reject) => {
     execFile('npm', args, { env, timeout: INSTALL_TIMEOUT_MS }, (error, _, stderr) => {
       if (!error) resolve(true);
-      else if (/ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH/.test(stderr)) resolve(false);
+      else if (NO_REGISTRY.test(stderr)) resolve(false);
       else reject(new Error(`The agent tools could not be installed: ${stderr || error.message}`));
     });
   });

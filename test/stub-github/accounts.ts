@@ -6,6 +6,8 @@ export interface Repository {
   fullName: string;
   private?: boolean;
   defaultBranch?: string;
+  /** Who reaches it; without this, everybody. */
+  logins?: string[];
 }
 
 export type Accounts = ReturnType<typeof serveAccounts>;
@@ -30,7 +32,7 @@ export function serveAccounts({ route }: Router) {
   }
 
   // No pictures: a page that showed one would ask a host outside.
-  route('GET /user', (request) => ({ id: 1, login: loginOf(request), avatar_url: null }));
+  route('GET /user', (request) => ({ id: 1, login: loginOf(request), name: null, email: null, avatar_url: '' }));
   route('GET /user/repos', (request) => {
     loginOf(request);
     return pageOf(repositories, request).map((repository) => ({

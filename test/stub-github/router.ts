@@ -1,5 +1,7 @@
+import { createHash } from 'node:crypto';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
 
 export interface GithubRequest {
   method: string;
@@ -36,6 +38,8 @@ export interface Router {
    * route that fits wins, until the returned function takes it back.
    */
   route(route: string, handler: Handler): () => void;
+  /** How long each answer takes. */
+  latency: { ms: number };
   stop(): void;
 }
 
@@ -55,7 +59,9 @@ async function readRequest(message: IncomingMessage): Promise<GithubRequest> {
   };
 }
 
-export async function startRouter(): Promise<Router> {
+/** `finish` has the last word on every answer. */
+export async function startRouter(finish = (_request: GithubRequest, reply: Reply) => reply): Promise<Router> {
+  const latency = { ms: 0 };
   const routes = new Set<{ pattern: RegExp; handler: Handler }>();
   const requests: GithubRequest[] = [];
 
@@ -77,16 +83,26 @@ export async function startRouter(): Promise<Router> {
   const server = createServer(async (message, response) => {
     const request = await readRequest(message);
     requests.push(request);
-    const { status, body, headers } = await answer(request);
+    const [reply] = await Promise.all([answer(request), latency.ms && delay(latency.ms)]);
+    const { status, body, headers } = finish(request, reply);
     const isRaw = typeof body === 'string' || body instanceof Uint8Array;
-    response.writeHead(status, { 'Content-Type': isRaw ? 'text/plain' : 'application/json', ...headers });
-    response.end(isRaw ? body : JSON.stringify(body));
+    const content = isRaw ? body : (JSON.stringify(body) ?? '');
+    const etag =
+      request.method === 'GET' && status === 200 && `W/"${createHash('sha1').update(content).digest('hex')}"`;
+    if (etag && request.headers['if-none-match'] === etag) return void response.writeHead(304, { etag }).end();
+    response.writeHead(status, {
+      'Content-Type': isRaw ? 'text/plain' : 'application/json',
+      ...(etag && { etag }),
+      ...headers,
+    });
+    response.end(content);
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
 
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
+    latency,
     route(route, handler) {
       const source = route.replace(/\/:(\w+)/g, '/(?<$1>[^/]+)').replace(/\/\*(\w+)$/, '/(?<$1>.+)');
       const entry = { pattern: new RegExp(`^${source}$`), handler };
@@ -105,4 +121,13 @@ export function pageOf<T>(list: T[], { query }: GithubRequest): T[] {
   const size = Number(query.per_page ?? 30);
   const start = (Number(query.page ?? 1) - 1) * size;
   return list.slice(start, start + size);
+}
+
+/** That part as an answer, with the link to the next. */
+export function paged<T>(list: T[], request: GithubRequest, wrap = (page: T[]): unknown => page): Reply {
+  const { query, headers, path } = request;
+  const page = Number(query.page ?? 1);
+  const next = `http://${headers.host}${path}?${new URLSearchParams({ ...query, page: String(page + 1) })}`;
+  const hasMore = page * Number(query.per_page ?? 30) < list.length;
+  return new Reply(200, wrap(pageOf(list, request)), hasMore ? { Link: `<${next}>; rel="next"` } : {});
 }

@@ -1,0 +1,38 @@
+export interface ChangedFile {
+  filename: string;
+  previous_filename: string | undefined;
+  status: string;
+  additions: number;
+  deletions: number;
+  changes: number;
+  patch: string | undefined;
+}
+
+const STATUSES: Record<string, string> = { A: 'added', D: 'removed', R: 'renamed', M: 'modified', T: 'changed' };
+
+/** What a range of commits changes, as GitHub lists it: hunks without file headers, and none for a binary file. */
+export function changedFiles(git: (...args: string[]) => string, range: string): ChangedFile[] {
+  const names = git('diff', '-M', '--name-status', '-z', range).split('\0');
+  const patches = git('diff', '-M', range)
+    .split(/^diff --git .*\n/m)
+    .slice(1);
+  return patches.map((text) => {
+    const letter = names.shift()![0]!;
+    const previous = letter === 'R' ? names.shift() : undefined;
+    const patch = /^@@ .*/ms.exec(text)?.[0].replace(/\n$/, '');
+    const count = (sign: string) => patch?.split('\n').filter((line) => line[0] === sign).length ?? 0;
+    const [additions, deletions] = [count('+'), count('-')];
+    const about = { filename: names.shift()!, previous_filename: previous, status: STATUSES[letter]! };
+    return { ...about, additions, deletions, changes: additions + deletions, patch };
+  });
+}
+
+/** The numbers of the new file's lines that a patch shows. */
+export function shownLines(patch = ''): number[] {
+  let line = 0;
+  return patch.split('\n').flatMap((text) => {
+    const start = /^@@ \S+ \+(\d+)/.exec(text)?.[1];
+    if (start) line = Number(start);
+    return text[0] === '+' || text[0] === ' ' ? line++ : [];
+  });
+}

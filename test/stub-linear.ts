@@ -1,0 +1,58 @@
+import { randomUUID } from 'node:crypto';
+import { Reply, startRouter } from './stub-github/router';
+
+export interface Ticket {
+  id: string;
+  identifier: string;
+  title: string;
+  description: string | null;
+  url: string;
+  /** 0 none, 1 urgent, 2 high, 3 medium, 4 low. */
+  priority: number;
+}
+
+export type StubLinear = Awaited<ReturnType<typeof startStubLinear>>;
+
+const failure = (status: number, type: string, message: string) =>
+  new Reply(status, { data: null, errors: [{ message, extensions: { type } }] });
+
+const SEARCH = 'query ($term: String!) { searchIssues(term: $term, first: 25) { nodes { id identifier title } } }';
+const RECENT = 'query { issues(first: 25, orderBy: updatedAt) { nodes { id identifier title } } }';
+const TICKET = 'query ($id: String!) { issue(id: $id) { id identifier title description url priority } }';
+
+/** Plays Linear's API on loopback for one key. It knows three queries, word for word, and refuses every other. */
+export async function startStubLinear(key: string) {
+  const { url, route, requests, stop } = await startRouter();
+  const tickets: Ticket[] = [];
+  const limit = { isUsedUp: false };
+  const nodes = (found: Ticket[]) => ({
+    nodes: found.slice(0, 25).map(({ id, identifier, title }) => ({ id, identifier, title })),
+  });
+
+  route('POST /graphql', ({ headers, body: { query, variables } }) => {
+    if (headers.authorization !== key) return failure(400, 'authentication error', 'Authentication required');
+    if (limit.isUsedUp) return failure(200, 'ratelimited', 'Rate limit exceeded');
+    if (query === RECENT) return { data: { issues: nodes([...tickets].reverse()) } };
+    if (query === SEARCH) {
+      const fits = ({ identifier, title }: Ticket) =>
+        `${identifier} ${title}`.toLowerCase().includes(variables.term.toLowerCase());
+      return { data: { searchIssues: nodes(tickets.filter(fits)) } };
+    }
+    if (query !== TICKET) return failure(400, 'graphql error', 'Unknown query');
+    const issue = tickets.find(({ id, identifier }) => id === variables.id || identifier === variables.id);
+    return issue ? { data: { issue } } : failure(200, 'invalid input', 'Entity not found: Issue');
+  });
+
+  return {
+    /** For `NUVRA_LINEAR_API`. */
+    url: `${url}/graphql`,
+    requests,
+    limit,
+    stop,
+    addTicket(identifier: string, title: string, more: Partial<Ticket> = {}): Ticket {
+      const address = `https://linear.app/team/issue/${identifier}`;
+      tickets.push({ id: randomUUID(), identifier, title, description: null, url: address, priority: 0, ...more });
+      return tickets.at(-1)!;
+    },
+  };
+}
