@@ -6,6 +6,9 @@ export interface CommitIdentity {
   email: string;
 }
 
+/** For work that must be committed although nobody can be named. */
+export const FALLBACK_IDENTITY: CommitIdentity = { name: 'Nuvra', email: 'agent@nuvra.invalid' };
+
 /** The GitHub user that a token belongs to, or null. */
 export async function githubIdentityFromToken(token: string | undefined): Promise<CommitIdentity | null> {
   if (!token?.trim()) return null;

@@ -24,7 +24,7 @@ export function assertGitRef(ref: string): string {
 }
 
 /** git's own rules for names, and no leading "-", which would make the name an option. */
-function isRefName(name: string): boolean {
+export function isRefName(name: string): boolean {
   if (!name || name === '@' || name.startsWith('-') || name.endsWith('.')) return false;
   if (/[\0-\x20\x7f~^:?*[\\]|\.\.|@\{/.test(name)) return false;
   return name.split('/').every((part) => part && !part.startsWith('.') && !part.endsWith('.lock'));

@@ -4,7 +4,12 @@ import { dirname, isAbsolute, join } from 'node:path';
 import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
-import { type CommitIdentity, githubIdentityFromToken, resolveCommitIdentity } from './commit-identity';
+import {
+  type CommitIdentity,
+  FALLBACK_IDENTITY,
+  githubIdentityFromToken,
+  resolveCommitIdentity,
+} from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { assertFolder, git, gitChecked, maskCredentials } from './git';
 import { assertGitRef, assertRepoUrl } from './git-input';
@@ -29,7 +34,7 @@ export async function prepareRepo(roots: WorkRoots, request: Prepare['payload'])
   }
   const path = roots.allowed(join(roots.workRoot, dir));
   if (!path) throw new Error("The work folder is outside this machine's allowed folders");
-  await keepingToken(path, token, async () => {
+  await inTurn(path, token, async () => {
     if (repoUrl) await prepareCheckout(path, { ...request, repoUrl });
     else await prepareEmpty(path);
   });
@@ -107,13 +112,13 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
   if (!folder) throw new Error(OUTSIDE_ROOTS);
   await assertFolder(folder);
   const branch = assertGitRef(request.branch);
-  const pushed = await keepingToken(folder, token, async () => {
+  const pushed = await inTurn(folder, token, async () => {
     await gitChecked(folder, ['add', '-A', '--', '.'], LOCAL);
     const { changes, hasCommits } = await readGitStatus(folder);
     if (changes.length > 0) {
       const identity = await githubIdentityFromToken(token);
       await saveIdentity(folder, identity);
-      const author = identity ?? (await resolveCommitIdentity(folder).catch(() => null));
+      const author = identity ?? (await resolveCommitIdentity(folder).catch(() => FALLBACK_IDENTITY));
       await commitStaged(folder, message?.trim() || 'Changes from Nuvra agent', author);
     } else {
       const ahead = await git(folder, ['rev-list', '--count', `refs/remotes/origin/${branch}..HEAD`, '--']);
@@ -126,6 +131,21 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
     return true;
   });
   return { pushed, branch };
+}
+
+/** The last request of each folder that has one under way. */
+const turns = new Map<string, Promise<unknown>>();
+
+/** A server that was restarted asks again while its first request still runs here, and git takes one at a time. */
+async function inTurn<T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> {
+  const start = () => keepingToken(folder, token, work);
+  const turn = turns.get(folder)?.then(start, start) ?? start();
+  turns.set(folder, turn);
+  try {
+    return await turn;
+  } finally {
+    if (turns.get(folder) === turn) turns.delete(folder);
+  }
 }
 
 /** Runs the work with a token and keeps the token for later git commands in the folder, whatever came of the work. */
