@@ -21,7 +21,9 @@ export const LAYERS = {
   ],
   'src/server': [
     ['room-socket', 'site', 'dictation'],
+    ['issues'],
     ['room-agents'],
+    ['jobs'],
     ['spaces', 'dms'],
     ['agent-workspace', 'skills', 'integrations', 'docs'],
     ['agent-tools'],

@@ -76,10 +76,10 @@ export async function serveTools(
   const caller = callerOf(run);
   const left = new AbortController();
   reply.raw.once('close', () => left.abort());
-  const sets: RoomToolSet[] =
+  const sets: Omit<RoomToolSet, 'origins'>[] =
     name === 'plove_hub'
       ? [{ tools: hubTools(ctx, left.signal), instructions: HUB_INSTRUCTIONS }]
-      : roomTools(ctx).filter(({ isFor }) => isFor?.(run) ?? true);
+      : roomTools(ctx).filter(({ origins, isFor }) => origins.includes(run.origin) && (isFor?.(run) ?? true));
   const tools = sets.flatMap((set) => set.tools);
   const instructions = sets.map((set) => set.instructions).join('\n');
 

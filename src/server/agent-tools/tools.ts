@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import { perServer } from '../core/per-server';
-import type { RunRow } from '../runs/run';
+import type { RunOriginName, RunRow } from '../runs/run';
 
 /** For whom a tool works: the person behind the run, in the place where it runs. */
 export interface ToolCaller {
@@ -35,7 +35,9 @@ export interface RoomToolSet {
   tools: AgentTool[];
   /** A line on when to use which of them. Claude Code shows the model nothing else but their names. */
   instructions: string;
-  /** Which runs get them; without it, all. */
+  /** The kinds of run that get them. */
+  origins: RunOriginName[];
+  /** Narrows that down. */
   isFor?(run: RunRow): boolean;
 }
 

@@ -7,6 +7,7 @@ import { readVisualSpec } from './visual-spec';
 
 /** The catalog is a tool of its own, because agent tools drop the inside of large schemas and cut long descriptions. */
 export const visualTools = (ctx: ServerContext): RoomToolSet => ({
+  origins: ['room'],
   instructions:
     'When an answer is mostly numbers, a trend, a comparison or a schedule, read plove_visual_catalog and show it with plove_show_visual (chart, metrics, table, timeline) beside a short text.',
   tools: [

@@ -2,12 +2,12 @@ import type { WorkspaceGit } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
+import { pullRequestsOf } from '../github/pull-requests';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
 import { baseOf, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { githubTokenOn } from './github-token-on';
-import { pullRequestsOf } from './pull-requests';
 
 /** The worker cuts a commit here without saying so. */
 const MAX_DIFF = 400_000;

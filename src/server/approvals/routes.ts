@@ -1,14 +1,26 @@
+import { resolve } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
+import type { RunGate } from '../../common/worker';
 import type { App, ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { untilClosed } from '../core/until-closed';
+import type { RunRow } from '../runs/run';
+import { serverUrlFor } from '../runs/server-url';
 import { callingRun, forRunsOnly } from '../runs/token';
 import { askRoom, whyHeld } from './approvals';
 import { gateRequest, judgeCall } from './gate';
 import { noteQuestion } from './unasked';
+import { judgeUnattendedCall } from './unattended';
 
 /** Where a run's tool asks before it edits a file, runs a command or reads outside its folders. */
 export const GATE_PATH = '/agent-gate';
+
+/** What a run's tool needs in order to ask there. */
+export const gateFor = (ctx: ServerContext, run: RunRow, token: string): RunGate => ({
+  url: `${serverUrlFor(ctx, run)}/api${GATE_PATH}`,
+  token,
+  serverFolder: resolve(ctx.config.dataDir),
+});
 
 /** Several times what a model can write in one answer, and little enough to judge at once. */
 const MAX_CALL_BYTES = 2 * 1024 * 1024;
@@ -37,6 +49,7 @@ export function approvalRoutes(api: App, ctx: ServerContext): void {
     async (request, reply) => {
       const left = untilClosed(reply);
       const run = callingRun(db, request);
+      if (run.origin !== 'room') return judgeUnattendedCall(request.body);
       noteQuestion(ctx, run.id);
       const verdict = await judgeCall(ctx, run, request.body, request.host);
       if ('allow' in verdict) return verdict;

@@ -53,6 +53,10 @@ export interface ServerEvents {
   'member-gone': [orgId: string, personId: string];
   /** A machine was removed; its id may come back as a new one. */
   'machine-removed': [machineId: string];
+  /** A machine has other tools or another limit. */
+  'machine-changed': [machineId: string];
+  /** The server takes connections and knows its addresses. */
+  listening: [];
   /** A workspace is about to be deleted with everything that refers to it. */
   'workspace-ending': [orgId: string];
   /** A room that had no approvals has them now. Emitted within the transaction. */

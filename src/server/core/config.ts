@@ -30,6 +30,8 @@ export interface ServerConfig {
   /** Where GitHub tokens and keys of cloud sandboxes are checked. */
   githubApi: string;
   sandboxApi: string;
+  /** Where tickets are imported from. */
+  linearApi: string;
   /** GitHub's site, where people allow access and install the App. */
   githubWeb: string;
   /** The server's own credentials at GitHub; each way is offered only with them. */
@@ -41,6 +43,7 @@ export interface ServerConfig {
 }
 
 export const DEFAULT_PORT = 4774;
+export const LINEAR_API = 'https://api.linear.app/graphql';
 
 const setting = (value: string | undefined) => value?.trim() || null;
 
@@ -101,6 +104,7 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     mail: smtpUrl && from ? { smtpUrl, from } : null,
     githubApi: address(env.NUVRA_GITHUB_API) ?? 'https://api.github.com',
     sandboxApi: address(env.NUVRA_SANDBOX_API) ?? 'https://api.blaxel.ai/v0',
+    linearApi: address(env.NUVRA_LINEAR_API) ?? LINEAR_API,
     githubWeb: address(env.NUVRA_GITHUB_WEB) ?? 'https://github.com',
     githubOauth: githubClient(env.NUVRA_GITHUB_CLIENT_ID, env.NUVRA_GITHUB_CLIENT_SECRET),
     githubApp: appClient && keyFile ? { ...appClient, keyFile } : null,

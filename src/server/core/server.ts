@@ -133,6 +133,7 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
 
   url = await listen(app, config, folder);
   folder.announce(url);
+  ctx.events.emit('listening');
   return {
     url,
     async close() {

@@ -161,5 +161,9 @@ export function docTools(ctx: ServerContext): RoomToolSet {
     },
   });
 
-  return { tools: [read, list, create, update], instructions: INSTRUCTIONS };
+  return {
+    tools: [read, list, create, update],
+    instructions: INSTRUCTIONS,
+    origins: ['room', 'issue', 'automation', 'swarm'],
+  };
 }

@@ -1,17 +1,36 @@
 import type { ServerContext } from '../core/app';
-import { Failure } from '../core/failure';
+import { conflict, Failure } from '../core/failure';
 
 export interface GithubResponse {
   status: number;
   /** Null when it is no JSON. */
   body: unknown;
+  headers: Headers;
+  /** Of the body, in characters. */
+  length: number;
+}
+
+/** GitHub didn't answer, or can't right now: the same may go well later. */
+export class GithubAway extends Failure {
+  constructor(sentence = 'GitHub can’t be reached right now. Try again later.') {
+    super(502, sentence);
+  }
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
 }
 
 /** One JSON request to an address of GitHub. Redirects are refused, so that a credential reaches no other host. */
 export async function sendToGithub(
   url: string,
-  { method = 'GET', token, body }: { method?: string; token?: string; body?: object },
+  { method = 'GET', token, body, etag }: { method?: string; token?: string; body?: object; etag?: string },
 ): Promise<GithubResponse> {
+  const away = () => Promise.reject(new GithubAway());
   const response = await fetch(url, {
     method,
     headers: {
@@ -19,14 +38,18 @@ export async function sendToGithub(
       'User-Agent': 'Nuvra',
       ...(token && { Authorization: `Bearer ${token}` }),
       ...(body && { 'Content-Type': 'application/json' }),
+      ...(etag && { 'If-None-Match': etag }),
     },
     body: body && JSON.stringify(body),
-    redirect: 'error',
+    redirect: 'manual',
     signal: AbortSignal.timeout(30_000),
-  }).catch(() => {
-    throw new Failure(502, 'GitHub can’t be reached right now. Try again later.');
-  });
-  return { status: response.status, body: await response.json().catch(() => null) };
+  }).catch(away);
+  const { status, headers } = response;
+  const text = await response.text().catch(away);
+  if (status >= 300 && status < 400 && status !== 304) {
+    throw conflict('GitHub says that this has moved. If a repository was renamed, use its new address.');
+  }
+  return { status, headers, body: parseJson(text), length: text.length };
 }
 
 /** A request to GitHub's API. It fails only without an answer: what a status means is for the caller to say. */

@@ -1,5 +1,5 @@
 import { BACKEND_NAMES } from '../../common/backend-names';
-import type { AgentBackendKind, AgentToolId, ModelOption } from '../../common/worker';
+import type { AgentBackendKind, AgentToolId, AgentToolInfo, ModelOption } from '../../common/worker';
 import type { AgentBackendOption } from '../../common/workspaces';
 import { detectAgentTools } from '../../main/worker/agent-tools';
 import { listModels } from '../../main/worker/models/models';
@@ -57,6 +57,21 @@ const KEY_NAMES: Record<AgentBackendKind, string> = {
   opencode: '',
 };
 
+/** Whether a computer with these tools can run the backend. */
+export const hasBackend = (tools: AgentToolInfo[], wanted: AgentBackendKind): boolean =>
+  tools.some(({ id, installed }) => installed && id === BACKENDS.find(({ backend }) => backend === wanted)?.tool);
+
+/** What keeps this server from running a tool for anybody; null when it can. */
+export async function whyNotHosted(ctx: ServerContext, backend: AgentBackendKind): Promise<string | null> {
+  if (!hostsAgents(ctx)) return HOSTS_NONE;
+  if (!hasBackend(await installed(ctx).tools(), backend)) {
+    return `${BACKEND_NAMES[backend]} isn’t installed on the workspace’s server.`;
+  }
+  return backend === 'claude-code' && refusesRoot()
+    ? 'Claude Code doesn’t work for root. Start the server as another user.'
+    : null;
+}
+
 /** What this server can run itself for a person of a workspace; what it can't, with the reason. */
 export async function agentBackends(
   ctx: ServerContext,
@@ -65,20 +80,14 @@ export async function agentBackends(
 ): Promise<AgentBackendOption[]> {
   const tools = hostsAgents(ctx) ? await installed(ctx).tools() : [];
   return Promise.all(
-    BACKENDS.map(async ({ backend, tool }) => {
+    BACKENDS.map(async ({ backend }) => {
       const label = BACKEND_NAMES[backend];
-      const isInstalled = tools.some(({ id, installed }) => id === tool && installed);
+      const isInstalled = hasBackend(tools, backend);
       const hasKey = keysOf(ctx, backend, person.id, workspace.id).some(({ key }) => key);
       const signsIn = choosesPlan(ctx.db, person.id, backend);
-      const reason = !hostsAgents(ctx)
-        ? HOSTS_NONE
-        : !isInstalled
-          ? `${label} isn’t installed on the workspace’s server.`
-          : backend === 'claude-code' && refusesRoot()
-            ? 'Claude Code doesn’t work for root. Start the server as another user.'
-            : hasKey || signsIn || backend === 'opencode'
-              ? null
-              : `Add ${KEY_NAMES[backend]} in the settings first.`;
+      const reason =
+        (await whyNotHosted(ctx, backend)) ??
+        (hasKey || signsIn || backend === 'opencode' ? null : `Add ${KEY_NAMES[backend]} in the settings first.`);
       return {
         backend,
         label,

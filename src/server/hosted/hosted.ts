@@ -6,11 +6,13 @@ import { delimiter, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { userPrivateFolders } from '../../main/worker/gate-folders';
 import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
+import { FALLBACK_IDENTITY } from '../../main/worker/workspace/commit-identity';
 import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { hashCode, newCode, newId } from '../core/secrets';
+import { afterCommit } from '../core/transaction';
 import { githubToken } from '../keys/github';
 import { machineLink } from '../machines/link';
 import { MACHINE_CREDENTIAL } from '../machines/setup-tokens';
@@ -104,13 +106,18 @@ export function createHostedMachine(
   return { machineId, folder: join(work, 'project') };
 }
 
-/** Starts the agent's worker if it isn't there, and gives it its checkout. */
-export async function wakeHosted(ctx: ServerContext, agent: HostedAgent, orgId: string): Promise<void> {
+/** Starts the agent's worker if it isn't there, and waits until it is connected. */
+export async function startHosted(ctx: ServerContext, agentId: string, machineId: string): Promise<RunningWorker> {
   requireHosting(ctx);
-  const machineId = agent.machine_id!;
-  const worker = workers(ctx).get(machineId) ?? start(ctx, agent.id, machineId);
+  const worker = workers(ctx).get(machineId) ?? start(ctx, agentId, machineId);
   worker.usedAt = Date.now();
   await worker.connected;
+  return worker;
+}
+
+/** Starts the agent's worker, and gives it its checkout if it has none. */
+export async function wakeHosted(ctx: ServerContext, agent: HostedAgent, orgId: string): Promise<void> {
+  const worker = await startHosted(ctx, agent.id, agent.machine_id!);
   worker.checkout ??= prepareCheckout(ctx, agent, orgId).finally(() => {
     worker.checkout = undefined;
   });
@@ -167,10 +174,12 @@ function start(ctx: ServerContext, agentId: string, machineId: string): RunningW
   mkdirSync(home, { recursive: true, mode: 0o700 });
   // Tools are started through a login shell, which would set another PATH.
   writeFileSync(join(home, '.profile'), `PATH=${posixShellQuote(hostedPath(process.env))}\nexport PATH\n`);
+  writeFallbackAuthor(home);
   const { path, execArgv } = workerProgram();
   const child = fork(path, [], {
     cwd: home,
-    env: hostedEnv(home),
+    // It asks GitHub whose token it has, to commit under that name.
+    env: { ...hostedEnv(home), NUVRA_GITHUB_API: ctx.config.githubApi },
     execArgv,
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });
@@ -187,6 +196,15 @@ function start(ctx: ServerContext, agentId: string, machineId: string): RunningW
   const order: HostedWorkerOrder = { serverUrl: ctx.listenUrl(), token: credential, machineId, gateFolders };
   child.send(order);
   return worker;
+}
+
+/** Into the file that git reads first, so that every other name goes before this one. */
+function writeFallbackAuthor(home: string): void {
+  const folder = join(home, '.config', 'git');
+  if (existsSync(join(folder, 'config'))) return;
+  mkdirSync(folder, { recursive: true });
+  const { name, email } = FALLBACK_IDENTITY;
+  writeFileSync(join(folder, 'config'), `[user]\n\tname = ${name}\n\temail = ${email}\n`);
 }
 
 async function untilConnected(ctx: ServerContext, machineId: string, child: ChildProcess): Promise<void> {
@@ -227,8 +245,17 @@ export function restHosted(ctx: ServerContext, machineId: string): void {
   worker?.child.kill();
 }
 
-/** Removes what the agents of a workspace had here. */
-export async function removeHosted(ctx: ServerContext, agents: { id: string; machine_id: string }[]): Promise<void> {
+/** Removes agents with their machines and, once that is stored, their workers and folders. */
+export function removeHosted(ctx: ServerContext, agents: { id: string; machine_id: string }[]): void {
+  ctx.db
+    .prepare('DELETE FROM machines WHERE id IN (SELECT value FROM json_each(?))')
+    .run(JSON.stringify(agents.map(({ machine_id }) => machine_id)));
+  afterCommit(ctx, () => {
+    removeFolders(ctx, agents).catch((error) => console.error('[server] hosted agents', error));
+  });
+}
+
+async function removeFolders(ctx: ServerContext, agents: { id: string; machine_id: string }[]): Promise<void> {
   for (const { id, machine_id } of agents) {
     const worker = workers(ctx).get(machine_id);
     if (worker) {
@@ -236,6 +263,7 @@ export async function removeHosted(ctx: ServerContext, agents: { id: string; mac
       worker.child.kill();
       await left;
     }
-    await rm(folderOf(ctx, id), { recursive: true, force: true });
+    // A tool that is still ending may write a last file.
+    await rm(folderOf(ctx, id), { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -1,5 +1,4 @@
 import type { Feature } from '../core/app';
-import { afterCommit } from '../core/transaction';
 import { usageCounters } from '../keys/usage-counters';
 import { runEngine } from '../runs/engine';
 import { removeHosted } from './hosted';
@@ -28,12 +27,7 @@ export const hosted: Feature = {
            WHERE r.org_id = ? AND s.runtime = 'cloud' AND s.machine_id IS NOT NULL`,
         )
         .all(orgId);
-      db.prepare('DELETE FROM machines WHERE id IN (SELECT value FROM json_each(?))').run(
-        JSON.stringify(agents.map(({ machine_id }) => machine_id)),
-      );
-      afterCommit(ctx, () => {
-        removeHosted(ctx, agents).catch((error) => console.error('[server] hosted agents', error));
-      });
+      removeHosted(ctx, agents);
     });
   },
 };

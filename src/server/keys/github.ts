@@ -30,6 +30,9 @@ export function githubToken(ctx: ServerContext, orgId: string): string | null {
   return connection ? ctx.secrets.open(connection.sealed) : null;
 }
 
+/** Whose token that is. */
+export const githubLogin = (ctx: ServerContext, orgId: string): string | undefined => connectionOf(ctx, orgId)?.login;
+
 export function githubStatus(ctx: ServerContext, workspace: Workspace): GithubStatus {
   const connection = connectionOf(ctx, workspace.id);
   const appAvailable = ctx.config.githubApp !== null;

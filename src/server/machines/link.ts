@@ -58,6 +58,9 @@ export interface MachineLink {
   ): Promise<WorkerRequests[K]['result']>;
 }
 
+/** A request that its machine never answered: the same may go well later. */
+export class MachineAway extends Failure {}
+
 const MINUTE = 60_000;
 
 /** How long an answer may take: somewhat longer than the worker gives its own commands. */
@@ -165,7 +168,10 @@ export const machineLink = perServer((ctx): MachineLink => {
         confirm();
       });
 
-    onReport('worker:info', (info) => keepReport(ctx.db, machineId, info));
+    onReport('worker:info', (info) => {
+      keepReport(ctx.db, machineId, info);
+      if (info.agents) ctx.events.emit('machine-changed', machineId);
+    });
     onReport('worker:agent-event', (payload, stored) => events.emit('agent-event', machineId, payload, stored));
     onReport('worker:file-diff', (payload, stored) => events.emit('file-diff', machineId, payload, stored));
     onReport('worker:files-reverted', (payload) => events.emit('files-reverted', machineId, payload));
@@ -176,7 +182,7 @@ export const machineLink = perServer((ctx): MachineLink => {
     }
     on('disconnect', (reason) => {
       for (const { machineId: asked, fail } of [...questions.values()]) {
-        if (asked === machineId) fail(conflict('The machine went offline before it answered.'));
+        if (asked === machineId) fail(new MachineAway(409, 'The machine went offline before it answered.'));
       }
       events.emit('gone', machineId);
       if (reason === 'client namespace disconnect') events.emit('quit', machineId);
@@ -215,7 +221,7 @@ export const machineLink = perServer((ctx): MachineLink => {
           refuse(reason);
         };
         const timer = setTimeout(
-          () => fail(new Failure(504, 'The machine didn’t answer in time. Try again.')),
+          () => fail(new MachineAway(504, 'The machine didn’t answer in time. Try again.')),
           fetchesHistory(payload) ? WITH_HISTORY : PATIENCE[name],
         );
         const succeed = (result: Parameters<typeof done>[0]) => {
@@ -224,7 +230,7 @@ export const machineLink = perServer((ctx): MachineLink => {
         };
         questions.set(requestId, { machineId, name, succeed, fail });
         if (!link.send(machineId, name as never, { ...payload, requestId } as never)) {
-          fail(conflict('That machine is offline. Start Nuvra there and try again.'));
+          fail(new MachineAway(409, 'That machine is offline. Start Nuvra there and try again.'));
         }
       });
     },

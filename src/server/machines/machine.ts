@@ -244,6 +244,7 @@ export function changeMachine(ctx: ServerContext, machine: MachineRow, patch: Ma
   });
   const changed = machineById(db, machine.id)!;
   if (maxConcurrent !== undefined || allowedRoots) sendMachineSettings(ctx, changed);
+  ctx.events.emit('machine-changed', machine.id);
   return changed;
 }
 

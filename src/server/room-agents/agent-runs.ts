@@ -1,10 +1,7 @@
-import { resolve } from 'node:path';
-import type { ChatMessage } from '../../common/chat';
-import type { AgentStatus, AgentUsage } from '../../common/rooms';
-import type { RunUsage } from '../../common/worker';
+import type { AgentStatus } from '../../common/rooms';
 import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
-import { GATE_PATH } from '../approvals/routes';
+import { gateFor } from '../approvals/routes';
 import { recordRunGate } from '../approvals/run-approvals';
 import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
@@ -12,16 +9,15 @@ import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
-import { recordUsage } from '../keys/usage';
 import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
 import { type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
 import { runOrigins } from '../runs/engine';
-import { addMessage, changeMessage, type MessageRow, roomChannel, toChannel } from '../runs/messages';
+import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
-import { serverUrlFor } from '../runs/server-url';
+import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
 import { recordResult } from '../spaces/post';
 import { publishArtifacts } from '../uploads/artifacts';
@@ -76,9 +72,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
         ...composed,
         mcpServers,
         env: runKeys(ctx, seat, room.org_id),
-        ...(isHeld && {
-          gate: { url: `${serverUrlFor(ctx, run)}/api${GATE_PATH}`, token, serverFolder: resolve(ctx.config.dataDir) },
-        }),
+        ...(isHeld && { gate: gateFor(ctx, run, token) }),
       };
     },
 
@@ -123,7 +117,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   const seat = seatOf(db, roomId, agentId);
   expireApprovals(ctx, run.id);
   forgetQuestions(ctx, run.id);
-  const last = lastReply(ctx, run.id);
+  const last = lastReply(db, run.id);
   const { place } = detailsOf(run);
   const postId = place && (last?.id ?? firstCardId(ctx, run.id));
   if (postId) recordResult(ctx, postId, place);
@@ -132,7 +126,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   if (outcome === 'aborted' && error === undefined) {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
-  if (usage) keepUsage(ctx, run, seat, usage);
+  if (usage) updateSeat(db, seat.id, { usage: JSON.stringify(recordRunUsage(db, run, usage)) });
   setStatus(ctx, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
   broadcastAgents(ctx, roomId);
   afterCommit(ctx, () => {
@@ -157,17 +151,6 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   });
 }
 
-function lastReply({ db }: ServerContext, runId: string): ChatMessage | null {
-  const rows = db
-    .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
-    .iterate(runId);
-  for (const { body } of rows) {
-    const message: ChatMessage = JSON.parse(body);
-    if (message.role === 'assistant' && message.content.trim() && !message.approval) return message;
-  }
-  return null;
-}
-
 /** A visual or a card of questions is the post of a run that has no words. */
 const firstCardId = ({ db }: ServerContext, runId: string): string | undefined =>
   db
@@ -177,43 +160,3 @@ const firstCardId = ({ db }: ServerContext, runId: string): string | undefined =
     )
     .pluck()
     .get(runId);
-
-/** Codex counts over its whole conversation: what the run itself took is the difference. */
-function keepUsage(ctx: ServerContext, run: RunRow, seat: SeatRow, counted: RunUsage): void {
-  const { db } = ctx;
-  const before = run.backend === 'codex' ? earlierUsage(ctx, run) : null;
-  const own = (field: 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheWriteTokens') =>
-    Math.max(0, counted[field] - (before?.[field] ?? 0));
-  const usage: AgentUsage = {
-    inputTokens: own('inputTokens'),
-    outputTokens: own('outputTokens'),
-    cacheReadTokens: own('cacheReadTokens'),
-    cacheWriteTokens: own('cacheWriteTokens'),
-    // Left out, the gauge would fall back on the sums.
-    contextTokens: counted.contextTokens ?? 0,
-    contextWindowTokens: counted.contextWindowTokens,
-  };
-  updateSeat(db, seat.id, { usage: JSON.stringify(usage) });
-  recordUsage(db, {
-    orgId: run.org_id,
-    personId: run.person_id,
-    modelId: run.model_id,
-    backend: run.backend,
-    surface: 'room',
-    inputTokens: usage.inputTokens + usage.cacheReadTokens + usage.cacheWriteTokens,
-    outputTokens: usage.outputTokens,
-    costCents: Math.max(0, (counted.costUsd ?? 0) * 100),
-  });
-}
-
-/** What the tool had counted when this run took its conversation up; null for a new one. */
-function earlierUsage({ db }: ServerContext, run: RunRow): RunUsage | null {
-  if (!run.session_id) return null;
-  const earlier = db
-    .prepare<unknown[], { usage: string }>(
-      `SELECT usage FROM runs WHERE room_id = ? AND agent_id = ? AND id <> ? AND usage IS NOT NULL
-       ORDER BY started_at DESC, rowid DESC LIMIT 1`,
-    )
-    .get(run.room_id, run.agent_id, run.id);
-  return earlier ? JSON.parse(earlier.usage) : null;
-}

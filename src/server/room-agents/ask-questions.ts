@@ -43,7 +43,7 @@ export function questionTools(ctx: ServerContext): RoomToolSet {
     tools: [askQuestions],
     instructions:
       'When you need a decision or facts from the people in this session, also while planning, ask with plove_ask_questions and then end your turn.',
-    isFor: ({ origin }) => origin === 'room',
+    origins: ['room'],
   };
 }
 

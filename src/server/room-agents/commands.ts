@@ -13,6 +13,8 @@ export interface CommandCall {
   person: Person;
   room: RoomRow;
   seat: SeatRow;
+  /** The person's message. */
+  messageId: string;
   /** What stands after the command's name. */
   rest: string;
 }
@@ -29,7 +31,6 @@ export const chatCommands = perServer((ctx) => new Map<string, ChatCommand>(ownC
 
 /** Names that mean this server and never the agent's tool, whether a feature serves them here or not. */
 const RESERVED: Record<string, string> = {
-  issue: 'This server can’t file issues from a chat yet.',
   ask: 'This server has no team memory to ask yet.',
   remember: 'This server has no team memory yet.',
 };

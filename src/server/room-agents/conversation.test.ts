@@ -98,7 +98,7 @@ test('what an agent can’t take on is refused before anything is stored', async
     [host, offline, 'More', 'laptop is offline. Start Nuvra there and send it again.'],
     [host, agentId, '/clear', 'Bolt is still working. Wait for it, or stop it first.'],
     [host, offline, '  ', 'Write something first.'],
-    [host, offline, '/issue', 'This server can’t file issues from a chat yet.'],
+    [host, offline, '/remember', 'This server has no team memory yet.'],
     [watcher, offline, 'More', 'Viewers can’t message agents.'],
   ] as const) {
     window.errors.length = 0;

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type StubGithub, startStubGithub } from '../../../test/stub-github';
 import type { IntegrationJob } from '../../common/rooms';
-import type { AgentEvent } from '../../common/worker';
-import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+import type { AgentEvent, WorkspaceGitSnapshot } from '../../common/worker';
+import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { settleIntegrations } from './integrate';
 
@@ -18,6 +18,8 @@ let roomId: string;
 let window: TestWindow;
 /** Branches that the machine pushed. */
 let pushed: string[];
+/** How every checkout stands. */
+let checkout: Partial<WorkspaceGitSnapshot>;
 
 beforeAll(async () => {
   github = await startStubGithub();
@@ -30,7 +32,7 @@ beforeAll(async () => {
     maxConcurrent: 16,
     answers: {
       'worker:prepare-repo': () => ({ path: `/work/checkout-${++checkouts}` }),
-      'worker:workspace-git': () => ({ error: 'Not now' }),
+      'worker:workspace-git': () => ({ snapshot: { ...EMPTY_GIT, branch: null, ...checkout } }),
       'worker:finalize-git': ({ branch }: { branch: string }) => {
         pushed.push(branch);
         return { pushed: true, branch };
@@ -45,6 +47,7 @@ afterAll(async () => {
 beforeEach(async () => {
   pulls.length = 0;
   pushed = [];
+  checkout = { ahead: 1 };
   roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
   window = await enter(owner, roomId);
 });
@@ -204,4 +207,14 @@ test('an agent that can’t be merged says why, and nothing stays busy', async (
   const folder = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body;
   expect((await integrate(folder)).error).toMatch(/has no repository/);
   expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toBeUndefined();
+});
+
+test.each([
+  ['without commits', { ahead: 0, upstream: 'origin/develop' }, 'Bolt has changed nothing yet.'],
+  ['with conflicts', { conflicts: ['a.txt'] }, 'Nothing was pushed: the agent left conflicts in a.txt.'],
+])('a checkout %s isn’t pushed', async (_what, state, error) => {
+  const { id } = await addAgent('Bolt');
+  checkout = state;
+  expect((await owner.call('POST', `/rooms/${roomId}/agents/${id}/integrate`)).body).toEqual({ error });
+  expect([pushed, pulls]).toEqual([[], []]);
 });

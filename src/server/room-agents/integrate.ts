@@ -1,13 +1,12 @@
 import type { IntegrationResult } from '../../common/api/room-agents';
-import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
-import { pullRequestsOf } from '../agent-workspace/pull-requests';
+import { type CheckoutWork, pushCheckout, readCheckoutWork } from '../agent-workspace/push-checkout';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { pullRequestsOf } from '../github/pull-requests';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
-import { machineLink } from '../machines/link';
 import { broadcastAgents, cloudMeta } from '../rooms/info';
 import { type StoredJob, shownJob } from '../rooms/integration-job';
 import { personBehind } from '../rooms/person-behind';
@@ -36,17 +35,18 @@ function keepJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
   });
 }
 
-/** Commits and pushes what the agent has done. Answers whether there was anything new. */
-async function pushWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<boolean> {
+/** Commits and pushes what the agent has done. Answers whether that was new, pushed before, or nothing at all. */
+async function pushWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<CheckoutWork> {
   if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
-  const machine = seatMachine(ctx.db, seat, room);
-  const { pushed } = await machineLink(ctx).request(machine.id, 'worker:finalize-git', {
-    repoPath: seat.repo_path!,
-    branch: seat.branch!,
-    message,
-    ...githubTokenOn(ctx, machine, room.org_id),
-  });
-  return pushed;
+  const checkout = { machine: seatMachine(ctx.db, seat, room), folder: seat.repo_path!, branch: seat.branch! };
+  const work = await readCheckoutWork(ctx, checkout);
+  if (work === 'new') await pushCheckout(ctx, checkout, room.org_id, message);
+  return work;
+}
+
+/** The same, where there must be something to go on with. */
+async function pushSomeWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<void> {
+  if ((await pushWork(ctx, room, seat, message)) === 'none') throw conflict(`${seat.label} has changed nothing yet.`);
 }
 
 interface PullRequestText {
@@ -75,7 +75,7 @@ const ownWork = (room: RoomRow, seat: SeatRow): PullRequestText => ({
 /** Opens the pull request of an agent in the cloud that is to have one when it is done. */
 async function offerCloudWork(ctx: ServerContext, room: RoomRow, seat: SeatRow): Promise<void> {
   const text = ownWork(room, seat);
-  if (!(await pushWork(ctx, room, seat, seat.focus || text.title))) return;
+  if ((await pushWork(ctx, room, seat, seat.focus || text.title)) !== 'new') return;
   await openPullRequest(ctx, room, seat, text);
   const meta = cloudMeta(ctx.db, room.id);
   if (meta) toChannel(ctx, roomChannel(room.id)).emit('cloud-meta', meta);
@@ -114,7 +114,7 @@ export async function integrateAgent(
   const others = seatsOf(ctx.db, roomId).filter(({ kind, status }) => kind === null && status !== 'stopped');
   if (others.length === 1) {
     const text = ownWork(access.room, seat);
-    await pushWork(ctx, access.room, seat, text.title);
+    await pushSomeWork(ctx, access.room, seat, text.title);
     return {
       ...shownState(ctx, roomId),
       status: 'pr_ready',
@@ -153,7 +153,7 @@ function shownState({ db }: ServerContext, roomId: string): Omit<IntegrationResu
 async function merge(ctx: ServerContext, person: Person, access: RoomAccess, source: SeatRow): Promise<void> {
   const { db } = ctx;
   const { room } = access;
-  await pushWork(ctx, room, source, `Work of ${source.label}`);
+  await pushSomeWork(ctx, room, source, `Work of ${source.label}`);
   // One that somebody stopped never works again, so another takes its place.
   const known = seatsOf(db, room.id).find(({ id, status }) => id === room.integration_agent_id && status !== 'stopped');
   const integrator = known ?? (await createIntegrator(ctx, person, room, source));
@@ -230,7 +230,7 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
   if (!job.isMerging) return;
   try {
     if (outcome !== 'done') return;
-    await pushWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
+    await pushSomeWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
     const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
     const prUrl = await openPullRequest(ctx, room, seat, text);
     updateRoom(ctx.db, room.id, { integration_pr_url: prUrl });

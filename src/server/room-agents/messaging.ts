@@ -173,7 +173,7 @@ export async function messageAgent(
   const prompt = place ? withoutEscapes(text) : text;
   if (!asked?.command.anytime) requireFree(seat);
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
-  transaction(ctx, () => {
+  const messageId = transaction(ctx, () => {
     const added = addMessage(ctx, message);
     recordPost(ctx, access.room, added);
     if (extras.echo) echo(ctx, person, roomId, extras.echo);
@@ -185,8 +185,9 @@ export async function messageAgent(
         focus: prompt,
       });
     }
+    return added.id;
   });
-  await asked?.command.run({ person, room: access.room, seat, rest: asked.rest });
+  await asked?.command.run({ person, room: access.room, seat, messageId, rest: asked.rest });
 }
 
 const ONE_HANDOFF_MS = 10_000;

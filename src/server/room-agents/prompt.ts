@@ -11,7 +11,7 @@ import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
 import { repliesBefore } from '../spaces/post';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
-import { readStoredFile } from '../uploads/file-store';
+import { attachmentFor } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
 
 /** What a room's run remembers beside its prompt. */
@@ -54,14 +54,7 @@ export async function composePrompt(
 
 async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessage | undefined) {
   const uploads = (message?.attachments ?? []).filter(({ url }) => url.startsWith(`/api/rooms/${roomId}/uploads/`));
-  return Promise.all(
-    uploads.map(async ({ id, name }) => {
-      const bytes = await readStoredFile(ctx, roomId, uploadIn(ctx.db, roomId, id).id);
-      // Two files may have one name, and a dot at its end means something to some systems.
-      const label = name.replaceAll('..', '.').replace(/[. ]+$/, '') || 'file';
-      return { relPath: `.plove-uploads/${id.slice(-6)}-${label}`, data: bytes.toString('base64') };
-    }),
-  );
+  return Promise.all(uploads.map(({ id }) => attachmentFor(ctx, roomId, uploadIn(ctx.db, roomId, id))));
 }
 
 const MAX_QUOTED = 20_000;

@@ -46,7 +46,7 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
       call(caller, { agent, offset }) {
         const seat = teammate(caller, agent);
         const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id }, null, 60);
-        const said = messages.flatMap((message) => line(message, seat.label));
+        const said = messages.flatMap((message) => chatLine(message, seat.label));
         return textPage(said.reverse().join('\n\n'), offset) || 'Nothing was said there yet.';
       },
     }),
@@ -67,10 +67,11 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
   ];
   const instructions =
     'Other agents may work in this session: plove_list_agents shows them, plove_read_chat reads what one of them was told and answered, and plove_handoff_to_agent gives one of them work.';
-  return { tools, instructions };
+  return { tools, instructions, origins: ['room'] };
 }
 
-function line({ role, content, senderName }: ChatMessage, agent: string): string[] {
+/** A message as another agent reads it; nothing for calls and notes. */
+export function chatLine({ role, content, senderName }: ChatMessage, agent: string): string[] {
   if (!content || role === 'tool' || role === 'system') return [];
   return [`${role === 'user' ? (senderName ?? 'Somebody') : agent}: ${content}`];
 }

@@ -227,6 +227,7 @@ function createEngine(ctx: ServerContext) {
   }
 
   const fail = (run: LiveRun, error: string) => end(run, { kind: 'end', outcome: 'failed', error });
+  const lose = (run: LiveRun, error: string) => end(run, { kind: 'end', outcome: 'failed', error, isLost: true });
 
   /** Sends the run to its machine. What went along is asked for anew after a restart of the server. */
   async function launch(run: LiveRun): Promise<void> {
@@ -253,7 +254,7 @@ function createEngine(ctx: ServerContext) {
         sessionId: row.session_id,
         ...extras,
       });
-      if (!isSent) fail(run, `${machineName(row.machine_id)} went offline before the agent could start.`);
+      if (!isSent) lose(run, `${machineName(row.machine_id)} went offline before the agent could start.`);
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server] run', error);
       if (isWanted()) {
@@ -314,7 +315,7 @@ function createEngine(ctx: ServerContext) {
     // The end of a worker that this server runs is told by whoever started it.
     if (machineById(db, machineId)?.hosted_agent) return;
     for (const run of liveOn(machineId)) {
-      fail(run, `Nuvra on ${machineName(machineId)} was quit or paused while the agent worked.`);
+      lose(run, `Nuvra on ${machineName(machineId)} was quit or paused while the agent worked.`);
     }
   });
 
@@ -327,12 +328,12 @@ function createEngine(ctx: ServerContext) {
     if (link.online(machine_id)) {
       if (state === 'starting') begin(run);
       else if (run.missingSince !== null && now - run.missingSince > untoldMs) {
-        fail(run, `The agent stopped on ${machineName(machine_id)} without saying how it ended.`);
+        lose(run, `The agent stopped on ${machineName(machine_id)} without saying how it ended.`);
       }
     } else if (!machineById(db, machine_id)) {
-      fail(run, 'The agent’s machine was removed while it worked.');
+      lose(run, 'The agent’s machine was removed while it worked.');
     } else if (now - (awaySince.get(machine_id) ?? startedAt) > awayMs) {
-      fail(run, `${machineName(machine_id)} went offline while the agent worked.`);
+      lose(run, `${machineName(machine_id)} went offline while the agent worked.`);
     }
   }
 
@@ -433,7 +434,7 @@ function createEngine(ctx: ServerContext) {
 
     /** Ends what runs on a machine that is known to be gone. */
     failOn(machineId: string, error: string): void {
-      for (const run of liveOn(machineId)) fail(run, error);
+      for (const run of liveOn(machineId)) lose(run, error);
     },
   };
 }

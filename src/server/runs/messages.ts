@@ -138,3 +138,15 @@ export function messagesBefore(
 
 export const deleteMessagesIn = (db: Database, roomId: string) =>
   db.prepare('DELETE FROM messages WHERE room_id = ?').run(roomId);
+
+/** The last words of a run's agent. */
+export function lastReply(db: Database, runId: string): ChatMessage | null {
+  const rows = db
+    .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
+    .iterate(runId);
+  for (const { body } of rows) {
+    const message: ChatMessage = JSON.parse(body);
+    if (message.role === 'assistant' && message.content.trim() && !message.approval) return message;
+  }
+  return null;
+}

@@ -62,6 +62,8 @@ export type RunEnd = {
   outcome: 'done' | 'failed' | 'aborted';
   /** Why it failed, for people. */
   error?: string;
+  /** It failed because its machine or worker went away, not by anything that the agent did. */
+  isLost?: true;
   /** The agent's last words. */
   result?: string;
   usage?: RunUsage;

@@ -84,6 +84,7 @@ export function skillTools({ db }: ServerContext): RoomToolSet {
   });
   return {
     tools: [readSkill],
+    origins: ['room'],
     instructions: 'When a prompt names skills that are attached to you, read those that fit with plove_read_skill.',
   };
 }

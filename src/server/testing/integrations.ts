@@ -31,11 +31,17 @@ export async function teamOf(owner: Pick<TestPerson, 'call'>, ...members: TestPe
 export const textOf = ({ content }: CallToolResult) =>
   content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
 
-/** Speaks to a run's hub as its agent tool does. */
-export async function hubOf({ mcpServers }: RunPromptPayload) {
-  const { url, headers } = mcpServers!.plove_hub!;
+/** Connects to one of a run's tool servers as its agent tool does. */
+export async function toolClientOf({ mcpServers }: RunPromptPayload, name: string): Promise<Client> {
+  const { url, headers } = mcpServers![name]!;
   const client = new Client({ name: 'test', version: '1' });
   await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never);
+  return client;
+}
+
+/** Speaks to a run's hub. */
+export async function hubOf(run: RunPromptPayload) {
+  const client = await toolClientOf(run, 'plove_hub');
   const use = async (name: string, args: Record<string, unknown>, timeout = 30_000) =>
     (await client.callTool({ name, arguments: args }, undefined, { timeout })) as CallToolResult;
   return {

@@ -1,0 +1,60 @@
+import { z } from 'zod';
+import type { MergeMethod, MergeResult } from '../../common/pull-requests';
+import type { ServerContext } from '../core/app';
+import { conflict } from '../core/failure';
+import { githubToken } from '../keys/github';
+import { failureOf, reasonOf } from './refusals';
+import { type GithubRepository, githubRepository, repositoryOnGithub } from './repository';
+
+export interface NewPullRequest {
+  /** The branch with the work, already pushed, and the one that it goes into. */
+  head: string;
+  base: string;
+  title: string;
+  body: string;
+}
+
+/** GitHub refuses longer ones. */
+const MAX_TITLE = 256;
+const MAX_BODY = 65_000;
+
+const cut = (text: string, max: number) => (text.length > max ? `${text.slice(0, max - 1)}…` : text);
+
+const pullRequest = z.object({ html_url: z.string().startsWith('https://') });
+
+/** The pull requests of a repository, by the workspace's GitHub connection. Fails with a sentence without one. */
+export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: string) {
+  const fullName = repositoryOnGithub(repoUrl);
+  if (!fullName) throw conflict('This agent’s repository isn’t on GitHub, so it has no pull requests.');
+  const token = githubToken(ctx, orgId);
+  if (!token) throw conflict('Connect GitHub in the workspace’s settings to open pull requests.');
+  const repository = githubRepository(ctx, token, fullName);
+
+  return {
+    /** Opens a pull request and gives its address. One that is open for the branch already is as good. */
+    async open({ head, base, title, body }: NewPullRequest): Promise<string> {
+      const wanted = { head, base, title: cut(title, MAX_TITLE), body: cut(body, MAX_BODY) };
+      const response = await repository.send('POST', '/pulls', wanted);
+      if (response.status === 201) return repository.parse(response, pullRequest).html_url;
+      if (/already exists/i.test(reasonOf(response))) {
+        const query = new URLSearchParams({ state: 'open', head: `${fullName.split('/')[0]}:${head}` });
+        const [found] = await repository.read(`/pulls?${query}`, z.array(pullRequest));
+        if (found) return found.html_url;
+      }
+      throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
+    },
+  };
+}
+
+const mergeResult = z.object({ merged: z.boolean(), message: z.string().optional() });
+
+/** That GitHub can't merge it, as with conflicts or missing checks, is an answer and no failure. */
+export async function mergePullRequest(
+  repository: GithubRepository,
+  number: number,
+  method: MergeMethod,
+): Promise<MergeResult> {
+  const response = await repository.send('PUT', `/pulls/${number}/merge`, { merge_method: method });
+  if (response.status === 405 || response.status === 409) return { merged: false, message: reasonOf(response) };
+  return repository.parse(response, mergeResult);
+}

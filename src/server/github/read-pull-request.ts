@@ -1,0 +1,210 @@
+import { z } from 'zod';
+import type {
+  CheckRollup,
+  PullRequestCheck,
+  PullRequestComment,
+  PullRequestDetail,
+  PullRequestFile,
+  PullRequestReview,
+} from '../../common/pull-requests';
+import type { GithubRepository } from './repository';
+
+const MAX_FILES = 300;
+
+const text = z
+  .string()
+  .nullish()
+  .transform((value) => value ?? '');
+const time = z
+  .string()
+  .nullish()
+  .transform((value) => (value && Date.parse(value)) || undefined);
+/** Pages load and open these, and anybody's check may name one. */
+const webUrl = text.transform((url) => (/^https?:\/\//i.test(url) ? url : ''));
+/** Null for a deleted account. */
+const user = z
+  .object({ login: text, avatar_url: webUrl })
+  .nullish()
+  .transform((found) => ({ author: found?.login ?? '', authorAvatarUrl: found?.avatar_url ?? '' }));
+const isInsider = text.transform((association) => ['OWNER', 'MEMBER', 'COLLABORATOR'].includes(association));
+
+export interface PullRequestHead extends Omit<PullRequestDetail, 'reviewDecision'> {
+  headSha: string;
+  awaitsReview: boolean;
+}
+
+const pullRequest = z
+  .object({
+    number: z.number(),
+    state: z.string(),
+    title: text,
+    body: text,
+    user,
+    additions: z.number(),
+    deletions: z.number(),
+    changed_files: z.number(),
+    head: z.object({ ref: text, sha: z.string().regex(/^\w+$/) }),
+    base: z.object({ ref: text }),
+    created_at: time,
+    updated_at: time,
+    merged_at: time,
+    merged: z.boolean(),
+    mergeable: z.boolean().nullish(),
+    draft: z.boolean().nullish(),
+    html_url: webUrl,
+    requested_reviewers: z.array(z.unknown()).nullish(),
+    requested_teams: z.array(z.unknown()).nullish(),
+  })
+  .transform(
+    (pull): PullRequestHead => ({
+      number: pull.number,
+      state: pull.merged ? 'merged' : pull.state === 'closed' ? 'closed' : pull.draft ? 'draft' : 'open',
+      title: pull.title,
+      body: pull.body,
+      ...pull.user,
+      additions: pull.additions,
+      deletions: pull.deletions,
+      changedFiles: pull.changed_files,
+      headRef: pull.head.ref,
+      baseRef: pull.base.ref,
+      createdAt: pull.created_at,
+      updatedAt: pull.updated_at,
+      mergedAt: pull.merged_at,
+      mergeable: pull.mergeable ?? null,
+      draft: pull.draft ?? false,
+      url: pull.html_url,
+      headSha: pull.head.sha,
+      awaitsReview: Boolean(pull.requested_reviewers?.length || pull.requested_teams?.length),
+    }),
+  );
+
+const file = z
+  .object({ filename: z.string(), status: z.string(), additions: z.number(), deletions: z.number(), patch: text })
+  .transform(
+    ({ filename, ...rest }): PullRequestFile => ({
+      path: filename,
+      ...rest,
+      // GitHub has no word for it.
+      binary: !rest.patch && rest.additions + rest.deletions === 0 && rest.status !== 'renamed',
+    }),
+  );
+
+/** `isInsider`: by one of the repository's own people. On a public one anybody can write. */
+export type GithubReview = PullRequestReview & { isInsider: boolean };
+export type GithubComment = PullRequestComment & { isInsider: boolean; reviewId?: string };
+
+const review = z
+  .object({ id: z.number(), user, state: z.string(), body: text, submitted_at: time, author_association: isInsider })
+  .transform(
+    (each): GithubReview => ({
+      id: String(each.id),
+      ...each.user,
+      state: each.state,
+      body: each.body,
+      submittedAt: each.submitted_at ?? null,
+      isInsider: each.author_association,
+    }),
+  );
+
+/** GitHub numbers the two kinds apart. */
+const comment = (kind: 'line' | 'talk') =>
+  z
+    .object({
+      id: z.number(),
+      user,
+      body: text,
+      created_at: time,
+      author_association: isInsider,
+      path: z.string().optional(),
+      line: z.number().nullish(),
+      original_line: z.number().nullish(),
+      pull_request_review_id: z.number().nullish(),
+    })
+    .transform(
+      (each): GithubComment => ({
+        id: `${kind}-${each.id}`,
+        ...each.user,
+        body: each.body,
+        createdAt: each.created_at ?? 0,
+        path: each.path,
+        // An outdated comment has only the line that it was written on.
+        line: each.line ?? each.original_line ?? undefined,
+        isInsider: each.author_association,
+        reviewId: each.pull_request_review_id?.toString(),
+      }),
+    );
+const [lineComments, talkComments] = [z.array(comment('line')), z.array(comment('talk'))];
+
+const check = (name: string, state: PullRequestCheck['state'], description: string, url: string): PullRequestCheck => ({
+  name,
+  state,
+  ...(description && { description }),
+  ...(url && { url }),
+});
+
+const checkRuns = z
+  .object({
+    check_runs: z.array(
+      z.object({
+        name: z.string(),
+        status: z.string(),
+        conclusion: text,
+        html_url: webUrl,
+        details_url: webUrl,
+        output: z.object({ title: text }).nullish(),
+      }),
+    ),
+  })
+  .transform(({ check_runs }) =>
+    check_runs.map(({ name, status, conclusion, output, html_url, details_url }) => {
+      const verdict = ['success', 'neutral', 'skipped'].includes(conclusion) ? 'passed' : 'failed';
+      return check(name, status === 'completed' ? verdict : 'pending', output?.title ?? '', html_url || details_url);
+    }),
+  );
+
+// The combined state is "pending" also where there is no status at all, so only the list counts.
+const commitStatuses = z
+  .object({
+    statuses: z.array(z.object({ context: z.string(), state: z.string(), description: text, target_url: webUrl })),
+  })
+  .transform(({ statuses }) =>
+    statuses.map(({ context, state, description, target_url }) =>
+      check(
+        context,
+        state === 'success' ? 'passed' : state === 'pending' ? 'pending' : 'failed',
+        description,
+        target_url,
+      ),
+    ),
+  );
+
+const UNREADABLE = check('Checks', 'unknown', 'The GitHub connection may not read all checks of this repository.', '');
+
+export const readPullRequest = (repository: GithubRepository, number: number, options?: { fresh: boolean }) =>
+  repository.read(`/pulls/${number}`, pullRequest, options);
+
+export const readFiles = (repository: GithubRepository, number: number) =>
+  repository.list(`/pulls/${number}/files`, z.array(file), MAX_FILES);
+
+/** What people and checks have said about a pull request. */
+export async function readDiscussion(repository: GithubRepository, { number, headSha }: PullRequestHead) {
+  const [reviews, onLines, onTheWhole, runs, statuses] = await Promise.all([
+    repository.list(`/pulls/${number}/reviews`, z.array(review)),
+    repository.list(`/pulls/${number}/comments`, lineComments),
+    repository.list(`/issues/${number}/comments`, talkComments),
+    repository.listIfAllowed(`/commits/${headSha}/check-runs`, checkRuns),
+    repository.listIfAllowed(`/commits/${headSha}/status`, commitStatuses),
+  ]);
+  return {
+    reviews,
+    comments: [...onLines, ...onTheWhole].sort((a, b) => a.createdAt - b.createdAt),
+    checks: [...(runs ?? []), ...(statuses ?? []), ...(runs && statuses ? [] : [UNREADABLE])],
+  };
+}
+
+export function rollUp(checks: PullRequestCheck[]): CheckRollup {
+  const count = (state: PullRequestCheck['state']) => checks.filter((each) => each.state === state).length;
+  const [failed, pending] = [count('failed'), count('pending')];
+  const state = failed > 0 ? 'failed' : pending > 0 ? 'pending' : 'passed';
+  return { total: checks.length - count('unknown'), state, failed, pending };
+}

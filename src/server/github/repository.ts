@@ -1,0 +1,96 @@
+import { z } from 'zod';
+import type { ServerContext } from '../core/app';
+import { conflict, Failure } from '../core/failure';
+import { githubToken } from '../keys/github';
+import { type GithubResponse, githubRequest } from './client';
+import { readCache } from './read-cache';
+import { failureOf, isDenied } from './refusals';
+
+const PAGE = 100;
+/** No list is followed further. */
+const MAX_ITEMS = 3000;
+
+const ADDRESS =
+  /^(?:https:\/\/(?:[^/@]*@)?|ssh:\/\/git@|git@)github\.com[/:](\w[\w.-]*\/(?!\.+(?:git)?\/*$)[\w.-]+?)(?:\.git)?\/*$/i;
+
+/** Owner and name of a repository on GitHub, from any address that git takes; null for another host's. */
+export const repositoryOnGithub = (url: string): string | null => ADDRESS.exec(url.trim())?.[1] ?? null;
+
+export type GithubRepository = ReturnType<typeof githubRepository>;
+
+/** One repository as one token sees it. Paths count from the repository's own; refusals are sentences. */
+export function githubRepository(ctx: ServerContext, token: string, fullName: string) {
+  const { githubApi } = ctx.config;
+  const get = (path: string, options?: { fresh: boolean }) =>
+    readCache(ctx).get(token, `${githubApi}/repos/${fullName}${path}`, options);
+
+  function parse<T>(response: GithubResponse, schema: z.ZodType<T>): T {
+    if (response.status >= 300) {
+      throw failureOf(response, `The GitHub connection doesn’t reach ${fullName}, or may not do that there.`);
+    }
+    const parsed = schema.safeParse(response.body);
+    if (!parsed.success) throw new Failure(502, 'GitHub’s answer can’t be read. Try again later.');
+    return parsed.data;
+  }
+
+  /** The token goes along, so a link is followed only within the API. */
+  function nextPage({ headers }: GithubResponse): string | undefined {
+    const url = /<([^>]+)>;\s*rel="next"/.exec(headers.get('link') ?? '')?.[1];
+    return url?.startsWith(`${githubApi}/`) ? url : undefined;
+  }
+
+  /** The items of a first page and of those that follow it. */
+  async function pagesFrom<T>(first: GithubResponse, page: z.ZodType<T[]>, max: number): Promise<T[]> {
+    const items = parse(first, page);
+    for (let url = nextPage(first); url && items.length < max; ) {
+      const response = await readCache(ctx).get(token, url);
+      const more = parse(response, page);
+      items.push(...more);
+      url = more.length > 0 ? nextPage(response) : undefined;
+    }
+    return items.slice(0, max);
+  }
+
+  /** Whether the thing is there right now, for this token. */
+  async function has(path: string): Promise<boolean> {
+    const response = await get(path, { fresh: true });
+    if (isDenied(response)) return false;
+    parse(response, z.unknown());
+    return true;
+  }
+
+  return {
+    fullName,
+    parse,
+    read: async <T>(path: string, schema: z.ZodType<T>, options?: { fresh: boolean }) =>
+      parse(await get(path, options), schema),
+    list: async <T>(path: string, page: z.ZodType<T[]>, max = MAX_ITEMS) =>
+      pagesFrom(await get(`${path}?per_page=${PAGE}`), page, max),
+
+    /** Null for a list that the token may not read. */
+    async listIfAllowed<T>(path: string, page: z.ZodType<T[]>): Promise<T[] | null> {
+      const first = await get(`${path}?per_page=${PAGE}`);
+      return isDenied(first) ? null : pagesFrom(first, page, MAX_ITEMS);
+    },
+
+    /** A request that changes something. What its status means is for the caller to say. */
+    send: (method: 'POST' | 'PUT', path: string, body: object) =>
+      githubRequest(ctx, token, method, `/repos/${fullName}${path}`, body).finally(() => readCache(ctx).expire()),
+
+    /** A token that was revoked reaches nothing. */
+    async isReached(): Promise<boolean> {
+      const response = await get('');
+      return response.status === 200;
+    },
+    hasBranch: (branch: string) => has(`/git/ref/heads/${branch.split('/').map(encodeURIComponent).join('/')}`),
+  };
+}
+
+/** A repository through the workspace's connection. Fails with a sentence without one. */
+export function workspaceRepository(ctx: ServerContext, orgId: string, repoUrl: string): GithubRepository {
+  const fullName = repositoryOnGithub(repoUrl);
+  if (!fullName) throw conflict('That repository isn’t on GitHub.');
+  const token = githubToken(ctx, orgId);
+  if (!token) throw conflict('Connect GitHub in the workspace’s settings first.');
+  return githubRepository(ctx, token, fullName);
+}

@@ -1,0 +1,107 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { githubTokenOn } from '../agent-workspace/github-token-on';
+import { type Checkout, pushCheckout, readCheckoutWork } from '../agent-workspace/push-checkout';
+import type { ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { GithubAway } from '../github/client';
+import { pullRequestsOf } from '../github/pull-requests';
+import { workspaceRepository } from '../github/repository';
+import { MachineAway, machineLink } from '../machines/link';
+import { bytesOf, mimeOf } from '../uploads/artifact-file';
+import { updateJob } from './job';
+import { withoutSecrets } from './keys';
+import { emitJobEvent, ownerOf } from './owner';
+import { type PlaceRow, placeOf, updatePlace } from './place';
+import { reachMachine, type Step } from './step';
+import { endJob, replyOf } from './transitions';
+import { jobPatience } from './wake';
+
+const MAX_RETRY_MS = 30_000;
+/** How git says that it didn't get through, as against a refusal. */
+const NO_CONNECTION =
+  /could not resolve host|failed to connect|connection (refused|reset|timed out)|returned error: 5\d\d|hung up unexpectedly/i;
+
+const mayPass = (error: unknown): error is Failure =>
+  error instanceof MachineAway ||
+  error instanceof GithubAway ||
+  (error instanceof Failure && NO_CONNECTION.test(error.message));
+
+/** Does with the finished work what its owner wants, and ends the job. Can be repeated from any point. */
+export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> {
+  const { job, wait } = step;
+  const { deliveryMs, retryMs } = jobPatience(ctx);
+  const until = Date.now() + deliveryMs;
+  for (let tries = 0; ; tries++) {
+    try {
+      return endJob(ctx, job.id, { outcome: 'done', prUrl: await deliver(ctx, step) });
+    } catch (error) {
+      if (!mayPass(error) || Date.now() >= until) throw error;
+      await wait(delay(Math.min(MAX_RETRY_MS, retryMs * 2 ** tries), null, { ref: false }));
+      // Not at the first time: after a restart every machine is away for a moment.
+      if (tries !== 1) continue;
+      const text = withoutSecrets(ctx, job, error.message);
+      transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
+    }
+  }
+}
+
+/** Answers the address of the pull request, where there is to be one and the branch has work. */
+async function deliver(ctx: ServerContext, step: Step): Promise<string | undefined> {
+  const { job, wait } = step;
+  const place = placeOf(ctx.db, job)!;
+  const readFile = (path: string) => readPlaceFile(ctx, step, place, path);
+  const delivery = await wait(ownerOf(ctx, job).delivery(job, { reply: replyOf(ctx, job), readFile }));
+  if (!delivery || !job.repo_url) return undefined;
+
+  const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder!, branch: job.branch! };
+  if ((await wait(readCheckoutWork(ctx, checkout))) === 'new') {
+    transaction(ctx, () => {
+      updatePlace(ctx.db, place.id, { has_work: 1 });
+      updateJob(ctx.db, job.id, { has_changes: 1 });
+    });
+    await wait(pushCheckout(ctx, checkout, job.org_id, withoutSecrets(ctx, job, delivery.commitMessage)));
+    transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'pushed' }));
+  } else if (place.has_work) {
+    if (!(await restoreBranch(ctx, step, checkout))) return undefined;
+  } else {
+    return undefined;
+  }
+
+  if (!delivery.pullRequest) return undefined;
+  const { title, body } = delivery.pullRequest;
+  return wait(
+    pullRequestsOf(ctx, job.org_id, job.repo_url).open({
+      head: checkout.branch,
+      base: job.starting_ref!,
+      title: withoutSecrets(ctx, job, title),
+      body: withoutSecrets(ctx, job, body),
+    }),
+  );
+}
+
+/** Pushes earlier work again whose branch was deleted on GitHub. False when this checkout never had that work. */
+async function restoreBranch(ctx: ServerContext, { job, wait }: Step, checkout: Checkout): Promise<boolean> {
+  if (await wait(workspaceRepository(ctx, job.org_id, job.repo_url!).hasBranch(checkout.branch))) return true;
+  if ((await wait(readCheckoutWork(ctx, checkout))) === 'none') return false;
+  const { machine, folder } = checkout;
+  const push = { repoPath: folder, action: 'push' as const, ...githubTokenOn(ctx, machine, job.org_id) };
+  await wait(machineLink(ctx).request(machine.id, 'worker:workspace-git-action', push));
+  return true;
+}
+
+async function readPlaceFile(ctx: ServerContext, step: Step, place: PlaceRow, path: string) {
+  const machine = await reachMachine(ctx, step, place);
+  // Agents also name their files by the whole path.
+  const inside = path.startsWith(`${place.folder}/`) ? path.slice(place.folder!.length + 1) : path;
+  const read = machineLink(ctx)
+    .request(machine.id, 'worker:workspace-file', { repoPath: place.folder!, path: inside, whole: {} })
+    .then(
+      ({ file }) => {
+        const bytes = bytesOf(file);
+        return bytes && { mime: mimeOf(file), bytes };
+      },
+      (error) => (error instanceof MachineAway ? Promise.reject(error) : null),
+    );
+  return step.wait(read);
+}

@@ -1,0 +1,36 @@
+import type { Feature } from '../core/app';
+import { machineLink } from '../machines/link';
+import { runBooks } from '../machines/machine';
+import { runOrigins } from '../runs/engine';
+import { deleteMessagesIn } from '../runs/messages';
+import { countPreparingOn, type JobOrigin, jobOwnerIdsIn } from './job';
+import { jobRuns } from './job-runs';
+import { removePlacesIn } from './place';
+import { jobQueue } from './queue';
+import { jobMigrations } from './schema';
+import { wakeJobs } from './wake';
+
+/** Work that no room watches: it waits, gets a place, runs and is delivered, also across a restart. */
+export const jobs: Feature = {
+  name: 'jobs',
+  migrations: jobMigrations,
+  register(_api, ctx) {
+    const { db, events } = ctx;
+    jobQueue(ctx);
+    const runs = jobRuns(ctx);
+    for (const origin of ['issue', 'swarm', 'automation'] satisfies JobOrigin[]) runOrigins(ctx).set(origin, runs);
+    // A job that prepares holds the slot of its run.
+    runBooks(ctx).push({ countOn: (machineId) => countPreparingOn(db, machineId) });
+
+    const wake = () => wakeJobs(ctx);
+    machineLink(ctx).events.on('ready', wake);
+    for (const event of ['run-ended', 'machine-changed', 'machine-removed', 'member-gone'] as const) {
+      events.on(event, wake);
+    }
+    events.on('workspace-ending', (orgId) => {
+      for (const ownerId of jobOwnerIdsIn(db, orgId)) deleteMessagesIn(db, ownerId);
+      removePlacesIn(ctx, orgId);
+      wake();
+    });
+  },
+};

@@ -1,0 +1,86 @@
+import { ATTACHMENT_DIR } from '../../main/worker/attachments';
+import { toolServersFor } from '../agent-tools/mcp';
+import { gateFor } from '../approvals/routes';
+import type { ServerContext } from '../core/app';
+import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
+import { recordRunUsage } from '../runs/run-usage';
+import { issueRunToken } from '../runs/token';
+import { type JobRow, jobOfRun, updateJob } from './job';
+import { jobKeys, withoutSecrets } from './keys';
+import { emitJobEvent, type FailureCause, ownerOf } from './owner';
+import { placeOf, updatePlace } from './place';
+import { endJob, holdJob } from './transitions';
+import { jobPatience, wakeJobs } from './wake';
+
+const SCRATCH = `Put whatever must not be committed, such as screenshots and notes, into ${ATTACHMENT_DIR}/.`;
+/** A worker has git ignore that folder as soon as a run has one attachment. */
+const SCRATCH_FILE = { relPath: `${ATTACHMENT_DIR}/README.md`, data: Buffer.from(`${SCRATCH}\n`).toString('base64') };
+
+const INTERRUPTED = 'You began this work before and were interrupted. Look at what is there already, and go on.';
+const FOUND_CHANGES =
+  'Your folder holds changes that an earlier run didn’t commit, so it wasn’t brought up to date. Look at them before you begin.';
+
+/** The tools tell why they failed only in words. */
+export function causeOf(error: string): FailureCause {
+  if (/(invalid|incorrect) (x-)?api.key|needs an API key|401 Unauthorized|authentication_error/i.test(error)) {
+    return 'needs_key';
+  }
+  return /\b[45]29\b|rate.limit|too many requests|overloaded/i.test(error) ? 'capacity' : 'other';
+}
+
+/** The runs of jobs, whatever their origin. */
+export const jobRuns = (ctx: ServerContext): RunOrigin => ({
+  async prepare(run) {
+    const job = jobOfRun(ctx.db, run.id)!;
+    const token = issueRunToken(ctx.db, run);
+    const [{ prompt, attachments = [] }, mcpServers] = await Promise.all([
+      ownerOf(ctx, job).brief(job),
+      toolServersFor(ctx, run, token),
+    ]);
+    const notes = [job.repo_url && SCRATCH, job.was_interrupted && INTERRUPTED, job.found_changes && FOUND_CHANGES];
+    return {
+      prompt: [prompt, ...notes].filter(Boolean).join('\n\n'),
+      attachments: job.repo_url ? [SCRATCH_FILE, ...attachments] : attachments,
+      mcpServers,
+      env: jobKeys(ctx, job),
+      ...(job.repo_url && { gate: gateFor(ctx, run, token) }),
+    };
+  },
+
+  onEvent(run, event) {
+    const job = jobOfRun(ctx.db, run.id);
+    if (job?.step !== 'running') return;
+    if (event.kind === 'session') {
+      updatePlace(ctx.db, placeOf(ctx.db, job)!.id, { session_id: event.sessionId, session_backend: job.backend });
+    } else if (event.kind === 'activity') {
+      emitJobEvent(ctx, job, { ...event, task: event.task && withoutSecrets(ctx, job, event.task) });
+    } else if (event.kind === 'end') {
+      afterRun(ctx, job, run, event);
+    }
+  },
+});
+
+function afterRun(ctx: ServerContext, job: JobRow, run: RunRow, { outcome, error = '', isLost, usage }: RunEnd): void {
+  const { db } = ctx;
+  if (usage) {
+    updateJob(db, job.id, { usage: JSON.stringify({ ...recordRunUsage(db, run, usage), costUsd: usage.costUsd }) });
+  }
+  if (outcome === 'done') {
+    updateJob(db, job.id, { step: 'delivering' });
+    wakeJobs(ctx);
+  } else if (outcome === 'aborted') {
+    endJob(ctx, job.id, { outcome: 'cancelled' });
+  } else if (error.startsWith('Worker is at max concurrent agents')) {
+    updateJob(db, job.id, { not_before: Date.now() + jobPatience(ctx).refusedMs });
+    holdJob(ctx, job, 'machine_full', 'Another agent took the machine’s last slot. Waiting for a free one.');
+  } else if (!isLost) {
+    endJob(ctx, job.id, { outcome: 'failed', error: error || 'The agent failed.', cause: causeOf(error) });
+  } else if (ownerOf(ctx, job).restartsLostRuns && !job.was_interrupted) {
+    updateJob(db, job.id, { was_interrupted: 1 });
+    holdJob(ctx, job, 'interrupted', 'The agent was interrupted, and starts once more where it was.');
+  } else {
+    const where = job.machine_id ? 'its machine quit or went offline' : 'the server or its worker was restarted';
+    const sentence = `The agent was interrupted${job.was_interrupted ? ' a second time' : ''}: ${where}.`;
+    endJob(ctx, job.id, { outcome: 'failed', error: sentence, cause: 'lost' });
+  }
+}

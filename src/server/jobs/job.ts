@@ -1,0 +1,125 @@
+import type { AgentBackendKind } from '../../common/worker';
+import type { Database } from '../core/database';
+import { newId } from '../core/secrets';
+import { updateRow } from '../core/update-row';
+import type { RunOriginName } from '../runs/run';
+
+export type JobOrigin = Exclude<RunOriginName, 'room'>;
+export type JobOutcome = 'done' | 'failed' | 'cancelled';
+
+/** One run of one agent that no room watches, from its wait to the delivery of its work. */
+export interface JobRow {
+  id: string;
+  origin: JobOrigin;
+  owner_id: string;
+  agent_id: string;
+  org_id: string;
+  person_id: string;
+  backend: AgentBackendKind;
+  model_id: string;
+  machine_id: string | null;
+  repo_url: string | null;
+  starting_ref: string | null;
+  branch: string | null;
+  not_before: number;
+  priority: number;
+  group_id: string;
+  time_limit_ms: number;
+  step: 'waiting' | 'preparing' | 'running' | 'delivering' | JobOutcome;
+  heard_reasons: string;
+  run_id: string | null;
+  deadline_at: number | null;
+  was_interrupted: number;
+  found_changes: number;
+  has_changes: number;
+  usage: string | null;
+  started_at: number | null;
+  ended_at: number | null;
+}
+
+export interface NewJob {
+  origin: JobOrigin;
+  orgId: string;
+  /** Whose rights, keys and connections it uses. */
+  personId: string;
+  /** Names the transcript, and with `agentId` the place. The jobs of one place run one after the other. */
+  ownerId: string;
+  agentId: string;
+  backend: AgentBackendKind;
+  modelId: string;
+  /** Null for this server. */
+  machineId: string | null;
+  repository?: { url: string; startingRef: string; branch: string };
+  notBefore: number;
+  /** Of those that are due, the lowest number starts first. */
+  priority: number;
+  /** The jobs of one origin and group share their owner's limit. */
+  groupId: string;
+  /** The longest that the run may take. */
+  timeLimitMs: number;
+}
+
+export function insertJob(db: Database, { repository, ...job }: NewJob): string {
+  const id = newId('job_');
+  db.prepare(
+    `INSERT INTO jobs (id, origin, owner_id, agent_id, org_id, person_id, backend, model_id, machine_id, repo_url,
+       starting_ref, branch, not_before, priority, group_id, time_limit_ms)
+     VALUES (@id, @origin, @ownerId, @agentId, @orgId, @personId, @backend, @modelId, @machineId, @url,
+       @startingRef, @branch, @notBefore, @priority, @groupId, @timeLimitMs)`,
+  ).run({ url: null, startingRef: null, branch: null, ...repository, ...job, id });
+  return id;
+}
+
+export const updateJob = (db: Database, id: string, changes: Partial<JobRow>) => updateRow(db, 'jobs', id, changes);
+
+export const jobById = (db: Database, id: string) =>
+  db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE id = ?').get(id);
+
+export const jobOfRun = (db: Database, runId: string) =>
+  db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE run_id = ?').get(runId);
+
+/** Those that have begun and not ended. */
+export const activeJobs = (db: Database) =>
+  db
+    .prepare<[], JobRow>("SELECT * FROM jobs WHERE ended_at IS NULL AND step IN ('preparing', 'running', 'delivering')")
+    .all();
+
+/** What the queue needs to pass a job over; there may be thousands. */
+export type DueJob = Pick<JobRow, 'id' | 'origin' | 'group_id' | 'heard_reasons'>;
+
+/** In the order in which they may start. */
+export const dueJobs = (db: Database, now: number) =>
+  db
+    .prepare<[number], DueJob>(
+      `SELECT id, origin, group_id, heard_reasons FROM jobs
+       WHERE ended_at IS NULL AND step = 'waiting' AND not_before <= ? ORDER BY priority, not_before, rowid`,
+    )
+    .all(now);
+
+/** When the next job falls due or runs out of time; null when none will. */
+export const nextJobTime = (db: Database, now: number) =>
+  db
+    .prepare<[number], number | null>(
+      `SELECT min(at) FROM (
+         SELECT min(not_before) AS at FROM jobs WHERE ended_at IS NULL AND step = 'waiting' AND not_before > ?
+         UNION ALL SELECT min(deadline_at) FROM jobs WHERE ended_at IS NULL AND step = 'running')`,
+    )
+    .pluck()
+    .get(now) ?? null;
+
+export const countPreparingOn = (db: Database, machineId: string) =>
+  db
+    .prepare<[string], number>(
+      "SELECT count(*) FROM jobs WHERE ended_at IS NULL AND step = 'preparing' AND machine_id = ?",
+    )
+    .pluck()
+    .get(machineId)!;
+
+export const openJobsOf = (db: Database, ownerId: string) =>
+  db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE owner_id = ? AND ended_at IS NULL').all(ownerId);
+
+export const jobOwnerIdsIn = (db: Database, orgId: string) =>
+  db.prepare<[string], string>('SELECT DISTINCT owner_id FROM jobs WHERE org_id = ?').pluck().all(orgId);
+
+export const deleteJobRows = (db: Database, ownerId: string) =>
+  db.prepare('DELETE FROM jobs WHERE owner_id = ?').run(ownerId);

@@ -1,0 +1,30 @@
+import { BACKEND_NAMES } from '../../common/backend-names';
+import type { ServerContext } from '../core/app';
+import { keysOf } from '../keys/backend-keys';
+import { githubToken } from '../keys/github';
+import { keyEnv, usesTeamKeys } from '../runs/key-env';
+import type { JobRow } from './job';
+import { JobFailure } from './owner';
+
+/** The keys that go along with a job's run. A subscription's sign-in lives in one room agent's home, so it can't serve. */
+export function jobKeys(ctx: ServerContext, job: JobRow): Record<string, string> {
+  const { backend, org_id: orgId } = job;
+  if (job.machine_id) {
+    const onlyTeamKeys = usesTeamKeys(ctx.db, job.machine_id, orgId);
+    return onlyTeamKeys ? keyEnv(ctx, { backend, personId: '', orgId, onlyTeamKeys }) : {};
+  }
+  const env = keyEnv(ctx, { backend, personId: job.person_id, orgId, onlyTeamKeys: false });
+  // OpenCode has free models.
+  if (Object.keys(env).length > 0 || backend === 'opencode') return env;
+  throw new JobFailure(
+    'needs_key',
+    `Background work on the server needs an API key for ${BACKEND_NAMES[backend]}. Add one in the settings, or choose a machine.`,
+  );
+}
+
+/** An agent can read the job's secrets, and what it writes is shown to the team or sent to GitHub. */
+export function withoutSecrets(ctx: ServerContext, job: JobRow, text: string): string {
+  const keys = [job.person_id, ''].flatMap((personId) => keysOf(ctx, job.backend, personId, job.org_id));
+  const secrets = [githubToken(ctx, job.org_id), ...keys.map(({ key }) => key)];
+  return secrets.reduce<string>((rest, secret) => (secret ? rest.replaceAll(secret, '***') : rest), text);
+}

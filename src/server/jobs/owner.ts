@@ -1,0 +1,82 @@
+import type { RunPromptPayload, RunUsage } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
+import { perServer } from '../core/per-server';
+import type { JobOrigin, JobOutcome, JobRow } from './job';
+
+export type WaitReason = 'group_full' | 'machine_offline' | 'machine_full' | 'tool_missing' | 'interrupted';
+
+/** `capacity` is the vendor's rate limit or overload, `lost` a run whose machine or server went away. */
+export type FailureCause = 'needs_key' | 'capacity' | 'timeout' | 'lost' | 'other';
+
+/** A failure of a job whose cause is known. */
+export class JobFailure extends Failure {
+  constructor(
+    override readonly cause: FailureCause,
+    sentence: string,
+  ) {
+    super(409, sentence);
+  }
+}
+
+export interface JobEnd {
+  kind: 'end';
+  outcome: JobOutcome;
+  /** The agent's last words; empty without any. */
+  reply: string;
+  /** What the run itself took, where its tool said so. */
+  usage?: RunUsage;
+  /** Whether this job added something to its branch. */
+  hasChanges: boolean;
+  prUrl?: string;
+  error?: string;
+  cause?: FailureCause;
+}
+
+export type JobEvent =
+  /** Once for each reason. A job that had started may wait again. */
+  | { kind: 'waiting'; reason: WaitReason; text: string }
+  | { kind: 'started'; isFirst: boolean }
+  | { kind: 'prepared' }
+  /** A line about what the agent is doing, and the item of its to-do list that this is for. */
+  | { kind: 'activity'; text: string; task?: string }
+  /** The delivery didn't get through and is tried again. */
+  | { kind: 'delayed'; text: string }
+  | { kind: 'pushed' }
+  | JobEnd;
+
+export interface Delivery {
+  commitMessage: string;
+  /** Without it the branch is only pushed. */
+  pullRequest?: { title: string; body: string };
+}
+
+export interface FinishedRun {
+  reply: string;
+  /** A file of the agent's folder; null for one that isn't there or is too large. */
+  readFile(path: string): Promise<{ mime: string; bytes: Buffer } | null>;
+}
+
+/** What a feature that has work done says about it, and hears of it. Machines, git and keys aren't its business. */
+export interface JobOwner {
+  /** How many jobs of the group may be under way at once. Call `wakeJobs` when that changes. */
+  groupLimit(groupId: string): number;
+  /** Whether a job whose run was lost starts once more. */
+  restartsLostRuns: boolean;
+  /** Whether the run goes on with the place's last conversation. Without it each begins a new one. */
+  continuesConversation?(job: JobRow): boolean;
+  /** Asked right before the run, and never stored. */
+  brief(job: JobRow): Promise<Pick<RunPromptPayload, 'prompt' | 'attachments'>>;
+  /** Asked when the run has ended well, and again whenever the delivery begins anew. Null delivers nothing. */
+  delivery(job: JobRow, run: FinishedRun): Promise<Delivery | null>;
+  /** Called within the transaction that stores what happened; the end comes exactly once. */
+  onEvent(job: JobRow, event: JobEvent): void;
+}
+
+/** Filled in `register`, by features that start before `hosted`. */
+export const jobOwners = perServer(() => new Map<JobOrigin, JobOwner>());
+
+export const ownerOf = (ctx: ServerContext, { origin }: Pick<JobRow, 'origin'>): JobOwner =>
+  jobOwners(ctx).get(origin)!;
+
+export const emitJobEvent = (ctx: ServerContext, job: JobRow, event: JobEvent) => ownerOf(ctx, job).onEvent(job, event);

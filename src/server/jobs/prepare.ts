@@ -1,0 +1,95 @@
+import { githubTokenOn } from '../agent-workspace/github-token-on';
+import type { ServerContext } from '../core/app';
+import { conflict } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { workspaceRepository } from '../github/repository';
+import { whyNotHosted } from '../hosted/backends';
+import { MachineAway, machineLink } from '../machines/link';
+import type { MachineRow } from '../machines/machine';
+import { runEngine } from '../runs/engine';
+import { type JobRow, updateJob } from './job';
+import { jobKeys } from './keys';
+import { emitJobEvent, ownerOf } from './owner';
+import { type PlaceRow, takePlace, updatePlace } from './place';
+import { requireJobRights } from './rights';
+import { reachMachine, type Step } from './step';
+
+/** Brings the job's place up to date and starts its run. Can be repeated from any point. */
+export async function prepareJob(ctx: ServerContext, step: Step): Promise<void> {
+  const { job, wait } = step;
+  if (!job.machine_id) {
+    const obstacle = await wait(whyNotHosted(ctx, job.backend));
+    if (obstacle) throw conflict(obstacle);
+    // Fails before anything is cloned.
+    jobKeys(ctx, job);
+  }
+  const place = takePlace(ctx, job);
+  const machine = await reachMachine(ctx, step, place);
+  const foundChanges = await wait(hasChanges(ctx, place));
+  const folder = foundChanges ? place.folder! : await updateFolder(ctx, step, place, machine);
+
+  // Cloning takes long enough for somebody to lose a right.
+  requireJobRights(ctx.db, job.person_id, job.org_id, job.machine_id);
+  transaction(ctx, () => {
+    updatePlace(ctx.db, place.id, { folder });
+    const run = startRun(ctx, job, place, folder);
+    updateJob(ctx.db, job.id, {
+      step: 'running',
+      run_id: run.id,
+      deadline_at: Date.now() + job.time_limit_ms,
+      found_changes: +foundChanges,
+    });
+    emitJobEvent(ctx, job, { kind: 'prepared' });
+  });
+}
+
+/** Updating would fail on a merge with conflicts, and drop one that is only not committed yet. */
+async function hasChanges(ctx: ServerContext, { machine_id, folder }: PlaceRow): Promise<boolean> {
+  if (!folder) return false;
+  try {
+    const { snapshot } = await machineLink(ctx).request(machine_id, 'worker:workspace-git', { repoPath: folder });
+    return snapshot.changes.length > 0;
+  } catch (error) {
+    if (error instanceof MachineAway) throw error;
+    // Somebody removed the folder; it is made anew.
+    return false;
+  }
+}
+
+async function updateFolder(ctx: ServerContext, { job, wait }: Step, place: PlaceRow, machine: MachineRow) {
+  const { repo_url: repoUrl, branch } = job;
+  // GitHub is asked, since a push may have failed, and people delete branches.
+  const isPushed = place.has_work && (await wait(workspaceRepository(ctx, job.org_id, repoUrl!).hasBranch(branch!)));
+  const name = repoUrl?.split('/').at(-1)?.replace(/^\.+/, '') || job.origin;
+  const { path } = await wait(
+    machineLink(ctx).request(machine.id, 'worker:prepare-repo', {
+      dir: place.is_hosted ? 'project' : `${name}-${place.id.slice(-8)}`,
+      ...(repoUrl && {
+        repoUrl,
+        ref: isPushed ? branch! : job.starting_ref!,
+        branch: branch!,
+        ...githubTokenOn(ctx, machine, job.org_id),
+      }),
+    }),
+  );
+  return path;
+}
+
+function startRun(ctx: ServerContext, job: JobRow, place: PlaceRow, folder: string) {
+  const continues = place.session_backend === job.backend && ownerOf(ctx, job).continuesConversation?.(job);
+  return runEngine(ctx).start({
+    origin: job.origin,
+    roomId: job.owner_id,
+    agentId: job.agent_id,
+    orgId: job.org_id,
+    personId: job.person_id,
+    machineId: place.machine_id,
+    backend: job.backend,
+    modelId: job.model_id,
+    mode: 'agent',
+    folder,
+    sessionId: (continues && place.session_id) || '',
+    prompt: '',
+    details: { jobId: job.id },
+  });
+}

@@ -1,0 +1,174 @@
+import { BACKEND_NAMES } from '../../common/backend-names';
+import type { AgentToolInfo } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import { perServer } from '../core/per-server';
+import { transaction } from '../core/transaction';
+import { hasBackend } from '../hosted/backends';
+import { MachineAway, machineLink } from '../machines/link';
+import { machineById, runBooks } from '../machines/machine';
+import { deliverJob } from './deliver';
+import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
+import { emitJobEvent, JobFailure, ownerOf, type WaitReason } from './owner';
+import { prepareJob } from './prepare';
+import { requireJobRights } from './rights';
+import { failJob, hasHeard, holdJob } from './transitions';
+import { queueSignal } from './wake';
+
+const MAX_HOSTED_JOBS = 8;
+/** A timer takes no more than 24 days. */
+const MAX_TIMER_MS = 24 * 60 * 60_000;
+/** How soon the queue is looked at again when the store took nothing, as with a full disk. */
+const RETRY_MS = 1000;
+
+const placeKey = ({ owner_id, agent_id }: JobRow) => `${owner_id}/${agent_id}`;
+const groupKey = ({ origin, group_id }: DueJob) => `${origin}/${group_id}`;
+
+/** Starts what is due and has room. Each step is stored before it is taken, so a new server goes on by looking. */
+export const jobQueue = perServer((ctx) => {
+  const { db } = ctx;
+  /** The places in which a step is under way. That of a cancelled job may still be, and the next job waits for it. */
+  const busy = new Set<string>();
+  let isOpen = false;
+  let isWoken = false;
+  let timer: NodeJS.Timeout | undefined;
+
+  function lookIn(ms: number | null): void {
+    clearTimeout(timer);
+    if (ms !== null) timer = setTimeout(look, Math.min(ms, MAX_TIMER_MS)).unref();
+  }
+
+  function look(): void {
+    isWoken = false;
+    if (!isOpen) return;
+    try {
+      const now = Date.now();
+      for (const job of activeJobs(db)) {
+        if (job.step === 'running' && job.deadline_at! <= now) failJob(ctx, job.id, timeIsUp(job));
+      }
+      startDueJobs(ctx, busy, now);
+      for (const job of activeJobs(db)) if (job.step !== 'running' && !busy.has(placeKey(job))) void takeStep(job);
+      const next = nextJobTime(db, now);
+      lookIn(next === null ? null : next - now);
+    } catch (error) {
+      console.error('[server] jobs', error);
+      lookIn(RETRY_MS);
+    }
+  }
+
+  function wake(): void {
+    if (!isWoken) setImmediate(look);
+    isWoken = true;
+  }
+
+  async function takeStep(job: JobRow): Promise<void> {
+    const isWanted = () => isOpen && jobById(db, job.id)?.step === job.step;
+    const wait = async <T>(work: Promise<T>) => {
+      const result = await work;
+      if (!isWanted()) throw new Error('The job has left this step.');
+      return result;
+    };
+    busy.add(placeKey(job));
+    try {
+      await (job.step === 'preparing' ? prepareJob : deliverJob)(ctx, { job, wait }).catch((error) => {
+        if (!isWanted()) return;
+        const canWait = job.step === 'preparing' && job.machine_id && error instanceof MachineAway;
+        if (canWait && error.status !== 504) holdJob(ctx, job, ...offline(ctx, job.machine_id!));
+        else failJob(ctx, job.id, error);
+      });
+      wake();
+    } catch (error) {
+      console.error('[server] jobs', error);
+      lookIn(RETRY_MS);
+    } finally {
+      busy.delete(placeKey(job));
+    }
+  }
+
+  queueSignal(ctx).on('wake', wake);
+  ctx.events.on('listening', () => {
+    isOpen = true;
+    wake();
+  });
+  ctx.onClose(() => {
+    isOpen = false;
+    clearTimeout(timer);
+  });
+
+  return {
+    /** At once, for a request whose answer should show what has started. */
+    look,
+  };
+});
+
+function timeIsUp({ time_limit_ms }: JobRow): JobFailure {
+  const minutes = Math.ceil(time_limit_ms / 60_000);
+  return new JobFailure('timeout', `The agent was stopped after ${minutes} minute${minutes === 1 ? '' : 's'}.`);
+}
+
+function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number): void {
+  const { db } = ctx;
+  const active = activeJobs(db);
+  /** How many more jobs each group may start. */
+  const free = new Map<string, number>();
+  for (const due of dueJobs(db, now)) {
+    const group = groupKey(due);
+    const slots =
+      free.get(group) ??
+      ownerOf(ctx, due).groupLimit(due.group_id) - active.filter((job) => groupKey(job) === group).length;
+    free.set(group, slots);
+    if (slots <= 0 && hasHeard(due, 'group_full')) continue;
+
+    const job = jobById(db, due.id);
+    if (job?.step !== 'waiting') continue;
+    if (busy.has(placeKey(job)) || active.some((other) => placeKey(other) === placeKey(job))) continue;
+    try {
+      requireJobRights(db, job.person_id, job.org_id, job.machine_id);
+    } catch (error) {
+      failJob(ctx, job.id, error);
+      continue;
+    }
+    const obstacle = slots <= 0 ? GROUP_FULL : obstacleOn(ctx, job, active);
+    if (obstacle) {
+      holdJob(ctx, job, ...obstacle);
+      continue;
+    }
+    transaction(ctx, () => {
+      updateJob(db, job.id, { step: 'preparing', started_at: job.started_at ?? now });
+      emitJobEvent(ctx, job, { kind: 'started', isFirst: job.started_at === null });
+    });
+    active.push(job);
+    free.set(group, slots - 1);
+  }
+}
+
+type Obstacle = [reason: WaitReason, text: string];
+
+const GROUP_FULL: Obstacle = ['group_full', 'Waiting for other work to finish: as much runs at once as is allowed.'];
+
+function machineName({ db }: ServerContext, machineId: string): string {
+  const machine = machineById(db, machineId);
+  return machine?.name ?? machine?.hostname ?? 'the machine';
+}
+
+const offline = (ctx: ServerContext, machineId: string): Obstacle => [
+  'machine_offline',
+  `Waiting for ${machineName(ctx, machineId)}, which is offline.`,
+];
+
+/** What keeps the job from its machine right now. */
+function obstacleOn(ctx: ServerContext, { machine_id, backend }: JobRow, active: JobRow[]): Obstacle | null {
+  if (!machine_id) {
+    const isFull = active.filter((job) => !job.machine_id).length >= MAX_HOSTED_JOBS;
+    return isFull ? ['machine_full', 'Waiting for a free slot on the server.'] : null;
+  }
+  if (!machineLink(ctx).online(machine_id)) return offline(ctx, machine_id);
+  const machine = machineById(ctx.db, machine_id)!;
+  const name = machineName(ctx, machine_id);
+  const tools: AgentToolInfo[] = JSON.parse(machine.agents);
+  // An empty list is that of a worker which hasn't looked yet.
+  if (tools.length > 0 && !hasBackend(tools, backend)) {
+    return ['tool_missing', `Waiting for ${BACKEND_NAMES[backend]} to be installed on ${name}.`];
+  }
+  const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine_id), 0);
+  return running >= machine.max_concurrent ? ['machine_full', `Waiting for a free slot on ${name}.`] : null;
+}

@@ -1,0 +1,63 @@
+export const jobMigrations = [
+  `CREATE TABLE jobs (
+     id TEXT PRIMARY KEY,
+     origin TEXT NOT NULL,
+     -- The run's room_id and agent_id.
+     owner_id TEXT NOT NULL,
+     agent_id TEXT NOT NULL,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL,
+     backend TEXT NOT NULL,
+     model_id TEXT NOT NULL,
+     -- Null for this server.
+     machine_id TEXT,
+     repo_url TEXT,
+     starting_ref TEXT,
+     branch TEXT,
+     not_before INTEGER NOT NULL,
+     priority INTEGER NOT NULL,
+     group_id TEXT NOT NULL,
+     time_limit_ms INTEGER NOT NULL,
+     -- 'waiting', 'preparing', 'running', 'delivering', then how it ended: 'done', 'failed' or 'cancelled'.
+     step TEXT NOT NULL DEFAULT 'waiting',
+     -- The reasons to wait that its owner has heard, with a blank after each.
+     heard_reasons TEXT NOT NULL DEFAULT '',
+     run_id TEXT,
+     -- When the run's time is up.
+     deadline_at INTEGER,
+     was_interrupted INTEGER NOT NULL DEFAULT 0,
+     -- Its run began among changes that an earlier one left.
+     found_changes INTEGER NOT NULL DEFAULT 0,
+     -- Set before its push: afterwards the checkout shows nothing new.
+     has_changes INTEGER NOT NULL DEFAULT 0,
+     usage TEXT,
+     started_at INTEGER,
+     ended_at INTEGER
+   ) STRICT;
+   CREATE INDEX jobs_by_step ON jobs (step, not_before) WHERE ended_at IS NULL;
+   CREATE INDEX jobs_of_owner ON jobs (owner_id, agent_id);
+   CREATE INDEX jobs_of_org ON jobs (org_id);
+   CREATE UNIQUE INDEX job_of_run ON jobs (run_id);
+   CREATE TABLE job_places (
+     -- On this server also the id of the hosted agent.
+     id TEXT PRIMARY KEY,
+     owner_id TEXT NOT NULL,
+     agent_id TEXT NOT NULL,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     machine_id TEXT NOT NULL,
+     is_hosted INTEGER NOT NULL,
+     -- Null until it has been prepared once.
+     folder TEXT,
+     repo_url TEXT,
+     branch TEXT,
+     -- Set before the branch's first push.
+     has_work INTEGER NOT NULL,
+     -- The last conversation, and the tool that it belongs to.
+     session_id TEXT,
+     session_backend TEXT,
+     -- Its owner has given it up; it goes with its last job.
+     is_released INTEGER NOT NULL DEFAULT 0,
+     UNIQUE (owner_id, agent_id)
+   ) STRICT;
+   CREATE INDEX job_places_of_org ON job_places (org_id);`,
+];
