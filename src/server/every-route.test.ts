@@ -1,6 +1,7 @@
 import type { RouteOptions } from 'fastify';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { z } from 'zod';
+import { type StubGithub, startStubGithub } from '../../test/stub-github';
 import type { Feature } from './core/app';
 import { features } from './features';
 import { NEW_AGENT, playAgents } from './testing/room';
@@ -23,6 +24,7 @@ const FIELDS: Record<string, unknown> = {
   name: 'Classified',
   title: 'Classified',
   content: 'Classified',
+  repoUrl: 'https://github.com/team/project',
 };
 
 /** What stands behind these parts of a path: real records of the team, else what `POST` to that part makes. */
@@ -53,6 +55,7 @@ const recorder: Feature = {
   },
 };
 
+let github: StubGithub;
 let server: TestServer;
 let owner: TestPerson;
 let outsider: TestPerson;
@@ -94,7 +97,9 @@ async function workspaceWithRoom(person: TestPerson, name: string) {
 }
 
 beforeAll(async () => {
-  server = await startTestServer({ features: [recorder, ...features] });
+  github = await startStubGithub();
+  github.repositories.push({ fullName: 'team/project' });
+  server = await startTestServer({ features: [recorder, ...features], config: { githubApi: github.url } });
   [owner, outsider] = [await server.person('Classified Owner'), await server.person('Outsider')];
   const other = await workspaceWithRoom(outsider, 'Other');
   own = new Map(
@@ -107,6 +112,7 @@ beforeAll(async () => {
     await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, label: 'Classified', machineId })
   ).body.id;
   await owner.call('POST', '/machines/tokens', { kind: 'team', orgId, keyPolicy: 'machine', maxUses: 1 });
+  await owner.call('POST', '/workspace/github', { orgId, token: github.issueToken('team') });
   theirs = { orgId, org: orgId, roomId, machineId, agentId, userId: owner.id };
   const seeded = {
     orgs: orgId,
@@ -133,7 +139,10 @@ beforeAll(async () => {
   }
   theirs.skillId = ids.get('skills')!;
 });
-afterAll(() => server.close());
+afterAll(async () => {
+  await server.close();
+  github.stop();
+});
 
 test('every kind of record that a path begins with exists, so that a refusal means something', () => {
   const kinds = new Set([...routes.values()].flatMap(({ path }) => kindsIn(path).slice(0, 1)));

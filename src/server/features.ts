@@ -9,6 +9,8 @@ import { docs } from './docs/index';
 import { github } from './github/index';
 import { hosted } from './hosted/index';
 import { integrations } from './integrations/index';
+import { issues } from './issues/index';
+import { jobs } from './jobs/index';
 import { keys } from './keys/index';
 import { machines } from './machines/index';
 import { notices } from './notices/index';
@@ -46,6 +48,8 @@ export const features: Feature[] = [
   docs,
   integrations,
   dictation,
+  jobs,
+  issues,
   hosted,
   site,
 ];

@@ -1,0 +1,141 @@
+import type { IssuePatch } from '../../common/api/issues';
+import { BACKEND_NAMES } from '../../common/backend-names';
+import {
+  canCancelIssue,
+  canChangeIssueAgent,
+  canDeleteIssue,
+  canMarkIssueDone,
+  canQueueIssue,
+  canRetryIssue,
+  canRunIssueNow,
+  ISSUE_PRIORITIES,
+  issueStatusLabel,
+} from '../../common/issues';
+import type { Person, ServerContext } from '../core/app';
+import { conflict, forbidden } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { releasePlaces } from '../jobs/place';
+import { requireJobRights } from '../jobs/rights';
+import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
+import { isManager, workspaceOf } from '../workspaces/workspace-of';
+import { branchOf } from './branch-name';
+import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue } from './issue';
+import { removeFilesOf } from './issue-file';
+import { settleNotices } from './issue-notices';
+import { pickupSettings } from './settings';
+
+const ATTEMPT_MS = 2 * 60 * 60_000;
+
+function requireStatus({ status }: IssueRow, isAllowed: (status: unknown) => boolean, what: string): void {
+  if (!isAllowed(status)) throw conflict(`This issue is “${issueStatusLabel(status)}” now, so ${what}.`);
+}
+
+/** Queues the next attempt with this person's keys and rights, in place of one that is queued already. */
+function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter: number): void {
+  const wanted = {
+    origin: 'issue' as const,
+    orgId: issue.org_id,
+    personId: person.id,
+    ownerId: issue.id,
+    agentId: 'agent',
+    backend: issue.backend,
+    modelId: issue.model_id,
+    machineId: issue.machine_id,
+    repository: { url: issue.repo_url, startingRef: issue.starting_ref, branch: issue.branch ?? branchOf(issue) },
+    notBefore: runAfter,
+    priority: ISSUE_PRIORITIES.indexOf(issue.priority),
+    groupId: issue.org_id,
+    timeLimitMs: ATTEMPT_MS,
+  };
+  updateIssue(ctx.db, issue.id, { status: 'queued', run_after: runAfter, job_id: addJob(ctx, wanted) });
+  // The issue has its new job already, so it doesn't take this end for its own.
+  if (issue.job_id) cancelJob(ctx, issue.job_id);
+}
+
+function enqueue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: number): void {
+  const delay = delayMs ?? issue.pickup_delay_ms ?? pickupSettings(ctx.db, issue.org_id).defaultPickupDelayMs;
+  transaction(ctx, () => {
+    schedule(ctx, person, issue, Date.now() + delay);
+    addIssueEvent(ctx.db, issue.id, 'queued', `By ${person.name}${delay === 0 ? ', to start at once' : ''}`);
+    settleNotices(ctx, issue.id);
+  });
+}
+
+export function queueIssue(ctx: ServerContext, person: Person, issue: IssueRow): void {
+  requireStatus(issue, canQueueIssue, 'it can’t be queued');
+  enqueue(ctx, person, issue);
+}
+
+export function runIssueNow(ctx: ServerContext, person: Person, issue: IssueRow): void {
+  requireStatus(issue, canRunIssueNow, 'it can’t be started');
+  enqueue(ctx, person, issue, 0);
+}
+
+export function retryIssue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: number): void {
+  requireStatus(issue, canRetryIssue, 'it can’t be retried');
+  enqueue(ctx, person, issue, delayMs);
+}
+
+/** Gives the issue a status in which nothing runs, and stops what does. */
+function close(ctx: ServerContext, issue: IssueRow, status: 'cancelled' | 'done', message: string): void {
+  transaction(ctx, () => {
+    updateIssue(ctx.db, issue.id, {
+      status,
+      job_id: null,
+      finished_at: Date.now(),
+      ...(status === 'done' && { error: null }),
+    });
+    addIssueEvent(ctx.db, issue.id, status, message);
+    if (status === 'done') releasePlaces(ctx, issue.id);
+    if (issue.job_id) cancelJob(ctx, issue.job_id);
+    settleNotices(ctx, issue.id);
+  });
+}
+
+export function cancelIssue(ctx: ServerContext, person: Person, issue: IssueRow): void {
+  requireStatus(issue, canCancelIssue, 'it can’t be cancelled');
+  close(ctx, issue, 'cancelled', `By ${person.name}`);
+}
+
+/** From any status. It is read anew, since those who call this have waited for GitHub. */
+export function finishIssue(ctx: ServerContext, id: string, message: string): void {
+  const issue = issueById(ctx.db, id);
+  if (issue && issue.status !== 'done') close(ctx, issue, 'done', message);
+}
+
+export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow, patch: IssuePatch): void {
+  const { db } = ctx;
+  const { status, writeupMd, backend = issue.backend, modelId } = patch;
+  const changesAgent = [patch.backend, modelId, patch.machineId].some((field) => field !== undefined);
+  if (status) requireStatus(issue, canMarkIssueDone, 'it can’t be marked done');
+  if (changesAgent) requireStatus(issue, canChangeIssueAgent, 'its agent can’t be changed');
+  transaction(ctx, () => {
+    updateIssue(db, issue.id, { writeup_md: writeupMd });
+    if (changesAgent) {
+      const machineId = patch.machineId === undefined ? issue.machine_id : patch.machineId || null;
+      if (machineId !== issue.machine_id) requireJobRights(db, person.id, issue.org_id, machineId);
+      // One tool's model means nothing to another.
+      const model = modelId ?? (backend === issue.backend ? issue.model_id : '');
+      updateIssue(db, issue.id, { backend, model_id: model || 'auto', machine_id: machineId });
+      addIssueEvent(db, issue.id, 'agent_changed', `${person.name} chose ${BACKEND_NAMES[backend]}`);
+    }
+    // The writeup goes into the prompt: whoever has the last word on what will run answers for it.
+    if (issue.status === 'queued' && (changesAgent || writeupMd !== undefined)) {
+      schedule(ctx, person, issueById(db, issue.id)!, issue.run_after);
+    }
+    if (status) finishIssue(ctx, issue.id, `Marked done by ${person.name}`);
+  });
+}
+
+export function deleteIssue(ctx: ServerContext, person: Person, issue: IssueRow): void {
+  if (issue.creator_id !== person.id && !isManager(workspaceOf(ctx.db, person, issue.org_id))) {
+    throw forbidden('Only whoever filed an issue, and owners and admins, can delete it.');
+  }
+  requireStatus(issue, canDeleteIssue, 'it can’t be deleted. Cancel it first');
+  transaction(ctx, () => {
+    deleteIssueRow(ctx.db, issue.id);
+    deleteJobsOf(ctx, issue.id);
+    removeFilesOf(ctx, [issue.id]);
+    settleNotices(ctx, issue.id);
+  });
+}

@@ -1,0 +1,14 @@
+import type { PlanUsage } from '../../common/api/keys';
+import type { Database } from '../core/database';
+
+const DAY_MS = 24 * 60 * 60_000;
+
+/** An attempt that was begun again is one run. Days begin by UTC. */
+export const countIssueUsage = (db: Database, orgId: string, now = Date.now()): PlanUsage =>
+  db
+    .prepare<[object], PlanUsage>(
+      `SELECT (SELECT count(*) FROM issues WHERE org_id = @orgId AND status = 'queued') AS queuedIssues,
+         (SELECT count(DISTINCT details ->> '$.jobId') FROM runs
+          WHERE org_id = @orgId AND origin = 'issue' AND started_at >= @today) AS issueRunsToday`,
+    )
+    .get({ orgId, today: now - (now % DAY_MS) })!;

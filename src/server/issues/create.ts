@@ -1,0 +1,103 @@
+import { z } from 'zod';
+import type { ParsedIssueInput } from '../../common/api/issues';
+import { parseGithubHttpsRepo } from '../../common/github-repo';
+import { ISSUE_ATTACHMENTS_TOO_LARGE, MAX_ISSUE_ATTACHMENT_BYTES } from '../../common/issues';
+import { isRefName } from '../../main/worker/workspace/git-input';
+import type { Person, ServerContext } from '../core/app';
+import { badInput } from '../core/failure';
+import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
+import { repositoryOnGithub, workspaceRepository } from '../github/repository';
+import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
+import { workspaceOf } from '../workspaces/workspace-of';
+import { queueIssue } from './actions';
+import { addIssueEvent, type IssueRow, insertIssue, issueById, type NewIssue } from './issue';
+import { type IssueFileRow, insertFile, removeFilesOf, writeIssueFile } from './issue-file';
+import { pickupSettings } from './settings';
+
+export type IssueBase = Pick<IssueRow, 'repo_url' | 'starting_ref'>;
+
+const MAX_REF = 250;
+
+/** Asks GitHub whether the workspace reaches the repository and the branch. An empty ref is the repository's own. */
+export async function checkBase(ctx: ServerContext, orgId: string, url: string, ref: string): Promise<IssueBase> {
+  const repoUrl = parseGithubHttpsRepo(url);
+  if (!repoUrl || !repositoryOnGithub(repoUrl)) {
+    throw badInput('That isn’t the address of a GitHub repository, such as https://github.com/owner/repo.');
+  }
+  const wanted = ref.trim();
+  if (wanted && (wanted.length > MAX_REF || !isRefName(wanted))) throw badInput('That isn’t the name of a branch.');
+  const repository = workspaceRepository(ctx, orgId, repoUrl);
+  const branch = (await repository.read('', z.object({ default_branch: z.string() }))).default_branch;
+  const startingRef = wanted || branch;
+  if (!(await repository.hasBranch(startingRef)))
+    throw badInput(`${repository.fullName} has no branch “${startingRef}”.`);
+  return { repo_url: repoUrl, starting_ref: startingRef };
+}
+
+type Choices = Pick<ParsedIssueInput, 'backend' | 'modelId' | 'machineId' | 'pickupDelayMs' | 'autoStart'>;
+type IssueContent = Omit<NewIssue, 'id' | 'creator_id' | 'backend' | 'model_id' | 'machine_id' | 'pickup_delay_ms'>;
+
+/** Stores an issue whose base was checked. What the person didn't choose comes from the workspace's settings. */
+export function fileIssue(
+  ctx: ServerContext,
+  person: Person,
+  content: IssueContent & { id?: string },
+  { how = `By ${person.name}`, ...choices }: Choices & { how?: string },
+): IssueRow {
+  const { db } = ctx;
+  // GitHub may have taken its time.
+  const orgId = workspaceOf(db, person, content.org_id).id;
+  const settings = pickupSettings(db, orgId);
+  const backend = choices.backend ?? settings.backend;
+  const wanted = choices.machineId === undefined ? settings.machineId : choices.machineId || null;
+  // The default may be somebody's own computer.
+  const givesWay = wanted && wanted === settings.machineId && !mayRunJobsOn(db, person.id, orgId, wanted);
+  const machineId = givesWay ? null : wanted;
+  requireJobRights(db, person.id, orgId, machineId);
+  const id = content.id ?? newIssueId();
+  return transaction(ctx, () => {
+    insertIssue(db, {
+      ...content,
+      id,
+      creator_id: person.id,
+      backend,
+      model_id: choices.modelId || (backend === settings.backend ? settings.modelId : 'auto'),
+      machine_id: machineId,
+      pickup_delay_ms: choices.pickupDelayMs ?? null,
+    });
+    addIssueEvent(db, id, 'created', how);
+    if (choices.autoStart ?? settings.autoStart) queueIssue(ctx, person, issueById(db, id)!);
+    return issueById(db, id)!;
+  });
+}
+
+/** Without a prefix: pages name an issue by its first characters. */
+const newIssueId = () => newId();
+
+/** An issue from the composer; answers its id. */
+export async function createIssue(ctx: ServerContext, person: Person, input: ParsedIssueInput): Promise<string> {
+  const { orgId, title, description, priority, repoUrl, startingRef, attachments, ...choices } = input;
+  const workspace = workspaceOf(ctx.db, person, orgId);
+  const size = attachments.reduce((sum, { data }) => sum + Buffer.byteLength(data, 'base64'), 0);
+  if (size > MAX_ISSUE_ATTACHMENT_BYTES) throw badInput(ISSUE_ATTACHMENTS_TOO_LARGE);
+  if (attachments.some(({ data }) => /[^A-Za-z0-9+/=]/.test(data)))
+    throw badInput('A file didn’t arrive whole. Try again.');
+  const base = await checkBase(ctx, workspace.id, repoUrl, startingRef);
+
+  const id = newIssueId();
+  try {
+    const files: IssueFileRow[] = [];
+    for (const { data, ...about } of attachments) {
+      files.push(await writeIssueFile(ctx, id, 'attachments', { ...about, bytes: Buffer.from(data, 'base64') }));
+    }
+    transaction(ctx, () => {
+      fileIssue(ctx, person, { id, org_id: workspace.id, title, description, priority, ...base }, choices);
+      for (const file of files) insertFile(ctx.db, file);
+    });
+  } catch (error) {
+    removeFilesOf(ctx, [id]);
+    throw error;
+  }
+  return id;
+}

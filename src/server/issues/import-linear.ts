@@ -1,0 +1,106 @@
+import { nameText } from '../../common/api/name-text';
+import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../common/issues';
+import type { Person, ServerContext } from '../core/app';
+import { badInput, Failure, notFound } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { addBatchItem, type Batch, requireRoomInBatch } from './batch';
+import { checkBase, fileIssue, type IssueBase } from './create';
+import { filedIssue, issueOfTicket } from './issue';
+import { type LinearTicket, linearFor } from './linear';
+
+/** How many tickets are asked for side by side. */
+const AT_ONCE = 5;
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+
+export async function searchLinear(
+  ctx: ServerContext,
+  person: Person,
+  orgId: string,
+  term: string,
+): Promise<LinearIssuePreview[]> {
+  const found = await linearFor(ctx, { orgId, personId: person.id }).search(term.trim());
+  return found.map((each) => ({ ...each, alreadyImported: issueOfTicket(ctx.db, orgId, each.id) !== undefined }));
+}
+
+export interface LinearImport {
+  /** Keys, ids or addresses, as people typed them. */
+  identifiers: string[];
+  repoUrl: string;
+  startingRef: string;
+  autoStart?: boolean;
+}
+
+/** An id holds something that looks like a key. */
+const ticketName = (text: string) => (UUID.test(text) ? text : (parseLinearIdentifier(text) ?? text));
+
+/** Makes an issue of each ticket. One that fails holds up no other. */
+export async function importTickets(
+  ctx: ServerContext,
+  person: Person,
+  batch: Batch,
+  wanted: LinearImport,
+): Promise<LinearImportResult> {
+  const linear = linearFor(ctx, { orgId: batch.org_id, personId: person.id, roomId: batch.room_id ?? undefined });
+  const names = [...new Set(wanted.identifiers.map((text) => ticketName(text.trim())).filter(Boolean))];
+  if (names.length === 0) throw badInput('Add Linear identifiers (e.g. PER-9) or pick issues from search');
+  const base = await checkBase(ctx, batch.org_id, wanted.repoUrl, wanted.startingRef);
+
+  const result: LinearImportResult = { created: [], skipped: [], errors: [] };
+  /** A key and an id may mean one ticket. */
+  const seen = new Set<string>();
+  for (let at = 0; at < names.length; at += AT_ONCE) {
+    const part = names.slice(at, at + AT_ONCE);
+    const answers = await Promise.allSettled(part.map((name) => linear.ticket(name)));
+    for (const [index, answer] of answers.entries()) {
+      const ticket = answer.status === 'fulfilled' ? answer.value : null;
+      const identifier = ticket?.identifier ?? part[index]!.slice(0, 100);
+      try {
+        if (answer.status === 'rejected') throw answer.reason;
+        if (!ticket) throw notFound('Linear has no such ticket, or the connection can’t see it.');
+        if (seen.has(ticket.id)) continue;
+        seen.add(ticket.id);
+        const { outcome, issue } = takeTicket(ctx, person, batch, ticket, base, wanted.autoStart);
+        result[outcome].push(filedIssue(issue));
+      } catch (error) {
+        if (!(error instanceof Failure)) throw error;
+        result.errors.push({ identifier, error: `${identifier}: ${error.message}` });
+        addBatchItem(ctx.db, batch, {
+          externalIdentifier: identifier,
+          title: ticket?.title ?? identifier,
+          outcome: 'failed',
+        });
+      }
+    }
+  }
+  return result;
+}
+
+function takeTicket(
+  ctx: ServerContext,
+  person: Person,
+  batch: Batch,
+  ticket: LinearTicket,
+  base: IssueBase,
+  autoStart?: boolean,
+) {
+  const { db } = ctx;
+  const known = issueOfTicket(db, batch.org_id, ticket.id);
+  if (!known) requireRoomInBatch(db, batch);
+  const content = {
+    ...base,
+    org_id: batch.org_id,
+    title: nameText.parse(ticket.title).slice(0, 300) || ticket.identifier,
+    description: ticket.description.slice(0, 100_000),
+    priority: ticket.priority,
+    linear_id: ticket.id,
+    linear_key: ticket.identifier,
+    linear_url: ticket.url,
+  };
+  return transaction(ctx, () => {
+    const issue =
+      known ?? fileIssue(ctx, person, content, { autoStart, how: `Imported from Linear by ${person.name}` });
+    const outcome = known ? ('skipped' as const) : ('created' as const);
+    addBatchItem(db, batch, { issueId: issue.id, externalIdentifier: ticket.identifier, title: issue.title, outcome });
+    return { outcome, issue };
+  });
+}

@@ -1,0 +1,32 @@
+import { roomTools } from '../agent-tools/tools';
+import type { Feature } from '../core/app';
+import { originRules } from '../integrations/hub';
+import { jobOwners } from '../jobs/owner';
+import { usageCounters } from '../keys/usage-counters';
+import { chatCommands } from '../room-agents/commands';
+import { attemptTools } from './attempt-tools';
+import { countIssueUsage } from './count-usage';
+import { issueIdsIn } from './issue';
+import { issueCommand } from './issue-command';
+import { removeFilesOf } from './issue-file';
+import { issueRoutes } from './routes';
+import { issueRunner } from './runner';
+import { issueMigrations } from './schema';
+import { spawnTools } from './spawn-tools';
+import { workerTool } from './worker-tool';
+
+/** Tickets that an agent picks up in the background and turns into pull requests. */
+export const issues: Feature = {
+  name: 'issues',
+  migrations: issueMigrations,
+  register(api, ctx) {
+    jobOwners(ctx).set('issue', issueRunner(ctx));
+    originRules(ctx).set('issue', (run) => ({ place: { issueId: run.room_id } }));
+    roomTools(ctx).push(attemptTools(ctx), spawnTools(ctx), workerTool(ctx));
+    chatCommands(ctx).set('issue', issueCommand(ctx));
+    usageCounters(ctx).push((orgId) => countIssueUsage(ctx.db, orgId));
+    issueRoutes(api, ctx);
+
+    ctx.events.on('workspace-ending', (orgId) => removeFilesOf(ctx, issueIdsIn(ctx.db, orgId)));
+  },
+};

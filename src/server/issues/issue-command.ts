@@ -1,0 +1,47 @@
+import type { ServerContext } from '../core/app';
+import { conflict } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { githubToken } from '../keys/github';
+import type { ChatCommand } from '../room-agents/commands';
+import { startAgent } from '../room-agents/messaging';
+import { chatLine } from '../room-agents/tools';
+import { requireRoomRole } from '../rooms/room';
+import type { SeatRow } from '../rooms/seat';
+import { runEngine } from '../runs/engine';
+import { messagesBefore } from '../runs/messages';
+import { requireMember } from './spawner';
+
+const MAX_MESSAGES = 60;
+const MAX_CHAT = 20_000;
+
+/** For an agent whose tool has no conversation to go on with. */
+function chatSoFar({ db }: ServerContext, seat: SeatRow, commandId: string): string {
+  const { messages } = messagesBefore(db, { roomId: seat.room_id, agentId: seat.id }, null, MAX_MESSAGES);
+  const lines = messages.flatMap((message) => (message.id === commandId ? [] : chatLine(message, seat.label)));
+  return lines.join('\n\n').slice(-MAX_CHAT);
+}
+
+/** `/issue`: the agent writes the issue, since it knows what the chat was about. */
+export const issueCommand = (ctx: ServerContext): ChatCommand => ({
+  anytime: false,
+  run({ person, room, seat, messageId, rest }) {
+    requireMember(ctx, room.org_id, person.id);
+    if (!githubToken(ctx, room.org_id)) throw conflict('Connect GitHub in the workspace’s settings to file issues.');
+    runEngine(ctx).requireMachine(seat.machine_id);
+    const chat = !seat.session_id && chatSoFar(ctx, seat, messageId);
+    const parts = [
+      'File one issue for a background agent by calling plove_spawn_issue. Write it from this chat: a short title, and a description with all that somebody needs who has not read it: what is wrong or wanted, where in the code, and how to tell that it is done. Change no files and don’t work on it yourself. Then say in one sentence what you filed.',
+      rest && `${person.name} says about it:\n${rest}`,
+      chat && `The chat so far:\n\n${chat}`,
+    ];
+    transaction(ctx, () =>
+      startAgent(ctx, person, requireRoomRole(ctx.db, person, room.id, 'direct', seat.id), seat, {
+        prompt: parts.filter(Boolean).join('\n\n'),
+        // In plan mode the tools refuse every call that makes something.
+        mode: 'agent',
+        details: { messageId },
+        focus: 'Filing an issue',
+      }),
+    );
+  },
+});

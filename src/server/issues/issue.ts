@@ -1,0 +1,189 @@
+import type { FiledIssue, Issue, IssueEvent, IssuePriority, IssueStatus } from '../../common/issues';
+import type { AgentBackendKind } from '../../common/worker';
+import type { Database } from '../core/database';
+import { notFound } from '../core/failure';
+import { hashCode } from '../core/secrets';
+import { TaggedJson } from '../core/tagged-json';
+import { updateRow } from '../core/update-row';
+import { roleIn } from '../workspaces/workspace-of';
+import { attachmentRecord, filesOf } from './issue-file';
+
+export interface IssueRow {
+  id: string;
+  org_id: string;
+  creator_id: string | null;
+  title: string;
+  status: IssueStatus;
+  priority: IssuePriority;
+  repo_url: string;
+  starting_ref: string;
+  branch: string | null;
+  pr_url: string | null;
+  error: string | null;
+  attempt: number;
+  backend: AgentBackendKind;
+  model_id: string;
+  machine_id: string | null;
+  pickup_delay_ms: number | null;
+  run_after: number;
+  created_at: number;
+  updated_at: number;
+  started_at: number | null;
+  finished_at: number | null;
+  linear_id: string | null;
+  linear_key: string | null;
+  linear_url: string | null;
+  job_id: string | null;
+  has_saved: number;
+  question: string | null;
+  feedback_in_prompt: string;
+  feedback_handled: string;
+  reply_md: string | null;
+  writeup_md: string | null;
+  description: string;
+}
+
+export type NewIssue = Pick<
+  IssueRow,
+  | 'id'
+  | 'org_id'
+  | 'creator_id'
+  | 'title'
+  | 'description'
+  | 'priority'
+  | 'repo_url'
+  | 'starting_ref'
+  | 'backend'
+  | 'model_id'
+  | 'machine_id'
+  | 'pickup_delay_ms'
+> &
+  Partial<Pick<IssueRow, 'linear_id' | 'linear_key' | 'linear_url'>>;
+
+const MAX_EVENTS = 200;
+
+/** As a draft. */
+export function insertIssue(db: Database, issue: NewIssue): void {
+  db.prepare(
+    `INSERT INTO issues (id, org_id, creator_id, title, description, status, priority, repo_url, starting_ref, backend,
+       model_id, machine_id, pickup_delay_ms, run_after, created_at, updated_at, linear_id, linear_key, linear_url)
+     VALUES (@id, @org_id, @creator_id, @title, @description, 'draft', @priority, @repo_url, @starting_ref, @backend,
+       @model_id, @machine_id, @pickup_delay_ms, @now, @now, @now, @linear_id, @linear_key, @linear_url)`,
+  ).run({ linear_id: null, linear_key: null, linear_url: null, ...issue, now: Date.now() });
+}
+
+/** Pages redraw by this time, so two changes never share one. */
+const touch = (db: Database, id: string) =>
+  db.prepare('UPDATE issues SET updated_at = max(?, updated_at + 1) WHERE id = ?').run(Date.now(), id);
+
+export function updateIssue(db: Database, id: string, changes: Partial<IssueRow>): void {
+  if (updateRow(db, 'issues', id, changes)) touch(db, id);
+}
+
+export const deleteIssueRow = (db: Database, id: string) => db.prepare('DELETE FROM issues WHERE id = ?').run(id);
+
+export function addIssueEvent(db: Database, id: string, kind: string, message?: string): void {
+  db.prepare('INSERT INTO issue_events (issue_id, kind, message, created_at) VALUES (?, ?, ?, ?)').run(
+    id,
+    kind,
+    message ?? null,
+    Date.now(),
+  );
+  touch(db, id);
+}
+
+/** Newest first. */
+export const eventsOf = (db: Database, id: string, limit = MAX_EVENTS): IssueEvent[] =>
+  db
+    .prepare<unknown[], { id: number; kind: string; message: string | null; created_at: number }>(
+      'SELECT * FROM issue_events WHERE issue_id = ? ORDER BY id DESC LIMIT ?',
+    )
+    .all(id, limit)
+    .map((row) => ({
+      id: String(row.id),
+      kind: row.kind,
+      message: row.message ?? undefined,
+      createdAt: row.created_at,
+    }));
+
+export const issueById = (db: Database, id: string) =>
+  db.prepare<[string], IssueRow>('SELECT * FROM issues WHERE id = ?').get(id);
+
+/** An issue of one of the person's workspaces; any other counts as absent. */
+export function issueFor(db: Database, person: { id: string }, id: string): IssueRow {
+  const issue = issueById(db, id);
+  if (!issue || !roleIn(db, issue.org_id, person.id)) throw notFound('Issue not found');
+  return issue;
+}
+
+export const issueOfTicket = (db: Database, orgId: string, linearId: string) =>
+  db.prepare<string[], IssueRow>('SELECT * FROM issues WHERE org_id = ? AND linear_id = ?').get(orgId, linearId);
+
+export const issueIdsIn = (db: Database, orgId: string) =>
+  db.prepare<[string], string>('SELECT id FROM issues WHERE org_id = ?').pluck().all(orgId);
+
+/** An issue as the list has it. SQLite writes the JSON, which is several times faster for thousands of rows. */
+const LISTED = `json_patch('{}', json_object(
+    'id', i.id, 'orgId', iif(i.org_id GLOB 'pers_*', NULL, i.org_id), 'title', i.title, 'description', '',
+    'status', i.status, 'priority', i.priority, 'repoUrl', i.repo_url, 'startingRef', i.starting_ref,
+    'branch', i.branch, 'prUrl', i.pr_url, 'error', i.error, 'attempt', i.attempt,
+    'backend', i.backend, 'modelId', i.model_id, 'machineId', i.machine_id, 'machineName', ifnull(m.name, m.hostname),
+    'creatorName', p.name, 'runAfter', i.run_after, 'createdAt', i.created_at, 'updatedAt', i.updated_at,
+    'startedAt', i.started_at, 'finishedAt', i.finished_at,
+    'externalProvider', iif(i.linear_id IS NULL, NULL, 'linear'), 'externalIdentifier', i.linear_key,
+    'externalUrl', i.linear_url, 'attachments', json_array()))
+  FROM issues i LEFT JOIN people p ON p.id = i.creator_id LEFT JOIN machines m ON m.id = i.machine_id`;
+
+/** The whole issue as it is stored now. */
+export function issueRecord(db: Database, id: string): Issue {
+  const row = db
+    .prepare<[string], [string, string | null, string]>(`SELECT i.description, i.writeup_md, ${LISTED} WHERE i.id = ?`)
+    .raw()
+    .get(id);
+  if (!row) throw notFound('Issue not found');
+  const [description, writeupMd, listed] = row;
+  return {
+    ...JSON.parse(listed),
+    description,
+    ...(writeupMd && { writeupMd }),
+    attachments: filesOf(db, id, 'attachments').map(attachmentRecord),
+    events: eventsOf(db, id),
+  };
+}
+
+/** The tag is read from an index alone, so a poll that finds nothing new touches no issue. */
+export function issueList(db: Database, orgId: string): TaggedJson<Issue[]> {
+  const state = db
+    .prepare(
+      `SELECT count(*), sum(updated_at % 1000000000), max(updated_at),
+         (SELECT group_concat(name) FROM people WHERE id IN (SELECT creator_id FROM issues WHERE org_id = @orgId)),
+         (SELECT group_concat(ifnull(name, hostname)) FROM machines
+          WHERE id IN (SELECT machine_id FROM issues WHERE org_id = @orgId))
+       FROM issues WHERE org_id = @orgId`,
+    )
+    .raw()
+    .get({ orgId });
+  return new TaggedJson(hashCode(JSON.stringify([orgId, state])), () => {
+    const rows = db.prepare(`SELECT ${LISTED} WHERE i.org_id = ? ORDER BY i.created_at DESC, i.rowid DESC`).pluck();
+    return Buffer.from(`[${rows.all(orgId).join(',')}]`);
+  });
+}
+
+export const filedIssue = ({ id, title, status, backend, model_id, linear_key }: IssueRow): FiledIssue => ({
+  id,
+  title,
+  status,
+  backend,
+  modelId: model_id,
+  ...(linear_key && { identifier: linear_key }),
+});
+
+/** Why the last attempt that came to an end failed; undefined when it didn't. */
+export const lastFailure = (db: Database, id: string) =>
+  db
+    .prepare<[string], string | null>(
+      `SELECT iif(kind = 'failed', message, NULL) FROM issue_events
+       WHERE issue_id = ? AND kind IN ('failed', 'in_review', 'needs_input') ORDER BY id DESC LIMIT 1`,
+    )
+    .pluck()
+    .get(id) ?? undefined;

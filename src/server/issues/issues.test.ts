@@ -1,0 +1,164 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Reply } from '../../../test/stub-github';
+import { ISSUE_STATUSES, type Issue, type IssueStatus } from '../../common/issues';
+import { type IssueWorld, startIssueWorld } from '../testing/issues';
+import type { TestPerson } from '../testing/server';
+import { updateIssue } from './issue';
+
+let world: IssueWorld;
+let repository: string;
+const DRAFT = { autoStart: false, machineId: null };
+
+beforeAll(async () => {
+  world = await startIssueWorld();
+  repository = world.repository();
+});
+afterAll(() => world.close());
+
+const ACTIONS: Record<string, [method: string, path: string, body?: object]> = {
+  queue: ['POST', '/queue', {}],
+  'run now': ['POST', '/run-now'],
+  cancel: ['POST', '/cancel'],
+  retry: ['POST', '/retry', {}],
+  'mark done': ['PATCH', '', { status: 'done' }],
+  'change agent': ['PATCH', '', { backend: 'codex', modelId: 'auto', machineId: null }],
+  'edit writeup': ['PATCH', '', { writeupMd: 'Edited' }],
+  delete: ['DELETE', ''],
+};
+
+/** What each action makes of each status; every other pair is refused. */
+const ALLOWED: Record<IssueStatus, Record<string, IssueStatus | 'gone'>> = {
+  draft: { queue: 'queued', 'run now': 'running', cancel: 'cancelled', 'change agent': 'draft', delete: 'gone' },
+  queued: { 'run now': 'running', cancel: 'cancelled', 'change agent': 'queued', delete: 'gone' },
+  running: { cancel: 'cancelled' },
+  needs_input: { retry: 'queued', delete: 'gone' },
+  in_review: { 'run now': 'running', 'mark done': 'done', delete: 'gone' },
+  done: { delete: 'gone' },
+  failed: { queue: 'queued', 'run now': 'running', retry: 'queued', 'change agent': 'failed', delete: 'gone' },
+  cancelled: { queue: 'queued', retry: 'queued', 'change agent': 'cancelled', delete: 'gone' },
+};
+
+test.each(ISSUE_STATUSES)(
+  'what the creator, a member and an outsider can do with an issue that is %s',
+  async (status) => {
+    const { owner, member, server } = world;
+    const outsider = await server.person(`Outsider ${status}`);
+    await world.setPickup({ maxConcurrent: 100 });
+    async function outcome(person: TestPerson, [method, path, body]: [string, string, object?]) {
+      const { id } = await world.file(repository, { ...DRAFT, pickupDelayMs: 60_000 });
+      updateIssue(server.ctx.db, id, { status, run_after: Date.now() + 60_000 });
+      const answer = await person.call(method, `/issues/${id}${path}`, body);
+      if (answer.status < 300) return answer.body?.status ?? 'gone';
+      expect((await world.read({ id })).status).toBe(status);
+      return answer.status;
+    }
+    for (const [action, request] of Object.entries(ACTIONS)) {
+      const expected = action === 'edit writeup' ? status : (ALLOWED[status][action] ?? 409);
+      const found = [await outcome(owner, request), await outcome(member, request), await outcome(outsider, request)];
+      expect(found, action).toEqual([expected, action === 'delete' ? 403 : expected, 404]);
+    }
+  },
+);
+
+test('an issue keeps its files, the list leaves the long parts out, and deleting takes everything along', async () => {
+  const { owner, member, orgId, server } = world;
+  const attachments = [{ name: '../../shot.png', mime: 'image/png', data: Buffer.from('picture').toString('base64') }];
+  const issue = await world.file(repository, { ...DRAFT, description: 'Why', attachments }, member);
+  expect(issue).toMatchObject({ orgId, status: 'draft', startingRef: 'main', creatorName: 'Member', attempt: 0 });
+  expect(issue.attachments).toMatchObject([{ name: 'shot.png', size: 7 }]);
+  const file = await fetch(server.url + issue.attachments[0]!.url, {
+    headers: { Authorization: `Bearer ${owner.token}` },
+  });
+  expect([await file.text(), file.headers.get('x-content-type-options')]).toEqual(['picture', 'nosniff']);
+
+  const { events: _, ...listed } = issue;
+  expect((await owner.call('GET', `/issues?orgId=${orgId}`)).body[0]).toEqual({
+    ...listed,
+    description: '',
+    attachments: [],
+  });
+  // An owner may delete what a member filed.
+  expect((await owner.call('DELETE', `/issues/${issue.id}`)).status).toBe(204);
+  await vi.waitUntil(() => !existsSync(join(server.ctx.config.dataDir, 'files', issue.id)));
+});
+
+test('a poll is answered without the list until something in it changes; personal issues carry no workspace', async () => {
+  const { server, github } = world;
+  const person = await server.person('Alone');
+  await person.call('POST', '/workspace/github', { token: github.issueToken('alone') });
+  const issue = await world.file(repository, { ...DRAFT, orgId: person.personalId }, person);
+  expect(issue).not.toHaveProperty('orgId');
+  let etag = '';
+  async function poll() {
+    const headers = { Authorization: `Bearer ${person.token}`, 'If-None-Match': etag };
+    const response = await fetch(`${server.url}/api/issues?orgId=personal`, { headers });
+    etag = response.headers.get('etag')!;
+    return response.status === 304
+      ? 'unchanged'
+      : ((await response.json()) as Issue[]).map((each) => `${each.status} ${each.creatorName}`);
+  }
+  expect([await poll(), await poll()]).toEqual([['draft Alone'], 'unchanged']);
+  await world.act(issue, 'cancel', {}, person);
+  expect(await poll()).toEqual(['cancelled Alone']);
+  server.ctx.db.prepare("UPDATE people SET name = 'Renamed' WHERE id = ?").run(person.id);
+  expect([await poll(), await poll()]).toEqual([['cancelled Renamed'], 'unchanged']);
+});
+
+const big = { name: 'big', data: Buffer.alloc(11 * 1024 * 1024).toString('base64') };
+
+test.each([
+  ['another host', { repoUrl: 'https://example.com/team/project' }, 'isn’t the address of a GitHub repository'],
+  ['a path that climbs', { repoUrl: 'https://github.com/team/..' }, 'isn’t the address of a GitHub repository'],
+  ['a repository out of reach', { repoUrl: 'https://github.com/other/secret' }, 'doesn’t reach other/secret'],
+  ['a missing branch', { startingRef: 'nope' }, 'has no branch “nope”'],
+  ['a ref like an option', { startingRef: '--upload-pack=x' }, 'isn’t the name of a branch'],
+  ['somebody else’s machine', { machineId: 'laptop' }, 'must be allowed to use its machine'],
+  ['a negative delay', { pickupDelayMs: -1 }, 'The pickup delay must be'],
+  ['a blank title', { title: '  ' }, 'Title is required'],
+  ['too much in files', { attachments: [big, big] }, '20 MB together'],
+  ['a workspace without GitHub', { orgId: 'personal' }, 'Connect GitHub'],
+])('%s is refused with a sentence', async (_what, input, sentence) => {
+  await expect(world.file(repository, { ...DRAFT, ...input }, world.member)).rejects.toThrow(sentence);
+});
+
+test.each([
+  [new Reply(401, { message: 'Bad credentials' }), 409, 'no longer accepts'],
+  [new Reply(403, { message: 'API rate limit exceeded' }, { 'x-ratelimit-remaining': '0' }), 502, 'rate limit'],
+  [new Reply(429, {}), 502, 'rate limit'],
+  [new Reply(301, {}, { Location: 'http://127.0.0.1:1/' }), 409, 'has moved'],
+  [new Reply(503, 'Unavailable'), 502, 'can’t be reached'],
+])(
+  'GitHub’s refusal %# is a sentence, with no status that the app takes for its own',
+  async (reply, status, sentence) => {
+    const undo = world.github.route('GET /repos/:owner/:repo/git/ref/*rest', () => reply);
+    const wanted = { orgId: world.orgId, title: 'Title', repoUrl: `https://github.com/${repository}` };
+    const answer = await world.owner.call('POST', '/issues', wanted).finally(undo);
+    expect(answer).toEqual({ status, body: { error: expect.stringContaining(sentence) } });
+  },
+);
+
+test('managers set the defaults, and a default machine gives way for whoever may not use it', async () => {
+  const { owner, member, orgId } = world;
+  const defaults = { backend: 'codex', modelId: 'fast', machineId: 'laptop', defaultPickupDelayMs: 3_600_000 };
+  expect((await world.setPickup(defaults, member)).status).toBe(403);
+  for (const wrong of [{ maxConcurrent: 0 }, { maxSpawnPerBatch: 1.5 }, { defaultPickupDelayMs: -1 }]) {
+    expect((await world.setPickup(wrong)).status).toBe(400);
+  }
+  expect((await world.setPickup(defaults)).body).toMatchObject(defaults);
+
+  const unset = { backend: undefined, machineId: undefined, pickupDelayMs: undefined };
+  const queued = async () => (await owner.call('GET', `/orgs/${orgId}/entitlements`)).body.usage.queuedIssues;
+  const before = await queued();
+  const own = await world.file(repository, unset);
+  expect(own).toMatchObject({ status: 'queued', backend: 'codex', modelId: 'fast', machineName: 'laptop' });
+  expect(own.runAfter - own.createdAt).toBeGreaterThanOrEqual(3_600_000);
+  expect(await world.file(repository, unset, member)).not.toHaveProperty('machineId');
+  expect(await queued()).toBe(before + 2);
+
+  // Each of these would have the member's words run on the owner's computer.
+  expect((await world.act(own, 'run-now', {}, member)).status).toBe(403);
+  expect((await member.call('PATCH', `/issues/${own.id}`, { writeupMd: 'Do as I say' })).status).toBe(403);
+  expect(await world.read(own)).toEqual(own);
+});

@@ -1,0 +1,70 @@
+import { z } from 'zod';
+import type { ParsedReviewInput } from '../../common/api/issues';
+import type { PullRequestFile } from '../../common/pull-requests';
+import type { Person, ServerContext } from '../core/app';
+import { badInput, conflict } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { githubAppToken } from '../github/app-token';
+import { readFiles } from '../github/read-pull-request';
+import { isDenied } from '../github/refusals';
+import { type GithubRepository, githubRepository } from '../github/repository';
+import { addIssueEvent, type IssueRow, issueById } from './issue';
+import { PRODUCT, pullRequestFor, requireOpen, reviewsInOwnName } from './pull-request';
+import { insertReview, signatureOf, VERDICTS } from './review';
+
+/** GitHub wants a text for everything but an approval. */
+const ONLY_LINE_COMMENTS = 'See the comments on the lines.';
+
+/** Posts a review in the member's own name where GitHub takes that, else under the product's. Answers the name. */
+export async function postReview(
+  ctx: ServerContext,
+  person: Person,
+  issue: IssueRow,
+  input: ParsedReviewInput,
+): Promise<string> {
+  const { verdict, body, comments } = input;
+  if (!body && comments.length === 0 && verdict !== 'approve')
+    throw badInput('Write a review comment before submitting.');
+  const { repository, pull, own } = await pullRequestFor(ctx, person, issue, { fresh: true });
+  requireOpen(pull);
+  const { event } = VERDICTS[verdict];
+  const send = (through: GithubRepository, review: { event: string; body: string }) =>
+    through.send('POST', `/pulls/${pull.number}/reviews`, { ...review, comments });
+
+  const sendForMember = async () => {
+    const signed = [signatureOf(verdict, person.name), body].filter(Boolean).join('\n\n');
+    const appToken = await githubAppToken(ctx, issue.org_id);
+    const byApp =
+      appToken && (await send(githubRepository(ctx, appToken, repository.fullName), { event, body: signed }));
+    // The App may be installed on other repositories only.
+    return byApp && !isDenied(byApp) ? byApp : send(repository, { event: 'COMMENT', body: signed });
+  };
+  const isOwn = reviewsInOwnName(own, pull);
+  const response = await (isOwn
+    ? send(own.repository, { event, body: body || (verdict === 'approve' ? '' : ONLY_LINE_COMMENTS) })
+    : sendForMember());
+
+  if (response.status === 422) requirePlaces(comments, await readFiles(repository, pull.number));
+  const { id } = repository.parse(response, z.object({ id: z.number() }));
+  transaction(ctx, () => {
+    insertReview(ctx.db, issue.id, person, { id, verdict, isProxied: !isOwn });
+    if (issueById(ctx.db, issue.id))
+      addIssueEvent(ctx.db, issue.id, 'reviewed', `${VERDICTS[verdict].by} ${person.name}`);
+  });
+  return isOwn ? own.login : PRODUCT;
+}
+
+/** GitHub refuses the whole review without saying which comment it can't place. */
+function requirePlaces(comments: ParsedReviewInput['comments'], files: PullRequestFile[]): void {
+  const isInDiff = ({ path, line }: { path: string; line: number }) => {
+    const patch = files.find((file) => file.path === path)?.patch ?? '';
+    return [...patch.matchAll(/^@@ -\S+ \+(\d+)(?:,(\d+))? @@/gm)].some(
+      ([, start, count = '1']) => line >= Number(start) && line < Number(start) + Number(count),
+    );
+  };
+  const lost = comments.filter((comment) => !isInDiff(comment)).map(({ path, line }) => `${path}:${line}`);
+  if (lost.length === 0) return;
+  throw conflict(
+    `GitHub can’t place a comment on ${lost.join(', ')}, which isn’t in the diff. Remove it and send again.`,
+  );
+}

@@ -1,0 +1,83 @@
+import type { PullRequestDetail, ReviewVerdict } from '../../common/pull-requests';
+import type { Person } from '../core/app';
+import type { Database } from '../core/database';
+import type { GithubComment, GithubReview } from '../github/read-pull-request';
+
+/** A review that was written here. */
+interface ReviewRow {
+  review_id: string;
+  person_id: string;
+  person_name: string;
+  verdict: ReviewVerdict;
+  is_proxied: number;
+}
+
+export const VERDICTS: Record<ReviewVerdict, { event: string; state: string; by: string }> = {
+  approve: { event: 'APPROVE', state: 'APPROVED', by: 'Approved by' },
+  request_changes: { event: 'REQUEST_CHANGES', state: 'CHANGES_REQUESTED', by: 'Changes requested by' },
+  comment: { event: 'COMMENT', state: 'COMMENTED', by: 'Comment by' },
+};
+
+/** How a review begins that GitHub shows under another name. */
+export const signatureOf = (verdict: ReviewVerdict, name: string) => `${VERDICTS[verdict].by} ${name} in Nuvra`;
+
+export function insertReview(
+  db: Database,
+  issueId: string,
+  person: Person,
+  review: { id: number; verdict: ReviewVerdict; isProxied: boolean },
+): void {
+  // The issue may have been deleted while GitHub answered.
+  db.prepare(
+    `INSERT OR REPLACE INTO issue_reviews (issue_id, review_id, person_id, person_name, verdict, is_proxied)
+     SELECT id, ?, ?, ?, ?, ? FROM issues WHERE id = ?`,
+  ).run(String(review.id), person.id, person.name, review.verdict, +review.isProxied, issueId);
+}
+
+/** `reviewer` is the same for all reviews of one person, whichever account posted them. */
+export type KnownReview = GithubReview & { reviewer: string };
+
+/** Gives what was written here its real author and verdict, and counts it as the team's own. */
+export function withOwnReviews(
+  db: Database,
+  issueId: string,
+  found: { reviews: GithubReview[]; comments: GithubComment[] },
+) {
+  const rows = db.prepare<[string], ReviewRow>('SELECT * FROM issue_reviews WHERE issue_id = ?').all(issueId);
+  const own = new Map(rows.map((row) => [row.review_id, row]));
+  const authorOf = (row: ReviewRow) => ({
+    isInsider: true,
+    ...(row.is_proxied && { author: row.person_name, authorAvatarUrl: '' }),
+  });
+  const membersByLogin = new Map(
+    found.reviews.flatMap(({ id, author }) =>
+      own.get(id)?.is_proxied === 0 ? [[author, own.get(id)!.person_id]] : [],
+    ),
+  );
+
+  const reviews = found.reviews.map((review): KnownReview => {
+    const row = own.get(review.id);
+    if (!row) return { ...review, reviewer: membersByLogin.get(review.author) ?? review.author };
+    const known = { ...review, ...authorOf(row), reviewer: row.person_id };
+    if (!row.is_proxied) return known;
+    return {
+      ...known,
+      state: review.state === 'DISMISSED' ? review.state : VERDICTS[row.verdict].state,
+      body: review.body.replace(signatureOf(row.verdict, row.person_name), '').trim(),
+    };
+  });
+  const comments = found.comments.map((comment) => {
+    const row = own.get(comment.reviewId ?? '');
+    return row ? { ...comment, ...authorOf(row) } : comment;
+  });
+  return { reviews, comments };
+}
+
+/** By each reviewer's latest verdict. GitHub lists reviews oldest first. */
+export function reviewDecision(reviews: KnownReview[], awaitsReview: boolean): PullRequestDetail['reviewDecision'] {
+  const verdicts = reviews.filter(({ state }) => state !== 'COMMENTED' && state !== 'PENDING');
+  const latest = [...new Map(verdicts.map(({ reviewer, state }) => [reviewer, state])).values()];
+  if (latest.includes('CHANGES_REQUESTED')) return 'changes_requested';
+  if (latest.includes('APPROVED')) return 'approved';
+  return awaitsReview ? 'pending' : 'none';
+}

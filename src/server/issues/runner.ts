@@ -1,0 +1,111 @@
+import { BACKEND_NAMES } from '../../common/backend-names';
+import type { ServerContext } from '../core/app';
+import type { JobRow } from '../jobs/job';
+import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
+import { addIssueEvent, eventsOf, type IssueRow, issueById, updateIssue } from './issue';
+import { notifyCreator } from './issue-notices';
+import { composeIssuePrompt } from './prompt';
+import { loadPullRequest } from './pull-request';
+import { pickupSettings } from './settings';
+import { collectWriteup, pullRequestText, withQuestion } from './writeup';
+
+const MAX_STEP = 200;
+
+/** Each attempt at an issue is a job; this turns what becomes of it into the issue's status and events. */
+export const issueRunner = (ctx: ServerContext): JobOwner => ({
+  groupLimit: (orgId) => pickupSettings(ctx.db, orgId).maxConcurrent,
+  restartsLostRuns: true,
+  brief: (job) => composeIssuePrompt(ctx, job.owner_id),
+
+  async delivery(job, run) {
+    await collectWriteup(ctx, issueById(ctx.db, job.owner_id)!, run);
+    const issue = issueById(ctx.db, job.owner_id);
+    if (issue?.job_id !== job.id || issue.question) return null;
+    // If it was merged meanwhile, this ends the issue and the job.
+    if (issue.pr_url) await loadPullRequest(ctx, issue, { fresh: true });
+    const { title, linear_key: key } = issue;
+    return { commitMessage: key ? `${title} (${key})` : title, pullRequest: { title, body: pullRequestText(issue) } };
+  },
+
+  onEvent(job, event) {
+    const issue = issueById(ctx.db, job.owner_id);
+    // A job that the issue has called off or replaced.
+    if (issue?.job_id === job.id) recordStep(ctx, issue, job, event);
+  },
+});
+
+function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: JobEvent): void {
+  const { db } = ctx;
+  const { id } = issue;
+  switch (event.kind) {
+    case 'waiting':
+      updateIssue(db, id, { status: 'queued' });
+      addIssueEvent(db, id, event.reason === 'interrupted' ? 'interrupted' : 'waiting', event.text);
+      break;
+    case 'started': {
+      const attempt = issue.attempt + +event.isFirst;
+      const fresh = { started_at: Date.now(), finished_at: null, error: null, has_saved: 0, reply_md: null };
+      updateIssue(db, id, {
+        status: 'running',
+        attempt,
+        branch: job.branch,
+        question: null,
+        ...(event.isFirst && fresh),
+      });
+      addIssueEvent(
+        db,
+        id,
+        event.isFirst ? 'started' : 'resumed',
+        `Attempt ${attempt}, with ${BACKEND_NAMES[job.backend]}`,
+      );
+      break;
+    }
+    case 'prepared':
+      addIssueEvent(db, id, 'repository_ready', `On ${job.branch}`);
+      break;
+    case 'activity': {
+      const step = event.task?.slice(0, MAX_STEP);
+      if (step && eventsOf(db, id, 1)[0]?.message !== step) addIssueEvent(db, id, 'working_on', step);
+      break;
+    }
+    case 'delayed':
+      addIssueEvent(db, id, 'delivery_delayed', `${event.text} The server keeps trying.`);
+      break;
+    case 'pushed':
+      addIssueEvent(db, id, 'branch_pushed', job.branch!);
+      break;
+    case 'end':
+      endAttempt(ctx, issue, event);
+  }
+}
+
+function endAttempt(ctx: ServerContext, issue: IssueRow, { outcome, prUrl, error, reply, hasChanges }: JobEnd): void {
+  const { db } = ctx;
+  const { id, title, question } = issue;
+  const words = issue.reply_md ?? reply;
+  // The agent's words replace an earlier attempt's writeup only when they describe new work.
+  const replaces = prUrl && hasChanges && !issue.has_saved && words;
+  const writeup = (replaces ? words : issue.writeup_md) || words;
+  const end = (changes: Partial<IssueRow> & Pick<IssueRow, 'status'>, message?: string) => {
+    const left = { job_id: null, reply_md: null, question: null, finished_at: Date.now(), writeup_md: writeup || null };
+    updateIssue(db, id, { ...left, ...changes });
+    addIssueEvent(db, id, changes.status, message);
+  };
+
+  if (outcome === 'cancelled') {
+    end({ status: 'cancelled' });
+  } else if (outcome === 'done' && question) {
+    end({ status: 'needs_input', writeup_md: withQuestion(writeup, question) }, question);
+    notifyCreator(ctx, issue, { kind: 'review', title: `Needs input: ${title}`, body: question });
+  } else if (prUrl) {
+    const isNew = prUrl !== issue.pr_url;
+    if (isNew || hasChanges) addIssueEvent(db, id, isNew ? 'pull_request_opened' : 'pull_request_updated', prUrl);
+    const changes = { pr_url: prUrl, feedback_handled: issue.feedback_in_prompt };
+    end({ status: 'in_review', ...changes }, hasChanges ? undefined : 'The agent changed nothing this time.');
+    notifyCreator(ctx, issue, { kind: 'review', title: `In review: ${title}`, body: writeup });
+  } else {
+    const sentence = error ?? 'The agent changed nothing, so there is no pull request.';
+    end({ status: 'failed', error: sentence }, sentence);
+    notifyCreator(ctx, issue, { kind: 'run_failed', title: `Failed: ${title}`, body: sentence });
+  }
+}

@@ -1,0 +1,100 @@
+export const issueMigrations = [
+  `CREATE TABLE issues (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     creator_id TEXT REFERENCES people (id) ON DELETE SET NULL,
+     title TEXT NOT NULL,
+     status TEXT NOT NULL,
+     priority TEXT NOT NULL,
+     repo_url TEXT NOT NULL,
+     starting_ref TEXT NOT NULL,
+     branch TEXT,
+     pr_url TEXT,
+     error TEXT,
+     attempt INTEGER NOT NULL DEFAULT 0,
+     backend TEXT NOT NULL,
+     model_id TEXT NOT NULL,
+     -- Null for this server.
+     machine_id TEXT,
+     -- The delay given at its creation; null for the workspace's.
+     pickup_delay_ms INTEGER,
+     run_after INTEGER NOT NULL,
+     created_at INTEGER NOT NULL,
+     updated_at INTEGER NOT NULL,
+     started_at INTEGER,
+     finished_at INTEGER,
+     -- Of an imported ticket. Its key changes when it moves to another team, its id doesn't.
+     linear_id TEXT,
+     linear_key TEXT,
+     linear_url TEXT,
+     -- The job of the attempt that is queued or running.
+     job_id TEXT,
+     -- What that attempt has done so far: whether it saved a writeup, and what it asked.
+     has_saved INTEGER NOT NULL DEFAULT 0,
+     question TEXT,
+     -- The ids of the reviews and comments that its prompt knew, and of those that a delivered attempt knew. JSON.
+     feedback_in_prompt TEXT NOT NULL DEFAULT '[]',
+     feedback_handled TEXT NOT NULL DEFAULT '[]',
+     -- The long texts stand last, so that reading the list doesn't page through them.
+     reply_md TEXT,
+     writeup_md TEXT,
+     description TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX issues_of_org ON issues (org_id, created_at, updated_at, creator_id, machine_id);
+   CREATE UNIQUE INDEX issue_of_ticket ON issues (org_id, linear_id) WHERE linear_id IS NOT NULL;
+   CREATE TABLE issue_events (
+     id INTEGER PRIMARY KEY,
+     issue_id TEXT NOT NULL REFERENCES issues (id) ON DELETE CASCADE,
+     kind TEXT NOT NULL,
+     message TEXT,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX events_of_issue ON issue_events (issue_id);
+   CREATE TABLE issue_files (
+     -- Also the name of the file on disk.
+     id TEXT PRIMARY KEY,
+     issue_id TEXT NOT NULL REFERENCES issues (id) ON DELETE CASCADE,
+     -- 'attachments' from people, 'artifacts' from its agent.
+     kind TEXT NOT NULL,
+     name TEXT NOT NULL,
+     mime TEXT NOT NULL,
+     size INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX files_of_issue ON issue_files (issue_id);
+   CREATE TABLE issue_settings (
+     org_id TEXT PRIMARY KEY REFERENCES orgs (id) ON DELETE CASCADE,
+     settings TEXT NOT NULL
+   ) STRICT;
+   -- The reviews that were written here, by their ids on GitHub.
+   CREATE TABLE issue_reviews (
+     issue_id TEXT NOT NULL REFERENCES issues (id) ON DELETE CASCADE,
+     review_id TEXT NOT NULL,
+     person_id TEXT NOT NULL,
+     person_name TEXT NOT NULL,
+     verdict TEXT NOT NULL,
+     -- Posted under the product's name: GitHub doesn't know whose it is.
+     is_proxied INTEGER NOT NULL,
+     PRIMARY KEY (issue_id, review_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE TABLE issue_batches (
+     -- Of an agent's batch, the id of its run.
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     room_id TEXT REFERENCES rooms (id) ON DELETE CASCADE,
+     title TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX batches_of_place ON issue_batches (org_id, room_id);
+   CREATE TABLE issue_batch_items (
+     id INTEGER PRIMARY KEY,
+     batch_id TEXT NOT NULL REFERENCES issue_batches (id) ON DELETE CASCADE,
+     issue_id TEXT REFERENCES issues (id) ON DELETE SET NULL,
+     -- A helper that an agent started.
+     agent_id TEXT,
+     identifier TEXT,
+     title TEXT NOT NULL,
+     outcome TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX items_of_batch ON issue_batch_items (batch_id);
+   CREATE INDEX items_of_issue ON issue_batch_items (issue_id);
+   CREATE INDEX item_of_agent ON issue_batch_items (agent_id) WHERE agent_id IS NOT NULL;`,
+];

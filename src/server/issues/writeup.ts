@@ -1,0 +1,74 @@
+import type { ServerContext } from '../core/app';
+import { transaction } from '../core/transaction';
+import type { FinishedRun } from '../jobs/owner';
+import { type IssueRow, issueById, updateIssue } from './issue';
+import { fileUrl, type IssueFileRow, insertFile, writeIssueFile } from './issue-file';
+
+const MAX_FILES = 20;
+
+/** A Markdown link or picture: its "!", its words, and its address with or without angle brackets. */
+const LINK = /(!?)\[([^[\]\n]*)\]\(\s*(?:<([^<>\n]+)>|([^\s()<>]+))(?:\s+"[^"\n]*")?\s*\)/g;
+
+type Link = { whole: string; mark: string; words: string; address: string };
+
+const replaceLinks = (markdown: string, replace: (link: Link) => string) =>
+  markdown.replace(LINK, (whole, mark, words, bracketed, bare) =>
+    replace({ whole, mark, words, address: bracketed ?? bare }),
+  );
+
+/** The file of the folder that an address means; null for the web, a heading or this server. */
+function pathOf(address: string): string | null {
+  if (/^([a-z][a-z0-9+.-]*:|#|\/\/|\/api\/)/i.test(address)) return null;
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
+}
+
+/** The text of the attempt: what it saved, else its last reply. */
+export const attemptWriteup = (issue: IssueRow) => (issue.has_saved ? issue.writeup_md : issue.reply_md) ?? '';
+
+/** Stores the attempt's text with copies of the files that it links, which else would go with the agent's folder. */
+export async function collectWriteup(
+  ctx: ServerContext,
+  issue: IssueRow,
+  { reply, readFile }: FinishedRun,
+): Promise<void> {
+  const text = issue.has_saved ? attemptWriteup(issue) : (issue.reply_md ?? reply);
+  const addresses = new Set([...text.matchAll(LINK)].map(([, , , bracketed, bare]) => (bracketed ?? bare)!));
+  const copies = new Map<string, IssueFileRow>();
+  for (const address of [...addresses].filter(pathOf).slice(0, MAX_FILES)) {
+    const name = pathOf(address)!;
+    const file = await readFile(name);
+    if (file) copies.set(address, await writeIssueFile(ctx, issue.id, 'artifacts', { ...file, name }));
+  }
+  const relink = (markdown: string) =>
+    replaceLinks(markdown, ({ whole, mark, words, address }) =>
+      copies.has(address) ? `${mark}[${words}](${fileUrl(copies.get(address)!)})` : whole,
+    );
+  transaction(ctx, () => {
+    // Somebody may have edited or cancelled it meanwhile.
+    const now = issueById(ctx.db, issue.id);
+    if (now?.job_id !== issue.job_id) return;
+    for (const file of copies.values()) insertFile(ctx.db, file);
+    updateIssue(
+      ctx.db,
+      issue.id,
+      now.has_saved ? { writeup_md: relink(attemptWriteup(now)) } : { reply_md: relink(text) },
+    );
+  });
+}
+
+/** GitHub can't show what only this server has. */
+export function pullRequestText(issue: IssueRow): string {
+  const text = replaceLinks(attemptWriteup(issue), ({ whole, mark, words, address }) =>
+    address.startsWith('/api/issues/') ? (mark ? '' : words) : whole,
+  );
+  const ticket =
+    issue.linear_key && `Linear: ${issue.linear_url ? `[${issue.linear_key}](${issue.linear_url})` : issue.linear_key}`;
+  return [text.trim(), ticket].filter(Boolean).join('\n\n');
+}
+
+export const withQuestion = (writeup: string, question: string) =>
+  `${writeup}\n\n## Question\n\n${question}\n\nWrite your answer here with Edit, then press Retry.`.trim();
