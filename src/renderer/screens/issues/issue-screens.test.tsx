@@ -92,6 +92,12 @@ async function open(Screen: ComponentType, start: string, startsActive = true) {
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
+  serve('GET /orgs', {
+    orgs: [
+      { id: 'pers_1', isPersonal: true },
+      { id: 'team', name: 'Team' },
+    ],
+  });
   serve('GET /issues', []);
   serve('GET /issues/settings', SETTINGS);
   serve('GET /workspace/github', { connected: true });
@@ -107,6 +113,13 @@ afterEach(() => {
 });
 
 describe('the list', () => {
+  test("an address that names somebody else's team ends in the personal workspace", async () => {
+    await open(IssuesPage, '/issues?org=strangers');
+    expect(screen.getByRole('link', { name: 'Workspace settings' }).getAttribute('href')).toBe(
+      '/settings?tab=automation',
+    );
+  });
+
   test('groups by status, and tells a failed load from an empty list', async () => {
     serve('GET /issues', new Error('Not now.'));
     await open(IssuesPage, '/issues');

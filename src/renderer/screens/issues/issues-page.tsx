@@ -1,5 +1,5 @@
 import { CircleDot, Download, Plus, Settings } from 'lucide-react';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { fetchIssues } from '../../api/issues';
 import { query } from '../../api/request';
 import { useSearchParams } from '../../api/tab-nav';
@@ -28,8 +28,13 @@ export function IssuesPage() {
   const search = useSearchParams();
   const readSearch = useReadSearch();
   const router = useRouter();
-  const workspace = useWorkspaceScope(search.get('org') ?? undefined);
-  const { scope, orgId, activeOrg } = workspace;
+  const org = search.get('org') ?? undefined;
+  const workspace = useWorkspaceScope(org);
+  const { scope, orgId, activeOrg, reloadOrgs } = workspace;
+  // A team that the address names and the person isn't in gives way once a fresh list lacks it.
+  useEffect(() => {
+    if (org) reloadOrgs().catch((error) => console.error('[issues] workspaces not loaded', error));
+  }, [org, reloadOrgs]);
   const issues = useResource(scope, (orgId) => fetchIssues({ orgId }), { every: POLL_MS });
   const summary = useMemo(() => issues.data && issuesSummary(issues.data), [issues.data]);
   const answersFor = useAnswersFor(scope);

@@ -31,7 +31,7 @@ interface Props {
 export const ConversationTab = memo(function ConversationTab({ detail, description, timeline }: Props) {
   if (!description && timeline.length === 0) return <EmptyHint icon={MessageSquare} title="No conversation yet." />;
   return (
-    <ol className="flex max-w-4xl flex-col gap-3">
+    <ol className="flex flex-col gap-3">
       {description && (
         <ConversationRow
           login={detail.author || 'author'}

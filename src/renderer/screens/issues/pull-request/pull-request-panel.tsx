@@ -79,7 +79,7 @@ function PullRequestView({ bundle, pull, review }: ViewProps) {
       />
       {pull.error && <LoadError message={pull.error} onRetry={pull.reload} />}
       {outcome && (
-        <div key={outcome} ref={reveal} className="scroll-my-3">
+        <div key={`${review.presses} ${outcome}`} ref={reveal} className="scroll-my-3">
           <Banner tone={review.error ? 'danger' : 'info'}>{outcome}</Banner>
         </div>
       )}

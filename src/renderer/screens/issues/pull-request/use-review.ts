@@ -12,10 +12,16 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
   const [notice, setNotice] = useState('');
   const submitting = useAction(issueId, 'Failed to submit review');
   const merging = useAction(issueId, 'Failed to merge pull request');
+  const [presses, setPresses] = useState(0);
+  const begin = () => {
+    setPresses(presses + 1);
+    setNotice('');
+    submitting.setError('');
+    merging.setError('');
+  };
 
   const submitReview = (verdict: ReviewVerdict, files: PullRequestFile[]) => {
-    setNotice('');
-    merging.setError('');
+    begin();
     const sent = { ...draft, comments: draft.comments.filter((comment) => isOnFileOf(files, comment)) };
     const body = sent.text.trim();
     const comments = sent.comments
@@ -35,8 +41,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
   };
 
   const merge = (method: MergeMethod) => {
-    setNotice('');
-    submitting.setError('');
+    begin();
     void merging.run(async () => {
       const { merged, message } = await mergeIssuePullRequest(issueId, method);
       const refusal = message || 'GitHub did not merge the pull request.';
@@ -50,6 +55,8 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     draft,
     setDraft,
     notice,
+    /** Tells a repeated sentence from the one before. */
+    presses,
     error: submitting.error || merging.error,
     submitReview,
     isSubmitting: submitting.pending,
