@@ -1,5 +1,6 @@
 import type { OfflineChat, OfflineUpsertPatch, TranscriptCommitOptions } from '../../common/desktop';
 import type { RoomInfo } from '../../common/rooms';
+import { isPersonalWorkspace } from '../../common/workspaces';
 import { type Connection, type OfflineDatabase, withTx } from './database';
 import { asMessages, insertMessages, parseJson, trimMessages } from './messages';
 
@@ -42,7 +43,13 @@ function roomWriter(db: Connection, userId: string, scopeKey: string, moves: boo
        scope_key = ${moves ? 'excluded.scope_key' : 'scope_key'}`,
   );
   return (room: RoomInfo) =>
-    upsert.run(userId, room.id, scopeKey || room.orgId || 'personal', JSON.stringify(room), now);
+    upsert.run(
+      userId,
+      room.id,
+      scopeKey || (isPersonalWorkspace(room.orgId) ? 'personal' : room.orgId),
+      JSON.stringify(room),
+      now,
+    );
 }
 
 function deleteRoomData(db: Connection, userId: string, roomId: string): void {
