@@ -118,7 +118,11 @@ export function useResource<T>(
   const reload = useCallback(async () => {
     if (key === null) return;
     const show = (result: { data?: T; error: string }) =>
-      setHeld((held) => (held.key === key ? { ...held, ...result } : held));
+      setHeld((held) => {
+        const next = { ...held, ...result };
+        // A poll that brings the same again renders nothing.
+        return held.key === key && (next.data !== held.data || next.error !== held.error) ? next : held;
+      });
     try {
       await loadFor(
         key,
