@@ -1,8 +1,8 @@
 import { SHORTCUTS } from '../../../common/shortcuts';
 import { IS_MAC } from '../../api/platform';
 import { Dialog } from '../../kit/dialog';
+import { formatAccelerator } from '../../kit/format-accelerator';
 import { Label } from '../../kit/label';
-import { formatAccelerator } from './format-accelerator';
 
 const GROUPS = [
   {

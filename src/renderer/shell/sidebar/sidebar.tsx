@@ -21,12 +21,12 @@ import { broadcastScope, scopeHandlerFor } from '../../state/scope-handlers';
 import { scopeOf } from '../../state/scope-of';
 import { clearSessions, refreshSessions } from '../../state/sessions-store';
 import { workerStatusLabel } from '../../state/worker-status';
+import { UserMenu } from '../../widgets/account/user-menu';
 import { NavButton } from './nav-button';
 import { isAskPath, NAV_ITEMS } from './nav-items';
 import { ResizeHandle } from './resize-handle';
 import { COLLAPSED_WIDTH } from './sidebar-state';
 import { UpdateBanner } from './update-banner';
-import { UserMenu } from './user-menu';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
 const SESSIONS_POLL_MS = 10_000;

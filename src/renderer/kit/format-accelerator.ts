@@ -1,4 +1,4 @@
-import { IS_MAC } from '../../api/platform';
+import { IS_MAC } from '../api/platform';
 
 const MAC_KEYS: Record<string, string> = { CmdOrCtrl: '⌘', Ctrl: '⌃', Shift: '⇧', Alt: '⌥' };
 

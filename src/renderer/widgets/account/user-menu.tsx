@@ -15,6 +15,7 @@ import {
 } from 'lucide-react';
 import { HOST_MENU, type HostMenuAction } from '../../../common/host-menu';
 import { desktop, IS_MAC, WEB_URL } from '../../api/platform';
+import { formatAccelerator } from '../../kit/format-accelerator';
 import { MenuItem } from '../../kit/menu-item';
 import { MenuSeparator } from '../../kit/menu-separator';
 import { Popover } from '../../kit/popover';
@@ -23,7 +24,6 @@ import { cn } from '../../lib/cn';
 import { useOpenPage } from '../../navigation/shell-actions';
 import { useAuth } from '../../state/auth';
 import { type ThemePreference, useTheme } from '../../state/theme';
-import { formatAccelerator } from '../shortcuts/format-accelerator';
 
 const THEMES: readonly { value: ThemePreference; label: string; icon: LucideIcon }[] = [
   { value: 'light', label: 'Light', icon: Sun },
