@@ -4,7 +4,7 @@ import { Count } from './count';
 
 interface Props<V extends string> {
   value: V;
-  options: readonly { value: V; label: string; icon?: LucideIcon; count?: number }[];
+  options: readonly { value: V; label: string; title?: string; icon?: LucideIcon; count?: number }[];
   onChange: (value: V) => void;
   disabled?: boolean;
   /** The accessible name of the group. */
@@ -20,10 +20,11 @@ export function Segmented<V extends string>({ value, options, onChange, disabled
       disabled={disabled}
       className={cn('inline-flex shrink-0 rounded-md border border-line bg-surface p-px', className)}
     >
-      {options.map(({ value: option, label: name, icon: Icon, count = 0 }) => (
+      {options.map(({ value: option, label: name, title, icon: Icon, count = 0 }) => (
         <button
           key={option}
           type="button"
+          title={title}
           aria-pressed={option === value}
           onClick={() => onChange(option)}
           className={cn(

@@ -1,5 +1,6 @@
 import { Tooltip as Radix } from 'radix-ui';
 import type { ComponentProps, ReactElement } from 'react';
+import { useLayerHost } from '../lib/layers';
 
 interface Props {
   /** Nothing shows without one. */
@@ -10,6 +11,7 @@ interface Props {
 }
 
 export function Tooltip({ label, side = 'bottom', children }: Props) {
+  const host = useLayerHost();
   if (!label) return children;
   return (
     <Radix.Provider delayDuration={500} disableHoverableContent>
@@ -21,7 +23,7 @@ export function Tooltip({ label, side = 'bottom', children }: Props) {
         >
           {children}
         </Radix.Trigger>
-        <Radix.Portal>
+        <Radix.Portal container={host}>
           <Radix.Content
             side={side}
             sideOffset={6}

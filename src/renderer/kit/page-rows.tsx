@@ -1,0 +1,71 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react';
+
+/** Up to this height in pixels all rows are drawn, which keeps them findable. */
+const SHORT = 2400;
+
+interface Props<Row> {
+  rows: Row[];
+  rowKey: (row: Row) => string;
+  /** A guess in pixels, the gap to the next row included; drawn rows are measured. */
+  rowHeight: number;
+  children: (row: Row) => ReactNode;
+}
+
+/** Rows of any height that scroll with the page around them. Of many, only those near the view are drawn. */
+export function PageRows<Row>({ rows, rowKey, rowHeight, children }: Props<Row>) {
+  const box = useRef<HTMLDivElement>(null);
+  const [place, setPlace] = useState<{ scroller: Element; top: number } | null>(null);
+  const isLong = rows.length * rowHeight > SHORT;
+
+  useLayoutEffect(() => {
+    const element = box.current!;
+    const scroller = element.closest('.overflow-y-auto');
+    if (!isLong || !scroller) return;
+    const locate = () => {
+      const { top: from } = scroller.getBoundingClientRect();
+      const top = Math.round(element.getBoundingClientRect().top - from + scroller.scrollTop);
+      setPlace((held) => (held?.top === top ? held : { scroller, top }));
+    };
+    // Whatever moves the rows, such as a banner above them, changes the page's height too.
+    const observer = new ResizeObserver(locate);
+    for (const content of scroller.children) observer.observe(content);
+    return () => observer.disconnect();
+  }, [isLong]);
+
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => place?.scroller ?? null,
+    initialOffset: () => place?.scroller.scrollTop ?? 0,
+    estimateSize: () => rowHeight,
+    getItemKey: useCallback((index: number) => rowKey(rows[index]!), [rows, rowKey]),
+    overscan: Math.ceil(240 / rowHeight),
+    scrollMargin: place?.top,
+    enabled: isLong && place !== null,
+  });
+
+  if (!isLong) {
+    return (
+      <div ref={box}>
+        {rows.map((row) => (
+          <div key={rowKey(row)}>{children(row)}</div>
+        ))}
+      </div>
+    );
+  }
+  return (
+    <div ref={box} className="relative" style={{ height: virtual.getTotalSize() || rows.length * rowHeight }}>
+      {virtual.getVirtualItems().map(({ key, index, start }) => (
+        <div
+          key={key}
+          ref={virtual.measureElement}
+          data-index={index}
+          className="absolute inset-x-0"
+          style={{ top: start - (place?.top ?? 0) }}
+        >
+          {children(rows[index]!)}
+        </div>
+      ))}
+    </div>
+  );
+}
