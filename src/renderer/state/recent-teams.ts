@@ -25,3 +25,7 @@ export function sortByRecent<Room extends { id: string }>(rooms: readonly Room[]
   const placeOf = ({ id }: Room) => places.get(id) ?? places.size;
   return rooms.toSorted((a, b) => placeOf(a) - placeOf(b));
 }
+
+/** The room that was opened last, else the first. */
+export const pickTeam = <Room extends { id: string }>(rooms: readonly Room[]): Room | undefined =>
+  sortByRecent(rooms)[0];

@@ -1,17 +1,46 @@
-import type { RoomInfo } from '../../common/rooms';
+import type { RoomInfo, RoomListItem } from '../../common/rooms';
+
+/** A provisional one was made from a list record, which names neither the person's role nor the room's rules. */
+export type RoomSnapshotInfo = RoomInfo & { isProvisional?: true };
 
 /** The last record seen of each room, so that a room shows its name and settings before the server has answered. */
-const snapshots = new Map<string, RoomInfo>();
+const snapshots = new Map<string, RoomSnapshotInfo>();
 
-export function rememberRoomSnapshot(room: RoomInfo | null | undefined): void {
-  if (room?.id) snapshots.set(room.id, room);
+const UNKNOWN = {
+  isProvisional: true,
+  ownerId: '',
+  myRole: 'editor',
+  runtime: 'local',
+  modelId: '',
+  controlMode: 'open',
+  approvalMode: 'off',
+  slackNotifyConfigured: false,
+} as const;
+
+/** A whole record as it is; a list record laid over the fuller one, where there is one. */
+export function asRoomInfo(room: RoomInfo | RoomListItem, fuller?: RoomSnapshotInfo): RoomSnapshotInfo {
+  if (!('seats' in room)) return room;
+  const { id, name, status, visibility, createdAt, orgId, orgName, myCanManage, agentRuntimes } = room;
+  const base = fuller ?? UNKNOWN;
+  return {
+    ...base,
+    ...{ id, name, status, visibility, createdAt, orgId, orgName, myCanManage, agentRuntimes },
+    modelId: room.modelId ?? base.modelId,
+    repoUrl: room.repoUrl ?? fuller?.repoUrl,
+    repoPath: room.repoPath ?? fuller?.repoPath,
+    prUrl: room.prUrl ?? fuller?.prUrl,
+  };
 }
 
-export function rememberRoomSnapshots(rooms: readonly RoomInfo[] | null | undefined): void {
+export function rememberRoomSnapshot(room: RoomInfo | RoomListItem | null | undefined): void {
+  if (room?.id) snapshots.set(room.id, asRoomInfo(room, snapshots.get(room.id)));
+}
+
+export function rememberRoomSnapshots(rooms: readonly (RoomInfo | RoomListItem)[] | null | undefined): void {
   for (const room of rooms ?? []) rememberRoomSnapshot(room);
 }
 
-export const getRoomSnapshot = (roomId: string | null | undefined): RoomInfo | null =>
+export const getRoomSnapshot = (roomId: string | null | undefined): RoomSnapshotInfo | null =>
   (roomId && snapshots.get(roomId)) || null;
 
 /** For another person at the same computer: nobody sees the rooms of the one before. */

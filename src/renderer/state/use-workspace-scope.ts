@@ -36,7 +36,7 @@ export interface WorkspaceScopeValue {
  * The workspace that a page works on, with what it needs to create another one. It starts with `initial` (the page's
  * "org" parameter) or else with the person's choice, and learns of later choices through the page's scope handler.
  */
-export function useWorkspaceScope(initial?: string): WorkspaceScopeValue {
+export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => void): WorkspaceScopeValue {
   const orgs = useOrgs();
   const start = () => scopeOf(initial || readSelectedWorkspace());
   const [scope, setScope] = useState(start);
@@ -83,6 +83,7 @@ export function useWorkspaceScope(initial?: string): WorkspaceScopeValue {
       setCreatingOrg(false);
       setNewOrgName('');
       selectScope(org.id);
+      onCreated?.(org);
     } catch (error) {
       setOrgError(failureText(error, 'Failed to create team'));
     } finally {

@@ -12,6 +12,7 @@ import type {
   RoomRole,
 } from '../../../common/rooms';
 import type { ModelOption } from '../../../common/worker';
+import type { RoomSnapshotInfo } from '../../state/room-snapshots';
 import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
 import { drivesAgent, type RoomSocketState } from '../live/room-state';
 import { seedModels } from './model-lists';
@@ -128,24 +129,28 @@ export interface RoomRights {
   controlMode: ControlMode;
   approvalMode: ApprovalMode;
   myRole: RoomRole;
+  /** False while the room has only its list record: nothing that depends on the role is offered yet. */
+  isRoleKnown: boolean;
   amHost: boolean;
   canManage: boolean;
   canFlag: boolean;
   showDriverControls: boolean;
 }
 
-export function rightsIn(room: RoomInfo | null, userId?: string): RoomRights {
+export function rightsIn(room: RoomSnapshotInfo | null, userId?: string): RoomRights {
   const myRole = room?.myRole ?? (userId && room?.ownerId === userId ? 'owner' : 'editor');
   const amHost = myRole === 'owner';
+  const isRoleKnown = !room?.isProvisional;
   return {
     runtime: room?.runtime ?? 'local',
     controlMode: room?.controlMode ?? 'open',
     approvalMode: room?.approvalMode ?? 'off',
     myRole,
+    isRoleKnown,
     amHost,
-    canManage: room?.myCanManage || amHost,
-    canFlag: myRole !== 'viewer',
-    showDriverControls: canRequestDrive(myRole),
+    canManage: isRoleKnown && (room?.myCanManage || amHost),
+    canFlag: isRoleKnown && myRole !== 'viewer',
+    showDriverControls: isRoleKnown && canRequestDrive(myRole),
   };
 }
 

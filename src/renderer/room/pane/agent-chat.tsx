@@ -3,9 +3,11 @@ import { Meadow } from '../../kit/brand/meadow';
 import { cn } from '../../lib/cn';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
+import { AgentChips } from './agent-chips';
 import { AgentTranscript } from './agent-transcript';
 import { ChatSkeleton } from './chat-skeleton';
 import { ComposerArea } from './composer-area';
+import { useIsTile } from './tile';
 
 /** What there is to read in the selected agent's chat: "unknown" until the room or its offline copy has told. */
 export function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
@@ -22,7 +24,8 @@ export function chatContent({ selectedAgent, messages, isLive, ...room }: RoomVi
 export function AgentChat() {
   const { selectedAgent } = useRoomContext('selectedAgent');
   const content = useRoomValue(chatContent);
-  const isEmpty = content === 'empty';
+  const isTile = useIsTile();
+  const isEmpty = content === 'empty' && !isTile;
   return (
     <div className={cn('relative flex min-h-0 flex-1 flex-col', isEmpty && 'overflow-y-auto')}>
       {/* In a low window the poppies stand lower, so that they don't grow into the composer. */}
@@ -31,6 +34,8 @@ export function AgentChat() {
       {content === 'unknown' && <ChatSkeleton />}
       {/* A share of the page, not of what is left of it: the composer stays in place when something appears under it. */}
       {isEmpty && <div className="min-h-6 shrink basis-[calc(40%-100px)]" />}
+      {isTile && content === 'empty' && <div className="flex-1" />}
+      {isTile && <AgentChips />}
       <div className="relative">
         <ComposerArea tall={isEmpty} />
       </div>

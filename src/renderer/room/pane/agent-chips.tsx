@@ -1,3 +1,4 @@
+import type { ComponentProps } from 'react';
 import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { RoomAgent } from '../../../common/rooms';
 import { cn } from '../../lib/cn';
@@ -6,45 +7,45 @@ import { liveAgents } from '../context/room-view';
 import { statusTone } from '../header/status-tone';
 import { resolveAgentRunStatus } from '../live/agent-status';
 
-/** The room's agents, one of which is talked to. */
+/** What a tile shows: the room's space, or the chat of one of its agents. */
 export function AgentChips() {
-  const { agents, selectedAgentId, openAgent } = useRoomContext('agents', 'selectedAgentId', 'openAgent');
+  const { agents, chatFilterAgentId, openSpaces } = useRoomContext('agents', 'chatFilterAgentId', 'openSpaces');
   if (agents.length === 0) return null;
   return (
-    <nav
-      aria-label="Agents"
-      className="flex shrink-0 gap-1 overflow-auto border-line p-2 @max-3xl:border-b @3xl:w-52 @3xl:flex-col @3xl:border-r"
-    >
+    <nav aria-label="Agents" className="flex shrink-0 gap-1 overflow-x-auto px-2 py-1 [scrollbar-width:none]">
+      <ChipButton title="Show all agents" aria-pressed={!chatFilterAgentId} onClick={openSpaces}>
+        All
+      </ChipButton>
       {liveAgents(agents).map((agent) => (
-        <AgentChip key={agent.id} agent={agent} isCurrent={agent.id === selectedAgentId} onSelect={openAgent} />
+        <AgentChip key={agent.id} agent={agent} isCurrent={agent.id === chatFilterAgentId} />
       ))}
     </nav>
   );
 }
 
-interface ChipProps {
-  agent: RoomAgent;
-  isCurrent: boolean;
-  onSelect: (agentId: string) => void;
-}
+const ChipButton = (props: ComponentProps<'button'>) => (
+  <button
+    type="button"
+    className="flex h-7 max-w-40 shrink-0 items-center gap-1.5 rounded-md px-2 text-sm text-muted transition-colors duration-(--time-hover) hover:text-ink focus-visible:-outline-offset-2 aria-pressed:bg-control aria-pressed:text-ink"
+    {...props}
+  />
+);
 
-function AgentChip({ agent, isCurrent, onSelect }: ChipProps) {
+function AgentChip({ agent, isCurrent }: { agent: RoomAgent; isCurrent: boolean }) {
+  const { openAgent } = useRoomContext('openAgent');
   const status = useRoomValue((view) => resolveAgentRunStatus(agent, view.statusByAgent));
+  // The approval's card stands in that agent's chat: its dot leads there.
+  const waits = useRoomValue((view) => view.pendingApprovals.some(({ agentId }) => agentId === agent.id));
   const isIntegrator = isIntegratorAgent(agent);
   return (
-    <button
-      type="button"
+    <ChipButton
       title={isIntegrator ? `View and message ${agent.label} (integrator)` : `Message ${agent.label}`}
-      aria-current={isCurrent ? 'page' : undefined}
-      onClick={() => onSelect(agent.id)}
-      className={cn(
-        'flex h-8 shrink-0 items-center gap-2 rounded-md px-2.5 text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink',
-        isCurrent && 'bg-raised font-medium text-ink shadow-raised ring-1 ring-line ring-inset hover:bg-raised',
-      )}
+      aria-pressed={isCurrent}
+      onClick={() => openAgent(agent.id)}
     >
-      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', statusTone(status))} />
+      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', waits ? 'bg-warning' : statusTone(status))} />
       <span className="truncate">{agent.label}</span>
-      {isIntegrator && <span className="rounded-xs bg-control px-1 text-2xs text-muted">int</span>}
-    </button>
+      {isIntegrator && <span className="rounded-xs bg-control-strong px-1 text-2xs text-muted">int</span>}
+    </ChipButton>
   );
 }

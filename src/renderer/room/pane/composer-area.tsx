@@ -9,6 +9,7 @@ import type { RoomView } from '../context/room-view';
 import { AgentComposer } from './agent-composer';
 import { MachineOfflineNotice } from './machine-offline-notice';
 import { STARTER_PROMPTS } from './starter-prompts';
+import { TILE_COMPOSER_CLASS, useIsTile } from './tile';
 import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
@@ -42,6 +43,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
     'canManage',
     'canPloveSelected',
   );
+  const isTile = useIsTile();
   const error = useRoomValue(firstError);
   const isKnown = useRoomValue(({ isLive, agents }) => isLive || agents.length > 0);
   const composer = useRef<PloveInputHandle>(null);
@@ -51,23 +53,28 @@ export function ComposerArea({ tall }: { tall: boolean }) {
 
   const { runtime, machineId, machineName } = selectedAgent ?? {};
   return (
-    <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
-      {error && (
+    <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
+      {error && !isTile && (
         <p role="alert" className="px-3 text-sm wrap-anywhere text-danger-text">
           {error}
         </p>
       )}
-      {runtime === 'local' && machineId && <MachineOfflineNotice machineId={machineId} machineName={machineName} />}
+      {!isTile && runtime === 'local' && machineId && (
+        <MachineOfflineNotice machineId={machineId} machineName={machineName} />
+      )}
       <div>
-        {selectedAgent && <AgentComposerStatus agent={selectedAgent} />}
+        {selectedAgent && !isTile && <AgentComposerStatus agent={selectedAgent} />}
         <AgentComposer
           ref={composer}
           agent={selectedAgent}
           {...sending}
           tall={tall}
+          compact={isTile}
           placeholder={
             selectedAgent
-              ? 'Ask anything… @ an agent to hand off this reply'
+              ? isTile
+                ? `Message ${selectedAgent.label}…`
+                : 'Ask anything… @ an agent to hand off this reply'
               : isKnown
                 ? 'Add an agent to start chatting…'
                 : ''
@@ -77,7 +84,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
             !selectedAgent && (
               <div className="flex items-center gap-2 px-1.5 pb-2 text-secondary">
                 No agents in this session yet.
-                {canManage && (
+                {canManage && !isTile && (
                   <Button size="sm" onClick={openAddAgent}>
                     Add an agent
                   </Button>

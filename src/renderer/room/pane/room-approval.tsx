@@ -12,13 +12,15 @@ export function RoomApproval({ request: recorded }: { request: ToolApprovalReque
   const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
   const agentName = useRoomValue(({ agents }) => agents.find((agent) => agent.id === agentId)?.label);
   const deciding = useRoomValue(({ decidingApprovalId }) => decidingApprovalId === id);
-  const canDecide = useRoomValue((view) =>
-    mayInRoom('decide', {
-      role: view.myRole,
-      canManage: false,
-      controlMode: view.controlMode,
-      drivesAgent: drivesAgent(view, agentId) || (driverUserId !== undefined && driverUserId === view.userId),
-    }),
+  const canDecide = useRoomValue(
+    (view) =>
+      view.isRoleKnown &&
+      mayInRoom('decide', {
+        role: view.myRole,
+        canManage: false,
+        controlMode: view.controlMode,
+        drivesAgent: drivesAgent(view, agentId) || (driverUserId !== undefined && driverUserId === view.userId),
+      }),
   );
   return (
     <ApprovalCard

@@ -14,6 +14,8 @@ import { IntegrationLine } from './integration-line';
 import { NewAgent } from './new-agent';
 import { RoomBar } from './room-bar';
 import { SpaceView } from './space-view';
+import { useIsTile } from './tile';
+import { TileBar } from './tile-bar';
 
 /** "?addAgent=1" opens the form for whoever may add agents, and goes from the address. */
 function useAddAgentLink(): void {
@@ -28,23 +30,27 @@ function useAddAgentLink(): void {
   }, [isAsked, canManage, openAddAgent, pathname, replace]);
 }
 
-/** An open room: its side panel, and beside it a space, a conversation, one agent's chat or several side by side. */
+/**
+ * An open room: its side panel, and beside it a space, a conversation, one agent's chat or several side by side. A tile
+ * leaves parts out but has its chat at the same place of the tree, so that it stays mounted when the tile is focused.
+ */
 export function RoomChatPane() {
   const { splitActive } = useRoomContext('splitActive');
+  const isTile = useIsTile();
   useAddAgentLink();
   return (
     <RoomSpacesProvider>
       <div className="flex h-full min-h-0 min-w-0 flex-1">
         {/* The panel is a column or a sheet by this element's width, so a dock goes beside it and not into it. */}
         <div className="@container/room flex h-full min-h-0 min-w-0 flex-1">
-          {!splitActive && <AgentTabs />}
+          {!splitActive && !isTile && <AgentTabs />}
           <div className="@container flex min-w-0 flex-1 flex-col">
             <Centre />
           </div>
         </div>
-        <Dock />
+        {!isTile && <Dock />}
       </div>
-      <PanelSheet />
+      {!isTile && <PanelSheet />}
     </RoomSpacesProvider>
   );
 }
@@ -53,14 +59,15 @@ const Dock = () => !useDmOpen() && <AgentDock />;
 
 function Centre() {
   const room = useRoomContext('addingAgentOpen', 'canManage', 'splitActive', 'chatFilterAgentId');
+  const isTile = useIsTile();
   const dmOpen = useDmOpen();
   if (dmOpen) return <RoomDmView />;
   const chat = room.splitActive ? <AgentSplitGrid /> : room.chatFilterAgentId ? <AgentChat /> : <SpaceView />;
   return (
     <>
-      <RoomBar />
-      <IntegrationLine />
-      {room.addingAgentOpen && room.canManage ? <NewAgent /> : chat}
+      {isTile ? <TileBar /> : <RoomBar />}
+      {!isTile && <IntegrationLine />}
+      {room.addingAgentOpen && room.canManage && !isTile ? <NewAgent /> : chat}
     </>
   );
 }

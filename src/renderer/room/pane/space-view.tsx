@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { ARDIX_OPTION } from '../context/mentions';
@@ -12,7 +12,9 @@ import { useTeamNav } from '../spaces/team-nav';
 import { SpaceThreadPanel } from '../spaces/thread-panel';
 import { spaceChannel } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
+import { AgentChips } from './agent-chips';
 import { ChatSkeleton } from './chat-skeleton';
+import { TILE_COMPOSER_CLASS, useIsTile } from './tile';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useQuotingSend } from './use-quoting-send';
 import { useReadyToWrite } from './use-ready-to-write';
@@ -20,15 +22,25 @@ import { useReadyToWrite } from './use-ready-to-write';
 /** The shown space: its feed, its composer, and the thread that is open. */
 export function SpaceView() {
   const { spaceId, threadKey, isFeedCovered } = useShownSpace();
+  const isTile = useIsTile();
   const isSpaceKnown = useTeamNav()?.spaces.isActiveKnown ?? true;
   const isRoomKnown = useRoomValue(({ isLive, agents, messages }) => isLive || agents.length + messages.length > 0);
+  // A tile has no place for a thread: opening one brings the room to the front.
+  const { onExpand } = useRoomContext('onExpand');
+  const expand = useEffectEvent(() => onExpand?.());
+  const formerKey = useRef(threadKey);
+  useEffect(() => {
+    if (threadKey && threadKey !== formerKey.current) expand();
+    formerKey.current = threadKey;
+  }, [threadKey]);
   return (
     <div className="@container relative isolate flex min-h-0 flex-1">
-      <div key={spaceId} inert={isFeedCovered} className="isolate flex min-w-0 flex-1 flex-col">
+      <div key={spaceId} inert={isFeedCovered && !isTile} className="isolate flex min-w-0 flex-1 flex-col">
         {isSpaceKnown && isRoomKnown ? <SpaceFeed /> : <ChatSkeleton />}
+        {isTile && <AgentChips />}
         {isSpaceKnown && <SpaceComposer />}
       </div>
-      {threadKey && <SpaceThreadPanel key={threadKey} rootKey={threadKey} />}
+      {threadKey && !isTile && <SpaceThreadPanel key={threadKey} rootKey={threadKey} />}
     </div>
   );
 }
@@ -38,18 +50,20 @@ function SpaceComposer() {
   const space = useShownSpace();
   const { composer, handoff, spaceId } = space;
   const { selectedAgentId, actionError } = useRoomContext('selectedAgentId', 'actionError');
+  const isTile = useIsTile();
   const name = useTeamNav()?.spaces.activeSpace.name ?? 'general';
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
   const sending = useQuotingSend(composer, true, space.sendFromComposer);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
   useReadyToWrite(composer, spaceId);
   return (
-    <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
-      <SendError error={space.error || actionError} />
+    <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
+      <SendError error={space.error || (isTile ? '' : actionError)} />
       <SpaceInput
         ref={composer}
         chat={spaceChannel(spaceId)}
-        placeholder={`Message #${name} — @mention an agent to hand it work`}
+        compact={isTile}
+        placeholder={isTile ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
         mentionOptions={mentionOptions}
         {...sending}
         banner={

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { type ArdixContext, onArdixContext } from '../../chat/ardix/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
-import { useOnView } from '../../lib/on-view';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
+import { useIsAddressed } from './tile';
 
 const quoted = ({ snippet }: ArdixContext) => snippet.replace(/^/gm, '> ');
 
@@ -21,8 +21,8 @@ export function useQuotingSend(
     setContext(next);
     composer.current?.focus();
   };
-  const isOnView = useOnView();
-  const take = useEffectEvent((next: ArdixContext) => isOnView && takesContext && changeContext(next));
+  const isAddressed = useIsAddressed();
+  const take = useEffectEvent((next: ArdixContext) => isAddressed() && takesContext && changeContext(next));
   useEffect(() => onArdixContext((next) => take(next)), []);
 
   return {

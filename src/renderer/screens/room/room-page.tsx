@@ -1,70 +1,15 @@
-import { useCallback, useEffect, useState } from 'react';
-import type { RoomInfo } from '../../../common/rooms';
-import { platformConfig } from '../../api/platform';
-import { openRoom, RoomOpenError } from '../../api/rooms';
+import { useEffect, useState } from 'react';
 import { useParams } from '../../api/tab-nav';
 import { Button } from '../../kit/button';
-import { usePoll } from '../../lib/on-view';
 import { Link } from '../../navigation/router';
 import { RoomProvider } from '../../room/context/room-provider';
+import { useOpenedRoom } from '../../room/context/use-opened-room';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
 import { useAuth } from '../../state/auth';
 import { useRunsSeen } from '../../state/notifications';
-import { forgetTeam, rememberTeam } from '../../state/recent-teams';
-import { getRoomSnapshot, rememberRoomSnapshot } from '../../state/room-snapshots';
+import { rememberTeam } from '../../state/recent-teams';
 import { RoomShellSkeleton } from './room-shell-skeleton';
-
-const RETRY_MS = 5000;
-const { offline } = platformConfig;
-
-/** The server knows no such room, or doesn't let the person in. Any other failure may pass by itself. */
-const isRefusal = (error: unknown) => error instanceof RoomOpenError && (error.status === 403 || error.status === 404);
-
-/**
- * The room's record: the one that the window knows, else the offline copy, then the server's. Until the server has let the
- * person in it is asked again and again; when it refuses, no copy is shown either.
- */
-function useOpenedRoom(roomId: string) {
-  const [room, setRoom] = useState(() => getRoomSnapshot(roomId));
-  const [state, setState] = useState<'opening' | 'open' | 'refused'>('opening');
-  const [error, setError] = useState('');
-
-  const show = useCallback((next: RoomInfo) => {
-    rememberRoomSnapshot(next);
-    setRoom(next);
-  }, []);
-  const refuse = useCallback(() => {
-    forgetTeam(roomId);
-    setState('refused');
-    setError('Team not found or you can’t join it');
-  }, [roomId]);
-
-  useEffect(() => {
-    offline.touchRoom(roomId).catch(() => {});
-    offline.getRoom(roomId).then(
-      (copy) => copy && setRoom((known) => known ?? copy),
-      () => {},
-    );
-  }, [roomId]);
-
-  const open = async () => {
-    try {
-      const opened = await openRoom(roomId);
-      setState('open');
-      setError('');
-      show(opened);
-      rememberTeam(roomId);
-      offline.saveRooms([opened]).catch(() => {});
-    } catch (failure) {
-      if (isRefusal(failure)) refuse();
-      else setError(failure instanceof RoomOpenError ? failure.message : 'The server can’t be reached.');
-    }
-  };
-  usePoll(open, state === 'opening' ? RETRY_MS : 0, roomId);
-
-  return { room, state, error, show, refuse, open };
-}
 
 export function RoomPage() {
   const { id = '' } = useParams();
@@ -75,6 +20,9 @@ function OpenedRoom({ roomId }: { roomId: string }) {
   const { user } = useAuth();
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId);
   useRunsSeen(state === 'open' ? roomId : null);
+  useEffect(() => {
+    if (state === 'open') rememberTeam(roomId);
+  }, [state, roomId]);
   if (state === 'refused' || (error && !room)) return <NoRoom error={error} onRetry={open} />;
   if (!room) return <RoomShellSkeleton />;
   return (

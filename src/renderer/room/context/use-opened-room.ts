@@ -1,0 +1,57 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { RoomInfo } from '../../../common/rooms';
+import { platformConfig } from '../../api/platform';
+import { openRoom, RoomOpenError } from '../../api/rooms';
+import { usePoll } from '../../lib/on-view';
+import { forgetTeam } from '../../state/recent-teams';
+import { asRoomInfo, getRoomSnapshot, rememberRoomSnapshot } from '../../state/room-snapshots';
+
+const RETRY_MS = 5000;
+const { offline } = platformConfig;
+
+/** The server knows no such room (414: no id is that long), or doesn't let the person in. Any other failure may pass by itself. */
+const isRefusal = (error: unknown) => error instanceof RoomOpenError && [403, 404, 414].includes(error.status);
+
+/**
+ * The room's record: the one that the window knows, else the offline copy, then the server's. Until the server has let the
+ * person in it is asked again and again; when it refuses, no copy is shown either.
+ */
+export function useOpenedRoom(roomId: string) {
+  const [room, setRoom] = useState(() => getRoomSnapshot(roomId));
+  const [state, setState] = useState<'opening' | 'open' | 'refused'>('opening');
+  const [error, setError] = useState('');
+
+  const show = useCallback((next: RoomInfo) => {
+    rememberRoomSnapshot(next);
+    setRoom(next);
+  }, []);
+  const refuse = useCallback(() => {
+    forgetTeam(roomId);
+    setState('refused');
+    setError('Team not found or you can’t join it');
+  }, [roomId]);
+
+  useEffect(() => {
+    offline.touchRoom(roomId).catch(() => {});
+    offline.getRoom(roomId).then(
+      (copy) => copy && setRoom((known) => known ?? asRoomInfo(copy)),
+      () => {},
+    );
+  }, [roomId]);
+
+  const open = async () => {
+    try {
+      const opened = await openRoom(roomId);
+      setState('open');
+      setError('');
+      show(opened);
+      offline.saveRooms([opened]).catch(() => {});
+    } catch (failure) {
+      if (isRefusal(failure)) refuse();
+      else setError(failure instanceof RoomOpenError ? failure.message : 'The server can’t be reached.');
+    }
+  };
+  usePoll(open, state === 'opening' ? RETRY_MS : 0, roomId);
+
+  return { room, state, error, show, refuse, open };
+}

@@ -1,0 +1,30 @@
+import { Maximize2, X } from 'lucide-react';
+import { IconButton } from '../../kit/icon-button';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { AttentionBadge } from '../header/attention-badge';
+
+/** The head of a room on the Wall: its name, what it wants, and what went wrong. */
+export function TileBar() {
+  const { attention, onExpand, onRemove } = useRoomContext('attention', 'onExpand', 'onRemove');
+  const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
+  const error = useRoomValue((view) => view.agentSendError || view.actionError || view.agentError);
+  return (
+    <>
+      <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-1.5 pl-3">
+        <h2 dir="auto" title={name} className="min-w-0 truncate font-semibold text-ink">
+          {name}
+        </h2>
+        <AttentionBadge attention={attention} />
+        <div className="ml-auto flex">
+          <IconButton size="sm" icon={Maximize2} label="Focus session" onClick={onExpand} />
+          {onRemove && <IconButton size="sm" icon={X} label="Remove from wall" onClick={onRemove} />}
+        </div>
+      </header>
+      {error && (
+        <p role="alert" title={error} className="shrink-0 truncate bg-danger-soft px-3 py-1 text-sm text-danger-text">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}
