@@ -1,4 +1,4 @@
-import { signIn, startDesktopApp } from '../e2e/desktop-app';
+import { showSessions, signIn, startDesktopApp } from '../e2e/desktop-app';
 import type { ChatMessage } from '../src/common/chat';
 import type { PloveDesktop } from '../src/common/desktop';
 
@@ -14,6 +14,7 @@ export async function run() {
   try {
     await signIn(app, { email: 'owner@example.com', name: 'Owner' });
     const page = await app.page();
+    await showSessions(page);
     await page.evaluate(async (count) => {
       const { ploveDesktop } = globalThis as unknown as Bridge;
       const token = (await ploveDesktop.bootstrap()).auth?.token;

@@ -179,7 +179,7 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     const memory: { name: string; value: string }[] = [];
     await startApp(async (page, pid) => {
       await addBusyRoom(serverUrl, token, join(home, 'server/server.db'));
-      await page.locator('main a[href^="/room/"]').first().click();
+      // The only session opens by itself.
       await page
         .getByText(`const step = ${MESSAGES - 1};`)
         .first()

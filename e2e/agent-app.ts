@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { PloveDesktop } from '../src/common/desktop';
 import { useStubModel } from '../test/agent-tools';
-import { type DesktopApp, startDesktopApp } from './desktop-app';
+import { type DesktopApp, showSessions, startDesktopApp } from './desktop-app';
 
 /** `prepare` makes the home folder ready, as with a repository to work in. */
 export function startAppWithTools(
@@ -69,7 +69,7 @@ export async function openRoom(app: DesktopApp, name: string, agents: object[]) 
     agentIds.push((await callAsPerson(app, 'POST', `/rooms/${roomId}/agents`, body)).id);
   }
   const page = await app.page();
-  await page.getByRole('button', { name: 'Teams' }).click();
+  await showSessions(page);
   await page.locator('main').getByRole('link', { name }).click();
   // Several agents start side by side; with one, the room starts in its space.
   if (agents.length === 1) await openAgentChat(page);

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRemote, makeRepo, writeFiles } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { callAsPerson, openAgentChat, send, startAppWithTools } from './agent-app';
-import { type DesktopApp, signIn } from './desktop-app';
+import { type DesktopApp, showSessions, signIn } from './desktop-app';
 import { openPanelTab, panelOf, terminalOf, terminalShows, typeLine } from './panel-steps';
 
 const TOOL_MS = 60_000;
@@ -36,7 +36,7 @@ beforeAll(async () => {
   page = await app.page();
   page.setDefaultTimeout(TOOL_MS);
   await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
-  await page.reload();
+  await showSessions(page);
   await page.locator('main').getByRole('link', { name: 'Session' }).click();
   await openAgentChat(page);
 }, 600_000);

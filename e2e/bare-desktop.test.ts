@@ -8,7 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
 import { addAgent } from './add-agent-form';
-import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+import { type DesktopApp, showSessions, signIn, startDesktopApp } from './desktop-app';
 
 const hasTools = ['Xvfb', 'xdotool'].every((tool) => !spawnSync(tool, ['-help']).error);
 
@@ -102,7 +102,7 @@ it('signs up in a window of its own, goes on without a window, and a notice lead
   await page.getByLabel('Message the agent').fill('Make the file');
   await page.keyboard.press('Enter');
   await expect.poll(() => model.requests.length, { timeout: 60_000 }).toBeGreaterThan(0);
-  await page.getByRole('button', { name: 'Teams' }).click();
+  await showSessions(page);
   await page.getByRole('link', { name: 'Greetings' }).first().waitFor();
   await page.close();
 

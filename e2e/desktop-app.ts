@@ -209,3 +209,15 @@ export async function createAccount(tab: Page, { email, name }: { email: string;
     .fill('a long enough password');
   await tab.getByRole('button', { name: /create/i }).click();
 }
+
+/** Loads the first window anew at that address. */
+export async function showPage(page: Page, href: string): Promise<void> {
+  const tabs = JSON.stringify({ hrefs: [href], activeIndex: 0 });
+  await Promise.all([
+    page.waitForEvent('load'),
+    page.evaluate(`localStorage.setItem('plove.desktop.tabs', ${JSON.stringify(tabs)}); location.reload()`),
+  ]);
+}
+
+/** Shows the list of sessions. "Teams" in the sidebar goes on to the session used last. */
+export const showSessions = (page: Page): Promise<void> => showPage(page, '/dashboard?all=1');

@@ -6,7 +6,7 @@ import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, startStubModel } from '../test/agent-tools';
 import { addAgent } from './add-agent-form';
 import { startAppWithTools } from './agent-app';
-import { type DesktopApp, signIn } from './desktop-app';
+import { type DesktopApp, showSessions, signIn } from './desktop-app';
 
 let bin: string | null;
 let model: Awaited<ReturnType<typeof startStubModel>>;
@@ -77,7 +77,7 @@ it('takes a new person from their first session to two agents side by side, and 
   await page.getByRole('region', { name: 'Patch' }).getByText('denied by Owner').waitFor();
 
   // On a train, without the server, yesterday's session can still be found and read.
-  await page.getByRole('button', { name: 'Teams' }).click();
+  await showSessions(page);
   await page.getByRole('link', { name: 'Greetings' }).waitFor();
   await app.stopServer();
   await app.restart();

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { callAsPerson, onlineMachineId, startAppWithTools } from './agent-app';
-import { type DesktopApp, signIn } from './desktop-app';
+import { type DesktopApp, showSessions, signIn } from './desktop-app';
 import { addTeammate, storeMessages, type Teammate } from './teammate';
 
 const LONG = { timeout: 90_000 };
@@ -52,7 +52,7 @@ beforeAll(async () => {
   }
   editorInRoom = await editor.socket({ roomId });
   await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
-  await page.reload();
+  await showSessions(page);
   await page.locator('main').getByRole('link', { name: 'Payouts' }).click();
 }, 600_000);
 afterAll(async () => {

@@ -51,10 +51,9 @@ async function openGroups(window: Page) {
 it('puts an edit back in every window, unless the file was changed or committed since', LONG, async () => {
   model.play([...FILES.flatMap((file) => [{ read: file }, { edit: file, from: 'old', to: 'new' }]), 'That is all.']);
   await runIn('Edits', 'claude-code');
-  await page.evaluate('void window.ploveDesktop.openWindow()');
+  await page.evaluate('void window.ploveDesktop.openWindow("/dashboard?all=1")');
   await expect.poll(() => app.pages().length, { timeout: 30_000 }).toBe(2);
   const second = app.pages().find((each) => each !== page)!;
-  await second.getByRole('button', { name: 'Teams' }).click();
   await second.getByRole('link', { name: 'Edits' }).first().click();
   for (const window of [page, second]) await openGroups(window);
 

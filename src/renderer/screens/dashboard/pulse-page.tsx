@@ -1,1 +1,69 @@
-export { NotBuilt as PulsePage } from '../../widgets/page/not-built';
+import { Activity } from 'lucide-react';
+import { fetchOrgMembers } from '../../api/orgs';
+import { useSearchParams } from '../../api/tab-nav';
+import { ButtonLink } from '../../kit/button-link';
+import { EmptyState } from '../../kit/empty-state';
+import { LoadError } from '../../kit/load-error';
+import { PageHeader } from '../../kit/page-header';
+import { Skeleton } from '../../kit/skeleton';
+import { useResource } from '../../lib/resource';
+import { useWorkspaceScope } from '../../state/use-workspace-scope';
+import { NewTeamCard } from '../../widgets/page/create-team-card';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { PulseBoard } from './pulse/pulse-board';
+import { type PulsePerson, sameContent } from './pulse/pulse-floor';
+import { POLL_MS, useListedRooms } from './use-listed-rooms';
+
+function usePeople(orgId: string | undefined) {
+  const people = useResource(
+    orgId ?? null,
+    async (id): Promise<PulsePerson[]> => {
+      const members = await fetchOrgMembers(id);
+      // The same list again renders nothing.
+      return people.data && sameContent(people.data, members) ? people.data : members;
+    },
+    { every: POLL_MS },
+  );
+  return people;
+}
+
+/** Who works on what in the workspace, and who is free. */
+export function PulsePage() {
+  const workspace = useWorkspaceScope(useSearchParams().get('org') ?? undefined);
+  const rooms = useListedRooms(workspace.scope);
+  const people = usePeople(workspace.orgId);
+  const error = rooms.error || people.error;
+  const failure = error && (
+    <div className="mb-4">
+      <LoadError message={error} onRetry={() => Promise.all([rooms.reload(), people.reload()])} />
+    </div>
+  );
+  return (
+    <DashboardShell
+      onSelectScope={workspace.selectScope}
+      onNewTeam={() => workspace.setCreatingOrg((open) => !open)}
+      createHref={workspace.sessionCreateHref}
+    >
+      <div className="mx-auto max-w-[1280px] px-5 py-8 @3xl:px-8">
+        {rooms.data?.length ? (
+          <PulseBoard key={workspace.scope} rooms={rooms.data} people={people.data ?? undefined} failure={failure} />
+        ) : (
+          <>
+            <PageHeader title="Pulse" />
+            {failure}
+            {rooms.loading && <Skeleton className="mb-6 h-24 rounded-lg" />}
+            {rooms.loading && <Skeleton className="h-72 rounded-xl" />}
+            {rooms.data && !rooms.error && (
+              <EmptyState
+                icon={Activity}
+                title="Nothing on pulse"
+                action={<ButtonLink href={workspace.sessionCreateHref}>New session</ButtonLink>}
+              />
+            )}
+          </>
+        )}
+      </div>
+      <NewTeamCard workspace={workspace} />
+    </DashboardShell>
+  );
+}

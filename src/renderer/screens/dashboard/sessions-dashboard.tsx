@@ -1,105 +1,74 @@
-import { Layers, Plus, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { query } from '../../api/request';
-import { useSearchParams } from '../../api/tab-nav';
-import type { WorkspaceScope } from '../../api/workspace-scope';
-import { Badge } from '../../kit/badge';
+import { Layers, LayoutGrid, List, Plus, X } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import type { RoomListItem } from '../../../common/rooms';
+import { archiveRoom } from '../../api/rooms';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { IconButton } from '../../kit/icon-button';
 import { LoadError } from '../../kit/load-error';
+import { PageGrid } from '../../kit/page-grid';
 import { PageHeader } from '../../kit/page-header';
+import { Segmented } from '../../kit/segmented';
 import { Skeleton } from '../../kit/skeleton';
-import { timeAgo } from '../../lib/time-ago';
-import { composeHref } from '../../navigation/compose-href';
-import { Link, useRouter } from '../../navigation/router';
-import { useWorkspaceScope } from '../../state/use-workspace-scope';
+import { useConfirm } from '../../kit/use-confirm';
+import { readStored, writeStored } from '../../lib/page-storage';
+import { failureText, type Resource } from '../../lib/resource';
+import { useRouter } from '../../navigation/router';
+import { pickTeam } from '../../state/recent-teams';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { removeBoardRoomId } from './board-storage';
+import { counted, roomHref } from './labels';
 import { SessionComposeModal } from './session-compose-modal';
-import { type ListedSession, useSessionList } from './use-session-list';
+import { JoinableTeams } from './sessions/joinable-teams';
+import { RoomCard } from './sessions/room-card';
+import { SessionsGroupedList } from './sessions/sessions-grouped-list';
+import { useDashboardAddress } from './sessions/use-dashboard-address';
+import { useSessionList } from './sessions/use-session-list';
 
-const dashboardHref = (scope: WorkspaceScope): string =>
-  `/dashboard${query({ org: scope === 'personal' ? null : scope })}`;
+type Sessions = Resource<RoomListItem[]>;
+type View = 'list' | 'grid';
 
-/** The workspace's sessions, and the way to a new one. */
+const VIEW_KEY = 'plove:dashboardSessionsView';
+const VIEWS = [
+  { value: 'list', label: 'List', title: 'List view', icon: List },
+  { value: 'grid', label: 'Grid', title: 'Grid view', icon: LayoutGrid },
+] as const;
+
+/** The home of every tab: it goes on to the session used last, unless it is asked to show the workspace's sessions. */
 export function SessionsDashboard() {
-  const search = useSearchParams();
-  const router = useRouter();
-  const workspace = useWorkspaceScope(search.get('org') ?? undefined);
-  const { scope, selectScope, activeOrg } = workspace;
-  const rooms = useSessionList(scope);
-  const composing = search.get('compose') === '1';
-  // Why a session was left. The address would tell it again after the next start.
-  const givenNotice = search.get('notice');
-  const [notice, setNotice] = useState(givenNotice);
-  if (givenNotice && givenNotice !== notice) setNotice(givenNotice);
+  const address = useDashboardAddress();
+  const { workspace, composing, setCompose } = address;
+  const { scope, activeOrg } = workspace;
+  const sessions = useSessionList(scope);
+  const workspaceName = activeOrg?.isPersonal ? 'Personal' : activeOrg?.name;
+
+  const { replace } = useRouter();
+  const opensByItself = !address.staysOnList && !workspace.creatingOrg;
+  const lastUsedId = opensByItself && pickTeam((sessions.data ?? []).filter(({ status }) => status !== 'archived'))?.id;
   useEffect(() => {
-    if (givenNotice) router.replace(dashboardHref(scope));
-  }, [givenNotice, scope, router]);
+    if (lastUsedId) replace(roomHref(lastUsedId));
+  }, [lastUsedId, replace]);
 
-  const select = (next: string) => {
-    selectScope(next);
-    router.replace(dashboardHref(next));
-  };
-
-  // The address asks once; the card then belongs to the screen.
-  const asksForTeam = search.get('newTeam') === '1';
-  const { setCreatingOrg } = workspace;
-  useEffect(() => {
-    if (!asksForTeam) return;
-    setCreatingOrg(true);
-    router.replace(dashboardHref(scope));
-  }, [asksForTeam, scope, router, setCreatingOrg]);
-
-  const active = (rooms.data ?? []).filter((room) => room.status !== 'archived');
-  const newSession = (
-    <Button variant="primary" icon={Plus} onClick={() => router.push(composeHref(scope))}>
-      New session
-    </Button>
-  );
   return (
-    <DashboardShell onSelectScope={select} onNewTeam={() => setCreatingOrg(true)} createHref={composeHref(scope)}>
-      <div className="mx-auto max-w-[1040px] px-5 pt-8 pb-8 @3xl:px-8">
-        <PageHeader
-          title="Teams"
-          description={activeOrg && !activeOrg.isPersonal ? activeOrg.name : 'Your own sessions'}
-          actions={newSession}
-        />
-        {notice && (
-          <Banner
-            tone="info"
-            className="mb-4"
-            action={
-              <IconButton size="sm" icon={X} label="Dismiss notice" className="-my-1" onClick={() => setNotice(null)} />
-            }
-          >
-            {notice}
-          </Banner>
-        )}
-        {rooms.error && (
-          <div className="mb-4">
-            <LoadError message={rooms.error} onRetry={rooms.reload} />
-          </div>
-        )}
-        {rooms.loading && <Skeleton className="h-42 rounded-lg" />}
-        {rooms.data && active.length === 0 && (
-          <EmptyState icon={Layers} title="No sessions yet. Start one and add your first agent." action={newSession} />
-        )}
-        {active.length > 0 && (
-          <ul className="divide-y divide-line overflow-hidden rounded-lg border border-line bg-surface">
-            {active.map((room) => (
-              <SessionRow key={room.id} room={room} />
-            ))}
-          </ul>
+    <DashboardShell
+      onSelectScope={address.select}
+      onNewTeam={() => workspace.setCreatingOrg((open) => !open)}
+      createHref={workspace.sessionCreateHref}
+    >
+      <div aria-hidden={composing || undefined} className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
+        {lastUsedId || (opensByItself && sessions.loading) ? (
+          <SessionsShellSkeleton />
+        ) : (
+          <SessionsDashboardBody address={address} sessions={sessions} workspaceName={workspaceName} />
         )}
       </div>
       {composing && (
         <SessionComposeModal
           startingWorkspace={scope === 'personal' ? undefined : scope}
-          workspaceName={activeOrg?.name ?? (scope === 'personal' ? 'Personal' : 'Workspace')}
-          onClose={() => router.replace(dashboardHref(scope))}
+          workspaceName={workspaceName ?? (scope === 'personal' ? 'Personal' : 'Workspace')}
+          onClose={() => setCompose(false)}
         />
       )}
       <NewTeamCard workspace={workspace} />
@@ -107,23 +76,139 @@ export function SessionsDashboard() {
   );
 }
 
-function SessionRow({ room }: { room: ListedSession }) {
-  const { seats, pendingApprovals, workingAgents } = { seats: null, pendingApprovals: 0, workingAgents: 0, ...room };
-  const agents = seats && (seats.map((seat) => seat.agentLabel).join(', ') || 'No agents yet');
+function subtitleOf({ data: rooms, loading }: Sessions, workspaceName: string | undefined): string | undefined {
+  if (!rooms) return loading ? 'Loading rooms…' : workspaceName;
+  if (rooms.length === 0) {
+    return workspaceName ? `No rooms in ${workspaceName} yet` : 'Your personal multiplayer agent rooms';
+  }
+  const live = rooms.filter(({ status }) => status === 'active').length;
+  return counted(rooms.length, 'session') + (live > 0 ? ` · ${live} live` : '');
+}
+
+function useArchive(update: Sessions['update'], setNotice: (notice: string) => void) {
+  const { ask, dialog } = useConfirm();
+  const [error, setError] = useState('');
+  const run = useCallback(
+    async ({ id, name }: RoomListItem) => {
+      const yes = await ask({
+        title: `Archive “${name || 'this session'}”?`,
+        text: 'It will be stopped if still live and removed from your sessions list.',
+        action: 'Archive',
+        danger: true,
+      });
+      if (!yes) return;
+      setError('');
+      try {
+        await archiveRoom(id);
+        update((rooms) => rooms?.filter((room) => room.id !== id) ?? null);
+        removeBoardRoomId(id);
+        setNotice('Session archived');
+      } catch (failure) {
+        setError(failureText(failure, 'Failed to archive session'));
+      }
+    },
+    [ask, update, setNotice],
+  );
+  return { run, dialog, error, clearError: () => setError('') };
+}
+
+interface BodyProps {
+  address: ReturnType<typeof useDashboardAddress>;
+  sessions: Sessions;
+  workspaceName?: string;
+}
+
+function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) {
+  const { notice, setNotice, setCompose } = address;
+  const archive = useArchive(sessions.update, setNotice);
+  const [view, setView] = useState<View>(() => (readStored(VIEW_KEY) === 'grid' ? 'grid' : 'list'));
+  const chooseView = (next: View) => {
+    setView(next);
+    writeStored(VIEW_KEY, next);
+  };
+  const rooms = sessions.data ?? [];
   return (
-    <li className="[contain-intrinsic-size:auto_56px] [content-visibility:auto]">
-      <Link
-        href={`/room/${room.id}`}
-        className="flex h-14 items-center gap-3 px-4 transition-colors duration-(--time-hover) hover:bg-control/50"
-      >
-        <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium text-ink">{room.name}</span>
-          {agents && <span className="block truncate text-sm text-muted">{agents}</span>}
-        </span>
-        {pendingApprovals > 0 && <Badge tone="warning">Needs approval</Badge>}
-        {workingAgents > 0 && <Badge tone="success">{workingAgents} working</Badge>}
-        <span className="w-16 shrink-0 text-right text-xs text-faint tabular-nums">{timeAgo(room.createdAt)}</span>
-      </Link>
-    </li>
+    <>
+      {/* They stay in view: a session may be archived far down the list. */}
+      <div className="sticky top-2 z-10 mb-4 flex flex-col gap-2 rounded-md bg-page empty:hidden">
+        <Notice tone="info" text={notice} label="Dismiss notice" onDismiss={() => setNotice('')} />
+        <Notice tone="danger" text={archive.error} label="Dismiss archive error" onDismiss={archive.clearError} />
+      </div>
+      <PageHeader
+        title="Teams"
+        description={subtitleOf(sessions, workspaceName)}
+        actions={
+          <>
+            <Segmented label="Session view" options={VIEWS} value={view} onChange={chooseView} />
+            <Button variant="primary" icon={Plus} onClick={() => setCompose(true)}>
+              New session
+            </Button>
+          </>
+        }
+      />
+      <JoinableTeams
+        onJoined={(team) => {
+          address.select(team.id);
+          setNotice(`Joined team “${team.name}”`);
+        }}
+      />
+      {sessions.error && (
+        <div className="mb-4">
+          <LoadError message={sessions.error} onRetry={sessions.reload} />
+        </div>
+      )}
+      {sessions.loading && <Placeholders view={view} />}
+      {sessions.data?.length === 0 && !sessions.error && (
+        <EmptyState
+          icon={Layers}
+          title="No sessions"
+          action={<Button onClick={() => setCompose(true)}>Create session</Button>}
+        />
+      )}
+      {rooms.length > 0 && view === 'list' && <SessionsGroupedList rooms={rooms} onArchive={archive.run} />}
+      {rooms.length > 0 && view === 'grid' && (
+        <PageGrid items={rooms} minWidth={260} maxColumns={3} itemHeight={190}>
+          {(room) => <RoomCard key={room.id} room={room} onArchive={archive.run} />}
+        </PageGrid>
+      )}
+      {archive.dialog}
+    </>
   );
 }
+
+function Notice(props: { tone: 'info' | 'danger'; text: string; label: string; onDismiss: () => void }) {
+  const { tone, text, label, onDismiss } = props;
+  if (!text) return null;
+  return (
+    <Banner
+      tone={tone}
+      action={<IconButton size="sm" icon={X} label={label} tooltip="Dismiss" className="-my-1" onClick={onDismiss} />}
+    >
+      <span className="line-clamp-4">{text}</span>
+    </Banner>
+  );
+}
+
+const Placeholders = ({ view }: { view: View }) => (
+  <div className={view === 'grid' ? 'grid gap-3 @xl:grid-cols-2 @4xl:grid-cols-3' : 'grid gap-px'}>
+    {(view === 'grid' ? [1, 2, 3] : [1, 2, 3, 4, 5]).map((place) => (
+      <Skeleton key={place} className={view === 'grid' ? 'h-40 rounded-lg' : 'h-14'} />
+    ))}
+  </div>
+);
+
+const SessionsShellSkeleton = () => (
+  <>
+    <PageHeader
+      title="Teams"
+      description={<span aria-hidden className="inline-block h-3 w-32 animate-wait rounded-md bg-control" />}
+      actions={
+        <>
+          <Skeleton className="h-7 w-30" />
+          <Skeleton className="h-8 w-30" />
+        </>
+      }
+    />
+    <Placeholders view="list" />
+  </>
+);

@@ -1,0 +1,178 @@
+import { EventEmitter, once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import type { Socket } from 'socket.io-client';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { RoomParticipant } from '../src/common/rooms';
+import { makeRepo } from '../src/main/worker/testing/git-fixture';
+import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
+import { callAsPerson, onlineMachineId, startAppWithTools } from './agent-app';
+import { type DesktopApp, showPage, showSessions, signIn } from './desktop-app';
+import { addTeammate, storeMessages, type Teammate } from './teammate';
+
+const TOOL_MS = 90_000;
+
+let bin: string | null;
+let model: StubModel;
+let app: DesktopApp;
+let page: Page;
+let host: Teammate;
+let hostInRoom: Socket;
+let agentId: string;
+let participants: RoomParticipant[] = [];
+const rooms = { Payouts: '', Search: '', Invoices: '', Audit: '' };
+
+beforeAll(async () => {
+  bin = await agentToolsBin();
+  if (!bin) return;
+  model = await startStubModel();
+  app = await startAppWithTools(bin, model.url, (home) => makeRepo(join(home, 'project'), { 'notes.txt': 'One\n' }));
+  await signIn(app, { email: 'owner@example.com', name: 'Owner' });
+  page = await app.page();
+  host = addTeammate(app, 'Host');
+  const orgId: string = (await callAsPerson(app, 'POST', '/orgs', { name: 'Acme' })).org.id;
+  const { code } = (await callAsPerson(app, 'POST', `/orgs/${orgId}/invites`, {})).invite;
+  await host.call('POST', `/orgs/invites/${code}/join`, {});
+  for (const name of Object.keys(rooms) as (keyof typeof rooms)[]) {
+    rooms[name] = (await host.call('POST', '/rooms', { name, orgId, approvalMode: 'all' })).id;
+  }
+  const seat = { label: 'Bolt', backend: 'claude-code', runtime: 'local', authMode: 'cli', seedContext: false };
+  const place = { machineId: await onlineMachineId(app), repoPath: join(app.home, 'project') };
+  await callAsPerson(app, 'POST', `/rooms/${rooms.Payouts}/open`, {});
+  agentId = (await callAsPerson(app, 'POST', `/rooms/${rooms.Payouts}/agents`, { ...seat, ...place })).id;
+  const line = { roomId: rooms.Payouts, agentId, role: 'assistant', status: 'done' } as const;
+  storeMessages(
+    app,
+    Array.from({ length: 40 }, (_, n) => ({ ...line, role: n % 2 ? 'assistant' : 'user', content: `Line ${n}.` })),
+  );
+  hostInRoom = await host.socket({ roomId: rooms.Payouts });
+  hostInRoom.on('presence', (present: RoomParticipant[]) => {
+    participants = present;
+  });
+  await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
+}, 600_000);
+afterAll(async () => {
+  host?.close();
+  await app?.close();
+  model?.stop();
+});
+beforeEach(({ skip }) => {
+  if (!bin) skip('no registry to install the agent tools from');
+});
+
+const sidebar = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+const session = (id: string) => page.locator(`[data-session="${id}"]`);
+const tile = (id: string) => page.locator(`[data-tile="${id}"]`);
+const stored = (key: string) => page.evaluate(`JSON.parse(localStorage.getItem('${key}'))`);
+const address = async () => ((await stored('plove.desktop.tabs')) as { hrefs: string[] }).hrefs[0];
+
+it('goes back to the session used last, unless a notice or the address keeps the list', async () => {
+  await showSessions(page);
+  const last = page.locator('[data-session]').nth(2);
+  const lastId = await last.getAttribute('data-session');
+  await last.getByRole('link').click();
+  await expect.poll(() => stored('plove:recentTeams')).toEqual([lastId]);
+  await showPage(page, '/dashboard');
+  await expect.poll(address).toBe(`/room/${lastId}`);
+
+  await showPage(page, `/dashboard?notice=${encodeURIComponent('<b>Left</b>')}`);
+  await page.getByText('<b>Left</b>').waitFor();
+  await session(rooms.Payouts).waitFor();
+  expect(await address()).toBe('/dashboard');
+
+  await showSessions(page);
+  await page.getByRole('button', { name: 'New session' }).click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.poll(address).toMatch(/^\/dashboard\?all=1&org=/);
+});
+
+it('follows a run on Teams and Pulse, and lets it go on from a tile', { timeout: 4 * TOOL_MS }, async () => {
+  const steps = new EventEmitter();
+  const [asks, ends] = [once(steps, 'ask'), once(steps, 'end')];
+  model.play([() => asks.then(() => ({ shell: 'touch approved' })), () => ends.then(() => ({ say: 'All done.' }))]);
+  hostInRoom.emit('plove-message', agentId, 'Make the file', null);
+  await page.getByRole('button', { name: 'Working 1' }).waitFor();
+  await sidebar('Pulse');
+  await session(rooms.Payouts).getByText('1 working').waitFor();
+  await page.getByText('2 people · 4 live sessions').waitFor();
+  steps.emit('ask');
+  await session(rooms.Payouts).getByText('Needs you').waitFor({ timeout: TOOL_MS });
+  await showSessions(page);
+  await page.getByRole('button', { name: 'Needs you 1' }).waitFor();
+  await session(rooms.Payouts).getByText('1 approval').waitFor();
+
+  const usedLast = await stored('plove:recentTeams');
+  await showPage(page, `/wall?rooms=${rooms.Payouts},${rooms.Search}`);
+  const payouts = tile(rooms.Payouts);
+  await payouts.getByTitle('Message Bolt').waitFor();
+  expect(await page.evaluate('document.activeElement.closest("[data-tile]")')).toBeNull();
+  await payouts.getByTitle('Message Bolt').click();
+  await payouts.getByRole('button', { name: 'Allow once' }).click();
+  await expect.poll(() => existsSync(join(app.home, 'project', 'approved')), { timeout: TOOL_MS }).toBe(true);
+
+  // In front and back while the agent works: the same connection, transcript and draft.
+  const opens: string[] = [];
+  page.on('request', (request) => request.url().endsWith('/open') && opens.push(request.url()));
+  const sockets = participants.map(({ socketId }) => socketId);
+  expect(sockets).toHaveLength(2);
+  await payouts.getByLabel('Message the agent').fill('Half a thought');
+  const scroller = `document.querySelector('[data-tile="${rooms.Payouts}"] [data-row]').closest('.overflow-y-auto')`;
+  await page.evaluate(`void (window.scroller = ${scroller})`);
+  await payouts.getByRole('button', { name: 'Focus session' }).click();
+  await payouts.locator('[data-section=agents]').waitFor();
+  await page.getByRole('button', { name: 'Account menu', exact: true }).click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('menu').waitFor({ state: 'hidden' });
+  await page.getByRole('button', { name: 'Exit focus' }).waitFor();
+  await page.keyboard.press('Escape');
+  await payouts.getByRole('button', { name: 'Focus session' }).waitFor();
+  steps.emit('end');
+  await payouts.getByText('All done.').waitFor({ timeout: TOOL_MS });
+  expect(await page.evaluate(`window.scroller === ${scroller}`)).toBe(true);
+  expect(await payouts.getByLabel('Message the agent').inputValue()).toBe('Half a thought');
+  expect(participants.map(({ socketId }) => socketId)).toEqual(sockets);
+  expect(opens).toEqual([]);
+  expect(await stored('plove:recentTeams')).toEqual(usedLast);
+});
+
+it('shows its menus in full screen', async () => {
+  await page.getByRole('button', { name: 'Enter fullscreen' }).click();
+  await page.getByRole('button', { name: 'Exit fullscreen' }).waitFor();
+  await page.getByRole('button', { name: 'Account menu', exact: true }).click();
+  await page.locator(':fullscreen').getByRole('menu').waitFor();
+  await page.getByRole('button', { name: 'Exit fullscreen' }).click();
+  await page.getByRole('button', { name: 'Add session' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Invoices' }).click();
+  await tile(rooms.Invoices).getByRole('heading', { name: 'Invoices' }).waitFor();
+});
+
+it('opens hidden tiles, refuses odd ids one by one, and loses rooms that are taken away or archived', async () => {
+  await page.evaluate(`localStorage.setItem('plove:boardFocusRoomId', '${rooms.Search}')`);
+  await showPage(page, `/wall?rooms=../x,${'y'.repeat(5000)},nowhere`);
+  await expect.poll(() => tile(rooms.Payouts).textContent()).toContain('All done.');
+  await page.getByRole('button', { name: 'Exit focus' }).click();
+  await expect.poll(() => page.getByText('Can’t join this session').count()).toBe(3);
+  for (let left = 3; left > 0; left--) await page.getByRole('button', { name: 'Remove', exact: true }).first().click();
+
+  const me = participants.find(({ userId }) => userId !== host.id)!;
+  await host.call('POST', `/rooms/${rooms.Invoices}/members/remove`, { userId: me.userId });
+  await tile(rooms.Invoices).waitFor({ state: 'detached' });
+  expect(await address()).toBe('/wall');
+
+  await showSessions(page);
+  await page.getByRole('button', { name: 'Archive Search' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).click();
+  await page.getByText('Session archived').waitFor();
+  expect(await stored('plove:boardRoomIds')).toEqual([rooms.Payouts]);
+  await page.getByRole('button', { name: 'Archived 1' }).waitFor();
+});
+
+it('shows the offline copies and says why, while the server is down', async () => {
+  await app.stopServer();
+  await showSessions(page);
+  await session(rooms.Audit).waitFor();
+  await page.locator('main').getByRole('button', { name: 'Try again' }).waitFor();
+  await sidebar('Wall');
+  await tile(rooms.Payouts).getByText('All done.').waitFor();
+});

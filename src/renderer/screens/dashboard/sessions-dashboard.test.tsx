@@ -1,0 +1,61 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { RoomInfo } from '../../../common/rooms';
+import { installDesktop } from '../../testing/desktop';
+import { listedRoom } from '../../testing/listed-room';
+
+installDesktop({ offline: { listRooms: async () => [], saveRooms: async () => {} } });
+const fetchRooms = vi.hoisted(() => vi.fn());
+vi.mock('../../api/rooms', () => ({ fetchRooms }));
+vi.mock('../../api/orgs', () => ({ fetchOrgs: async () => [], fetchJoinableOrgs: async () => [] }));
+
+const { TabNavContext } = await import('../../api/tab-nav');
+const { rightsIn } = await import('../../room/context/room-view');
+const { getRoomSnapshot, rememberRoomSnapshot } = await import('../../state/room-snapshots');
+const { scopeHandlerFor } = await import('../../state/scope-handlers');
+const { SessionsDashboard } = await import('./sessions-dashboard');
+
+afterEach(cleanup);
+
+function open(search: string) {
+  const navigate = vi.fn();
+  render(
+    <TabNavContext value={{ tabId: 't', pathname: '/dashboard', search, navigate } as never}>
+      <SessionsDashboard />
+    </TabNavContext>,
+  );
+  return navigate;
+}
+
+it('opens no session while a team is being named, and never an archived one', async () => {
+  let answer = (_: unknown) => {};
+  fetchRooms.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const navigate = open('');
+  act(() => scopeHandlerFor('t')!.onNewTeam());
+  await act(async () => answer([listedRoom('old', { status: 'archived' }), listedRoom('a', { status: 'stopped' })]));
+  expect(navigate).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole('button', { name: 'Cancel' }));
+  expect(navigate).toHaveBeenCalledExactlyOnceWith('/room/a', { replace: true });
+});
+
+it('shows a failed load as a failure', async () => {
+  fetchRooms.mockRejectedValue(new Error('Failed to fetch rooms'));
+  open('');
+  await screen.findByRole('button', { name: 'Try again' });
+  expect(screen.queryByText('No sessions')).toBeNull();
+});
+
+it('lays the list over a prefetched record, and gives no rights by the list alone', async () => {
+  rememberRoomSnapshot({ id: 'full', name: 'Former', myRole: 'owner' } as RoomInfo);
+  fetchRooms.mockResolvedValue([listedRoom('full'), listedRoom('bare', { myCanManage: true })]);
+  open('?all=1');
+  await screen.findByText('bare');
+  expect(getRoomSnapshot('full')).toMatchObject({ name: 'full', myRole: 'owner' });
+  expect(rightsIn(getRoomSnapshot('full')).canManage).toBe(true);
+  expect(rightsIn(getRoomSnapshot('bare'))).toMatchObject({
+    canManage: false,
+    canFlag: false,
+    showDriverControls: false,
+  });
+});

@@ -1,0 +1,156 @@
+import { Archive, ChevronDown } from 'lucide-react';
+import { memo, useMemo, useState } from 'react';
+import type { RoomListItem } from '../../../../common/rooms';
+import { PageRows } from '../../../kit/page-rows';
+import { cn } from '../../../lib/cn';
+import { Link } from '../../../navigation/router';
+import { SeatFace } from '../faces';
+import { counted, formatDate, roomHref, runtimeLabel } from '../labels';
+import { prefetchHandlers } from './prefetch-room';
+import { SESSION_GROUP_LABEL, SESSION_GROUP_ORDER, type SessionGroup, sessionGroupOf } from './room-list';
+import { ArchiveButton, HarnessMarks, SessionName, SessionPeople, type SessionProps } from './session-parts';
+
+const ROW_HEIGHT = 57;
+const MAX_FACES = 3;
+
+const GROUPS: Record<SessionGroup, { dot: string; tone: string; status: (room: RoomListItem) => string }> = {
+  needs: { dot: 'bg-warning', tone: 'text-warning-text', status: (room) => counted(room.pendingApprovals, 'approval') },
+  working: { dot: 'bg-success', tone: 'text-success-text', status: (room) => `${room.workingAgents} working` },
+  idle: { dot: 'bg-offline', tone: 'text-faint', status: () => 'Idle' },
+  archived: { dot: 'border border-line-strong', tone: 'text-faint', status: () => 'Archived' },
+};
+
+type Row = { group: SessionGroup } & ({ count: number } | { room: RoomListItem; isFirst: boolean; isLast: boolean });
+
+const rowKey = (row: Row) => ('room' in row ? row.room.id : row.group);
+
+function rowsOf(rooms: RoomListItem[], collapsed: SessionGroup[]): Row[] {
+  return SESSION_GROUP_ORDER.flatMap((group): Row[] => {
+    const members = rooms.filter((room) => sessionGroupOf(room) === group);
+    if (members.length === 0) return [];
+    const shown = collapsed.includes(group) ? [] : members;
+    return [
+      { group, count: members.length },
+      ...shown.map((room, index) => ({ group, room, isFirst: index === 0, isLast: index === shown.length - 1 })),
+    ];
+  });
+}
+
+interface Props extends Pick<SessionProps, 'onArchive'> {
+  rooms: RoomListItem[];
+}
+
+/** The sessions by what they need: a person, nothing while they work, or nothing at all. */
+export function SessionsGroupedList({ rooms, onArchive }: Props) {
+  const [collapsed, setCollapsed] = useState<SessionGroup[]>(['archived']);
+  const rows = useMemo(() => rowsOf(rooms, collapsed), [rooms, collapsed]);
+  const toggle = (group: SessionGroup) =>
+    setCollapsed(collapsed.includes(group) ? collapsed.filter((other) => other !== group) : [...collapsed, group]);
+  return (
+    <div className="-mt-4">
+      <PageRows rows={rows} rowKey={rowKey} rowHeight={ROW_HEIGHT}>
+        {(row) =>
+          'room' in row ? (
+            <SessionRow {...row} onArchive={onArchive} />
+          ) : (
+            <GroupHeading {...row} isOpen={!collapsed.includes(row.group)} onToggle={() => toggle(row.group)} />
+          )
+        }
+      </PageRows>
+    </div>
+  );
+}
+
+const StatusGlyph = ({ group }: { group: SessionGroup }) => (
+  <span aria-hidden className={cn('mx-1 size-2 shrink-0 rounded-full', GROUPS[group].dot)} />
+);
+
+function GroupHeading(props: { group: SessionGroup; count: number; isOpen: boolean; onToggle: () => void }) {
+  const { group, count, isOpen, onToggle } = props;
+  return (
+    <h2 className="pt-5 pb-1.5">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="flex h-7 items-center rounded-md pr-2 text-ui font-medium text-secondary hover:text-ink"
+      >
+        <ChevronDown
+          size={14}
+          strokeWidth={1.75}
+          aria-hidden
+          className={cn('mr-0.75 text-muted transition-transform duration-(--time-turn)', !isOpen && '-rotate-90')}
+        />
+        {group === 'archived' ? (
+          <Archive size={14} strokeWidth={1.75} aria-hidden className="mx-px text-faint" />
+        ) : (
+          <StatusGlyph group={group} />
+        )}
+        <span className="ml-3">{SESSION_GROUP_LABEL[group]}</span>{' '}
+        <span className="ml-2 font-normal text-muted tabular-nums">{count}</span>
+      </button>
+    </h2>
+  );
+}
+
+interface RowProps extends SessionProps {
+  group: SessionGroup;
+  isFirst: boolean;
+  isLast: boolean;
+}
+
+const SessionRow = memo(function SessionRow({ room, group, isFirst, isLast, onArchive }: RowProps) {
+  const meta = [runtimeLabel(room), room.orgName, room.createdAt && formatDate(room.createdAt)].filter(Boolean);
+  const { tone, status } = GROUPS[group];
+  return (
+    <div
+      data-session={room.id}
+      className={cn(
+        'group relative border-x border-b border-line bg-surface transition-colors duration-(--time-hover) hover:bg-control/50',
+        isFirst && 'rounded-t-lg border-t',
+        isLast && 'rounded-b-lg',
+      )}
+      {...prefetchHandlers(room.id)}
+    >
+      <Link
+        href={roomHref(room.id)}
+        className="flex h-14 items-center gap-3 rounded-lg pr-12 pl-4 focus-visible:-outline-offset-2"
+      >
+        <StatusGlyph group={group} />
+        <span className="min-w-36 flex-1">
+          <SessionName room={room} />
+          <span className="block truncate text-sm text-muted">{meta.join(' · ')}</span>
+        </span>
+        <SessionPeople seats={room.seats} className="h-9 justify-end overflow-hidden @max-xl:hidden" />
+        <span className="flex shrink-0 justify-end @max-2xl:hidden">
+          <HarnessMarks backends={room.agentBackends} />
+        </span>
+        <MemberStack room={room} />
+        <span className={cn('w-20 shrink-0 text-right text-sm tabular-nums', tone)}>{status(room)}</span>
+      </Link>
+      <ArchiveButton
+        room={room}
+        onArchive={onArchive}
+        className="absolute top-3.5 right-2 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+      />
+    </div>
+  );
+});
+
+function MemberStack({ room: { memberPreview, memberCount } }: { room: RoomListItem }) {
+  const faces = memberPreview.slice(0, MAX_FACES);
+  return (
+    <span className="flex min-w-22 shrink-0 justify-end @max-3xl:hidden">
+      {faces.length > 0 && (
+        <span role="img" aria-label={`${memberCount} people`} className="flex items-center">
+          {faces.map((member) => (
+            <SeatFace key={member.userId} person={member} size={24} className="ring-2 ring-surface not-first:-ml-1.5" />
+          ))}
+          {memberCount > faces.length && (
+            <span className="ml-1.5 text-xs text-muted tabular-nums">+{memberCount - faces.length}</span>
+          )}
+        </span>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,57 @@
+import { useEffect, useState } from 'react';
+import { useSearchParams } from '../../../api/tab-nav';
+import { readSelectedWorkspace, type WorkspaceScope } from '../../../api/workspace-scope';
+import { reloadOrgs } from '../../../state/orgs-store';
+import { scopeOf } from '../../../state/scope-of';
+import { useWorkspaceScope } from '../../../state/use-workspace-scope';
+import { useChangeSearch } from '../use-change-search';
+
+const orgParameter = (scope: WorkspaceScope) => (scope === 'personal' ? null : scope);
+
+/** What the dashboard's address asks for: a workspace, a notice, a dialog, or to stay on the list. */
+export function useDashboardAddress() {
+  const search = useSearchParams();
+  const changeSearch = useChangeSearch();
+  const org = orgParameter(search.get('org') || 'personal');
+  const [notice, setNotice] = useState('');
+  const workspace = useWorkspaceScope(org ?? undefined, (team) => setNotice(`Created team “${team.name}”`));
+  const { scope, selectScope, setCreatingOrg } = workspace;
+
+  useEffect(() => {
+    if (org) selectScope(scopeOf(org));
+    // A team that the person has lost gives way once the list says so.
+    reloadOrgs().catch((error) => console.error('[workspaces] reload failed', error));
+  }, [org, selectScope]);
+
+  // Both are said once and leave the address, which would repeat them after the next start.
+  const givenNotice = search.get('notice');
+  const asksForTeam = search.get('newTeam') === '1';
+  const [wasSentHere, setSentHere] = useState(false);
+  useEffect(() => {
+    if (!givenNotice && !asksForTeam) return;
+    setSentHere(true);
+    if (givenNotice) setNotice(givenNotice);
+    if (asksForTeam) setCreatingOrg(true);
+    changeSearch({ notice: null, newTeam: null });
+  }, [givenNotice, asksForTeam, changeSearch, setCreatingOrg]);
+
+  const composing = search.get('compose') === '1';
+  return {
+    workspace,
+    notice,
+    setNotice,
+    composing,
+    staysOnList: search.get('all') === '1' || composing || wasSentHere || asksForTeam || Boolean(givenNotice),
+    setCompose(open: boolean): void {
+      // The dialog stores the workspace that is chosen in it: a team's list takes that back, the personal one follows.
+      const next = open || scope !== 'personal' ? scope : scopeOf(readSelectedWorkspace());
+      selectScope(next);
+      changeSearch({ compose: open ? '1' : null, org: orgParameter(next) });
+    },
+    select(next: WorkspaceScope): void {
+      selectScope(next);
+      // Else the next start would return to the former workspace.
+      if (org) changeSearch({ org: orgParameter(next) });
+    },
+  };
+}

@@ -1,0 +1,83 @@
+import { memo, useCallback } from 'react';
+import { Button } from '../../../kit/button';
+import { cn } from '../../../lib/cn';
+import { TabActiveProvider, useTabActive } from '../../../lib/on-view';
+import { RoomProvider } from '../../../room/context/room-provider';
+import { useOpenedRoom } from '../../../room/context/use-opened-room';
+import { RoomChatPane } from '../../../room/pane/room-chat-pane';
+import { tileUseHandlers } from '../../../room/pane/tile';
+import { useRunsSeen } from '../../../state/notifications';
+
+interface Props {
+  roomId: string;
+  userName: string;
+  /** "hidden" is behind the focused one. */
+  place: 'grid' | 'focused' | 'hidden';
+  onFocus: (roomId: string | null) => void;
+  onRemove: (roomId: string) => void;
+}
+
+/** One room of the Wall. It keeps its elements in every place, and with them its connection, draft and scroll position. */
+export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, place, onFocus, onRemove }: Props) {
+  // Outside the provider below, so that a tile that starts hidden opens its room too.
+  const { room, state, error, show, refuse } = useOpenedRoom(roomId);
+  const isShown = useTabActive() && place !== 'hidden';
+  useRunsSeen(state === 'open' && isShown ? roomId : null);
+  const isFocused = place === 'focused';
+  const toggleFocus = useCallback(() => onFocus(isFocused ? null : roomId), [onFocus, isFocused, roomId]);
+  const remove = useCallback(() => onRemove(roomId), [onRemove, roomId]);
+  const failure = state === 'refused' ? 'Can’t join this session' : error;
+  return (
+    // The cell keeps its place in the grid while its tile is in front, so the others keep their sizes.
+    <div className="min-h-0 min-w-0">
+      <section
+        data-tile={roomId}
+        aria-label={room?.name}
+        aria-hidden={place === 'hidden' || undefined}
+        className={cn(
+          'flex size-full overflow-hidden bg-page',
+          isFocused ? 'absolute inset-0 z-10' : 'isolate contain-size',
+          place === 'grid' && 'rounded-lg ring-1 ring-line',
+          place === 'hidden' && '[content-visibility:hidden]',
+        )}
+        {...tileUseHandlers(roomId)}
+      >
+        <TabActiveProvider active={isShown}>
+          {room && state !== 'refused' ? (
+            <RoomProvider
+              roomId={roomId}
+              userName={userName}
+              roomInfo={room}
+              onRoomInfo={show}
+              variant={isFocused ? 'focus' : 'tile'}
+              homeHref="/wall"
+              onHome={isFocused ? toggleFocus : undefined}
+              onExpand={isFocused ? undefined : toggleFocus}
+              onRemove={remove}
+              // The connection may be refused a moment before the request is.
+              onKicked={state === 'open' ? remove : refuse}
+            >
+              <RoomChatPane />
+            </RoomProvider>
+          ) : (
+            <ClosedTile failure={failure} onRemove={remove} />
+          )}
+        </TabActiveProvider>
+      </section>
+    </div>
+  );
+});
+
+function ClosedTile({ failure, onRemove }: { failure: string; onRemove: () => void }) {
+  if (!failure) return <p className="m-auto text-muted">Loading session…</p>;
+  return (
+    <div className="m-auto flex flex-col items-center gap-3 p-4">
+      <p role="alert" className="text-center text-danger-text">
+        {failure}
+      </p>
+      <Button size="sm" onClick={onRemove}>
+        Remove
+      </Button>
+    </div>
+  );
+}
