@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { callAsPerson } from '../e2e/agent-app';
-import { type DesktopApp, signIn, startDesktopApp } from '../e2e/desktop-app';
+import { type DesktopApp, showSessions, signIn, startDesktopApp } from '../e2e/desktop-app';
 import { addTeammate, storeMessages, type Teammate, withStore } from '../e2e/teammate';
 import type { ChatMessage } from '../src/common/chat';
 import type { RunPromptPayload } from '../src/common/worker';
@@ -9,9 +9,9 @@ import { buildSpaceTimeline, reuseUnchanged } from '../src/renderer/room/spaces/
 import { createPerson } from '../src/server/accounts/people';
 import { sendDirectMessage } from '../src/server/dms/direct-message';
 import type { NewMessage } from '../src/server/runs/messages';
-import type * as TestMachines from '../src/server/testing/machine';
-import { openServerModules } from './load/server-modules';
 import { longestTask, painted } from './support/long-tasks';
+import { addPlayedAgent } from './support/played-agent';
+import { renderedBy } from './support/rendered-by';
 
 const TURNS = 1000;
 const OPEN_MS = 300;
@@ -69,31 +69,6 @@ function foldTime(stored: ChatMessage[]): number {
   );
 }
 
-/** An agent of the teammate whose machine does what the bench says. */
-async function addPlayedAgent(editor: Teammate, roomId: string) {
-  const machine = await editor.socket({}, '/worker');
-  machine.on('worker:list-dirs', ({ requestId, path }) =>
-    machine.emit('worker:dirs-listed', { requestId, listing: { path, parent: null, roots: [], entries: [] } }),
-  );
-  for (const request of ['worker:workspace-git', 'worker:workspace-dir']) {
-    machine.on(request, ({ requestId }) => machine.emit(`${request}-result`, { requestId, error: 'Nothing here' }));
-  }
-  const modules = await openServerModules();
-  const { workerReady } = await modules.load<typeof TestMachines>('testing/machine');
-  await modules.close();
-  machine.emit('worker:ready', workerReady('laptop'));
-  await new Promise((ready) => machine.once('worker:settings', ready));
-  const seat = {
-    label: 'Bolt',
-    backend: 'cursor',
-    runtime: 'local',
-    authMode: 'cli',
-    repoPath: '/project',
-    machineId: 'laptop',
-  };
-  return { machine, agentId: (await editor.call('POST', `/rooms/${roomId}/agents`, seat)).id as string };
-}
-
 const HELPERS = `
   const frame = () => new Promise(requestAnimationFrame);
   const view = () => document.querySelector('[data-row]').closest('.overflow-y-auto');
@@ -115,16 +90,6 @@ const openingTime = (page: Page) =>
 
 /** Up by 5 screens a second. */
 const SCROLL = `${HELPERS} for (let n = 0; n < 240; n++) { view().scrollTop -= 75; await frame(); }`;
-
-/** React puts other props on an element each time it renders it. */
-async function postsRenderedBy(page: Page, change: () => Promise<unknown>): Promise<number> {
-  const props = `[...document.querySelectorAll('[data-post-key]')].map((post) => post[Object.keys(post).find((key) => key.startsWith('__reactProps'))])`;
-  await page.waitForTimeout(1000);
-  await page.evaluate(`void (window.before = new Set(${props}))`);
-  await change();
-  await page.waitForTimeout(500);
-  return page.evaluate(`${props}.filter((now) => !now || !window.before.has(now)).length`);
-}
 
 async function inboxTime(app: DesktopApp, editor: Teammate, orgId: string): Promise<number> {
   const peers = withStore(app, ({ db }) =>
@@ -168,7 +133,7 @@ export async function run() {
     const stored = storeMessages(app, turns(roomId, agentId, editor.id));
 
     await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
-    await page.reload();
+    await showSessions(page);
     await page.locator('main').getByRole('link', { name: 'Payouts' }).click();
     await page.getByText(`Result ${TURNS - 1}.`).waitFor();
     await inPage(page, `while (!post('result0')) { view().scrollTop = view().scrollTop ? 0 : 1; await frame(); }`);
@@ -192,12 +157,12 @@ export async function run() {
     inRoom.emit('plove-message', agentId, 'Go on', { space: { origin: 'space' } });
     const { runId } = await new Promise<RunPromptPayload>((asked) => machine.once('worker:run-prompt', asked));
     await page.getByTitle('Watch Bolt work').waitFor();
-    const byStep = await postsRenderedBy(page, () => {
+    const byStep = await renderedBy(page, '[data-post-key]', () => {
       const event = { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'ls' };
       machine.emit('worker:agent-event', { roomId, agentId, runId, event });
       return new Promise((shown) => inRoom.once('chat-message', shown));
     });
-    const byTyping = await postsRenderedBy(page, () => {
+    const byTyping = await renderedBy(page, '[data-post-key]', () => {
       inRoom.emit('space-typing', true);
       return page.getByText('Editor is typing…').waitFor();
     });
