@@ -1,17 +1,13 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type * as SocketClient from 'socket.io-client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../src/common/chat';
-import { createWorker, type WorkerHandle } from '../src/main/worker/worker';
-import { createPerson } from '../src/server/accounts/people';
-import { issueToken } from '../src/server/accounts/tokens';
-import { openDatabase } from '../src/server/core/database';
 import type { MessagePage } from '../src/server/runs/messages';
 import { nextEvent } from '../src/server/testing/server';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
+import { type ServerProcess, startServerProcess } from './server-process';
 
 // The worker waits seconds before it comes back; here that would only be time lost.
 vi.mock('socket.io-client', async (original) => {
@@ -21,7 +17,6 @@ vi.mock('socket.io-client', async (original) => {
   return { ...client, io };
 });
 
-const PROGRAM = resolve(import.meta.dirname, '..', 'dist', 'node', 'server.js');
 const KILLS = 20;
 
 /** Writes a sentence and runs a command, over and over, until the file "stop" is there. */
@@ -53,36 +48,14 @@ say({ type: 'result', subtype: 'success', session_id: 's1', result: String(step)
 `;
 
 let home: StandInHome;
-let server: ChildProcess | undefined;
-let worker: WorkerHandle | undefined;
+let server: ServerProcess | undefined;
 const sockets: SocketClient.Socket[] = [];
 
 afterEach(() => {
   for (const socket of sockets) socket.disconnect();
-  worker?.stop();
-  server?.kill('SIGKILL');
+  server?.stop();
   home.remove();
 });
-
-/** Takes any free port the first time. */
-async function startServer(port = '0'): Promise<string> {
-  const child = spawn(process.execPath, [PROGRAM], {
-    env: { ...process.env, NUVRA_SERVER_DATA: join(home.path, 'server'), NUVRA_SERVER_PORT: port },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  server = child;
-  let output = '';
-  child.stdout.on('data', (chunk) => {
-    output += chunk;
-  });
-  return vi.waitUntil(() => /listening on (\S+)/.exec(output)?.[1], { timeout: 20_000, interval: 10 });
-}
-
-async function killServer(): Promise<void> {
-  const gone = new Promise((done) => server!.once('exit', done));
-  server!.kill('SIGKILL');
-  await gone;
-}
 
 test(`the server is killed ${KILLS} times while an agent works, and the chat has every message once`, async () => {
   home = createStandInHome();
@@ -91,31 +64,12 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
   writeFileSync(join(home.path, 'agent.mjs'), AGENT);
   home.program('claude', `exec '${process.execPath}' '${join(home.path, 'agent.mjs')}'`);
 
-  const url = await startServer();
-  const db = openDatabase(join(home.path, 'server', 'server.db'));
-  const person = createPerson(db, { email: 'owner@example.com', name: 'Owner', password: 'none' })!;
-  const token = issueToken(db, person.id);
-  db.close();
-  const call = async (method: string, path: string, body?: object) => {
-    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
-    const answer = await fetch(`${url}/api${path}`, { method, headers, body: body && JSON.stringify(body) });
-    return answer.json();
-  };
-
-  const quiet = () => {};
-  worker = createWorker({
-    serverUrl: url,
-    token,
-    email: person.email,
-    client: 'desktop',
-    pickFolder: async () => null,
-    log: { info: quiet, detail: quiet, success: quiet, warn: quiet, error: quiet },
-  });
-  await vi.waitUntil(() => worker!.status().state === 'connected');
+  server = await startServerProcess(join(home.path, 'server'));
+  const { url, token, call, worker } = server;
   const { id: roomId } = await call('POST', '/rooms', { name: 'Session' });
   const agent = await vi.waitUntil(async () => {
     const seat = { label: 'Bolt', backend: 'claude-code', runtime: 'local', authMode: 'cli', repoPath: folder };
-    const added = await call('POST', `/rooms/${roomId}/agents`, { ...seat, machineId: worker!.workerId });
+    const added = await call('POST', `/rooms/${roomId}/agents`, { ...seat, machineId: worker.workerId });
     return added.id as string | undefined;
   });
 
@@ -149,11 +103,11 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
     await vi.waitUntil(() => status === 'running' && shown.size > before + 4, { timeout: 20_000, interval: 5 });
     // Somewhere in a sentence, a call, or between them.
     await delay(Math.random() * 60);
-    await killServer();
+    await server.kill();
     await delay(Math.random() * 100);
-    expect(await startServer(new URL(url).port)).toBe(url);
+    expect(await server.startAgain()).toBe(url);
   }
-  await vi.waitUntil(() => page.connected && worker!.status().state === 'connected', { timeout: 10_000 });
+  await vi.waitUntil(() => page.connected && worker.status().state === 'connected', { timeout: 10_000 });
   writeFileSync(join(folder, 'stop'), '');
   await vi.waitUntil(() => status === 'idle', { timeout: 20_000 });
   while (gaps.length > 0) {

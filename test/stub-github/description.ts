@@ -48,6 +48,13 @@ function buildOn(example: Json, ours: Json): Json {
   return { ...example, ...Object.fromEntries(own) };
 }
 
+/** The description says `nullable` beside lists of values, and ajv wants the null in the list too. */
+function allowNulls(node: Json): void {
+  if (typeof node !== 'object' || node === null) return;
+  if (node.nullable === true && node.enum?.includes(null) === false) node.enum.push(null);
+  for (const child of Object.values(node)) allowNulls(child);
+}
+
 export type GithubDescription = NonNullable<Awaited<ReturnType<typeof loadGithubDescription>>>;
 
 /** GitHub's own description of its API. Null without a registry: report the test as skipped then. */
@@ -55,6 +62,7 @@ export async function loadGithubDescription() {
   const file = await descriptionFile();
   if (!file) return null;
   const api: Json = JSON.parse(await readFile(file, 'utf8'));
+  allowNulls(api.components.schemas);
   const resolve = (node: Json): Json =>
     node?.$ref
       ? node.$ref

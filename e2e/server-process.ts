@@ -1,0 +1,67 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join, resolve } from 'node:path';
+import { vi } from 'vitest';
+import { createWorker, type WorkerHandle } from '../src/main/worker/worker';
+import { createPerson } from '../src/server/accounts/people';
+import { issueToken } from '../src/server/accounts/tokens';
+import { openDatabase } from '../src/server/core/database';
+
+const PROGRAM = resolve(import.meta.dirname, '..', 'dist', 'node', 'server.js');
+
+export type ServerProcess = Awaited<ReturnType<typeof startServerProcess>>;
+
+/** The built server in a process that can be killed, with one account and a machine of it in this process. */
+export async function startServerProcess(dataDir: string) {
+  let child: ChildProcess;
+  function start(port: string): Promise<string> {
+    child = spawn(process.execPath, [PROGRAM], {
+      env: { ...process.env, NUVRA_SERVER_DATA: dataDir, NUVRA_SERVER_PORT: port },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    let output = '';
+    child.stdout!.on('data', (chunk) => {
+      output += chunk;
+    });
+    return vi.waitUntil(() => /listening on (\S+)/.exec(output)?.[1], { timeout: 20_000, interval: 10 });
+  }
+
+  const url = await start('0');
+  const db = openDatabase(join(dataDir, 'server.db'));
+  const { id, email } = createPerson(db, { email: 'owner@example.com', name: 'Owner', password: 'none' })!;
+  const token = issueToken(db, id);
+  db.close();
+
+  const quiet = () => {};
+  const worker: WorkerHandle = createWorker({
+    serverUrl: url,
+    token,
+    email,
+    client: 'desktop',
+    pickFolder: async () => null,
+    log: { info: quiet, detail: quiet, success: quiet, warn: quiet, error: quiet },
+  });
+  await vi.waitUntil(() => worker.status().state === 'connected', { timeout: 20_000 });
+
+  return {
+    url,
+    token,
+    worker,
+    async call(method: string, path: string, body?: object) {
+      const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
+      const answer = await fetch(`${url}/api${path}`, { method, headers, body: body && JSON.stringify(body) });
+      return answer.json();
+    },
+    async kill() {
+      const gone = once(child, 'exit');
+      child.kill('SIGKILL');
+      await gone;
+    },
+    /** At the address that it had. */
+    startAgain: () => start(new URL(url).port),
+    stop() {
+      worker.stop();
+      child.kill('SIGKILL');
+    },
+  };
+}

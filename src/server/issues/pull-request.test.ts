@@ -1,0 +1,152 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Reply } from '../../../test/stub-github';
+import { MERGE_METHODS, type PullRequestBundle } from '../../common/pull-requests';
+import { saveInstallation } from '../github/installation';
+import { readCache } from '../github/read-cache';
+import { type IssueWorld, startIssueWorld } from '../testing/issues';
+import type { TestPerson } from '../testing/server';
+
+let world: IssueWorld;
+beforeAll(async () => {
+  world = await startIssueWorld();
+});
+afterAll(() => world.close());
+
+/** As it is at GitHub now. */
+async function bundleOf({ id }: { id: string }, person: TestPerson = world.owner): Promise<PullRequestBundle> {
+  readCache(world.server.ctx).expire();
+  const { body } = await person.call('GET', `/issues/${id}/pull`);
+  expect(body.error).toBeUndefined();
+  return body;
+}
+
+test('files, talk and checks come from GitHub, over all pages, and are asked for again only by their tags', async () => {
+  const { github, owner } = world;
+  const { repository, issue, pull } = await world.inReview();
+  github.commitFiles(repository, 'main', { 'old.txt': 'The same text\n' });
+  github.changeBranch(repository, issue.branch!, (git) => git('merge', '-q', '--no-edit', 'origin/main'));
+  const many = Object.fromEntries(Array.from({ length: 310 }, (_, index) => [`many/${index}.txt`, `${index}\n`]));
+  github.commitFiles(repository, issue.branch!, {
+    ...many,
+    'b.png': Buffer.from([0, 1]),
+    'old.txt': null,
+    'c.txt': 'The same text\n',
+  });
+  for (let count = 0; count < 120; count++) github.addComment(pull, { login: 'colleague', body: `Comment ${count}` });
+  github.addComment(pull, { login: null, body: 'Outdated', path: 'a.txt', line: 3, isOutdated: true });
+  pull.requestedReviewers = ['colleague'];
+  github.checkRuns.push(
+    { name: 'skipped', status: 'completed', conclusion: 'skipped' },
+    { name: 'slow', status: 'completed', conclusion: 'timed_out' },
+    { name: 'build', status: 'in_progress', conclusion: null },
+  );
+  github.statuses.push({ context: 'deploy', state: 'error', description: 'No space' });
+
+  const bundle = await bundleOf(issue);
+  expect(bundle.detail).toMatchObject({
+    state: 'open',
+    author: 'team',
+    changedFiles: 313,
+    mergeable: true,
+    reviewDecision: 'pending',
+  });
+  expect([bundle.files.length, bundle.filesTruncated]).toEqual([300, true]);
+  expect(bundle.files.slice(0, 3)).toMatchObject([
+    { path: 'a.txt', patch: '@@ -1,3 +1,3 @@\n one\n-two\n+2\n three', binary: false },
+    { path: 'b.png', patch: '', binary: true },
+    { path: 'c.txt', patch: '', binary: false, status: 'renamed' },
+  ]);
+  expect(new Set(bundle.comments.map(({ id }) => id)).size).toBe(121);
+  expect(bundle.comments.find(({ path }) => path)).toMatchObject({ author: '', line: 3 });
+  expect(bundle.checks.map(({ state }) => state)).toEqual(['passed', 'failed', 'pending', 'failed']);
+  expect(bundle.checkRollup).toEqual({ total: 4, state: 'failed', failed: 2, pending: 1 });
+
+  github.requests.length = 0;
+  expect(await bundleOf(issue)).toEqual(bundle);
+  expect(github.requests.filter(({ headers }) => !headers['if-none-match'])).toEqual([]);
+  const asked = github.requests.length;
+  await owner.call('GET', `/issues/${issue.id}/pull`);
+  expect(github.requests).toHaveLength(asked);
+
+  github.statuses.length = github.checkRuns.length = 0;
+  const denied = new Reply(403, { message: 'Resource not accessible by personal access token' });
+  const undo = github.route('GET /repos/:owner/:repo/commits/:sha/check-runs', () => denied);
+  expect(await bundleOf(issue).finally(undo)).toMatchObject({
+    checks: [{ state: 'unknown' }],
+    checkRollup: { total: 0 },
+  });
+});
+
+test('a review goes out in the member’s own name, by the App or as a signed comment, and counts as theirs', async () => {
+  const { github, owner, member, server, orgId } = world;
+  const { issue } = await world.inReview();
+  async function review(person: TestPerson, input: object) {
+    const { reviewer } = await bundleOf(issue, person);
+    const { postedAs } = (await world.act(issue, 'pull/review', input, person)).body;
+    expect(postedAs).toBe(reviewer!.reviewsAs);
+    // Not through `bundleOf`: the review itself must have ended what was cached.
+    const { detail, reviews }: PullRequestBundle = (await person.call('GET', `/issues/${issue.id}/pull`)).body;
+    const { login, state, body } = github.reviews.at(-1)!;
+    const shown = reviews.at(-1)!;
+    return [
+      postedAs,
+      `${login} ${state}: ${body}`,
+      `${shown.author} ${shown.state}: ${shown.body}`,
+      detail.reviewDecision,
+    ];
+  }
+
+  expect(await review(member, { verdict: 'request_changes', body: 'Not yet' })).toEqual([
+    'nuvra',
+    'team COMMENTED: Changes requested by Member in Nuvra\n\nNot yet',
+    'Member CHANGES_REQUESTED: Not yet',
+    'changes_requested',
+  ]);
+
+  // The owner's own account is the one that opened the pull request.
+  await owner.call('POST', '/workspace/github', { token: github.issueToken('Team') });
+  github.installations.push({ id: 7, account: 'team', users: [] });
+  saveInstallation(server.ctx.db, orgId, { id: 7, accountLogin: 'team', avatarUrl: null });
+  expect(await review(owner, { verdict: 'approve', body: 'Good' })).toEqual([
+    'nuvra',
+    expect.stringMatching(/\[bot\] APPROVED: Approved by Owner in Nuvra\n\nGood$/),
+    'Owner APPROVED: Good',
+    'changes_requested',
+  ]);
+
+  await member.call('POST', '/workspace/github', { token: github.issueToken('member') });
+  const comments = [{ path: 'a.txt', line: 2, body: 'Here' }];
+  const text = 'member COMMENTED: See the comments on the lines.';
+  expect(await review(member, { verdict: 'comment', comments })).toEqual(['member', text, text, 'changes_requested']);
+  expect((await review(member, { verdict: 'approve', body: 'Now' })).at(-1)).toBe('approved');
+
+  const outside = [...comments, { path: 'a.txt', line: 40, body: 'Far' }, { path: 'gone.txt', line: 1, body: 'Gone' }];
+  expect(await world.act(issue, 'pull/review', { verdict: 'comment', comments: outside }, member)).toEqual({
+    status: 409,
+    body: { error: expect.stringContaining('on a.txt:40, gone.txt:1,') },
+  });
+});
+
+test.each(MERGE_METHODS)('merging with %s brings the change to the base, and the issue is done', async (method) => {
+  const { repository, issue } = await world.inReview();
+  expect((await world.act(issue, 'pull/merge', { method })).body.merged).toBe(true);
+  expect(world.github.git(repository, 'show', 'main:a.txt')).toBe('one\n2\nthree\n');
+  expect(await world.read(issue)).toMatchObject({ status: 'done', finishedAt: expect.any(Number) });
+  expect((await world.act(issue, 'pull/merge', { method })).status).toBe(409);
+});
+
+test('a draft and a conflict aren’t merged; a merge on GitHub’s site is noticed', async () => {
+  const { github } = world;
+  const { repository, issue, pull } = await world.inReview();
+  const merge = () => world.act(issue, 'pull/merge', { method: 'squash' });
+  pull.draft = true;
+  expect((await merge()).status).toBe(409);
+  pull.draft = false;
+  github.commitFiles(repository, 'main', { 'a.txt': 'one\nother\nthree\n' });
+  expect(await merge()).toEqual({ status: 200, body: { merged: false, message: 'Pull Request is not mergeable' } });
+  expect([(await bundleOf(issue)).detail.mergeable, (await world.read(issue)).status]).toEqual([false, 'in_review']);
+
+  github.commitFiles(repository, 'main', { 'a.txt': 'one\ntwo\nthree\n' });
+  github.mergePull(pull, 'squash', 'colleague');
+  expect([(await bundleOf(issue)).detail.state, (await world.read(issue)).status]).toEqual(['merged', 'done']);
+});

@@ -1,0 +1,209 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Reply } from '../../../test/stub-github';
+import { judgeUnattendedCall } from '../approvals/unattended';
+import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
+import { playAgents } from '../testing/room';
+import type { NewJob } from './job';
+import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
+import { releasePlaces } from './place';
+import { addJob, cancelJob } from './transitions';
+import { jobPatience } from './wake';
+
+let world: IssueWorld;
+const heard = new Map<string, JobEvent[]>();
+
+/** An owner that is no issue. */
+const OWNER: JobOwner = {
+  groupLimit: () => 5,
+  restartsLostRuns: false,
+  continuesConversation: () => true,
+  brief: async () => ({ prompt: 'Work' }),
+  delivery: async () => ({ commitMessage: 'Work', pullRequest: { title: 'Work', body: '' } }),
+  onEvent: (job, event) => void heard.get(job.id)!.push(event),
+};
+
+beforeAll(async () => {
+  vi.stubEnv('IS_SANDBOX', '1');
+  world = await startIssueWorld();
+  // It leaves a process behind, and works until it is ended.
+  world.home.program('claude', `echo x > b.txt; sleep 600 & echo "$$ $!" > '${world.home.path}/pids'; wait`);
+  jobOwners(world.server.ctx).set('swarm', OWNER);
+  Object.assign(jobPatience(world.server.ctx), { refusedMs: 10, retryMs: 10 });
+});
+afterAll(() => world.close());
+
+function add(more: Partial<NewJob> = {}, repository?: string) {
+  const ownerId = more.ownerId ?? `owner-${heard.size}`;
+  const jobId = addJob(world.server.ctx, {
+    ...{ origin: 'swarm', orgId: world.orgId, personId: world.owner.id, ownerId, agentId: 'agent', groupId: ownerId },
+    ...{ backend: 'claude-code', modelId: 'auto', machineId: 'laptop', notBefore: 0, priority: 0, timeLimitMs: 60_000 },
+    ...(repository && { repository: { url: `https://github.com/${repository}`, startingRef: 'main', branch: 'work' } }),
+    ...more,
+  });
+  const events: JobEvent[] = [];
+  heard.set(jobId, events);
+  return {
+    id: ownerId,
+    jobId,
+    steps: () => events.map((event) => (event.kind === 'waiting' ? event.reason : event.kind)).join(' '),
+    end: () => vi.waitUntil(() => events.find((event): event is JobEnd => event.kind === 'end'), PATIENT),
+  };
+}
+
+test('the jobs of one place run one after the other, in one folder and one conversation', async () => {
+  const [first, second] = [add({ ownerId: 'shared' }), add({ ownerId: 'shared' })];
+  const agent = await world.agentOf(first);
+  expect(agent.run).not.toHaveProperty('gate');
+  expect(await agent.tools()).not.toEqual(expect.arrayContaining([expect.stringMatching(/agent|issue|visual/)]));
+  expect(second.steps()).toBe('');
+  world.machine.say(agent.run, { kind: 'session', sessionId: 's1' });
+  agent.end('The answer');
+  expect(await first.end()).toMatchObject({ outcome: 'done', reply: 'The answer', hasChanges: false });
+  const next = await world.agentOf(second);
+  expect(next.run).toMatchObject({ repoPath: agent.run.repoPath, sessionId: 's1' });
+  next.end();
+});
+
+test.each([
+  ['Invalid API key · Fix external API key', 'needs_key'],
+  ['unexpected status 401 Unauthorized: no', 'needs_key'],
+  ['invalid x-api-key', 'needs_key'],
+  ['API Error: Request rejected (429) · slow down', 'capacity'],
+  ['exceeded retry limit, last status: 429 Too Many Requests', 'capacity'],
+  ['The process exited with code 1', 'other'],
+])('“%s” has the cause %s', async (error, cause) => {
+  const job = add();
+  (await world.agentOf(job)).fail(error);
+  expect(await job.end()).toMatchObject({ outcome: 'failed', error, cause });
+});
+
+test('a refused slot is no failure, and the time limit ends the run', async () => {
+  const refused = add();
+  (await world.agentOf(refused)).fail('Worker is at max concurrent agents (4)');
+  (await world.agentOf(refused)).end();
+  expect((await refused.end()).outcome).toBe('done');
+  expect(refused.steps()).toBe('started prepared machine_full started prepared end');
+
+  const slow = add({ timeLimitMs: 300 });
+  expect(await slow.end()).toMatchObject({ outcome: 'failed', cause: 'timeout' });
+  await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === slow.id));
+});
+
+test('a job waits for its machine and its tool, says each reason once, and is lost when the machine quits', async () => {
+  const { owner, home, server } = world;
+  const spare = await playCheckouts(owner, 'spare', join(home.path, 'spare'));
+  const tools = (installed: boolean) => ({ agents: [{ id: 'claude', label: 'Claude Code', installed }] });
+  const stored = () => server.ctx.db.prepare("SELECT agents FROM machines WHERE id = 'spare'").pluck().get();
+  spare.socket.emit('worker:info', tools(false));
+  await vi.waitUntil(() => stored() !== '[]');
+  spare.socket.disconnect();
+  await vi.waitUntil(() => !server.ctx.io.of('/worker').adapter.rooms.has('machine:spare'));
+
+  const job = add({ machineId: 'spare' });
+  await vi.waitUntil(() => job.steps() === 'machine_offline');
+  const back = await playCheckouts(owner, 'spare', join(home.path, 'spare'));
+  await vi.waitUntil(() => job.steps() === 'machine_offline tool_missing');
+  back.socket.emit('worker:info', tools(false));
+  back.socket.emit('worker:info', tools(true));
+  await world.agentOf(job, back);
+  back.socket.disconnect();
+  expect(await job.end()).toMatchObject({ outcome: 'failed', cause: 'lost' });
+  expect(job.steps()).toBe('machine_offline tool_missing started prepared end');
+});
+
+test('rights are asked again at the start', async () => {
+  const { owner, member, orgId } = world;
+  (await playAgents(owner, 'gone')).socket.disconnect();
+  const [onRemoved, ofLeaver] = [
+    add({ machineId: 'gone' }),
+    add({ personId: member.id, machineId: null, notBefore: Date.now() + 1500 }),
+  ];
+  await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
+  await owner.call('DELETE', '/machines/gone');
+  expect((await onRemoved.end()).error).toContain('was removed');
+  expect((await ofLeaver.end()).error).toContain('no longer a member');
+});
+
+test('a delivery outlasts a GitHub that is away; after a refusal the next job brings the work in', async () => {
+  const { github } = world;
+  const repository = world.repository();
+  const answers = [new Reply(503, ''), new Reply(429, {}), new Reply(403, { message: 'Forbidden' })];
+  const undo = github.route('POST /repos/:owner/:repo/pulls', () => answers.shift());
+  const job = add({}, repository);
+  const agent = await world.agentOf(job);
+  expect(agent.run.gate).toBeDefined();
+  agent.write('b.txt', 'b\n');
+  agent.end();
+  expect((await job.end()).error).toContain('may not open pull requests');
+  expect(job.steps()).toBe('started prepared pushed delayed end');
+  undo();
+
+  const next = add({ ownerId: job.id }, repository);
+  (await world.agentOf(next)).end();
+  expect(await next.end()).toMatchObject({
+    outcome: 'done',
+    hasChanges: false,
+    prUrl: expect.stringMatching(/pull\/1$/),
+  });
+});
+
+test.each([
+  ['git push', false],
+  ['npm test && git -C . push -u origin HEAD', false],
+  ['bash -lc "gh pr create --fill"', false],
+  ['gh -R team/project pr merge 1', false],
+  ['git commit -m "Don’t git push" && git stash push && gh pr view', true],
+  ['rm -rf build', true],
+])('the gate of a job and `%s`', (command, allow) => {
+  expect(judgeUnattendedCall({ tool: 'Bash', input: { command } }).allow).toBe(allow);
+});
+
+/** A process that nobody has collected yet is dead all the same. */
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return !existsSync('/proc') || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+test('on this server a job needs a key; cancelled, it leaves no process and pushes nothing', {
+  timeout: 120_000,
+}, async () => {
+  const { owner, orgId, github, home, server } = world;
+  const repository = world.repository();
+  expect(await add({ machineId: null }, repository).end()).toMatchObject({
+    cause: 'needs_key',
+    error:
+      'Background work on the server needs an API key for Claude Code. Add one in the settings, or choose a machine.',
+  });
+  await owner.call('PUT', `/orgs/${orgId}/anthropic-key`, { apiKey: 'team-key-0123456789' });
+  const file = join(home.path, 'pids');
+  async function startWorking() {
+    rmSync(file, { force: true });
+    const job = add({ machineId: null }, repository);
+    const pids = await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim(), { timeout: 50_000 });
+    return { job, pids: pids.split(' ').map(Number) };
+  }
+  const homes = () => readdirSync(join(server.ctx.config.dataDir, 'agents'));
+
+  const { job, pids } = await startWorking();
+  cancelJob(server.ctx, job.jobId);
+  await vi.waitUntil(() => !pids.some(isAlive), PATIENT);
+  expect(job.steps()).toBe('started prepared end');
+  expect(github.headOf(repository, 'work')).toBe('');
+  expect(homes()).toHaveLength(1);
+  releasePlaces(server.ctx, job.id);
+  await vi.waitUntil(() => homes().length === 0, PATIENT);
+
+  // A workspace that is deleted takes along what no room knows of.
+  const last = await startWorking();
+  expect((await owner.call('DELETE', `/orgs/${orgId}`, { confirm: 'Team' })).status).toBe(204);
+  await vi.waitUntil(() => !last.pids.some(isAlive) && homes().length === 0, PATIENT);
+  const left =
+    'SELECT (SELECT count(*) FROM messages) + (SELECT count(*) FROM machines WHERE hosted_agent IS NOT NULL)';
+  expect(server.ctx.db.prepare(left).pluck().get()).toBe(0);
+});
