@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type * as Transactions from '../src/server/core/transaction';
 import type * as Creating from '../src/server/issues/create';
 import type * as Issues from '../src/server/issues/issue';
@@ -71,6 +72,8 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     ctx.db.exec(`UPDATE jobs SET not_before = 0;
       UPDATE jobs SET step = 'running', deadline_at = ${Number.MAX_SAFE_INTEGER} WHERE rowid IN (2, 3)`);
     const firstLook = await medianMs(jobQueue(ctx).look, 1);
+    const untold = ctx.db.prepare("SELECT 1 FROM jobs WHERE step = 'waiting' AND heard_reasons = ''");
+    while (untold.get()) await delay(100);
     const look = await medianMs(jobQueue(ctx).look);
 
     const files = Array.from({ length: FILES }, (_, index) => [
@@ -99,7 +102,7 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     return [
       figure(`the list of ${ISSUES} issues from the server`, whole, MAX_TASK_MS),
       figure('a poll of it that finds nothing new', unchanged, 10),
-      { name: `${ISSUES} issues fall due at once`, value: `${firstLook.toFixed(1)} ms` },
+      figure(`a look at the queue when ${ISSUES} issues fall due at once`, firstLook, MAX_TASK_MS),
       figure('a look at the queue while they wait', look, MAX_TASK_MS),
       figure(
         `a pull request of ${FILES} files, at ${ROUND_TRIP_MS} ms a round trip`,

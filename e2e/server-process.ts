@@ -6,6 +6,7 @@ import { createWorker, type WorkerHandle } from '../src/main/worker/worker';
 import { createPerson } from '../src/server/accounts/people';
 import { issueToken } from '../src/server/accounts/tokens';
 import { openDatabase } from '../src/server/core/database';
+import { freePort } from '../test/free-port';
 
 const PROGRAM = resolve(import.meta.dirname, '..', 'dist', 'node', 'server.js');
 
@@ -26,7 +27,8 @@ export async function startServerProcess(dataDir: string) {
     return vi.waitUntil(() => /listening on (\S+)/.exec(output)?.[1], { timeout: 20_000, interval: 10 });
   }
 
-  const url = await start('0');
+  // Its usual port is contested whenever it is down.
+  const url = await start(String(await freePort()));
   const db = openDatabase(join(dataDir, 'server.db'));
   const { id, email } = createPerson(db, { email: 'owner@example.com', name: 'Owner', password: 'none' })!;
   const token = issueToken(db, id);

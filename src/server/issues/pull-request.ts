@@ -13,11 +13,15 @@ import { reviewDecision, withOwnReviews } from './review';
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
 export const PRODUCT = 'nuvra';
 
-/** The issue's pull request through the workspace's connection. One that is found merged makes the issue done. */
-export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, options?: { fresh: boolean }) {
+function locate(ctx: ServerContext, issue: IssueRow) {
   const number = Number(/\/pull\/(\d+)/.exec(issue.pr_url ?? '')?.[1]);
   if (!number) throw conflict('This issue has no pull request yet.');
-  const repository = workspaceRepository(ctx, issue.org_id, issue.repo_url);
+  return { repository: workspaceRepository(ctx, issue.org_id, issue.repo_url), number };
+}
+
+/** The issue's pull request through the workspace's connection. One that is found merged makes the issue done. */
+export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, options?: { fresh: boolean }) {
+  const { repository, number } = locate(ctx, issue);
   const pull = await readPullRequest(repository, number, options);
   if (pull.state === 'merged') finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`);
   return { repository, pull };
@@ -56,8 +60,15 @@ export const reviewsInOwnName = (own: OwnAccount, { author }: PullRequestHead): 
   own.repository !== undefined && own.login?.toLowerCase() !== author.toLowerCase();
 
 export async function readBundle(ctx: ServerContext, person: Person, issue: IssueRow): Promise<PullRequestBundle> {
-  const { repository, pull, own } = await pullRequestFor(ctx, person, issue);
-  const [files, discussion] = await Promise.all([readFiles(repository, pull.number), readDiscussion(repository, pull)]);
+  const { repository, number } = locate(ctx, issue);
+  // The pages of files follow each other and need only the number, so they begin first; the checks need the head.
+  const [files, { pull, own, discussion }] = await Promise.all([
+    readFiles(repository, number),
+    pullRequestFor(ctx, person, issue).then(async (found) => ({
+      ...found,
+      discussion: await readDiscussion(repository, found.pull),
+    })),
+  ]);
   const { reviews, comments } = withOwnReviews(ctx.db, issue.id, discussion);
   const { headSha: _, awaitsReview, ...detail } = pull;
   const login = own.login;

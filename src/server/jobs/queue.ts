@@ -12,9 +12,11 @@ import { emitJobEvent, JobFailure, ownerOf, type WaitReason } from './owner';
 import { prepareJob } from './prepare';
 import { requireJobRights } from './rights';
 import { failJob, hasHeard, holdJob } from './transitions';
-import { queueSignal } from './wake';
+import { queueSignal, wakeJobs } from './wake';
 
 const MAX_HOSTED_JOBS = 8;
+/** Of one look. After a long stop thousands may be due, and the server has other things to do in between. */
+const MAX_WRITES = 50;
 /** A timer takes no more than 24 days. */
 const MAX_TIMER_MS = 24 * 60 * 60_000;
 /** How soon the queue is looked at again when the store took nothing, as with a full disk. */
@@ -110,7 +112,9 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
   const active = activeJobs(db);
   /** How many more jobs each group may start. */
   const free = new Map<string, number>();
+  let writes = 0;
   for (const due of dueJobs(db, now)) {
+    if (writes >= MAX_WRITES) return wakeJobs(ctx);
     const group = groupKey(due);
     const slots =
       free.get(group) ??
@@ -124,10 +128,12 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
     try {
       requireJobRights(db, job.person_id, job.org_id, job.machine_id);
     } catch (error) {
+      writes++;
       failJob(ctx, job.id, error);
       continue;
     }
     const obstacle = slots <= 0 ? GROUP_FULL : obstacleOn(ctx, job, active);
+    if (!obstacle || !hasHeard(job, obstacle[0])) writes++;
     if (obstacle) {
       holdJob(ctx, job, ...obstacle);
       continue;

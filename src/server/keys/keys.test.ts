@@ -68,7 +68,9 @@ test('keys leave only a hint behind, in answers and on the disk', async () => {
   });
 
   const folder = server.ctx.config.dataDir;
-  const stored = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'));
+  const stored = readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ name }) => readFileSync(join(folder, name), 'latin1'));
   expect(stored.join('').includes('secret-value')).toBe(false);
 
   // A run takes the person's own key first.
