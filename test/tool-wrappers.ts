@@ -26,7 +26,7 @@ export function writeToolWrappers(bin: string, { github, tools }: Wrapped): void
   const settings = join(bin, '.settings');
   // A key that the server sent with the run goes first.
   const env = Object.entries(pointAtModel(settings, tools.modelUrl)).map(
-    ([name, value]) => `export ${name}="\${${name}:-${value}}"`,
+    ([name, value]) => `export ${name}="${name === 'ANTHROPIC_API_KEY' ? `\${${name}:-${value}}` : value}"`,
   );
   const files = { claude: null, codex: '.codex/config.toml', opencode: '.config/opencode/opencode.json' };
   for (const [name, file] of Object.entries(files)) {

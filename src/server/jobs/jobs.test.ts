@@ -76,7 +76,7 @@ test.each([
 ])('“%s” has the cause %s', async (error, cause) => {
   const job = add();
   (await world.agentOf(job)).fail(error);
-  expect(await job.end()).toMatchObject({ outcome: 'failed', error, cause });
+  expect(await job.end()).toMatchObject({ outcome: 'failed', error, cause, reply: '' });
 });
 
 test('a refused slot is no failure, and the time limit ends the run', async () => {

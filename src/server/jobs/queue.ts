@@ -114,7 +114,10 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
   const free = new Map<string, number>();
   let writes = 0;
   for (const due of dueJobs(db, now)) {
-    if (writes >= MAX_WRITES) return wakeJobs(ctx);
+    if (writes >= MAX_WRITES) {
+      wakeJobs(ctx);
+      return;
+    }
     const group = groupKey(due);
     const slots =
       free.get(group) ??

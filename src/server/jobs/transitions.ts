@@ -34,7 +34,7 @@ export function holdJob(ctx: ServerContext, job: JobRow, reason: WaitReason, tex
 }
 
 export const replyOf = (ctx: ServerContext, job: JobRow): string =>
-  withoutSecrets(ctx, job, (job.run_id && lastReply(ctx.db, job.run_id)?.content) || '');
+  withoutSecrets(ctx, job, (job.run_id && lastReply(ctx.db, job.run_id, { onlyFinished: true })?.content) || '');
 
 /** Ends a job in whatever step it is; one that has ended stays as it is. */
 export function endJob(ctx: ServerContext, id: string, end: Pick<JobEnd, 'outcome' | 'prUrl' | 'error' | 'cause'>) {
@@ -44,10 +44,12 @@ export function endJob(ctx: ServerContext, id: string, end: Pick<JobEnd, 'outcom
     if (!job || job.ended_at !== null) return;
     updateJob(db, id, { step: end.outcome, ended_at: Date.now() });
     if (job.run_id && runById(db, job.run_id)?.ended_at === null) runEngine(ctx).abort(job.owner_id, job.agent_id);
+    const reply = replyOf(ctx, job);
     emitJobEvent(ctx, job, {
       ...end,
       kind: 'end',
-      reply: replyOf(ctx, job),
+      // Some tools say their vendor's refusal as if it were the agent's reply.
+      reply: end.error?.includes(reply.trim()) ? '' : reply,
       hasChanges: job.has_changes === 1,
       ...(job.usage && { usage: JSON.parse(job.usage) }),
       ...(end.error && { error: withoutSecrets(ctx, job, end.error) }),

@@ -139,13 +139,14 @@ export function messagesBefore(
 export const deleteMessagesIn = (db: Database, roomId: string) =>
   db.prepare('DELETE FROM messages WHERE room_id = ?').run(roomId);
 
-/** The last words of a run's agent. */
-export function lastReply(db: Database, runId: string): ChatMessage | null {
+/** The last words of a run's agent. The line of a failure counts as such, unless `onlyFinished` is set. */
+export function lastReply(db: Database, runId: string, { onlyFinished = false } = {}): ChatMessage | null {
   const rows = db
     .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
     .iterate(runId);
   for (const { body } of rows) {
     const message: ChatMessage = JSON.parse(body);
+    if (onlyFinished && message.status === 'error') continue;
     if (message.role === 'assistant' && message.content.trim() && !message.approval) return message;
   }
   return null;
