@@ -44,8 +44,8 @@ async function screenFigures(page: Page, teammate: Teammate, name: string) {
   const opening = await taskFigure(`while ${name} of ${SESSIONS} sessions opens`, async () => {
     await page.getByRole('button', { name: 'Profile', exact: true }).click();
     await page.locator('[data-session]').first().waitFor({ state: 'detached' });
-    const opened = longestTask(page, `${HELPERS} window.isWatching = true; while (!shown()) await frame();`);
-    await page.waitForFunction('window.isWatching && delete window.isWatching');
+    const opened = longestTask(page, `${HELPERS} while (!shown()) await frame();`);
+    await page.waitForTimeout(300);
     await page.keyboard.press('Control+[');
     return opened;
   });
