@@ -47,6 +47,7 @@ export async function startStubMcp(tools: StubTool[] = []): Promise<StubMcp> {
       const page = stub.tools.slice(from, from + PAGE).map((tool) => ({ inputSchema: { type: 'object' }, ...tool }));
       return { tools: page, ...(from + PAGE < stub.tools.length && { nextCursor: String(from + PAGE) }) };
     }
+    if (method !== 'tools/call') return {};
     stub.calls.push({ name: params.name, args: params.arguments, authorization });
     try {
       const answer = (await stub.tools.find(({ name }) => name === params.name)?.call?.(params.arguments)) ?? 'Done';

@@ -81,9 +81,11 @@ async function connect(
   const client: Client = new sdk.Client({ name: 'nuvra', version });
   /** Why the session ended. The SDK only says that it did. */
   let ending: Failure | undefined;
+  const ended = new AbortController();
   const end = (why: Failure) => {
     if (ending) return;
     ending = why;
+    ended.abort(why);
     client.close().catch(() => {});
     out.close();
   };
@@ -138,7 +140,9 @@ async function connect(
   }
 
   try {
-    await unlessAborted(client.connect(transport as Parameters<Client['connect']>[0]), signal);
+    // An event source that is closed while it opens never says so.
+    const opening = unlessAborted(client.connect(transport as Parameters<Client['connect']>[0]), ended.signal);
+    await unlessAborted(opening, signal);
   } catch (error) {
     const failure = inOurWords(error, signal);
     end(failure);

@@ -1,0 +1,308 @@
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
+import type { IntegrationAuditEntry } from '../../common/integrations';
+import { connectApp, hubOf, teamOf, textOf } from '../testing/integrations';
+import { enter, NEW_AGENT, playAgents } from '../testing/room';
+import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { addAuditEntry } from './audit';
+import { callOutsideTool, type OutsideCaller } from './call';
+
+let server: TestServer;
+let owner: TestPerson;
+let lender: TestPerson;
+let orgId: string;
+let stub: StubMcp;
+let machines = 0;
+
+const READ = 'linear__list_issues';
+const WRITE = 'linear__create_issue';
+const COMMENT = 'linear__create_comment';
+const SCHEMA = {
+  type: 'object',
+  properties: { id: { $ref: '#/$defs/id' } },
+  $defs: { id: { type: 'string' } },
+  'x-own': 1,
+};
+
+beforeAll(async () => {
+  server = await startTestServer();
+  [owner, lender] = [await server.person('Owner'), await server.person('Lender')];
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  orgId = await teamOf(owner, lender);
+  stub = await startStubMcp([
+    { name: 'list_issues', inputSchema: SCHEMA },
+    { name: 'create_issue' },
+    { name: 'create_comment' },
+  ]);
+  return stub.stop;
+});
+
+const api = async (who: TestPerson, method: string, path: string, body?: object) =>
+  (await who.call(method, `/integrations/${orgId}${path}`, body)).body;
+const setPolicy = (patch: object) => api(owner, 'PATCH', '/policy', patch);
+const audit = async (): Promise<IntegrationAuditEntry[]> => (await api(owner, 'GET', '/audit')).audit.reverse();
+const outcomes = async () => (await audit()).map(({ outcome }) => outcome).join(' ');
+const tokensSent = () => stub.calls.map(({ authorization }) => authorization!.replace('Bearer ', ''));
+const serverCall = (name: string, more: Partial<OutsideCaller> = {}) =>
+  callOutsideTool(server.ctx, { orgId, personId: owner.id, ...more }, name, {}).then(textOf, (error) => error.message);
+
+async function borrow(connectionId: string, roomId?: string): Promise<string> {
+  const { lease } = await api(owner, 'POST', '/leases', { connectionId, reason: '', roomId });
+  await api(lender, 'POST', `/leases/${lease.id}/decide`, { approve: true });
+  return lease.id;
+}
+
+/** Gives the owner Linear in one of the ways; its token names the way. */
+async function grant(way: 'own' | 'lease' | 'read' | 'read_write'): Promise<string> {
+  const isTeam = way.startsWith('read');
+  const fields = { token: way, scope: isTeam ? 'org' : 'personal', label: way };
+  const { id } = await connectApp(way === 'lease' ? lender : owner, orgId, stub.url, fields);
+  if (way === 'lease') await borrow(id);
+  if (isTeam) await api(owner, 'PATCH', `/connections/${id}`, { teamAccess: way });
+  return id;
+}
+
+async function startRun(approvalMode = 'off', planMode = false) {
+  const machine = await playAgents(owner, `laptop-${++machines}`);
+  const roomId: string = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode });
+  const agent = await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, planMode, machineId: machine.id });
+  const window = await enter(owner, roomId);
+  onTestFinished(() => void [machine.socket.disconnect(), window.socket.disconnect()]);
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', agent.body.id, 'Work', null);
+  const run = await prompt;
+  const card = () => vi.waitUntil(() => window.approvals[0], 4000);
+  const decide = async (approved: boolean) =>
+    window.socket.emit('tool-approval-decision', (await card()).id, approved, null);
+  const draft = () =>
+    vi.waitUntil(() => window.messages.findLast((each) => each.actionDrafts)?.actionDrafts?.at(-1), 4000);
+  return { roomId, run, machine, window, hub: await hubOf(run), card, decide, draft };
+}
+
+test.each([
+  ['read', 'disabled', 'all', READ, 'sent', 'ok'],
+  ['read', 'allow', 'off', WRITE, 'refused', 'blocked'],
+  ['read_write', 'allow', 'off', WRITE, 'sent', 'ok'],
+  ['read_write', 'approval', 'off', WRITE, 'card', 'approval_requested ok'],
+  ['read_write', 'disabled', 'off', WRITE, 'refused', 'blocked'],
+  ['own', 'approval', 'all', READ, 'sent', 'ok'],
+  ['own', 'allow', 'off', COMMENT, 'sent', 'ok'],
+  ['own', 'allow', 'dangerous', WRITE, 'card', 'approval_requested ok'],
+  ['own', 'allow', 'all', COMMENT, 'card', 'approval_requested ok'],
+  ['own', 'approval', 'all', COMMENT, 'draft', 'approval_requested ok'],
+  ['own', 'disabled', 'all', COMMENT, 'refused', 'blocked'],
+  ['own', 'allow', 'plan', WRITE, 'refused', 'blocked'],
+  ['lease', 'allow', 'off', WRITE, 'sent', 'ok'],
+  ['lease', 'approval', 'dangerous', WRITE, 'card', 'approval_requested ok'],
+] as const)('%s connection, writes %s, room %s: %s is %s', async (way, externalWrites, mode, tool, fate, trail) => {
+  await grant(way);
+  await setPolicy({ externalWrites });
+  const { hub, roomId, decide, card, draft } = await startRun(mode === 'plan' ? 'off' : mode, mode === 'plan');
+  const args = { body: 'Classified' };
+  const answer = hub.call(tool, args);
+  if (fate === 'card') {
+    expect([await card(), stub.calls]).toMatchObject([{ toolName: tool }, []]);
+    await decide(true);
+  }
+  expect((await answer).isError ?? false).toBe(fate === 'refused');
+  if (fate === 'draft') {
+    expect([await draft(), stub.calls]).toMatchObject([{ kind: 'message', fromLabel: way, args }, []]);
+    await owner.call('POST', `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`, { args });
+  }
+  expect(tokensSent()).toEqual(fate === 'refused' ? [] : [way]);
+  expect(await outcomes()).toBe(trail);
+  const connectionScope = way.startsWith('read') ? 'org' : 'personal';
+  for (const entry of await audit())
+    expect(entry).toMatchObject({ tool, write: tool !== READ, userName: 'Owner', roomId, connectionScope });
+  expect(JSON.stringify(await audit())).not.toContain('Classified');
+});
+
+test('schemas, arguments and results pass as they are, and the run holds no credential', async () => {
+  const result = {
+    content: [{ type: 'image', data: 'AAAA', mimeType: 'image/png' }],
+    structuredContent: { n: 1 },
+    isError: true,
+  };
+  stub.tools.push({ name: 'get_odd', call: () => result }, { name: 'get_long', call: () => 'x'.repeat(150_000) });
+  stub.tools.push(...Array.from({ length: 30 }, (_, n) => ({ name: `get_${n}`, description: 'About issues' })));
+  await connectApp(owner, orgId, stub.url);
+  const { hub, run } = await startRun();
+  expect(JSON.stringify(run)).not.toContain('token-secret');
+  const { tools, more } = await hub.search({ query: 'list issues' });
+  expect([tools[0], tools.length, more.length]).toEqual([
+    expect.objectContaining({ name: READ, arguments: SCHEMA }),
+    20,
+    11,
+  ]);
+  const args = { unknown: { deep: [null, 1.5] } };
+  expect(await hub.call('linear__get_odd', args)).toEqual(result);
+  expect(stub.calls[0]!.args).toEqual(args);
+  expect(textOf(await hub.call('linear__get_long'))).toMatch(/^x{100000}\n\[Cut/);
+  expect(await outcomes()).toBe('error ok');
+});
+
+test('who gets what is worked out at every call', async () => {
+  const team = await grant('read');
+  const { hub, roomId } = await startRun();
+  const own = await grant('own');
+  await grant('lease');
+  await hub.call(READ);
+  await api(owner, 'DELETE', `/connections/${own}`);
+  await hub.call(READ);
+  await api(lender, 'POST', `/leases/${(await api(owner, 'GET', '/leases')).leases[0].id}/revoke`, {});
+  await hub.call(READ);
+  expect(tokensSent()).toEqual(['own', 'lease', 'read']);
+  expect(await api(owner, 'GET', '/bundle')).toEqual({
+    bundle: [READ],
+    preamble: ['read: 1 tool through the team connection, read only.'],
+  });
+
+  const inRoom = (enabled: boolean) => api(owner, 'PUT', `/rooms/${roomId}/team-connections/${team}`, { enabled });
+  expect(await inRoom(false)).toMatchObject({ canManage: true, mine: [], team: [{ id: team, enabledInRoom: false }] });
+  expect(textOf(await hub.call(READ))).toMatch(/switched off in this room/);
+  await inRoom(true);
+
+  const custom = await connectApp(owner, orgId, stub.url, { provider: 'custom', scope: 'org' });
+  const name = 'custom__list_issues';
+  expect(textOf(await hub.call(name))).toMatch(/security review/);
+  await api(owner, 'PATCH', `/connections/${custom.id}`, { securityReviewed: true });
+  const { policy } = await api(owner, 'GET', '/policy');
+  for (const patch of [
+    { allowCustomMcp: false },
+    { customMcpHosts: [] },
+    { blockedTools: [name] },
+    { toolAllowlist: [READ] },
+    {},
+  ]) {
+    await setPolicy({ ...policy, ...patch });
+    const isOffered = Object.keys(patch).length === 0;
+    const listed = (await hub.search()).tools.map((tool) => tool.name);
+    expect([listed.includes(name), !(await hub.call(name)).isError], JSON.stringify(patch)).toEqual([
+      isOffered,
+      isOffered,
+    ]);
+  }
+});
+
+test('a held call is checked again, and goes through the connection that it was held for or not at all', async () => {
+  await grant('read_write');
+  const own = await grant('own');
+  const { hub, roomId, card, decide, draft } = await startRun();
+  const denied = hub.call(WRITE);
+  await decide(false);
+  expect(await denied).toMatchObject({ isError: true });
+
+  await hub.call(COMMENT, { body: 'Hello' });
+  const held = hub.call(WRITE);
+  await vi.waitFor(async () => expect(await audit()).toHaveLength(4));
+  await card();
+  await api(owner, 'DELETE', `/connections/${own}`);
+  await decide(true);
+  expect(textOf(await held)).toMatch(/held for/);
+  const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}`;
+  expect((await owner.call('POST', `${path}/send`, { args: {} })).body.draft.error).toMatch(/held for/);
+  await owner.call('POST', `${path}/discard`, {});
+  expect(stub.calls).toEqual([]);
+  expect(await outcomes()).toBe(
+    'approval_requested blocked approval_requested approval_requested blocked blocked blocked',
+  );
+});
+
+test('a call is in the audit before it is answered, and is cancelled with its run', async () => {
+  stub.tools[0]!.call = () => new Promise(() => {});
+  await grant('own');
+  const { hub, machine, run } = await startRun();
+  const hanging = hub.call(READ);
+  await vi.waitUntil(() => stub.calls.length > 0, 4000);
+  expect(await audit()).toMatchObject([{ outcome: 'error', error: 'No answer has come.' }]);
+  machine.say(run, { kind: 'done', result: '' });
+  expect(textOf(await hanging)).toMatch(/cancelled/);
+});
+
+test('without a room nothing is written unless the caller’s origin says so; outsiders get nothing', async () => {
+  await grant('read_write');
+  await grant('own');
+  await setPolicy({ externalWrites: 'allow' });
+  expect(await serverCall(WRITE, { place: { issueId: 'i1' } })).toMatch(/can’t write/);
+  expect(await serverCall(WRITE, { writes: async () => 'denied' })).toMatch(/denied/);
+  expect(await serverCall(READ, { providers: ['github'] })).toMatch(/isn’t among/);
+  expect(await serverCall(READ, { personId: (await server.person('Guest')).id })).toMatch(/no such tool/);
+  await serverCall(WRITE, { writes: async () => 'approved' });
+  await serverCall(WRITE, { writes: 'allow', teamOnly: true });
+  expect(tokensSent()).toEqual(['own', 'read_write']);
+  expect((await audit())[0]).toMatchObject({ issueId: 'i1', outcome: 'blocked' });
+});
+
+test('a lease is asked for once, decided by its owner, and holds only in its room', async () => {
+  const own = await connectApp(owner, orgId, stub.url, { provider: 'github' });
+  const { id: connectionId } = await connectApp(lender, orgId, stub.url);
+  const { hub, roomId } = await startRun();
+  const ask = (more: object) => api(owner, 'POST', '/leases', { connectionId, reason: 'Incident', roomId, ...more });
+  expect((await ask({ connectionId: own.id })).error).toMatch(/your own/);
+  expect((await ask({ roomId: 'unknown' })).error).toMatch(/no room/);
+  const { lease } = await ask({});
+  expect((await ask({})).lease.id).toBe(lease.id);
+  const notices = async () => (await lender.call('GET', '/notifications')).body.items;
+  const href = `/integrations?org=${orgId}&tab=access`;
+  expect(await notices()).toContainEqual(
+    expect.objectContaining({ title: 'Owner wants your Linear', href, readAt: null }),
+  );
+  expect((await api(owner, 'POST', `/leases/${lease.id}/decide`, { approve: true })).error).toMatch(/owner/);
+  await setPolicy({ allowLeasing: false });
+  expect((await ask({})).error).toMatch(/disabled/);
+  await api(lender, 'POST', `/leases/${lease.id}/decide`, { approve: true });
+  expect([textOf(await hub.call(READ)), await serverCall(READ)]).toEqual([
+    'Done',
+    expect.stringMatching(/no such tool/),
+  ]);
+
+  await owner.call('DELETE', `/orgs/${orgId}/members/${lender.id}`);
+  expect((await hub.call(READ)).isError).toBe(true);
+  expect([await api(owner, 'GET', '/leases'), await api(owner, 'GET', '/connections')]).toMatchObject([
+    { leases: [] },
+    { teammates: [] },
+  ]);
+});
+
+test('a lease ends by its stored time: in the middle of a run, and while the server is down', async () => {
+  const connectionId = await grant('lease');
+  const endIn = (ms: number) =>
+    server.ctx.db
+      .prepare("UPDATE connection_leases SET expires_at = ? WHERE status = 'approved' AND org_id = ?")
+      .run(Date.now() + ms, orgId);
+  const statuses = () =>
+    server.ctx.db.prepare('SELECT status FROM connection_leases WHERE org_id = ?').pluck().all(orgId);
+  const { hub } = await startRun();
+  expect(textOf(await hub.call(READ))).toBe('Done');
+  const screen = await lender.socket({ workspace: orgId });
+  const heard = nextEvent(screen, 'lease-updated');
+  endIn(300);
+  // Listing sets the timer anew.
+  await api(owner, 'GET', '/leases');
+  await heard;
+  expect([(await hub.call(READ)).isError, statuses()]).toEqual([true, ['expired']]);
+
+  await borrow(connectionId);
+  endIn(-1);
+  expect((await hub.call(READ)).isError).toBe(true);
+  await server.restart();
+  expect(statuses()).toEqual(['expired', 'expired']);
+});
+
+test('the export holds the whole log, and no cell that a spreadsheet would run', async () => {
+  const entry = { write: false, credentialSource: 'own', outcome: 'ok', userName: '=cmd("a,b")' } as const;
+  for (let n = 0; n < 1200; n++) addAuditEntry(server.ctx.db, orgId, { ...entry, tool: `t${n}` });
+  const exported = (format: string) =>
+    fetch(`${server.url}/api/integrations/${orgId}/audit/export?format=${format}`, {
+      headers: { authorization: `Bearer ${owner.token}` },
+    });
+  const csv = await exported('csv');
+  expect(csv.headers.get('content-disposition')).toMatch(/^attachment; filename=".+\.csv"$/);
+  const lines = (await csv.text()).trimEnd().split('\r\n');
+  expect([lines.length, lines[1]]).toEqual([1201, expect.stringContaining(`,t1199,false,ok,,"'=cmd(""a,b"")",`)]);
+  expect(await (await exported('json')).json()).toHaveLength(1200);
+  expect(await audit()).toHaveLength(500);
+});
