@@ -71,6 +71,14 @@ export async function waitForAuthToken({ attempts = 12, intervalMs = 75 } = {}):
 
 const bearer = (token: string | null): Record<string, string> => (token ? { Authorization: `Bearer ${token}` } : {});
 
+/** A socket's `auth`, which is asked again at every attempt: the token may have changed since. */
+export function socketAuth(send: (auth: object) => void): void {
+  waitForAuthToken().then(
+    (token) => send(token ? { token } : {}),
+    () => send({}),
+  );
+}
+
 export async function authHeaders(): Promise<Record<string, string>> {
   const token = await waitForAuthToken();
   if (!token) console.warn('[api] No auth token available for request');

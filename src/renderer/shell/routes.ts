@@ -37,9 +37,7 @@ const SCREENS: Record<ScreenPattern, ComponentType> = {
   '/skills/:id': dynamic(async () => (await import('../screens/skills/skill-detail-screen')).SkillDetailScreen),
   '/artifacts/new': dynamic(async () => (await import('../screens/artifacts/doc-create-screen')).DocCreateScreen),
   '/artifacts': dynamic(async () => (await import('../screens/artifacts/artifacts-screen')).ArtifactsScreen),
-  '/integrations': dynamic(
-    async () => (await import('../screens/integrations/integrations-screen')).IntegrationsScreen,
-  ),
+  '/integrations': dynamic(async () => (await import('../screens/integrations/integrations-page')).IntegrationsPage),
   '/settings': dynamic(async () => (await import('../screens/settings/settings-page')).SettingsPage),
   '/org/:id/settings': dynamic(
     async () => (await import('../screens/settings/org-settings-redirect-page')).OrgSettingsRedirectPage,

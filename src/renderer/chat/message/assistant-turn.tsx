@@ -65,7 +65,7 @@ function Chunk({ item, lastReplyId, ...props }: Props & { item: TurnChunk; lastR
     case 'todos':
       return <TodoCard message={item.message} agentLabel={props.agentLabel} />;
     case 'tools':
-      return <ToolCallGroup entries={item.entries} onRevertMessage={props.onRevertMessage} />;
+      return <ToolCallGroup entries={item.entries} orgId={props.orgId} onRevertMessage={props.onRevertMessage} />;
     default:
       return (
         <MessageBubble

@@ -1,6 +1,7 @@
 /** A tool message as the timeline shows it: title, caption, input and output. */
 
 import type { ChatMessage } from '../../../../common/chat';
+import { INTEGRATION_CATALOG } from '../../../../common/integration-catalog';
 import { PLOVE_HUB_PROVIDER } from '../../../../common/tool-names';
 import { PRODUCT_DISPLAY_NAME } from '../../../kit/brand/logo';
 import { perMessage } from '../../timeline/per-message';
@@ -25,9 +26,7 @@ export interface ToolCallEntry extends ToolCallIo {
 const INPUT_KEYS = ['input', 'command', 'cmd'];
 const OUTPUT_KEYS = ['output', 'stdout', 'result', 'content'];
 
-const CATALOG_NAMES = new Map(
-  ['Linear', 'Sentry', 'Notion', 'GitHub', 'Plain', 'PostHog'].map((name) => [name.toLowerCase(), name]),
-);
+const CATALOG_NAMES = new Map(INTEGRATION_CATALOG.map(({ id, name }) => [id, name]));
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);

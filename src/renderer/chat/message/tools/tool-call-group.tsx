@@ -3,6 +3,7 @@ import type { ChatMessage } from '../../../../common/chat';
 import { createStore } from '../../../lib/store';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { CallExtra, type OnRevertMessage } from './call-extra';
+import { CallsWorkspace } from './custom-server-name';
 import { SpawnedIssueCard } from './spawned-issue-card';
 import { spawnedBatches } from './spawned-issues';
 import { isLive } from './tool-call-entry';
@@ -10,6 +11,8 @@ import { ToolCallsSection } from './tool-calls-section';
 
 interface Props {
   entries: ToolsEntry[];
+  /** The workspace whose connections name the calls. */
+  orgId?: string | null;
   /** Absent where no revert is offered. */
   onRevertMessage?: OnRevertMessage;
 }
@@ -18,14 +21,14 @@ const isStep = ({ type, message }: ToolsEntry) =>
   type === 'tool' ? message.role === 'tool' : /\S/.test(message.thinking ?? '');
 
 /** A run of tool calls, with what the agent thought between them. */
-export function ToolCallGroup({ entries, onRevertMessage }: Props) {
+export function ToolCallGroup({ entries, orgId, onRevertMessage }: Props) {
   const [confirming] = useState(() => createStore<string | null>(null));
   const renderCallExtra = useCallback(
     (message: ChatMessage) => <CallExtra message={message} confirming={confirming} onRevertMessage={onRevertMessage} />,
     [confirming, onRevertMessage],
   );
   return (
-    <>
+    <CallsWorkspace value={orgId ?? null}>
       {spawnedBatches(entries).map(({ id, batch }) => (
         <SpawnedIssueCard key={id} batch={batch} />
       ))}
@@ -34,6 +37,6 @@ export function ToolCallGroup({ entries, onRevertMessage }: Props) {
         defaultExpanded={isLive(entries)}
         renderCallExtra={renderCallExtra}
       />
-    </>
+    </CallsWorkspace>
   );
 }

@@ -5,6 +5,7 @@ import type { ToolsEntry } from '../../timeline/timeline';
 import { ThinkingBlock } from '../thinking-block';
 import { CallDetails } from './call-details';
 import { ChevronIcon } from './chevron-icon';
+import { CustomServerName } from './custom-server-name';
 import { captionOf, chatMessageToToolCallEntry, hasInputs, usedTools } from './tool-call-entry';
 import { ToolIcon } from './tool-icon';
 
@@ -170,7 +171,13 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
         )}
         {renderCallExtra(message)}
       </div>
-      <div className="truncate text-xs text-muted">{captionOf(call)}</div>
+      <div className="truncate text-xs text-muted">
+        {call.tool_category === 'custom' ? (
+          <CustomServerName tool={call.tool_name} fallback={captionOf(call)} />
+        ) : (
+          captionOf(call)
+        )}
+      </div>
       {isOpen && hasDetails && <CallDetails inputs={call.inputs} output={call.output} />}
     </Step>
   );

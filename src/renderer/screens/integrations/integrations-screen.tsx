@@ -1,1 +1,0 @@
-export { NotBuilt as IntegrationsScreen } from '../../widgets/page/not-built';

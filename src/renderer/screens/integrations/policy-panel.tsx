@@ -1,0 +1,181 @@
+import { Wallet } from 'lucide-react';
+import { useState } from 'react';
+import { type IntegrationPolicy, MAX_LEASE_MINUTES, MIN_LEASE_MINUTES } from '../../../common/integrations';
+import { savePolicy } from '../../api/integrations';
+import { fetchEntitlements } from '../../api/keys';
+import { Banner } from '../../kit/banner';
+import { Button } from '../../kit/button';
+import { Input } from '../../kit/input';
+import { Panel } from '../../kit/panel';
+import { Segmented } from '../../kit/segmented';
+import { SettingsRow } from '../../kit/settings/settings-row';
+import { StatusLine } from '../../kit/settings/status-line';
+import { Textarea } from '../../kit/textarea';
+import { Toggle } from '../../kit/toggle';
+import { failureText, useResource } from '../../lib/resource';
+
+const WRITES = [
+  { value: 'allow', label: 'Allow' },
+  { value: 'approval', label: 'Require approval' },
+  { value: 'disabled', label: 'Disabled' },
+] as const;
+
+const LISTS = [
+  {
+    field: 'toolAllowlist',
+    title: 'Tool allowlist',
+    description: 'When set, only these bundled tool names are exposed (one per line, e.g. linear__list_issues).',
+  },
+  { field: 'blockedTools', title: 'Blocked tools', description: 'Never exposed to runs.' },
+  {
+    field: 'customMcpHosts',
+    title: 'Custom MCP hosts',
+    description: 'Hostnames allowed for Custom MCP. Adding a connector also writes the host here.',
+  },
+] as const;
+
+interface Props {
+  orgId: string;
+  policy: IntegrationPolicy;
+  canManage: boolean;
+  onSaved: (policy: IntegrationPolicy) => void;
+}
+
+/** Every control saves at once, and shows only what the server has saved. */
+export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
+  const [message, setMessage] = useState<{ error?: string; notice?: string }>({});
+  const [minutes, setMinutes] = useState(String(policy.leaseTtlMinutes));
+  const wallet = useResource(`${orgId}/${policy.instantEnabled}`, () => fetchEntitlements(orgId)).data;
+  const balance = wallet ? ` ($${((wallet.usage.walletBalanceCents ?? 0) / 100).toFixed(2)})` : '';
+
+  const save = (patch: Partial<IntegrationPolicy>) =>
+    savePolicy(orgId, patch).then(
+      (saved) => {
+        onSaved(saved);
+        setMessage({ notice: 'Policy saved' });
+      },
+      (failure) => setMessage({ error: failureText(failure, 'Failed') }),
+    );
+
+  const toggle = (field: 'instantEnabled' | 'allowLeasing' | 'leaseSlackNotify' | 'allowCustomMcp', label: string) => (
+    <Toggle label={label} checked={policy[field]} disabled={!canManage} onChange={(on) => save({ [field]: on })} />
+  );
+
+  return (
+    <div className="-mt-5">
+      {!canManage && (
+        <Banner tone="info" className="mt-5">
+          Only admins can change integration policy.
+        </Banner>
+      )}
+      {/* Has its place before it has a text, and stays in view above the lists far down. */}
+      <div className="sticky top-0 z-1 flex min-h-7 items-center has-[p]:bg-page">
+        <StatusLine {...message} />
+      </div>
+      <Panel className="divide-y divide-line">
+        <SettingsRow
+          title={
+            <span className="flex items-center gap-1.5">
+              <Wallet size={14} strokeWidth={1.75} aria-hidden className="text-muted" />
+              Hosted tools
+            </span>
+          }
+          description={`Use apps without connecting an account. This uses Nuvra's wallet${balance}.`}
+        >
+          {toggle('instantEnabled', 'Hosted tools')}
+        </SettingsRow>
+        <SettingsRow
+          title="External writes"
+          description="Approval posts a room approval card (and voice call if enabled) before any create/update/delete runs. Rooms with approvals on always gate writes."
+        >
+          <Segmented
+            label="External writes"
+            options={WRITES}
+            value={policy.externalWrites}
+            disabled={!canManage}
+            onChange={(externalWrites) => save({ externalWrites })}
+          />
+        </SettingsRow>
+        <SettingsRow
+          title="Connection leasing"
+          description="Let members request a teammate's personal connection for a run."
+        >
+          {toggle('allowLeasing', 'Connection leasing')}
+        </SettingsRow>
+        <SettingsRow title="Lease duration" description="Minutes an approved lease stays active.">
+          <Input
+            type="number"
+            aria-label="Lease duration"
+            className="w-20 tabular-nums"
+            min={MIN_LEASE_MINUTES}
+            max={MAX_LEASE_MINUTES}
+            disabled={!canManage}
+            value={minutes}
+            onChange={(event) => setMinutes(event.target.value)}
+            onBlur={() => save({ leaseTtlMinutes: Number(minutes) })}
+          />
+        </SettingsRow>
+        <SettingsRow
+          title="Slack lease notifications"
+          description="Also ping the connection owner through the team's Slack webhook."
+        >
+          {toggle('leaseSlackNotify', 'Slack lease notifications')}
+        </SettingsRow>
+        <SettingsRow
+          title="Custom MCP servers"
+          description="Kill switch for custom MCP. Connecting from Marketplace (Titan, a private MCP, …) turns this on and allowlists that host. Each connection still needs a security review before runs can use it."
+        >
+          {toggle('allowCustomMcp', 'Custom MCP servers')}
+        </SettingsRow>
+      </Panel>
+      <div className="mt-4 grid gap-3 @3xl:grid-cols-3">
+        {LISTS.map(({ field, ...texts }) => (
+          <ListCard
+            key={field}
+            {...texts}
+            initial={policy[field]}
+            disabled={!canManage}
+            onSave={(list) => save({ [field]: list })}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+interface ListCardProps {
+  title: string;
+  description: string;
+  initial: string[];
+  disabled: boolean;
+  onSave: (list: string[]) => void;
+}
+
+function ListCard({ title, description, initial, disabled, onSave }: ListCardProps) {
+  const [text, setText] = useState(initial.join('\n'));
+  return (
+    <Panel className="flex flex-col gap-2 p-4">
+      <div className="grow">
+        <h3 className="text-ink">{title}</h3>
+        <p className="text-sm break-words text-muted">{description}</p>
+      </div>
+      <Textarea
+        aria-label={title}
+        rows={5}
+        spellCheck={false}
+        className="font-mono text-sm"
+        disabled={disabled}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <Button
+        size="sm"
+        className="self-end"
+        disabled={disabled}
+        onClick={() => onSave(text.split(/[\n,]/).flatMap((piece) => piece.trim() || []))}
+      >
+        Save
+      </Button>
+    </Panel>
+  );
+}

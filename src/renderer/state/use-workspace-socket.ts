@@ -1,0 +1,35 @@
+import { useEffect, useEffectEvent } from 'react';
+import { io } from 'socket.io-client';
+import { platformConfig } from '../api/platform';
+import { socketAuth } from '../api/token';
+
+type WorkspaceEvent =
+  | 'memory-updated'
+  | 'memory-proposal'
+  | 'memory-epoch-bumped'
+  | 'integration-status'
+  | 'lease-requested'
+  | 'lease-updated';
+
+/** Hears what changes in a workspace for as long as the screen is mounted. Each event only means "load again". */
+export function useWorkspaceSocket(
+  orgId: string | undefined,
+  handlers: Partial<Record<WorkspaceEvent, (...args: unknown[]) => void>>,
+): void {
+  const dispatch = useEffectEvent((event: WorkspaceEvent, args: unknown[]) => {
+    if (Object.hasOwn(handlers, event)) handlers[event]?.(...args);
+  });
+  useEffect(() => {
+    if (!orgId) return;
+    const socket = io(platformConfig.socketUrl, {
+      path: '/socket.io/',
+      transports: ['websocket'],
+      query: { workspace: orgId },
+      auth: socketAuth,
+      reconnectionAttempts: 10,
+      forceNew: true,
+    });
+    socket.onAny((event, ...args) => dispatch(event, args));
+    return () => void socket.offAny().disconnect();
+  }, [orgId]);
+}
