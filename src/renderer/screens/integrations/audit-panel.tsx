@@ -20,7 +20,17 @@ const FILTERS = [
   { value: 'problems', label: 'Blocked & errors' },
 ] as const;
 
-const COLUMNS = { Tool: '', User: 'w-28', Where: 'w-36', Via: 'w-24', Charge: 'w-22', Outcome: 'w-34', When: 'w-20' };
+/** Leaves a narrow table, so that tool and outcome stay in view. */
+const WIDE = '@max-4xl:hidden';
+const COLUMNS = {
+  Tool: '',
+  User: 'w-20 @4xl:w-28',
+  Where: 'w-24 @4xl:w-36',
+  Via: `w-24 ${WIDE}`,
+  Charge: `w-22 ${WIDE}`,
+  Outcome: 'w-34',
+  When: 'w-20',
+};
 
 const OUTCOME_TONES: Record<AuditOutcome, string> = {
   ok: 'text-success-text',
@@ -65,7 +75,7 @@ function AuditTable({ entries }: { entries: IntegrationAuditEntry[] }) {
   const count = useDeferredValue(entries.length, FIRST_ROWS);
   return (
     <Panel className="overflow-x-auto">
-      <table className="w-full min-w-220 table-fixed text-left text-sm text-secondary [&_:is(td,th)]:truncate [&_:is(td,th)]:px-2 [&_:is(td,th):first-child]:pl-4">
+      <table className="w-full min-w-130 table-fixed text-left text-sm text-secondary [&_:is(td,th)]:truncate [&_:is(td,th)]:px-2 [&_:is(td,th):first-child]:pl-4">
         <thead>
           <tr className="h-8 text-2xs tracking-[0.06em] text-muted uppercase">
             {Object.entries(COLUMNS).map(([heading, width]) => (
@@ -101,8 +111,8 @@ const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntr
       <td>
         <Where entry={entry} />
       </td>
-      <td>{credentialSource === 'instant_account' ? 'Nuvra wallet' : (connectionScope ?? '—')}</td>
-      <td className="text-muted tabular-nums">{Number(instantCharge) ? `$${instantCharge}` : 'No charge'}</td>
+      <td className={WIDE}>{credentialSource === 'instant_account' ? 'Nuvra wallet' : (connectionScope ?? '—')}</td>
+      <td className={`text-muted tabular-nums ${WIDE}`}>{Number(instantCharge) ? `$${instantCharge}` : 'No charge'}</td>
       <td title={error} className={OUTCOME_TONES[outcome]}>
         {outcome.replace('_', ' ')}
       </td>

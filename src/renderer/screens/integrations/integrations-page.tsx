@@ -5,6 +5,7 @@ import { EmptyHint } from '../../kit/empty-hint';
 import { PageHeader } from '../../kit/page-header';
 import { Link, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
+import { scopeOf } from '../../state/scope-of';
 import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { canManageOrg } from '../../state/workspace-roles';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
@@ -39,14 +40,20 @@ function addressWith(search: URLSearchParams, changes: Record<string, string | n
 function IntegrationsBody({ userId }: { userId: string }) {
   const search = useSearchParams();
   const router = useRouter();
-  const workspace = useWorkspaceScope(search.get('org') ?? undefined);
-  const { orgId, reloadOrgs } = workspace;
+  const askedOrg = search.get('org') ?? undefined;
+  const workspace = useWorkspaceScope(askedOrg);
+  const { orgId, reloadOrgs, selectScope } = workspace;
   const tab = TABS.find(({ id }) => id === search.get('tab'))?.id ?? 'marketplace';
   const [returnError, setReturnError] = useState('');
 
   useEffect(() => {
     reloadOrgs().catch((error) => console.error('[integrations] workspaces failed', error));
   }, [reloadOrgs]);
+
+  // The sidebar names the workspace whose connections these are.
+  useEffect(() => {
+    if (askedOrg) selectScope(scopeOf(askedOrg));
+  }, [askedOrg, selectScope]);
 
   useEffect(() => {
     const outcome = search.get('composio');
@@ -65,9 +72,9 @@ function IntegrationsBody({ userId }: { userId: string }) {
     <DashboardShell
       onSelectScope={(scope) => {
         setReturnError('');
-        workspace.selectScope(scope);
+        selectScope(scope);
         // Left in the address, the former workspace would make a later link to it change nothing.
-        if (search.has('org')) router.replace(addressWith(search, { org: null }));
+        if (askedOrg) router.replace(addressWith(search, { org: null }));
       }}
       onNewTeam={() => workspace.setCreatingOrg(true)}
       createHref={workspace.sessionCreateHref}

@@ -75,12 +75,15 @@ export function WorkspaceHub({ orgId, userId, canManage, tab, onSelectTab, retur
     <div className="flex flex-col gap-5">
       {returnError && <Banner tone="danger">{returnError}</Banner>}
       {error && <LoadError message={error} onRetry={() => Promise.all([loadCore(), catalog.reload()])} />}
-      <Tabs
-        label="Integrations"
-        tabs={TABS.map((each) => ({ ...each, count: counts[each.id] }))}
-        active={tab}
-        onChange={onSelectTab}
-      />
+      {/* Without their icons all six fit into a small window. */}
+      <div className="@max-3xl:[&_svg]:hidden">
+        <Tabs
+          label="Integrations"
+          tabs={TABS.map((each) => ({ ...each, count: counts[each.id] }))}
+          active={tab}
+          onChange={onSelectTab}
+        />
+      </div>
       {tab === 'marketplace' && (
         <Marketplace {...shared} catalog={catalog} onConnect={(item, scope) => setTarget({ item, scope })} />
       )}
