@@ -5,7 +5,7 @@ import { openServerModules } from '../load/server-modules';
 let machines: typeof TestMachines | undefined;
 
 /** An agent of the teammate whose machine does what the bench says. */
-export async function addPlayedAgent(editor: Teammate, roomId: string, machineId = 'laptop') {
+export async function addPlayedAgent(editor: Pick<Teammate, 'call' | 'socket'>, roomId: string, machineId = 'laptop') {
   const machine = await editor.socket({}, '/worker');
   machine.on('worker:list-dirs', ({ requestId, path }) =>
     machine.emit('worker:dirs-listed', { requestId, listing: { path, parent: null, roots: [], entries: [] } }),

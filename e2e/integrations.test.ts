@@ -1,0 +1,139 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { chromium, type Locator, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import type { IntegrationAuditEntry } from '../src/common/integrations';
+import { makeRepo } from '../src/main/worker/testing/git-fixture';
+import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
+import { type RealMcp, startEverything, startOauthExample } from '../test/real-mcp';
+import { callAsPerson, openRoom, send, startAppWithTools } from './agent-app';
+import { type DesktopApp, showPage, signIn } from './desktop-app';
+
+const ADMIN = { email: 'admin@example.com', name: 'Admin' };
+const KEY = 'key-secret-0123456789';
+const TOOL_MS = 120_000;
+
+let bin: string | null;
+let model: StubModel;
+let everything: RealMcp;
+let app: DesktopApp;
+let page: Page;
+let orgId: string;
+
+beforeAll(async () => {
+  [bin, model, everything] = await Promise.all([agentToolsBin(), startStubModel(), startEverything('streamableHttp')]);
+  app = await startAppWithTools(bin ?? '', model.url, (home) => makeRepo(join(home, 'project'), { 'a.txt': 'One\n' }));
+  await signIn(app, ADMIN);
+  page = await app.page();
+  orgId = (await callAsPerson(app, 'GET', '/orgs')).orgs[0].id;
+}, 600_000);
+afterAll(async () => {
+  await app?.close();
+  await everything?.stop();
+  model?.stop();
+});
+
+const button = (name: string, within: Page | Locator = page) => within.getByRole('button', { name, exact: true });
+const row = (name: string) => page.getByRole('article', { name, exact: true });
+
+it('an admin adds a server with a key, reviews it and allows writes; bad input gets a sentence and stays', async () => {
+  await showPage(page, '/integrations');
+  await button('Add custom connector').click();
+  await page.getByLabel('Name', { exact: true }).fill('Everything');
+  await page.getByLabel('MCP URL').fill('http://169.254.169.254/mcp');
+  await button('API key').click();
+  await page.getByLabel('API key or bearer token').fill(KEY);
+  await button('Connect & test').click();
+  await page.getByRole('dialog').getByText('That address is reserved').waitFor();
+  await page.getByLabel('MCP URL').fill(everything.url);
+  await button('Connect & test').click();
+
+  await row('Everything').getByText('Needs security review').waitFor();
+  await page.getByText('No live tools').waitFor();
+  await button('Mark reviewed').click();
+  await button('Read & write').click();
+  await page.getByText(/^Everything: \d+ tools through the team connection, read and write/).waitFor();
+}, 60_000);
+
+it('a sign-in in the browser makes a connection, which the open screen shows', async () => {
+  const [example, browser] = await Promise.all([
+    startOauthExample(),
+    chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' }),
+  ]);
+  onTestFinished(async () => void (await Promise.all([example.stop(), browser.close()])));
+  await page.getByRole('tab', { name: 'Marketplace' }).click();
+  await button('Add custom connector').click();
+  await page.getByLabel('MCP URL').fill(example.url);
+  await button('Connect with OAuth').click();
+  const tab = await browser.newPage();
+  await tab.goto(await vi.waitUntil(() => app.opened().find((url) => url.includes('/authorize')), 20_000));
+  await tab.getByLabel('E-mail').fill(ADMIN.email);
+  await tab.getByLabel('Password').fill('a long enough password');
+  await tab.getByRole('button', { name: 'Sign in' }).click();
+  await tab.getByRole('heading', { name: 'Connected' }).waitFor();
+
+  await button('Cancel').click();
+  await page.getByRole('tab', { name: 'Connected' }).click();
+  await row('Custom MCP').getByText('Healthy').waitFor();
+  await button('Disconnect Custom MCP').click();
+  await button('Disconnect', page.getByRole('dialog')).click();
+  await row('Custom MCP').waitFor({ state: 'detached' });
+}, 90_000);
+
+// Left to itself, OpenCode gives a call up after 60 s.
+it.for([
+  ['claude-code', 0],
+  ['codex', 0],
+  ['opencode', 70_000],
+] as const)(
+  '%s reads, and writes after an approval that takes %i ms',
+  { timeout: 360_000 },
+  async ([backend, ms], { skip }) => {
+    if (!bin) skip('no registry to install the agent tools from');
+    const hub = (tool: string, args: object) => ({ mcp: 'plove_hub', tool, args });
+    model.play([
+      hub('search_tools', { query: 'echo' }),
+      hub('call_tool', { name: 'custom__echo', arguments: { message: backend } }),
+      hub('call_tool', { name: 'custom__toggle-simulated-logging' }),
+      { say: 'All done.' },
+    ]);
+    const { roomId } = await openRoom(app, backend, [{ label: 'Bolt', backend }]);
+    await send(page, 'Use the tools');
+    await button('Allow once').waitFor({ timeout: TOOL_MS });
+    await sleep(ms);
+    await button('Allow once').click();
+    await page.getByText('All done.').first().waitFor({ timeout: TOOL_MS });
+
+    const seen = model.requests.findLast(({ results }) => results.length === 3)!.results.map(({ text }) => text);
+    expect(seen).toEqual(
+      ['custom__echo', `Echo: ${backend}`, 'simulated'].map((text) => expect.stringContaining(text)),
+    );
+    expect(JSON.stringify(model.requests)).not.toContain(KEY);
+    const audit: IntegrationAuditEntry[] = (await callAsPerson(app, 'GET', `/integrations/${orgId}/audit`)).audit;
+    const outcomes = audit.filter((entry) => entry.roomId === roomId).map(({ outcome }) => outcome);
+    expect(outcomes).toEqual(['ok', 'approval_requested', 'ok']);
+  },
+);
+
+it('the audit shows the calls, and is saved as a file', async ({ skip }) => {
+  if (!bin) skip('no registry to install the agent tools from');
+  await showPage(page, '/integrations?tab=audit');
+  await button('Blocked & errors').click();
+  await expect.poll(() => page.getByRole('cell', { name: 'approval requested' }).count()).toBe(3);
+  const [download] = await Promise.all([page.waitForEvent('download'), button('JSON').click()]);
+  expect(download.suggestedFilename()).toMatch(/^integration-audit-.*\.json$/);
+  expect(JSON.parse(readFileSync(await download.path(), 'utf8'))).toHaveLength(9);
+}, 60_000);
+
+it('a failed sign-in’s message outlasts the load, and typed lists stay with their workspace', async () => {
+  const team = (await callAsPerson(app, 'POST', '/orgs', { name: 'Other team' })).org.id;
+  await callAsPerson(app, 'PATCH', `/integrations/${team}/policy`, { blockedTools: ['of_the_team'] });
+  await showPage(page, `/integrations?org=${team}&tab=policy&composio=error`);
+  const blocked = () => page.getByLabel('Blocked tools').inputValue();
+  await expect.poll(blocked, { timeout: 20_000 }).toBe('of_the_team');
+  expect(await page.getByRole('alert').innerText()).toBe('Connect failed');
+  await page.getByRole('button', { name: /Other team/ }).click();
+  await page.getByRole('menuitemradio').first().click();
+  await expect.poll(blocked, { timeout: 20_000 }).toBe('');
+}, 60_000);
