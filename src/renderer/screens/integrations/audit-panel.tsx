@@ -25,7 +25,7 @@ const WIDE = '@max-4xl:hidden';
 const COLUMNS = {
   Tool: '',
   User: 'w-20 @4xl:w-28',
-  Where: 'w-24 @4xl:w-36',
+  Where: 'w-36 @max-3xl:hidden',
   Via: `w-24 ${WIDE}`,
   Charge: `w-22 ${WIDE}`,
   Outcome: 'w-34',
@@ -108,7 +108,7 @@ const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntr
         </span>
       </td>
       <td>{userName || '—'}</td>
-      <td>
+      <td className="@max-3xl:hidden">
         <Where entry={entry} />
       </td>
       <td className={WIDE}>{credentialSource === 'instant_account' ? 'Nuvra wallet' : (connectionScope ?? '—')}</td>
