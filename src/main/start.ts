@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { roomInAppLink } from '../common/room-link';
 import type { DesktopShell } from '../platform/shell';
 import type { UpdateFacility } from '../platform/update-facility';
 import { createAuth } from './auth';
@@ -50,8 +51,10 @@ export function start(options: {
   let backgroundExplained = false;
 
   function openLink(link: string | undefined): void {
+    const room = roomInAppLink(link);
     if (link) void signIn.handleAuthDeepLink(link);
-    windows.focusPrimary();
+    if (room) windows.openPage(room);
+    else windows.focusPrimary();
   }
 
   /** Where no tray shows that the application is still there, a notice says so, once. */
@@ -112,7 +115,8 @@ export function start(options: {
   auth.restoreAuth();
   auth.onAuthChange(localWorker.syncLocalWorker);
   localWorker.syncLocalWorker();
-  windows.createAppWindow({ primary: true });
+  const link = deepLinkFrom(argv);
+  windows.createAppWindow({ primary: true, initialPath: roomInAppLink(link) ?? undefined });
   for (const initialTabs of windows.takeSavedWindows()) windows.createAppWindow({ primary: false, initialTabs });
   void windows.firstPage.then(() => {
     if (quitting) return;
@@ -122,7 +126,6 @@ export function start(options: {
     updates.initAutoUpdates();
     shell.registerScheme().catch((error: Error) => console.warn(error.message));
   });
-  const link = deepLinkFrom(argv);
   if (link) void signIn.handleAuthDeepLink(link);
   shell.on('activate', () => {
     if (shell.windows().length === 0) windows.createAppWindow({ primary: true });

@@ -1,4 +1,5 @@
 import { createContext, useContext, useMemo } from 'react';
+import { roomLinkPath } from '../../common/room-link';
 import { desktop, WEB_URL } from './platform';
 
 /** Where one tab is and how it moves. Changes only with the tab's own history. */
@@ -47,10 +48,10 @@ export function splitHref(href: string): { pathname: string; search: string } {
 
 export const isExternalHref = (href: string) => /^(https?:|mailto:)/i.test(href);
 
-/** An invite link of this server as the path of the page that redeems it; any other address as it is. */
+/** A link of this server to an invite or a room as the path of its page in the app; any other address as it is. */
 export function inAppHref(href: string): string {
   const path = href.startsWith(`${WEB_URL}/`) ? href.slice(WEB_URL.length) : '';
-  return /^\/(?:org-)?invite\/[^/?#]+\/?(?:[?#]|$)/.test(path) ? path : href;
+  return /^\/(?:org-)?invite\/[^/?#]+\/?(?:[?#]|$)/.test(path) ? path : (roomLinkPath(path) ?? href);
 }
 
 /** Outside links go to the system's browser, all others to the given navigation. */

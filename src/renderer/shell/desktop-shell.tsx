@@ -42,12 +42,21 @@ function newSessionHref(tabId: string): string {
   return scopeHandlerFor(tabId)?.createHref || composeHref(readSelectedWorkspace());
 }
 
+interface Props {
+  initialWorker: WorkerStatus;
+  /** The page to start on, in place of the one that the window was opened for. */
+  pendingPath?: string | null;
+}
+
 /** The frame of a signed-in window: the sidebar, and the page with one view for each tab. */
-export function DesktopShell({ initialWorker }: { initialWorker: WorkerStatus }) {
+export function DesktopShell({ initialWorker, pendingPath }: Props) {
   const { user } = useAuth();
   const { resolvedTheme } = useTheme();
   const worker = useWorkerStatus(initialWorker);
-  const [state, dispatch, current] = useTabs(tabsOptions, desktop.reportTabs);
+  const [state, dispatch, current] = useTabs(
+    pendingPath ? { ...tabsOptions, initialPath: pendingPath, initialTabs: null } : tabsOptions,
+    desktop.reportTabs,
+  );
   const [sidebar, setSidebar] = useState(readSidebar);
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [findOpen, setFindOpen] = useState(false);

@@ -2,6 +2,7 @@ import type { Feature, ServerContext } from '../core/app';
 import { type Html, html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
 import { registerFonts } from './fonts';
+import { registerRoomPage } from './room-page';
 import { registerInvitePage } from './workspace-invite-page';
 
 const PAGES: { path: string; title: string; text: (ctx: ServerContext) => Html }[] = [
@@ -46,6 +47,7 @@ export const site: Feature = {
   register(_api, ctx, pages) {
     registerFonts(pages);
     registerInvitePage(pages, ctx);
+    registerRoomPage(pages);
     for (const { path, title, text } of PAGES) {
       pages.get(path, (_request, reply) => sendPage(reply, { title, body: html`<h1>${title}</h1>${text(ctx)}` }));
     }

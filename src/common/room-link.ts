@@ -1,0 +1,20 @@
+/** The links that lead from outside into a room. */
+
+const ID = /^[\w-]{1,100}$/;
+
+/** A room's address in the app, with `ping` alone of its query; null for any other text. */
+export function roomLinkPath(href: string | null): string | null {
+  const [, id = '', query] = /^\/room\/([^/?#]+)\/?(?:\?([^#]*))?(?:#.*)?$/.exec(href ?? '') ?? [];
+  if (!ID.test(id)) return null;
+  const ping = new URLSearchParams(query).get('ping') ?? '';
+  return ID.test(ping) ? `/room/${id}?ping=${ping}` : `/room/${id}`;
+}
+
+/** The link with which a browser hands that address to the app. */
+export const openInAppLink = (path: string): string => `nuvra://open?path=${encodeURIComponent(path)}`;
+
+/** The room that such a link names. */
+export function roomInAppLink(link: string | undefined): string | null {
+  const url = link && URL.canParse(link) ? new URL(link) : null;
+  return url?.protocol === 'nuvra:' && url.host === 'open' ? roomLinkPath(url.searchParams.get('path')) : null;
+}
