@@ -34,7 +34,7 @@ export const LAYERS = {
     ['machines'],
     ['accounts', 'keys', 'notices'],
     ['workspaces'],
-    ['mail', 'pictures'],
+    ['mail', 'slack', 'pictures'],
     ['core'],
   ],
 };

@@ -20,6 +20,14 @@ export interface InviteLink {
   expiresAt: number | null;
 }
 
+export interface SlackWebhookStatus {
+  /** The room has a webhook of its own. */
+  configured: boolean;
+  hint: string | null;
+  /** The server has one for rooms without. */
+  envFallback: boolean;
+}
+
 const controlMode = z.enum(['open', 'driver', 'host']);
 const approvalMode = z.enum(['off', 'dangerous', 'all']);
 const visibility = z.enum(['team', 'private']);
@@ -37,6 +45,7 @@ export type NewRoom = z.input<typeof newRoom>;
 /** The room as the person sees it after the request. */
 const room = answer<RoomInfo>();
 const members = answer<{ members: RoomMember[] }>();
+const slackStatus = answer<SlackWebhookStatus>();
 
 export const roomEndpoints = {
   // Has an ETag. `archived=0` leaves archived rooms out.
@@ -63,6 +72,11 @@ export const roomEndpoints = {
   'GET /rooms/:id/members': { answer: members },
   'PATCH /rooms/:id/members/:userId': { body: z.object({ role: memberRole }), answer: members },
   'POST /rooms/:id/members/remove': { body: z.object({ userId: z.string() }) },
+
+  'GET /rooms/:id/slack-webhook': { answer: slackStatus },
+  'PUT /rooms/:id/slack-webhook': { body: z.object({ webhookUrl: z.string().trim().max(2000) }), answer: slackStatus },
+  'DELETE /rooms/:id/slack-webhook': { answer: slackStatus },
+  'POST /rooms/:id/slack-webhook/test': { answer: answer<{ used: 'room' | 'server' }>() },
 
   'GET /auth/:id/invites': { answer: answer<{ invites: InviteLink[] }>() },
   'POST /auth/:id/invite': {

@@ -54,8 +54,9 @@ export async function fetchRoomAgentArtifacts(roomId: string, agentId: string): 
   return Array.isArray(artifacts) ? artifacts : [];
 }
 
-export const exportRoomTranscript = (roomId: string) =>
-  apiJson<RoomExport>(`/rooms/${segment(roomId)}/export`, {
+/** The newest messages; with `whole` a summary of all of them, and no list. */
+export const exportRoomTranscript = (roomId: string, { whole = false } = {}) =>
+  apiJson<RoomExport>(`/rooms/${segment(roomId)}/export${whole ? '?whole=1' : ''}`, {
     failure: 'quiet',
     fallback: 'Failed to export transcript',
   });

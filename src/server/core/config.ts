@@ -27,6 +27,10 @@ export interface ServerConfig {
   privateMcp: boolean;
   /** The account that mail is sent with, as an smtp address; without one the server sends none. */
   mail: { smtpUrl: string; from: string } | null;
+  /** The only origin that a room's Slack webhook may have. */
+  slackHooks: string;
+  /** The Slack webhook of rooms that have none of their own. */
+  slackWebhookUrl: string | null;
   /** Where GitHub tokens and keys of cloud sandboxes are checked. */
   githubApi: string;
   sandboxApi: string;
@@ -102,6 +106,9 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     hostAgents: env.NUVRA_HOST_AGENTS === '1',
     privateMcp: env.NUVRA_PRIVATE_MCP === '1',
     mail: smtpUrl && from ? { smtpUrl, from } : null,
+    slackHooks: address(env.NUVRA_SLACK_HOOKS) ?? 'https://hooks.slack.com',
+    // Not through `address`, whose refusal would print the secret.
+    slackWebhookUrl: setting(env.SLACK_WEBHOOK_URL),
     githubApi: address(env.NUVRA_GITHUB_API) ?? 'https://api.github.com',
     sandboxApi: address(env.NUVRA_SANDBOX_API) ?? 'https://api.blaxel.ai/v0',
     linearApi: address(env.NUVRA_LINEAR_API) ?? LINEAR_API,

@@ -7,7 +7,7 @@ import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
-import { broadcastAgents, cloudMeta } from '../rooms/info';
+import { broadcastAgents } from '../rooms/info';
 import { type StoredJob, shownJob } from '../rooms/integration-job';
 import { personBehind } from '../rooms/person-behind';
 import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById, updateRoom } from '../rooms/room';
@@ -77,8 +77,6 @@ async function offerCloudWork(ctx: ServerContext, room: RoomRow, seat: SeatRow):
   const text = ownWork(room, seat);
   if ((await pushWork(ctx, room, seat, seat.focus || text.title)) !== 'new') return;
   await openPullRequest(ctx, room, seat, text);
-  const meta = cloudMeta(ctx.db, room.id);
-  if (meta) toChannel(ctx, roomChannel(room.id)).emit('cloud-meta', meta);
 }
 
 /** What follows from an agent having ended its work: the cloud's pull request, or the next branch to bring in. */

@@ -1,7 +1,10 @@
 import { Readable } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ChatMessage } from '../../common/chat';
+import { isSpaceMessage } from '../../common/message-kinds';
+import { GENERAL } from '../../common/spaces';
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { runEngine } from '../runs/engine';
 import { agentsOf, roomInfo } from './info';
 import type { RoomAccess } from './room';
@@ -9,6 +12,32 @@ import type { RoomAccess } from './room';
 /** A shorter list counts as the whole history, so it must be that. */
 const MAX_MESSAGES = 2000;
 const CHUNK = 50;
+
+/** The room's record as JSON, and its agents' labels. */
+function describe(ctx: ServerContext, access: RoomAccess) {
+  const agents = agentsOf(ctx, access.room);
+  return {
+    about: JSON.stringify({ ...roomInfo(ctx, access), agents }),
+    labels: new Map(agents.map(({ id, label }) => [id, label])),
+  };
+}
+
+/** The stored messages from a time up to now, as JSON, with a turn of the event loop after each chunk. */
+async function* readChunks(db: Database, roomId: string, since: number): AsyncGenerator<string[]> {
+  const last = db.prepare<[string], { ts: number | null }>('SELECT max(ts) AS ts FROM messages WHERE room_id = ?');
+  const until = last.get(roomId)!.ts ?? 0;
+  const read = db.prepare<unknown[], { ts: number; body: string }>(
+    `SELECT ts, body FROM messages WHERE room_id = ? AND ts >= ? AND ts <= ? ORDER BY ts LIMIT ${CHUNK}`,
+  );
+  for (
+    let rows = read.all(roomId, since, until);
+    rows.length > 0;
+    rows = read.all(roomId, rows.at(-1)!.ts + 1, until)
+  ) {
+    yield rows.map(({ body }) => body);
+    await nextTurn();
+  }
+}
 
 /**
  * The newest messages with a summary that people can read. The app copies rooms in the background this way, so it is
@@ -21,44 +50,64 @@ export function exportRoom(ctx: ServerContext, access: RoomAccess): Readable {
   const first = db
     .prepare<unknown[], { ts: number }>('SELECT ts FROM messages WHERE room_id = ? ORDER BY ts DESC LIMIT 1 OFFSET ?')
     .get(room.id, MAX_MESSAGES - 1);
-  const last = db.prepare<[string], { ts: number | null }>('SELECT max(ts) AS ts FROM messages WHERE room_id = ?');
-  const until = last.get(room.id)!.ts ?? 0;
-  const read = db.prepare<unknown[], { ts: number; body: string }>(
-    `SELECT ts, body FROM messages WHERE room_id = ? AND ts >= ? AND ts <= ? ORDER BY ts LIMIT ${CHUNK}`,
-  );
-  const agents = agentsOf(ctx, room);
-  const labels = new Map(agents.map(({ id, label }) => [id, label]));
-  const about = JSON.stringify({ ...roomInfo(ctx, access), agents });
+  const { about, labels } = describe(ctx, access);
 
   async function* write() {
     const summary = [`# ${room.name}`];
     yield `{"room":${about},"messages":[`;
-    let from = first?.ts ?? 0;
     let separator = '';
-    for (;;) {
-      const rows = read.all(room.id, from, until);
-      if (rows.length === 0) break;
-      yield separator + rows.map(({ body }) => body).join(',');
+    for await (const bodies of readChunks(db, room.id, first?.ts ?? 0)) {
+      yield separator + bodies.join(',');
       separator = ',';
-      for (const { body } of rows) summary.push(...asMarkdown(JSON.parse(body), labels));
-      from = rows.at(-1)!.ts + 1;
-      await nextTurn();
+      for (const body of bodies) summary.push(...asMarkdown(JSON.parse(body), labels));
     }
     yield `],"summary":${JSON.stringify(summary.join('\n\n'))}}`;
   }
   return Readable.from(write());
 }
 
-function asMarkdown(message: ChatMessage, labels: Map<string, string>): string[] {
+const insideJsonString = (text: string) => JSON.stringify(text).slice(1, -1);
+
+/** Every message of the room, as the summary alone. It is never held in memory as a whole. */
+export function exportWholeTranscript(ctx: ServerContext, access: RoomAccess): Readable {
+  const { db } = ctx;
+  const { room } = access;
+  runEngine(ctx).flush(room.id);
+  const { about, labels } = describe(ctx, access);
+  // Removed spaces too: their posts stay.
+  const spaces = new Map(
+    db.prepare<[string], [string, string]>('SELECT id, name FROM spaces WHERE room_id = ?').raw().all(room.id),
+  );
+  const placeOf = (message: ChatMessage) =>
+    isSpaceMessage(message) || message.space?.origin === 'space'
+      ? ` in #${spaces.get(message.space?.spaceId ?? '') ?? GENERAL.name}`
+      : '';
+
+  async function* write() {
+    yield `{"room":${about},"messages":[],"summary":"${insideJsonString(`# ${room.name}`)}`;
+    for await (const bodies of readChunks(db, room.id, 0)) {
+      const messages = bodies.map((body): ChatMessage => JSON.parse(body));
+      const blocks = messages.flatMap((message) => asMarkdown(message, labels, placeOf(message)));
+      yield insideJsonString(blocks.map((block) => `\n\n${block}`).join(''));
+    }
+    yield '"}';
+  }
+  return Readable.from(write());
+}
+
+function asMarkdown(message: ChatMessage, labels: Map<string, string>, place = ''): string[] {
   const { role, content, agentId, senderName, toolName, questions } = message;
-  const agent = labels.get(agentId ?? '') ?? 'Agent';
+  const agent = labels.get(agentId ?? '') ?? (role === 'assistant' ? senderName : null) ?? 'Agent';
   const time = new Date(message.ts).toISOString().slice(0, 16).replace('T', ' ');
   switch (role) {
     case 'user':
-      return [`**${senderName ?? 'Somebody'}**${labels.has(agentId ?? '') ? ` to ${agent}` : ''} · ${time}`, content];
+      return [
+        `**${senderName ?? 'Somebody'}**${labels.has(agentId ?? '') ? ` to ${agent}` : ''}${place} · ${time}`,
+        content,
+      ];
     case 'assistant': {
       const text = content || (questions ?? []).map(({ question }) => question).join('\n');
-      return text ? [`**${agent}** · ${time}`, text] : [];
+      return text ? [`**${agent}**${place} · ${time}`, text] : [];
     }
     case 'tool': {
       const line = /^.*/.exec(content)![0].slice(0, 200).replaceAll('`', '’');

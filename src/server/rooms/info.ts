@@ -1,11 +1,13 @@
 import type { CloudMeta, RoomAgent, RoomInfo } from '../../common/rooms';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { roomChannel, toChannel } from '../runs/messages';
 import { shownJob } from './integration-job';
 import { type RoomAccess, type RoomRow, roomById } from './room';
 import { agentRecord, type SeatRow, seatsOf } from './seat';
+import { slackWebhookOf } from './slack-webhook';
 
 /** In an archived room nobody works any more, whatever the seats say. */
 export function agentsOf({ db }: ServerContext, room: Pick<RoomRow, 'id' | 'status'>): RoomAgent[] {
@@ -19,8 +21,21 @@ export function agentsOf({ db }: ServerContext, room: Pick<RoomRow, 'id' | 'stat
 export function broadcastAgents(ctx: ServerContext, roomId: string): void {
   afterCommit(ctx, () => {
     const room = roomById(ctx.db, roomId);
-    if (room) toChannel(ctx, roomChannel(roomId)).emit('agents', agentsOf(ctx, room));
+    if (!room) return;
+    toChannel(ctx, roomChannel(roomId)).emit('agents', agentsOf(ctx, room));
+    broadcastCloudMeta(ctx, roomId);
   });
+}
+
+/** As JSON, by room. */
+const pushedCloudMeta = perServer(() => new Map<string, string>());
+
+function broadcastCloudMeta(ctx: ServerContext, roomId: string): void {
+  const meta = cloudMeta(ctx.db, roomId);
+  const json = JSON.stringify(meta);
+  if (!meta || pushedCloudMeta(ctx).get(roomId) === json) return;
+  pushedCloudMeta(ctx).set(roomId, json);
+  toChannel(ctx, roomChannel(roomId)).emit('cloud-meta', meta);
 }
 
 /** Where the room's last agent in the cloud works. */
@@ -46,7 +61,8 @@ export function repoOf(seat: Pick<SeatRow, 'repo_url' | 'repo_path' | 'runtime'>
 export const distinct = <T>(values: T[]) => [...new Set(values)];
 
 /** The room as the person sees it who may open it. */
-export function roomInfo({ db }: ServerContext, { room, role, canManage }: RoomAccess): RoomInfo {
+export function roomInfo(ctx: ServerContext, { room, role, canManage }: RoomAccess): RoomInfo {
+  const { db } = ctx;
   const seats = seatsOf(db, room.id);
   // What the next agent is offered first.
   const latest = seats.findLast(({ kind }) => kind === null);
@@ -74,7 +90,7 @@ export function roomInfo({ db }: ServerContext, { room, role, canManage }: RoomA
     ...(room.integration_pr_url && { integrationPrUrl: room.integration_pr_url }),
     ...(room.integration_agent_id && { integrationAgentId: room.integration_agent_id }),
     ...(room.integration_job && { integrationJob: shownJob(room.integration_job) }),
-    slackNotifyConfigured: false,
+    slackNotifyConfigured: slackWebhookOf(ctx, room) !== null,
     createdAt: room.created_at,
   };
 }

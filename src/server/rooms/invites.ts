@@ -49,14 +49,12 @@ export function createInvite(
   return inviteRecord(row);
 }
 
-/** Links that still let somebody in. Who can't manage the room sees none that gives more than they have. */
+/** Also those that are used up or expired, until they are revoked. Who can't manage the room sees none that gives more than they have. */
 export function invitesOf(db: Database, person: Person, roomId: string) {
   const { role, canManage } = requireRoomRole(db, person, roomId, 'read');
   return db
-    .prepare<unknown[], InviteRow>(
-      `SELECT * FROM room_invites WHERE room_id = @room AND ${STILL_OPEN} ORDER BY created_at DESC, rowid DESC`,
-    )
-    .all({ room: roomId, now: Date.now() })
+    .prepare<[string], InviteRow>('SELECT * FROM room_invites WHERE room_id = ? ORDER BY created_at DESC, rowid DESC')
+    .all(roomId)
     .filter((invite) => canManage || role === 'editor' || invite.role === 'viewer')
     .map(inviteRecord);
 }

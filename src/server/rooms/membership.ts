@@ -4,7 +4,7 @@ import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { runEngine } from '../runs/engine';
 import { clearDemotion, demote } from './demotions';
-import { broadcastPeople, putOut } from './people';
+import { broadcastPeople, joinRoom, putOut } from './people';
 import { requireRoomRole, roomAccess, roomById, updateRoom } from './room';
 import { clearDrivers } from './seat';
 
@@ -70,21 +70,23 @@ export function changeRole(
   });
 }
 
-/** A room that turns private keeps the people who were invited, and nobody else. */
+/** A room that turns private keeps the people who were invited, and whoever switches it. */
 export function setVisibility(ctx: ServerContext, person: Person, roomId: string, visibility: RoomVisibility): void {
   const { db } = ctx;
-  const { room } = requireRoomRole(db, person, roomId, 'manage');
+  const { room, role, hasJoined } = requireRoomRole(db, person, roomId, 'manage');
+  if (room.visibility === visibility) return;
   if (room.org_id.startsWith('pers_') && visibility === 'team') {
     throw badInput('This session is in your personal workspace. Invite people to it instead.');
   }
   transaction(ctx, () => {
     updateRoom(db, roomId, { visibility });
     if (visibility === 'team') return;
+    if (!hasJoined) joinRoom(ctx, person.id, roomId, role === 'viewer' ? 'viewer' : 'editor', false);
     const uninvited = db
-      .prepare<[string], { person_id: string }>(
-        "SELECT person_id FROM room_members WHERE room_id = ? AND invited = 0 AND role <> 'owner'",
+      .prepare<string[], { person_id: string }>(
+        "SELECT person_id FROM room_members WHERE room_id = ? AND invited = 0 AND role <> 'owner' AND person_id <> ?",
       )
-      .all(roomId);
+      .all(roomId, person.id);
     for (const { person_id } of uninvited) takeOut(ctx, roomId, person_id, 'This session is private now');
   });
 }

@@ -105,9 +105,10 @@ test('an invite lets in as often as it says, and lowers nobody', async () => {
   expect(await roster()).toContain('Guest editor');
   const seen = async (person: TestPerson) =>
     (await person.call('GET', `/auth/${roomId}/invites`)).body.invites.map(({ role }: { role: string }) => role);
-  expect(await seen(owner)).toEqual(['editor', 'viewer']);
+  // The one that is used up stays until it is revoked.
+  expect(await seen(owner)).toEqual(['editor', 'viewer', 'viewer']);
   await owner.call('PATCH', `/rooms/${roomId}/members/${guest.id}`, { role: 'viewer' });
-  expect(await seen(guest)).toEqual(['viewer']);
+  expect(await seen(guest)).toEqual(['viewer', 'viewer']);
 });
 
 test('who leaves the workspace leaves its rooms; their own go to its owner', async () => {

@@ -1,13 +1,15 @@
 import type { ReviewPing } from '../../common/rooms';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { badInput, forbidden, notFound } from '../core/failure';
+import { badInput, Failure, forbidden, notFound, sentenceFor } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { roomChannel, toChannel } from '../runs/messages';
+import { escapeSlack, postToSlack } from '../slack/post';
 import { membersOfRoom } from './people';
-import { requireActive, requireRoomRole } from './room';
+import { type RoomRow, requireActive, requireRoomRole } from './room';
 import { notifyFrom } from './room-notice';
+import { slackWebhookOf } from './slack-webhook';
 
 interface PingRow {
   id: string;
@@ -46,22 +48,24 @@ function pingIn(db: Database, roomId: string, id: string): PingRow {
   return ping;
 }
 
-/** Asks people to look at the room. Without targets everyone is meant. */
-export function flagReview(
+/** Asks people to look at the room. Without targets everyone is meant. When Slack fails, the ping stands. */
+export async function flagReview(
   ctx: ServerContext,
   person: Person,
   roomId: string,
   { note, targetUserIds }: { note: string; targetUserIds: string[] },
-): void {
+): Promise<void> {
   const access = requireRoomRole(ctx.db, person, roomId, 'engage');
   requireActive(access);
   if (note.length > 2000) throw badInput('The note can have at most 2000 characters.');
   const members = membersOfRoom(ctx, roomId).map(({ userId }) => userId);
   const targets = [...new Set(targetUserIds)];
   if (targets.some((id) => !members.includes(id))) throw badInput('Only people of this session can be asked.');
+  const id = newId('ping_');
+  const href = `/room/${roomId}?ping=${id}`;
   transaction(ctx, () => {
     const row: PingRow = {
-      id: newId('ping_'),
+      id,
       room_id: roomId,
       actor_id: person.id,
       actor_name: person.name,
@@ -84,10 +88,26 @@ export function flagReview(
         kind: 'review',
         title: `${person.name} asks for a review`,
         body: note,
-        href: `/room/${roomId}?ping=${row.id}`,
+        href,
       });
     });
   });
+  await postPing(ctx, person, access.room, note, href);
+}
+
+async function postPing(ctx: ServerContext, person: Person, room: RoomRow, note: string, href: string): Promise<void> {
+  const webhook = slackWebhookOf(ctx, room);
+  if (!webhook) return;
+  const lines = [
+    escapeSlack(`${person.name} asks for a review of “${room.name}”`),
+    escapeSlack(note),
+    `<${ctx.webUrl()}${href}|Open the session>`,
+  ];
+  try {
+    await postToSlack(ctx, lines.filter(Boolean).join('\n'), webhook);
+  } catch (error) {
+    throw new Failure(502, `The session is flagged, but not in Slack. ${sentenceFor(error)}`);
+  }
 }
 
 /** Notes that somebody has looked, once. */

@@ -21,6 +21,8 @@ export interface RoomRow {
   integration_pr_url: string | null;
   integration_agent_id: string | null;
   integration_job: string | null;
+  /** Sealed. */
+  slack_webhook: string | null;
   active_at: number;
   created_at: number;
 }

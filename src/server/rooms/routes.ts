@@ -3,7 +3,7 @@ import type { App, Person, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { roomChannel, toChannel } from '../runs/messages';
 import { setApprovalMode } from './approval-mode';
-import { exportRoom } from './export';
+import { exportRoom, exportWholeTranscript } from './export';
 import { roomInfo } from './info';
 import { createInvite, inviteByEmail, invitesOf, joinByInvite, revokeInvite } from './invites';
 import { createRoom, openRoom } from './lifecycle';
@@ -12,10 +12,12 @@ import { changeRole, removeFromRoom, setVisibility } from './membership';
 import { membersOfRoom, peopleKnownTo } from './people';
 import { ackReview } from './reviews';
 import { requireRoomRole, updateRoom } from './room';
+import { setSlackWebhook, slackStatus, testSlackWebhook } from './slack-webhook';
 
 export function roomRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
   const readable = (person: Person, roomId: string) => requireRoomRole(db, person, roomId, 'read');
+  const managed = (person: Person, roomId: string) => requireRoomRole(db, person, roomId, 'manage').room;
   /** The room as the person sees it now, after whatever was changed. */
   const info = (person: Person, roomId: string) => roomInfo(ctx, readable(person, roomId));
 
@@ -29,7 +31,7 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
       return info(person, params.id);
     },
     'PATCH /rooms/:id/settings': ({ person, params, body }) => {
-      const { room } = requireRoomRole(db, person, params.id, 'manage');
+      const room = managed(person, params.id);
       updateRoom(db, room.id, { control_mode: body.controlMode });
       if (body.approvalMode) setApprovalMode(ctx, person, room, body.approvalMode);
       if (body.controlMode) toChannel(ctx, roomChannel(room.id)).emit('control-mode-updated', body.controlMode);
@@ -55,6 +57,13 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
     },
     'POST /rooms/:id/members/remove': ({ person, params, body }) => removeFromRoom(ctx, person, params.id, body.userId),
 
+    'GET /rooms/:id/slack-webhook': ({ person, params }) => slackStatus(ctx, readable(person, params.id).room),
+    'PUT /rooms/:id/slack-webhook': ({ person, params, body }) =>
+      setSlackWebhook(ctx, managed(person, params.id), body.webhookUrl),
+    'DELETE /rooms/:id/slack-webhook': ({ person, params }) => setSlackWebhook(ctx, managed(person, params.id), null),
+    'POST /rooms/:id/slack-webhook/test': ({ person, params }) =>
+      testSlackWebhook(ctx, person, managed(person, params.id)),
+
     'GET /auth/:id/invites': ({ person, params }) => ({ invites: invitesOf(db, person, params.id) }),
     'POST /auth/:id/invite': ({ person, params, body }) => {
       requireRoomRole(db, person, params.id, 'manage');
@@ -65,7 +74,12 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
     'POST /auth/invite/:code/join': ({ person, params }) => ({ roomId: joinByInvite(ctx, person.id, params.code) }),
   });
 
-  api.get<{ Params: { id: string } }>('/rooms/:id/export', ({ person, params }, reply) =>
-    reply.type('application/json; charset=utf-8').send(exportRoom(ctx, readable(person, params.id))),
+  api.get<{ Params: { id: string }; Querystring: { whole?: string } }>(
+    '/rooms/:id/export',
+    ({ person, params, query }, reply) => {
+      const write = query.whole === '1' ? exportWholeTranscript : exportRoom;
+      const stream = write(ctx, readable(person, params.id));
+      return reply.type('application/json; charset=utf-8').send(stream);
+    },
   );
 }

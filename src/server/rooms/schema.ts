@@ -107,4 +107,5 @@ export const roomMigrations = [
   // Seats used to keep the id of a machine that was removed.
   'UPDATE seats SET machine_id = NULL WHERE machine_id NOT IN (SELECT id FROM machines);',
   'DROP INDEX rooms_of_org; CREATE INDEX rooms_of_org ON rooms (org_id, status, visibility, active_at, id);',
+  'ALTER TABLE rooms ADD COLUMN slack_webhook TEXT;',
 ];

@@ -1,0 +1,130 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type StubSlack, startStubSlack } from '../../../test/stub-slack';
+import { SPACE_CHANNEL_ID } from '../../common/message-kinds';
+import type { ReviewPing } from '../../common/rooms';
+import { transaction } from '../core/transaction';
+import { addMessage } from '../runs/messages';
+import { enter } from '../testing/room';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { roomById } from './room';
+
+let server: TestServer;
+let slack: StubSlack;
+let owner: TestPerson;
+let admin: TestPerson;
+let member: TestPerson;
+let team: string;
+let roomId: string;
+
+beforeAll(async () => {
+  slack = await startStubSlack();
+  server = await startTestServer({ config: { slackHooks: slack.url } });
+  owner = await server.person('Owner');
+  admin = await server.person('Admin');
+  member = await server.person('Member');
+  team = (await admin.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const { code } = (await admin.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  for (const person of [owner, member]) await person.call('POST', `/orgs/invites/${code}/join`);
+});
+afterAll(async () => {
+  await server.close();
+  slack.stop();
+});
+beforeEach(async () => {
+  slack.posts.length = 0;
+  server.ctx.config.slackWebhookUrl = null;
+  roomId = (await owner.call('POST', '/rooms', { name: 'Launch <plan>', orgId: team })).body.id;
+});
+
+const connect = (webhookUrl: string) => owner.call('PUT', `/rooms/${roomId}/slack-webhook`, { webhookUrl });
+const sendTest = () => owner.call('POST', `/rooms/${roomId}/slack-webhook/test`);
+const isConfigured = async () => (await member.call('GET', `/rooms/${roomId}`)).body.slackNotifyConfigured;
+
+test('a webhook is kept sealed, shown by its tail, and stands before the server’s', async () => {
+  expect([await isConfigured(), (await sendTest()).status]).toEqual([false, 409]);
+  server.ctx.config.slackWebhookUrl = `${slack.url}/server`;
+  await connect(` ${slack.url}/services/secret-1234 `);
+  const { body } = await member.call('GET', `/rooms/${roomId}/slack-webhook`);
+  expect(body).toEqual({ configured: true, hint: '…1234', envFallback: true });
+  expect(JSON.stringify(roomById(server.ctx.db, roomId))).not.toContain('secret-1234');
+  expect((await sendTest()).body).toEqual({ used: 'room' });
+  await owner.call('DELETE', `/rooms/${roomId}/slack-webhook`);
+  expect([await isConfigured(), (await sendTest()).body]).toEqual([true, { used: 'server' }]);
+  expect(slack.posts.map(({ path }) => path)).toEqual(['/services/secret-1234', '/server']);
+});
+
+test('an address on any other host is no webhook', async () => {
+  const others = [
+    'https://example.com/a',
+    `${slack.url}@example.com/a`,
+    `${slack.url}0/a`,
+    `${slack.url}/`,
+    'hook',
+    '',
+  ];
+  for (const address of others) expect((await connect(address)).status, address).toBe(400);
+  expect(await isConfigured()).toBe(false);
+});
+
+test('a ping goes to Slack with its link, and calls no channel', async () => {
+  await connect(`${slack.url}/services/a`);
+  const window = await enter(owner, roomId);
+  window.socket.emit('flag-review', { note: '<!channel> R&D' });
+  const ping = await vi.waitUntil(() => slack.posts[0] && window.last<ReviewPing>('review-flagged'));
+  expect(slack.posts[0]!.text.split('\n')).toEqual([
+    'Owner asks for a review of “Launch &lt;plan&gt;”',
+    '&lt;!channel&gt; R&amp;D',
+    `<${server.url}/room/${roomId}?ping=${ping.id}|Open the session>`,
+  ]);
+});
+
+test.each([
+  ['gone', 'refused'],
+  ['moved', 'leads somewhere else'],
+  ['silent', 'didn’t answer'],
+])('with a webhook that is %s the ping stands, and who flagged is told', async (path, reason) => {
+  await connect(`${slack.url}/${path}/secret`);
+  const window = await enter(owner, roomId);
+  window.socket.emit('flag-review', {});
+  const sentence = await vi.waitUntil(() => window.errors[0]);
+  expect(sentence).toContain(reason);
+  expect(sentence).not.toContain('secret');
+  expect((await enter(member, roomId)).snapshot.openPings).toHaveLength(1);
+  expect((await sendTest()).body.error).toContain(reason);
+  expect(slack.posts).toEqual([]);
+});
+
+test('a room’s web link tells nothing about it, and hands the ping to the app', async () => {
+  const page = async (id: string) => (await fetch(`${server.url}/room/${id}?ping=ping_1&addAgent=1`)).text();
+  expect(await page(roomId)).toContain(`href="nuvra://open?path=%2Froom%2F${roomId}%3Fping%3Dping_1"`);
+  expect((await page(roomId)).replaceAll(roomId, 'room_0')).toBe(await page('room_0'));
+});
+
+test.each([true, false])('an admin who makes a room private stays in it (had opened it: %s)', async (hadOpened) => {
+  for (const person of hadOpened ? [admin, member] : [member]) await person.call('POST', `/rooms/${roomId}/open`);
+  const makePrivate = (person: TestPerson) =>
+    person.call('PATCH', `/rooms/${roomId}/visibility`, { visibility: 'private' });
+  expect((await makePrivate(admin)).body).toMatchObject({ visibility: 'private', myCanManage: true });
+  // From a dialog that still shows "team".
+  await makePrivate(owner);
+  const { members } = (await admin.call('GET', `/rooms/${roomId}/members`)).body;
+  expect(members).toMatchObject([{ name: 'Owner' }, { name: 'Admin' }]);
+});
+
+test('the whole export has every message, and a post names its space', async () => {
+  const { space } = (await owner.call('POST', `/rooms/${roomId}/spaces`, { name: 'design' })).body;
+  const post = { roomId, agentId: SPACE_CHANNEL_ID, role: 'user', status: 'done', senderName: 'Owner' } as const;
+  transaction(server.ctx, () => {
+    for (let n = 0; n < 2100; n++) {
+      const spaceId = n === 0 ? space.id : undefined;
+      addMessage(server.ctx, { ...post, content: `"Post" ${n}\\`, space: { origin: 'space', spaceId } });
+    }
+  });
+  const { summary, messages } = (await owner.call('GET', `/rooms/${roomId}/export?whole=1`)).body;
+  expect(messages).toEqual([]);
+  expect(summary.match(/^"Post" \d+\\$/gm)).toHaveLength(2100);
+  expect(summary).toMatch(
+    /^# Launch <plan>\n\n\*\*Owner\*\* in #design · .*\n\n"Post" 0\\\n\n\*\*Owner\*\* in #general/,
+  );
+  expect((await owner.call('GET', `/rooms/${roomId}/export`)).body.messages).toHaveLength(2000);
+});

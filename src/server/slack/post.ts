@@ -1,0 +1,43 @@
+import type { ServerConfig } from '../core/config';
+import { conflict, Failure } from '../core/failure';
+
+const TIMEOUT_MS = 10_000;
+
+/** For whatever people wrote: it can then neither call a channel nor pose as a link. */
+export const escapeSlack = (text: string): string =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+
+/** Whether the address names a webhook on Slack's own host. */
+export function isSlackWebhook({ slackHooks }: ServerConfig, address: string): boolean {
+  if (!address.startsWith(`${slackHooks}/`) || /\s/.test(address) || !URL.canParse(address)) return false;
+  return new URL(address).pathname.length > 1;
+}
+
+/**
+ * Posts a message, to the server-wide webhook unless another is given. Rejects with a sentence, which never holds the
+ * address: that is the secret.
+ */
+export async function postToSlack(
+  { config }: { config: ServerConfig },
+  text: string,
+  webhookUrl: string | null = config.slackWebhookUrl,
+): Promise<void> {
+  if (!webhookUrl) throw conflict('No Slack webhook is connected.');
+  const response = await fetch(webhookUrl, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ text }),
+    redirect: 'manual',
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  }).catch(() => null);
+  if (!response) throw new Failure(502, 'Slack didn’t answer.');
+  await response.body?.cancel().catch(() => {});
+  if (response.ok) return;
+  const isRedirect = response.status >= 300 && response.status < 400;
+  throw new Failure(
+    502,
+    isRedirect
+      ? 'The Slack webhook leads somewhere else, so nothing was posted.'
+      : `Slack refused the message (status ${response.status}).`,
+  );
+}

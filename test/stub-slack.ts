@@ -1,0 +1,25 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+
+export type StubSlack = Awaited<ReturnType<typeof startStubSlack>>;
+
+/** Slack's webhook host on loopback. Under "/gone" it refuses, under "/moved" it redirects, under "/silent" it hangs up. */
+export async function startStubSlack() {
+  const posts: { path: string; text: string }[] = [];
+  const server = createServer(async (request, response) => {
+    const path = request.url!;
+    const { text } = (await json(request)) as { text: string };
+    if (path.startsWith('/silent')) return void request.socket.destroy();
+    if (path.startsWith('/gone')) return void response.writeHead(404).end('no_service');
+    if (path.startsWith('/moved')) return void response.writeHead(307, { Location: '/elsewhere' }).end();
+    posts.push({ path, text });
+    response.end('ok');
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    posts,
+    stop: () => void server.close().closeAllConnections(),
+  };
+}
