@@ -118,7 +118,7 @@ export async function run() {
     await openRoom(app, 'Large', [{ label: 'Bolt', backend: 'claude-code' }]);
     const views = () => loaded.filter((url) => /artifacts-panel|xterm/.test(url)).length;
     const whileClosed = views();
-    await page.getByRole('button', { name: 'Agent panel' }).click();
+    await page.getByRole('button', { name: 'Open panel' }).click();
     const results: object[] = await measureTerminal(page);
     if (views() === 0) throw new Error('The panel’s files have other names now.');
     results.push({

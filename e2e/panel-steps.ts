@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 export const panelOf = (page: Page) => page.getByRole('complementary', { name: 'Agent panel' });
 
 export async function openPanelTab(page: Page, name: string): Promise<void> {
-  if ((await panelOf(page).count()) === 0) await page.getByRole('button', { name: 'Agent panel' }).click();
+  if ((await panelOf(page).count()) === 0) await page.getByRole('button', { name: 'Open panel' }).click();
   await panelOf(page).getByRole('tab', { name }).click();
 }
 

@@ -17,23 +17,30 @@ interface Props {
   disabled?: boolean;
   /** One of several choices: a check stands for its icon while it is the current one. */
   checked?: boolean;
+  /** Something that is on or off: tinted while it is on. */
+  active?: boolean;
   /** The menu stays open. */
   keepOpen?: boolean;
 }
 
-export function MenuItem({ icon, children, hint, onSelect, danger, disabled, checked, keepOpen }: Props) {
+export function MenuItem({ icon, children, hint, onSelect, danger, disabled, checked, active, keepOpen }: Props) {
   const close = useClosePopover();
   const Icon = checked ? Check : icon;
   return (
     <button
       type="button"
       {...(checked === undefined ? { role: 'menuitem' } : { role: 'menuitemradio', 'aria-checked': checked })}
+      {...(active !== undefined && { role: 'menuitemcheckbox', 'aria-checked': active })}
       disabled={disabled}
       onClick={() => {
         if (!keepOpen) close();
         onSelect();
       }}
-      className={cn(menuRowClass, danger && 'text-danger-text hover:bg-danger-soft hover:text-danger-text')}
+      className={cn(
+        menuRowClass,
+        active && 'text-accent-text hover:text-accent-text',
+        danger && 'text-danger-text hover:bg-danger-soft hover:text-danger-text',
+      )}
     >
       {(Icon || checked !== undefined) && (
         <span className="flex size-4 shrink-0 items-center justify-center">

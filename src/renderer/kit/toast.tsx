@@ -1,5 +1,7 @@
 import { CircleAlert, CircleCheck, Info, X } from 'lucide-react';
+import { createPortal } from 'react-dom';
 import { cn } from '../lib/cn';
+import { useLayerHost } from '../lib/layers';
 import { createStore, useStore } from '../lib/store';
 
 const TONES = {
@@ -32,7 +34,8 @@ export function showToast(text: string, tone: Toast['tone'] = 'info'): void {
 /** The window's toasts, drawn once by its frame. */
 export function Toasts() {
   const shown = useStore(toasts, (all) => all);
-  return (
+  const host = useLayerHost();
+  return createPortal(
     <div
       role="status"
       className="pointer-events-none fixed inset-x-0 bottom-6 z-(--z-toast) flex flex-col items-center gap-2 px-4"
@@ -57,6 +60,7 @@ export function Toasts() {
           </div>
         );
       })}
-    </div>
+    </div>,
+    host,
   );
 }

@@ -8,8 +8,8 @@ export interface Question {
   text?: ReactNode;
   /** The word on the button that goes ahead. */
   action: string;
-  /** The word on the other one. */
-  cancel?: string;
+  /** The word on the other one; false where there is nothing to decide. */
+  cancel?: string | false;
   danger?: boolean;
 }
 
@@ -54,7 +54,9 @@ export function useConfirm(): { ask: (question: Question) => Promise<boolean>; d
           title={question.title}
           footer={
             <>
-              <Button onClick={() => settle(false)}>{question.cancel ?? 'Cancel'}</Button>
+              {question.cancel !== false && (
+                <Button onClick={() => settle(false)}>{question.cancel ?? 'Cancel'}</Button>
+              )}
               <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => settle(true)}>
                 {question.action}
               </Button>

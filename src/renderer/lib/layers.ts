@@ -9,6 +9,7 @@ import {
   useRef,
 } from 'react';
 import { useTabActive } from './on-view';
+import { createStore, useStore } from './store';
 
 /**
  * Everything that Escape closes is a layer of this one stack: dialogs, menus, panels, an inline edit. Escape reaches
@@ -109,5 +110,13 @@ export function useLayer(open: boolean, close: () => void, { guard }: LayerOptio
 /** Where dialogs and menus of a tab are drawn, so that they hide with it; nothing in the window's own frame. */
 export const LayerHostContext = createContext<HTMLElement | null>(null);
 
-/** The element to portal into: the enclosing tab's, else the page's body. */
-export const useLayerHost = (): HTMLElement => useContext(LayerHostContext) ?? document.body;
+const fullscreenElement = createStore<HTMLElement | null>(null);
+document.addEventListener('fullscreenchange', () =>
+  fullscreenElement.set(document.fullscreenElement as HTMLElement | null),
+);
+
+/** The element to portal into: the enclosing tab's, else the one that fills the screen, else the page's body. */
+export function useLayerHost(): HTMLElement {
+  const tabHost = useContext(LayerHostContext);
+  return useStore(fullscreenElement, (filling) => tabHost ?? filling ?? document.body);
+}

@@ -11,5 +11,15 @@ export function AgentPanelToggle() {
     if (!artifactsOpen) requestAgentPanelSection(hasWorkspace ? 'git' : 'artifacts');
     setArtifactsOpen(!artifactsOpen);
   };
-  return <IconButton icon={PanelRight} size="sm" label="Agent panel" aria-pressed={artifactsOpen} onClick={toggle} />;
+  const opens = hasWorkspace ? 'Open git and files' : 'Open artifacts';
+  return (
+    <IconButton
+      icon={PanelRight}
+      size="sm"
+      label={artifactsOpen ? 'Close panel' : 'Open panel'}
+      tooltip={artifactsOpen ? 'Close panel' : opens}
+      aria-pressed={artifactsOpen}
+      onClick={toggle}
+    />
+  );
 }

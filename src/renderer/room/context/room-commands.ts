@@ -1,9 +1,11 @@
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
-import type { ApprovalMode, ControlMode } from '../../../common/rooms';
+import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
 import { exportRoomTranscript } from '../../api/room-files';
 import {
   abortRoomRun,
+  fetchRoom,
   integrateRoomAgent,
+  setRoomVisibility,
   stopRoom,
   stopRoomAgent,
   updateRoomAgent,
@@ -15,6 +17,7 @@ import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
+import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
 import type { RoomSocket } from '../live/room-socket';
 import { drivesAgent } from '../live/room-state';
@@ -22,13 +25,14 @@ import { createDeliveries } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
 import { reportSent } from './report-sent';
-import { canPloveWithRole } from './room-roles';
+import { canPloveWithRole, ploveDeniedReason } from './room-roles';
 import type { RoomStore } from './room-store';
-import type { RoomChoices } from './room-view';
+import type { RoomChoices, RoomView } from './room-view';
 import { closeVisibleId, pinVisibleId } from './split-panes';
 import { writeBroadcastEnabled } from './view-prefs';
 
 const DECIDING_MS = 800;
+const CONNECTION_LOST = 'The connection was lost before that arrived. Send it again.';
 
 interface Surroundings {
   room: LiveRoom;
@@ -62,6 +66,15 @@ type Setters = {
 
 type BusyFlag = { [Field in keyof RoomChoices]: RoomChoices[Field] extends boolean ? Field : never }[keyof RoomChoices];
 type ErrorField = 'actionError' | 'modelError' | 'cursorSessionError';
+
+/** Names the agents that didn't take a broadcast: the busy ones, and the others with the server's reason. */
+function whoMissed({ agents, statusByAgent }: RoomView, undelivered: Outgoing[], refusal: string): string {
+  const missed = agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
+  const busy = missed.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
+  const names = new Intl.ListFormat('en').format(missed.map(({ label }) => label));
+  if (busy.length < missed.length || refusal === CONNECTION_LOST) return `Not sent to ${names}. ${refusal}`;
+  return `Not sent to ${names}, who ${busy.length === 1 ? 'is' : 'are'} still working.`;
+}
 
 export type RoomCommands = ReturnType<typeof createRoomCommands>;
 
@@ -142,30 +155,33 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     prependDraft(key, { ...sent, text });
   }
 
+  /** Sends messages and follows them until the room shows them. False without a socket. */
+  function deliver(messages: Outgoing[], onUndelivered: (undelivered: Outgoing[], refusal: string) => void): boolean {
+    const { socket, userId = '', messages: shown } = getView();
+    if (!socket) return false;
+    if (deliveries?.socket !== socket) deliveries = { socket, ...createDeliveries(socket, userId) };
+    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) =>
+      onUndelivered(undelivered, refusal ?? CONNECTION_LOST),
+    );
+    for (const { text, agentId, extras } of messages) {
+      if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras);
+      else room.actions.sendPlove(text, agentId, extras);
+    }
+    return true;
+  }
+
   /** Sends the messages that the draft of `chat` has become. What never arrives returns there, and `onReturned` is told why. */
   function sendFromDraft(
     chat: string,
     messages: Outgoing[],
     onReturned: (reason: string, isAll: boolean) => void,
   ): boolean {
-    const { socket, userId = '', messages: shown } = getView();
-    if (!socket) return false;
-    if (deliveries?.socket !== socket) deliveries = { socket, ...createDeliveries(socket, userId) };
-    const key = draftKey(userId, room.id, chat);
+    const key = draftKey(getView().userId ?? '', room.id, chat);
     const sent = getDraft(key);
-    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) => {
+    return deliver(messages, (undelivered, refusal) => {
       giveBack(key, sent, messages, undelivered);
-      onReturned(
-        refusal ?? 'The connection was lost before that arrived. Send it again.',
-        undelivered.length === messages.length,
-      );
+      onReturned(refusal, undelivered.length === messages.length);
     });
-    for (const { text, agentId, extras } of messages) {
-      reportSent(room.id, { text, agentId, extras });
-      if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras);
-      else room.actions.sendPlove(text, agentId, extras);
-    }
-    return true;
   }
 
   return {
@@ -216,15 +232,26 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       choose({ broadcastEnabled });
     },
 
-    /** Sends to every agent on view that the person may message. */
-    handleBroadcast(text: string): void {
+    /** Sends to every agent on view that the person may message. `onMissed` is told when any of them didn't take it. */
+    handleBroadcast(text: string, onMissed?: (sentence: string, isAll: boolean) => void): void {
       const view = getView();
       const { visibleIds, myRole, controlMode } = view;
-      reportSent(room.id, { text }, visibleIds);
-      for (const agentId of visibleIds) {
-        const isDrivingAgent = drivesAgent(view, agentId);
-        if (canPloveWithRole({ role: myRole, controlMode, isDrivingAgent })) room.actions.sendPlove(text, agentId);
+      const messages = visibleIds
+        .filter((agentId) =>
+          canPloveWithRole({ role: myRole, controlMode, isDrivingAgent: drivesAgent(view, agentId) }),
+        )
+        .map((agentId) => ({ agentId, text, extras: {} }));
+      if (messages.length === 0) {
+        onMissed?.(
+          ploveDeniedReason({ role: myRole, controlMode, isDrivingAgent: false }) ?? 'No agent is shown.',
+          true,
+        );
+        return;
       }
+      const isSent = deliver(messages, (undelivered, refusal) =>
+        onMissed?.(whoMissed(getView(), undelivered, refusal), undelivered.length === messages.length),
+      );
+      if (!isSent) onMissed?.(CONNECTION_LOST, true);
     },
     /** Answers an agent's questions, given as question and answer, in a message of their own. */
     handleAnswerQuestions(messageId: string, answers: Record<string, string>): void {
@@ -277,6 +304,20 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       changeSettings('savingControlMode', { controlMode }, 'Failed to update control mode'),
     handleApprovalModeChange: (approvalMode: ApprovalMode) =>
       changeSettings('savingApprovalMode', { approvalMode }, 'Failed to update approval mode'),
+
+    /** The caller shows the failure. */
+    handleVisibilityChange: async (visibility: RoomVisibility) =>
+      store.setRoomInfo(await setRoomVisibility(room.id, visibility)),
+    /** For what nobody pushes: approval mode, visibility and Slack. After a failure the record stays as it is. */
+    async reloadRoomInfo(): Promise<void> {
+      const before = getView().roomInfo;
+      const info = await fetchRoom(room.id).catch(() => null);
+      // A change that was answered meanwhile is newer.
+      if (info && getView().roomInfo === before && JSON.stringify(info) !== JSON.stringify(before))
+        store.setRoomInfo(info);
+    },
+    dropRosterMember: (id: string) =>
+      choose({ rosterMembers: getView().rosterMembers.filter(({ userId }) => userId !== id) }),
 
     async handleTogglePlanMode(): Promise<void> {
       const { canManage, selectedAgentId, selectedAgent } = getView();
@@ -342,6 +383,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       } catch (error) {
         choose({ stopping: false, actionError: failureText(error, 'Failed to stop session') });
       }
+    },
+    async handleLeaveSession(): Promise<void> {
+      if (await ask({ title: 'Leave this session?', action: 'Leave', danger: true })) room.actions.leaveRoom();
     },
     handleExport: () =>
       busy(

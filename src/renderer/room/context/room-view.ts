@@ -12,6 +12,7 @@ import type {
   RoomRole,
 } from '../../../common/rooms';
 import type { ModelOption } from '../../../common/worker';
+import { isPersonalOrganizationId } from '../../../common/workspaces';
 import type { RoomSnapshotInfo } from '../../state/room-snapshots';
 import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
 import { drivesAgent, type RoomSocketState } from '../live/room-state';
@@ -177,6 +178,21 @@ export interface RoomView extends RoomFrame, Live, RoomRights, RoomChoices {
   unreadCount: number;
 }
 
+/** The centre column shows a space, and no agent. */
+export const isSpaceMode = (view: RoomView): boolean => !view.splitActive && view.chatFilterAgentId === null;
+
+/** Stopped agents count, the integrator doesn't. */
+export const isMultiAgent = ({ agents }: Pick<RoomView, 'agents'>): boolean => agents.filter(isFeatureAgent).length > 1;
+
+export const isTeamRoom = ({ roomInfo }: Pick<RoomView, 'roomInfo'>): boolean =>
+  Boolean(roomInfo?.orgId) && !isPersonalOrganizationId(roomInfo?.orgId);
+
+export const selectedRuntime = (view: RoomView): AgentRuntime => view.selectedAgent?.runtime ?? view.runtime;
+
+/** The live members, with what the person has changed about them since. */
+export const listedMembers = ({ rosterMembers, liveMembers }: RoomView): RoomMember[] =>
+  rosterMembers.length > 0 ? rosterMembers : liveMembers;
+
 const isLiveAgent = ({ status }: RoomAgent) => status !== 'stopped';
 
 /** Those that aren't stopped; all of them when every one is. */
@@ -234,8 +250,7 @@ export function viewOf(
   const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);
   const splitPool = keep(former?.splitPool, splitPoolOf(agents));
   const poolIds = splitPool.map(({ id }) => id);
-  const splitActive =
-    frame.variant !== 'tile' && choices.viewMode === 'split' && agents.filter(isFeatureAgent).length > 1;
+  const splitActive = frame.variant !== 'tile' && choices.viewMode === 'split' && isMultiAgent(live);
   const integrator = agents.find(isIntegratorAgent);
   const isIntegrating = resolveAgentRunStatus(integrator, statusByAgent) === 'running';
   const relevantPings = openPings.filter((ping) => isRelevant(ping, userId, rights.canManage));

@@ -1,4 +1,6 @@
-import { type RefObject, useCallback, useSyncExternalStore } from 'react';
+import { type RefObject, useCallback, useContext, useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
+import { LayerHostContext } from '../../lib/layers';
+import { useTabActive } from '../../lib/on-view';
 
 /** Older WebKit browsers know the same calls by names of their own. */
 type PrefixedDocument = Document & { webkitFullscreenElement?: Element | null; webkitExitFullscreen?: () => unknown };
@@ -32,12 +34,28 @@ function subscribe(changed: () => void): () => void {
   };
 }
 
-/** Lets one element of the page fill the screen. */
+/** Only what lies inside the element that fills the screen shows, so the tab's menus and dialogs move there meanwhile. */
+function useLayersInside(target: RefObject<Element | null>, active: boolean): void {
+  const host = useContext(LayerHostContext);
+  useLayoutEffect(() => {
+    const home = host?.parentElement;
+    if (!active || !host || !home) return;
+    target.current?.append(host);
+    return () => home.append(host);
+  }, [active, host, target]);
+}
+
+/** Lets one element of the page fill the screen, for as long as its tab is the active one. */
 export function useFullscreen(target: RefObject<Element | null>) {
   const active = useSyncExternalStore(
     subscribe,
     () => target.current !== null && getFullscreenElement() === target.current,
   );
+  useLayersInside(target, active);
+  const isTabActive = useTabActive();
+  useEffect(() => {
+    if (active && !isTabActive) exitElementFullscreen().catch(() => {});
+  }, [active, isTabActive]);
   const supported = isFullscreenSupported();
   const toggle = useCallback(async () => {
     const element = target.current;

@@ -1,18 +1,23 @@
-import { useEffect } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
 import { useRouter } from '../../navigation/router';
 import { AgentDock } from '../agent-panel/agent-dock';
 import { useRoomContext } from '../context/room-context';
 import { RoomDmView } from '../dms/dm-pane';
+import { useFullscreen } from '../header/full-screen';
+import { ReviewPings } from '../header/review-pings';
+import { RoomHeader } from '../header/room-header';
+import { RoomMobileContextBar } from '../header/room-mobile-context-bar';
 import { AgentTabs } from '../side-panel/agent-tabs';
 import { PanelSheet } from '../side-panel/panel-sheet';
 import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
 import { useDmOpen } from '../spaces/team-nav';
 import { AgentChat } from './agent-chat';
+import { AgentIntegration } from './agent-integration';
 import { AgentSplitGrid } from './agent-split-grid';
 import { IntegrationLine } from './integration-line';
 import { NewAgent } from './new-agent';
-import { RoomBar } from './room-bar';
+import { SelectedDriverControls } from './selected-driver-controls';
 import { SpaceView } from './space-view';
 import { useIsTile } from './tile';
 import { TileBar } from './tile-bar';
@@ -37,15 +42,17 @@ function useAddAgentLink(): void {
 export function RoomChatPane() {
   const { splitActive } = useRoomContext('splitActive');
   const isTile = useIsTile();
+  const pane = useRef<HTMLDivElement>(null);
+  const roomBox = useRef<HTMLDivElement>(null);
   useAddAgentLink();
   return (
     <RoomSpacesProvider>
-      <div className="flex h-full min-h-0 min-w-0 flex-1">
+      <div ref={pane} className="flex h-full min-h-0 min-w-0 flex-1 [&:fullscreen]:bg-page">
         {/* The panel is a column or a sheet by this element's width, so a dock goes beside it and not into it. */}
-        <div className="@container/room flex h-full min-h-0 min-w-0 flex-1">
+        <div ref={roomBox} className="@container/room flex h-full min-h-0 min-w-0 flex-1">
           {!splitActive && !isTile && <AgentTabs />}
           <div className="@container flex min-w-0 flex-1 flex-col">
-            <Centre />
+            <Centre pane={pane} roomBox={roomBox} />
           </div>
         </div>
         {!isTile && <Dock />}
@@ -57,17 +64,44 @@ export function RoomChatPane() {
 
 const Dock = () => !useDmOpen() && <AgentDock />;
 
-function Centre() {
+type Boxes = Record<'pane' | 'roomBox', RefObject<HTMLElement | null>>;
+
+function Centre({ pane, roomBox }: Boxes) {
+  // Here and not in the header, which goes while a conversation is open.
+  const fullscreen = useFullscreen(pane);
   const room = useRoomContext('addingAgentOpen', 'canManage', 'splitActive', 'chatFilterAgentId');
   const isTile = useIsTile();
   const dmOpen = useDmOpen();
+  const { active, toggle } = fullscreen;
+  // A tile has no menu to leave full screen by.
+  useEffect(() => {
+    if (isTile && active) void toggle();
+  }, [isTile, active, toggle]);
   if (dmOpen) return <RoomDmView />;
   const chat = room.splitActive ? <AgentSplitGrid /> : room.chatFilterAgentId ? <AgentChat /> : <SpaceView />;
+  const isAdding = room.addingAgentOpen && room.canManage && !isTile;
   return (
     <>
-      {isTile ? <TileBar /> : <RoomBar />}
+      {isTile ? (
+        <TileBar />
+      ) : (
+        <RoomHeader
+          roomBox={roomBox}
+          fullscreen={fullscreen}
+          integrateControl={<SelectedIntegration />}
+          driverControls={<SelectedDriverControls />}
+        />
+      )}
+      {!isTile && !room.splitActive && !isAdding && <RoomMobileContextBar />}
       {!isTile && <IntegrationLine />}
-      {room.addingAgentOpen && room.canManage && !isTile ? <NewAgent /> : chat}
+      {!isTile && <ReviewPings />}
+      {isAdding ? <NewAgent /> : chat}
     </>
   );
+}
+
+/** Side by side, each pane has its own. */
+function SelectedIntegration() {
+  const { selectedAgent, splitActive } = useRoomContext('selectedAgent', 'splitActive');
+  return selectedAgent && !splitActive && <AgentIntegration agent={selectedAgent} compact />;
 }

@@ -8,7 +8,7 @@ import { plainPreview } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { SpaceFeed } from '../spaces/space-feed';
 import { SendError, SpaceInput } from '../spaces/space-input';
-import { useTeamNav } from '../spaces/team-nav';
+import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
 import { SpaceThreadPanel } from '../spaces/thread-panel';
 import { spaceChannel } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
@@ -51,7 +51,7 @@ function SpaceComposer() {
   const { composer, handoff, spaceId } = space;
   const { selectedAgentId, actionError } = useRoomContext('selectedAgentId', 'actionError');
   const isTile = useIsTile();
-  const name = useTeamNav()?.spaces.activeSpace.name ?? 'general';
+  const name = useActiveSpaceName();
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
   const sending = useQuotingSend(composer, true, space.sendFromComposer);
   useHandoffDraft(composer, selectedAgentId ?? undefined);

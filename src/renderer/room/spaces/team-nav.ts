@@ -1,6 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage, Space } from '../../../common/room-events';
+import { GENERAL } from '../../../common/spaces';
 import { isLostTeam, useOrgs } from '../../state/orgs-store';
 import { useRoomValue } from '../context/room-context';
 
@@ -60,6 +61,9 @@ export const TeamNavCtx = createContext<TeamNavValue | null>(null);
 
 /** Where the person is in the room's team; null on the wall, where rooms have no such navigation. */
 export const useTeamNav = (): TeamNavValue | null => useContext(TeamNavCtx);
+
+/** Without team navigation only the default space exists. */
+export const useActiveSpaceName = (): string => (useTeamNav()?.spaces.activeSpace ?? GENERAL).name;
 
 /** Whether a direct message stands in the place of the chat. */
 export const useDmOpen = (): boolean => Boolean(useTeamNav()?.dm.openConversation);

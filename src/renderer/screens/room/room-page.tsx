@@ -4,6 +4,7 @@ import { Button } from '../../kit/button';
 import { Link } from '../../navigation/router';
 import { RoomProvider } from '../../room/context/room-provider';
 import { useOpenedRoom } from '../../room/context/use-opened-room';
+import { RoomDrawers } from '../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
 import { useAuth } from '../../state/auth';
@@ -36,6 +37,7 @@ function OpenedRoom({ roomId }: { roomId: string }) {
     >
       <TeamNavProvider>
         <RoomChatPane />
+        <RoomDrawers />
       </TeamNavProvider>
     </RoomProvider>
   );

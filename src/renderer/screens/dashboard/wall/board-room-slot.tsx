@@ -4,6 +4,7 @@ import { cn } from '../../../lib/cn';
 import { TabActiveProvider, useTabActive } from '../../../lib/on-view';
 import { RoomProvider } from '../../../room/context/room-provider';
 import { useOpenedRoom } from '../../../room/context/use-opened-room';
+import { RoomDrawers } from '../../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../../room/pane/room-chat-pane';
 import { tileUseHandlers } from '../../../room/pane/tile';
 import { useRunsSeen } from '../../../state/notifications';
@@ -58,6 +59,7 @@ export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, pla
               onKicked={state === 'open' ? remove : refuse}
             >
               <RoomChatPane />
+              {isFocused && <RoomDrawers />}
             </RoomProvider>
           ) : (
             <ClosedTile failure={failure} onRemove={remove} />

@@ -1,0 +1,171 @@
+import { useEffect, useState } from 'react';
+import { Banner } from '../../kit/banner';
+import { Button } from '../../kit/button';
+import { Checkbox } from '../../kit/checkbox';
+import { Dialog } from '../../kit/dialog';
+import { Field } from '../../kit/field';
+import { LongList } from '../../kit/long-list';
+import { RadioCards } from '../../kit/radio-cards';
+import { StatusLine } from '../../kit/settings/status-line';
+import { Textarea } from '../../kit/textarea';
+import { showToast } from '../../kit/toast';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { listedMembers } from '../context/room-view';
+import { useRoomEvent } from '../context/use-live-resource';
+
+const AUDIENCES = [
+  { value: 'everyone', label: 'Everyone', description: 'All room members' },
+  { value: 'selected', label: 'Selected', description: 'Pick members' },
+] as const;
+
+const MAX_NOTE = 2000;
+const BLANK = {
+  note: '',
+  audience: 'everyone' as 'everyone' | 'selected',
+  ticked: [] as string[],
+  error: '',
+  isSending: false,
+};
+
+/** Asks the room's people to have a look. It closes once the server has stored the request. */
+export function FlagForReviewDialog() {
+  const room = useRoomContext(
+    'userId',
+    'connected',
+    'flagOpen',
+    'setFlagOpen',
+    'setSettingsOpen',
+    'flagReview',
+    'reloadRoomInfo',
+  );
+  const { flagOpen, connected, reloadRoomInfo } = room;
+  const hasSlack = useRoomValue(({ roomInfo }) => roomInfo?.slackNotifyConfigured);
+  const members = useRoomValue(listedMembers);
+  const [form, setForm] = useState({ ...BLANK, isOpen: false });
+  const change = (patch: Partial<typeof BLANK>) => setForm((form) => ({ ...form, ...patch }));
+  if (form.isOpen !== flagOpen) setForm({ ...(flagOpen ? BLANK : form), isSending: false, isOpen: flagOpen });
+  if (form.isSending && !connected) {
+    change({ isSending: false, error: 'The connection was lost before the flag arrived. Send it again.' });
+  }
+  useEffect(() => {
+    if (flagOpen) void reloadRoomInfo();
+  }, [flagOpen, reloadRoomInfo]);
+
+  const close = () => room.setFlagOpen(false);
+  useRoomEvent('review-flagged', ({ actorUserId }) => {
+    if (form.isSending && actorUserId === room.userId) close();
+  });
+  useRoomEvent('error', (sentence, refused) => {
+    if (refused !== 'flag-review') return;
+    // Slack's failure comes after the ping, when the dialog is gone.
+    if (form.isSending) change({ isSending: false, error: sentence });
+    else showToast(sentence, 'danger');
+  });
+
+  function send(): void {
+    const isSelected = form.audience === 'selected';
+    // Who has left has no box to untick any more.
+    const ticked = form.ticked.filter((id) => members.some(({ userId }) => userId === id));
+    if (isSelected && ticked.length < form.ticked.length) {
+      change({ ticked, error: 'Somebody you picked has left the session. Check the list and send it again.' });
+    } else if (isSelected && ticked.length === 0) {
+      change({ error: 'Select at least one member, or choose everyone.' });
+    } else if (!connected) {
+      change({ error: 'Not connected to the session, so nothing was sent. Try again in a moment.' });
+    } else {
+      change({ error: '', isSending: true });
+      room.flagReview({ note: form.note.trim() || undefined, targetUserIds: isSelected ? ticked : undefined });
+    }
+  }
+  const openSettings = () => {
+    close();
+    room.setSettingsOpen(true);
+  };
+
+  return (
+    <Dialog
+      open={flagOpen}
+      onClose={close}
+      title="Flag for review"
+      description="Interrupt the room and optionally notify Slack. Teammates can open the link to acknowledge."
+      footer={
+        <>
+          <StatusLine error={form.error} className="w-full" />
+          <Button onClick={close}>Cancel</Button>
+          <Button variant="primary" busy={form.isSending} onClick={send}>
+            Flag for review
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        {!hasSlack && (
+          <Banner
+            tone="info"
+            action={
+              <Button size="sm" onClick={openSettings}>
+                Open room settings
+              </Button>
+            }
+          >
+            Slack isn’t set up yet. Open Settings to connect a webhook. In-room ping still works.
+          </Banner>
+        )}
+        <Field label="Note (optional)">
+          {(control) => (
+            <Textarea
+              {...control}
+              autoFocus
+              rows={3}
+              maxLength={MAX_NOTE}
+              placeholder="What needs eyes?"
+              value={form.note}
+              onChange={(event) => change({ note: event.target.value })}
+            />
+          )}
+        </Field>
+        <div className="flex flex-col gap-1.5">
+          <span className="text-ui font-medium text-secondary">Audience</span>
+          <RadioCards
+            label="Audience"
+            options={AUDIENCES}
+            value={form.audience}
+            onChange={(audience) => change({ audience })}
+          />
+          {form.audience === 'selected' && (
+            <MemberTicks ticked={form.ticked} onChange={(ticked) => change({ ticked })} />
+          )}
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+function MemberTicks({ ticked, onChange }: { ticked: string[]; onChange: (ticked: string[]) => void }) {
+  const { userId: myId } = useRoomContext('userId');
+  const others = useRoomValue(listedMembers).filter(({ userId }) => userId !== myId);
+  if (others.length === 0) return <p className="py-2 text-ui text-muted">No other members in this room yet.</p>;
+  return (
+    <LongList
+      count={others.length}
+      rowHeight={() => 32}
+      rowKey={(index) => others[index]!.userId}
+      className="max-h-44 rounded-md border border-line bg-page"
+    >
+      {(index) => {
+        const { userId, name, role } = others[index]!;
+        return (
+          // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is one
+          <label className="flex h-full items-center gap-2.5 px-2.5 text-ui hover:bg-control/50">
+            <Checkbox
+              checked={ticked.includes(userId)}
+              onChange={(isOn) => onChange(isOn ? [...ticked, userId] : ticked.filter((id) => id !== userId))}
+            />
+            <span className="min-w-0 flex-1 truncate text-ink">{name}</span>
+            <span className="text-xs text-faint">{role}</span>
+          </label>
+        );
+      }}
+    </LongList>
+  );
+}

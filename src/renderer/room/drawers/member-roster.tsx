@@ -1,0 +1,124 @@
+import type { RoomMember, RoomRole } from '../../../common/rooms';
+import { removeRoomMember, updateRoomMemberRole } from '../../api/rooms';
+import { Badge, type BadgeTone } from '../../kit/badge';
+import { Button } from '../../kit/button';
+import { LongList } from '../../kit/long-list';
+import { RightOverlay } from '../../kit/right-overlay';
+import { Select } from '../../kit/select';
+import { StatusLine } from '../../kit/settings/status-line';
+import { useConfirm } from '../../kit/use-confirm';
+import { UserAvatar } from '../../kit/user-avatar';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { roomRoleLabel } from '../context/room-roles';
+import { listedMembers } from '../context/room-view';
+import { usePendingKeys } from './use-pending-keys';
+
+const ROW_PX = 76;
+const ROLE_TONES: Record<RoomRole, BadgeTone> = { owner: 'accent', editor: 'success', viewer: 'neutral' };
+
+/** The room's people with role and presence. A manager changes the others' roles, or removes them. */
+export function MemberRoster() {
+  const room = useRoomContext('roomId', 'setRosterOpen', 'setRosterMembers', 'dropRosterMember');
+  const members = useRoomValue(listedMembers);
+  const { run, isPending, error } = usePendingKeys();
+  const { ask, dialog } = useConfirm();
+
+  const changeRole = ({ userId }: RoomMember, role: 'editor' | 'viewer') =>
+    run(
+      userId,
+      async () => room.setRosterMembers(await updateRoomMemberRole(room.roomId, userId, role)),
+      'Failed to update role',
+    );
+  async function remove({ userId, name }: RoomMember): Promise<void> {
+    if (!(await ask({ title: `Remove ${name} from this session?`, action: 'Remove', danger: true }))) return;
+    const request = async () => {
+      await removeRoomMember(room.roomId, userId);
+      room.dropRosterMember(userId);
+    };
+    await run(userId, request, 'Failed to remove member');
+  }
+
+  return (
+    <RightOverlay
+      title="Members"
+      subtitle="Roles, presence, and who’s driving"
+      onClose={() => room.setRosterOpen(false)}
+    >
+      <StatusLine error={error} className="border-b border-line px-4 py-2" />
+      {members.length === 0 && <p className="p-4 text-muted">No members yet</p>}
+      <LongList
+        role="list"
+        count={members.length}
+        rowHeight={() => ROW_PX}
+        rowKey={(index) => members[index]!.userId}
+        className="min-h-0 flex-1"
+      >
+        {(index) => {
+          const member = members[index]!;
+          return (
+            <MemberRow
+              member={member}
+              isBusy={isPending(member.userId)}
+              onRole={(role) => changeRole(member, role)}
+              onRemove={() => remove(member)}
+            />
+          );
+        }}
+      </LongList>
+      {dialog}
+    </RightOverlay>
+  );
+}
+
+interface RowProps {
+  member: RoomMember;
+  isBusy: boolean;
+  onRole: (role: 'editor' | 'viewer') => void;
+  onRemove: () => void;
+}
+
+function MemberRow({ member, isBusy, onRole, onRemove }: RowProps) {
+  const { userId, canManage } = useRoomContext('userId', 'canManage');
+  const { name, email, avatarUrl, role, online, drivingAgentIds = [] } = member;
+  const driven = useRoomValue(({ agents }) =>
+    drivingAgentIds.map((id) => agents.find((agent) => agent.id === id)?.label ?? id.slice(0, 6)).join(', '),
+  );
+  const isMe = member.userId === userId;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the long list has boxes of its own between it and its rows
+    <div role="listitem" className="flex h-full items-center gap-3 border-b border-line px-4">
+      <UserAvatar name={name} avatarUrl={avatarUrl} size={32} online={online} ringClassName="ring-sunken" />
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-2">
+          <span className="truncate font-medium text-ink">{isMe ? `${name} (you)` : name}</span>
+          <Badge tone={ROLE_TONES[role]}>{roomRoleLabel(role)}</Badge>
+        </div>
+        <p className="truncate text-sm text-muted">{email || '—'}</p>
+        <p className="truncate text-xs text-faint">{driven ? `Driving ${driven}` : online ? 'Online' : 'Offline'}</p>
+      </div>
+      {canManage && role !== 'owner' && !isMe && (
+        <div className="flex w-22 shrink-0 flex-col gap-1">
+          <Select
+            aria-label={`Role of ${name}`}
+            className="h-7 bg-surface"
+            value={role === 'viewer' ? role : 'editor'}
+            disabled={isBusy}
+            onChange={({ target }) => onRole(target.value === 'viewer' ? 'viewer' : 'editor')}
+          >
+            <option value="editor">Editor</option>
+            <option value="viewer">Viewer</option>
+          </Select>
+          <Button
+            size="sm"
+            variant="ghost"
+            className="text-danger-text hover:bg-danger-soft hover:text-danger-text"
+            disabled={isBusy}
+            onClick={onRemove}
+          >
+            Remove
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}

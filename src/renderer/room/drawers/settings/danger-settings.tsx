@@ -1,0 +1,31 @@
+import { LogOut, Power } from 'lucide-react';
+import { SettingsAction, SettingsSection } from '../../../kit/settings-rows';
+import { useRoomContext } from '../../context/room-context';
+
+export function DangerSettings() {
+  const room = useRoomContext('canManage', 'amHost', 'stopping', 'handleStopSession', 'handleLeaveSession');
+  return (
+    <>
+      {room.canManage && (
+        <SettingsSection
+          title="Stop session"
+          description="Everyone is disconnected and the session closes. Agents stop running."
+        >
+          <SettingsAction
+            tone="danger"
+            icon={Power}
+            title={room.stopping ? 'Stopping…' : 'Stop this session'}
+            description="You'll be asked to confirm"
+            disabled={room.stopping}
+            onClick={room.handleStopSession}
+          />
+        </SettingsSection>
+      )}
+      {!room.amHost && (
+        <SettingsSection title="Leave" description="You can rejoin later with the invite link.">
+          <SettingsAction tone="danger" icon={LogOut} title="Leave session" onClick={room.handleLeaveSession} />
+        </SettingsSection>
+      )}
+    </>
+  );
+}

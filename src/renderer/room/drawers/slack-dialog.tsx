@@ -1,0 +1,141 @@
+import { useState } from 'react';
+import type { SlackWebhookStatus } from '../../../common/api/rooms';
+import {
+  clearRoomSlackWebhook,
+  fetchRoomSlackWebhook,
+  setRoomSlackWebhook,
+  testRoomSlackWebhook,
+} from '../../api/rooms';
+import { Button } from '../../kit/button';
+import { Dialog } from '../../kit/dialog';
+import { Field } from '../../kit/field';
+import { Input } from '../../kit/input';
+import { LoadError } from '../../kit/load-error';
+import { StatusLine } from '../../kit/settings/status-line';
+import { useConfirm } from '../../kit/use-confirm';
+import { useResource } from '../../lib/resource';
+import { useRoomContext } from '../context/room-context';
+import { usePendingKeys } from './use-pending-keys';
+
+/** Connects the room to the Slack webhook that gets its review pings. */
+export function SlackConnectModal() {
+  const { slackOpen, setSlackOpen } = useRoomContext('slackOpen', 'setSlackOpen');
+  return (
+    <Dialog
+      open={slackOpen}
+      onClose={() => setSlackOpen(false)}
+      title="Slack settings"
+      description="Room setting for review pings. Paste a Slack Incoming Webhook URL — stored encrypted and used when someone flags this session."
+    >
+      <SlackSettings />
+    </Dialog>
+  );
+}
+
+function SlackSettings() {
+  const { roomId, canManage } = useRoomContext('roomId', 'canManage');
+  const { data: status, error, reload, update } = useResource(roomId, fetchRoomSlackWebhook);
+  if (error) return <LoadError message={error} onRetry={reload} />;
+  if (!status) return <p className="text-ui text-muted">Loading…</p>;
+  return (
+    <div className="flex flex-col gap-4">
+      <p className="rounded-md border border-line bg-page px-3 py-2 text-ui text-secondary">
+        {status.configured ? (
+          <span className="text-success-text">Connected{status.hint && ` · ${status.hint}`}</span>
+        ) : status.envFallback ? (
+          <>
+            No room webhook — using server{' '}
+            <code className="rounded-xs bg-control px-1 font-mono text-sm">SLACK_WEBHOOK_URL</code> fallback.
+          </>
+        ) : (
+          'Not connected.'
+        )}
+      </p>
+      {canManage ? (
+        <WebhookForm status={status} onChanged={(next) => update(() => next)} />
+      ) : (
+        <p className="text-ui text-muted">Only the host can connect or change the Slack webhook.</p>
+      )}
+    </div>
+  );
+}
+
+interface FormProps {
+  status: SlackWebhookStatus;
+  onChanged: (status: SlackWebhookStatus) => void;
+}
+
+function WebhookForm({ status: { configured, envFallback }, onChanged }: FormProps) {
+  const { roomId, reloadRoomInfo } = useRoomContext('roomId', 'reloadRoomInfo');
+  const [address, setAddress] = useState('');
+  const [notice, setNotice] = useState('');
+  const { run, isPending, error } = usePendingKeys();
+  const { ask, dialog } = useConfirm();
+  const isBusy = ['save', 'remove', 'test'].some(isPending);
+  const canSave = !isBusy && address.trim() !== '';
+
+  /** The request gives the notice of its success. */
+  const act = (key: string, fallback: string, request: () => Promise<string>) => {
+    setNotice('');
+    return run(key, async () => setNotice(await request()), fallback);
+  };
+  const show = (next: SlackWebhookStatus) => {
+    onChanged(next);
+    void reloadRoomInfo();
+  };
+  const save = () =>
+    act('save', 'Failed to save webhook', async () => {
+      show(await setRoomSlackWebhook(roomId, address.trim()));
+      setAddress('');
+      return 'Webhook saved. Send a test message to confirm delivery.';
+    });
+  const disconnect = async () => {
+    if (!(await ask({ title: 'Remove this room’s Slack webhook?', action: 'Remove', danger: true }))) return;
+    await act('remove', 'Failed to remove webhook', async () => {
+      show(await clearRoomSlackWebhook(roomId));
+      return '';
+    });
+  };
+  const test = () =>
+    act('test', 'Failed to send test', async () =>
+      (await testRoomSlackWebhook(roomId)).used === 'room'
+        ? 'Test message sent to this room’s webhook. Check Slack.'
+        : 'Test message sent via server SLACK_WEBHOOK_URL. Check Slack.',
+    );
+
+  return (
+    <>
+      <Field label="Incoming webhook URL">
+        {(control) => (
+          <Input
+            {...control}
+            autoFocus
+            type="password"
+            autoComplete="off"
+            placeholder="https://hooks.slack.com/services/…"
+            value={address}
+            onChange={(event) => setAddress(event.target.value)}
+            onKeyDown={(event) => event.key === 'Enter' && canSave && save()}
+          />
+        )}
+      </Field>
+      <div className="flex justify-end gap-2">
+        {(configured || envFallback) && (
+          <Button busy={isPending('test')} disabled={isBusy} onClick={test}>
+            {isPending('test') ? 'Testing…' : 'Send test'}
+          </Button>
+        )}
+        {configured && (
+          <Button variant="danger" disabled={isBusy} onClick={disconnect}>
+            Disconnect
+          </Button>
+        )}
+        <Button variant="primary" busy={isPending('save')} disabled={!canSave} onClick={save}>
+          {isPending('save') ? 'Saving…' : configured ? 'Replace' : 'Connect'}
+        </Button>
+      </div>
+      <StatusLine error={error} notice={notice} />
+      {dialog}
+    </>
+  );
+}

@@ -1,0 +1,120 @@
+import { ChevronDown, Hash } from 'lucide-react';
+import { type ComponentProps, useEffect, useRef } from 'react';
+import { GENERAL_SPACE_ID } from '../../../common/spaces';
+import { cn } from '../../lib/cn';
+import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
+import { useRoomContext } from '../context/room-context';
+import { resolveAgentRunStatus } from '../live/agent-status';
+import { UnreadPill } from '../side-panel/unread-pill';
+import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
+import { spaceChannel } from '../spaces/unread';
+import { useShownSpace } from '../spaces/use-space-controller';
+
+const LiveDot = () => <span aria-hidden className="size-2 shrink-0 animate-live rounded-full bg-success" />;
+const Chevron = () => <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />;
+
+/** Stands in for the side panel where that is no column: where the person is, and a chip for each place to go. */
+export function RoomMobileContextBar() {
+  const room = useRoomContext(
+    'agents',
+    'selectedAgent',
+    'chatFilterAgentId',
+    'statusByAgent',
+    'openAgentsNavigator',
+    'openAgent',
+  );
+  const { selectedAgent, chatFilterAgentId, statusByAgent } = room;
+  const spaceMode = chatFilterAgentId === null;
+  const spaceName = useActiveSpaceName();
+  const spaceId = useTeamNav()?.spaces.activeSpaceId ?? GENERAL_SPACE_ID;
+  const unread = useShownSpace().unread[spaceChannel(spaceId)];
+  const isWorking = resolveAgentRunStatus(selectedAgent, statusByAgent) === 'running';
+
+  const chips = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the current chip changes with the filter
+  useEffect(() => {
+    const row = chips.current;
+    const chip = row?.querySelector<HTMLElement>('[aria-current]');
+    // Only the row scrolls: `scrollIntoView` would move the page around it as well.
+    if (chip) row?.scrollTo?.({ left: chip.offsetLeft - (row.clientWidth - chip.offsetWidth) / 2, behavior: 'smooth' });
+  }, [chatFilterAgentId]);
+
+  return (
+    <div className="flex h-11 shrink-0 items-center gap-2 border-b border-line pl-2 @2xl/room:hidden">
+      <button
+        type="button"
+        aria-label="Switch agent or space"
+        aria-haspopup="dialog"
+        onClick={() => room.openAgentsNavigator(spaceMode ? 'spaces' : 'agents')}
+        className="flex h-8 w-2/5 max-w-52 shrink-0 items-center gap-2 rounded-md px-2 text-left transition-colors duration-(--time-hover) hover:bg-control"
+      >
+        {!spaceMode && selectedAgent ? (
+          <PanelAgentAvatar agent={selectedAgent} size={22} working={isWorking} showBadge={false} />
+        ) : (
+          <span className="flex size-5.5 shrink-0 items-center justify-center rounded-sm bg-control text-muted">
+            {spaceMode && <Hash size={13} strokeWidth={1.75} aria-hidden />}
+          </span>
+        )}
+        <span className="min-w-0 flex-1 truncate font-medium text-ink">
+          {spaceMode ? `#${spaceName}` : (selectedAgent?.label ?? 'Choose an agent')}
+        </span>
+        {spaceMode && <UnreadPill unread={unread} />}
+        {!spaceMode && isWorking && (
+          <span className="flex items-center gap-1 text-xs text-success-text">
+            <LiveDot />
+            Working
+          </span>
+        )}
+        <Chevron />
+      </button>
+      <span aria-hidden className="h-5 border-l border-line" />
+      <nav
+        ref={chips}
+        aria-label="Spaces and agents"
+        className="relative flex h-full min-w-0 flex-1 items-center gap-1 overflow-x-auto pr-2 [scrollbar-width:none]"
+      >
+        <PlaceChip
+          isCurrent={spaceMode}
+          aria-label="Browse spaces"
+          aria-haspopup="dialog"
+          onClick={() => room.openAgentsNavigator('spaces')}
+        >
+          <span className="truncate">#{spaceName}</span>
+          <UnreadPill unread={unread} hidden={spaceMode} />
+          <Chevron />
+        </PlaceChip>
+        {room.agents
+          .filter(({ id, status }) => status !== 'stopped' || id === chatFilterAgentId)
+          .map((agent) => (
+            <PlaceChip
+              key={agent.id}
+              isCurrent={agent.id === chatFilterAgentId}
+              title={`Message ${agent.label}`}
+              onClick={() => room.openAgent(agent.id)}
+            >
+              <span className="flex size-4 shrink-0 items-center justify-center">
+                {resolveAgentRunStatus(agent, statusByAgent) === 'running' ? (
+                  <LiveDot />
+                ) : (
+                  <PanelAgentAvatar agent={agent} size={16} showBadge={false} />
+                )}
+              </span>
+              <span className="truncate">{agent.label}</span>
+            </PlaceChip>
+          ))}
+      </nav>
+    </div>
+  );
+}
+
+const PlaceChip = ({ isCurrent, ...rest }: ComponentProps<'button'> & { isCurrent: boolean }) => (
+  <button
+    type="button"
+    aria-current={isCurrent ? 'page' : undefined}
+    className={cn(
+      'flex h-7 max-w-40 shrink-0 items-center gap-1.5 rounded-md px-2 text-ui text-secondary -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink',
+      isCurrent && 'bg-raised font-medium text-ink shadow-raised ring-1 ring-line ring-inset hover:bg-raised',
+    )}
+    {...rest}
+  />
+);

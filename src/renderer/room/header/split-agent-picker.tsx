@@ -1,0 +1,56 @@
+import { X } from 'lucide-react';
+import { Button } from '../../kit/button';
+import { IconButton } from '../../kit/icon-button';
+import { cn } from '../../lib/cn';
+import { useRoomContext } from '../context/room-context';
+import { statusTone } from './status-tone';
+
+/** Shows, hides and focuses the agents that can stand side by side. */
+export function SplitAgentPicker() {
+  const room = useRoomContext(
+    'splitPool',
+    'visibleIds',
+    'statusByAgent',
+    'handleShowSplitAgent',
+    'handleHideSplitAgent',
+    'handleFocusSplitAgent',
+  );
+  if (room.splitPool.length === 0) return <p className="px-2 py-1.5 text-sm text-muted">No agents in this session.</p>;
+  return (
+    <ul className="flex flex-col gap-0.5">
+      {room.splitPool.map(({ id, label, status }) => {
+        const isVisible = room.visibleIds.includes(id);
+        const show = () => room.handleShowSplitAgent(id);
+        return (
+          <li
+            key={id}
+            className={cn(
+              'flex h-8 items-center gap-2 rounded-sm pr-0.5 pl-2 text-ui',
+              isVisible ? 'bg-accent-soft text-ink' : 'text-secondary',
+            )}
+          >
+            <span
+              aria-hidden
+              className={cn('size-2 shrink-0 rounded-full', statusTone(room.statusByAgent[id] ?? status))}
+            />
+            <button
+              type="button"
+              onClick={isVisible ? () => room.handleFocusSplitAgent(id) : show}
+              className="h-full min-w-0 flex-1 truncate text-left -outline-offset-2"
+            >
+              {label}
+            </button>
+            {!isVisible && (
+              <Button size="sm" variant="ghost" onClick={show}>
+                Show
+              </Button>
+            )}
+            {isVisible && room.visibleIds.length > 1 && (
+              <IconButton icon={X} size="sm" label={`Hide ${label}`} onClick={() => room.handleHideSplitAgent(id)} />
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

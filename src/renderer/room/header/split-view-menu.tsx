@@ -1,0 +1,82 @@
+import { ArrowUp, Eye, Radio } from 'lucide-react';
+import { useState } from 'react';
+import { IconButton } from '../../kit/icon-button';
+import { Input } from '../../kit/input';
+import { Label } from '../../kit/label';
+import { Popover } from '../../kit/popover';
+import { StatusLine } from '../../kit/settings/status-line';
+import { useRoomContext } from '../context/room-context';
+import { SplitAgentPicker } from './split-agent-picker';
+
+/** Which agents stand side by side, and one message to all of them. */
+export function SplitViewMenu() {
+  const room = useRoomContext('splitViewMenuOpen', 'setSplitViewMenuOpen', 'broadcastEnabled');
+  return (
+    <Popover
+      role="dialog"
+      label="Split view"
+      open={room.splitViewMenuOpen}
+      onOpenChange={room.setSplitViewMenuOpen}
+      className="w-76"
+      trigger={
+        <IconButton
+          icon={Eye}
+          size="sm"
+          label="Visible agents"
+          className="aria-expanded:bg-accent-soft aria-expanded:text-accent-text"
+        />
+      }
+    >
+      <Label className="px-2 pt-1.5 pb-1">Visible agents</Label>
+      <div className="min-h-0 overflow-y-auto">
+        <SplitAgentPicker />
+      </div>
+      {room.broadcastEnabled && <BroadcastBox />}
+    </Popover>
+  );
+}
+
+function BroadcastBox() {
+  const { visibleIds, connected, handleBroadcast } = useRoomContext('visibleIds', 'connected', 'handleBroadcast');
+  const [draft, setDraft] = useState('');
+  const [error, setError] = useState('');
+  const send = () => {
+    const text = draft.trim();
+    if (!text) return;
+    setDraft('');
+    setError('');
+    handleBroadcast(text, (sentence, isAll) => {
+      setError(sentence);
+      if (isAll) setDraft((typed) => (typed ? `${text} ${typed}` : text));
+    });
+  };
+  return (
+    <div className="-mx-1 mt-1 flex flex-col gap-1.5 border-t border-line px-3 py-2">
+      <Label className="flex items-center gap-1.5">
+        <Radio size={12} strokeWidth={1.75} aria-hidden />
+        Broadcast
+      </Label>
+      <div className="flex gap-1.5">
+        <Input
+          aria-label="Broadcast"
+          placeholder={`Message ${visibleIds.length} agents…`}
+          value={draft}
+          onChange={(event) => setDraft(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            send();
+          }}
+        />
+        <IconButton
+          icon={ArrowUp}
+          label="Broadcast message"
+          disabled={!draft.trim() || !connected}
+          onClick={send}
+          className="bg-inverse text-on-inverse hover:bg-inverse-hover hover:text-on-inverse"
+        />
+      </div>
+      <StatusLine error={error} />
+    </div>
+  );
+}
