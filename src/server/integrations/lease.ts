@@ -3,7 +3,7 @@ import { providerName } from '../../common/integration-catalog';
 import type { ConnectionLease, LeaseState } from '../../common/integrations';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { badInput, conflict, forbidden, notFound } from '../core/failure';
+import { badInput, conflict, forbidden, notFound, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
@@ -11,6 +11,7 @@ import { updateRow } from '../core/update-row';
 import { markSubjectRead } from '../notices/notice';
 import { broadcastRead, notify } from '../notices/notify';
 import { roomAccess } from '../rooms/room';
+import { escapeSlack, postToSlack } from '../slack/post';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
 import { broadcast, type ConnectionRow, connectionIn } from './connection';
 import { policyOf } from './policy';
@@ -126,7 +127,15 @@ export function requestLease(
     notify(ctx, [connection.person_id], { kind: 'approval', title, body: reason, href, ...about });
     broadcast(ctx, workspace.id, 'lease-requested');
   });
-  return leaseRecord(leaseIn(db, workspace.id, id));
+  const lease = leaseRecord(leaseIn(db, workspace.id, id));
+  if (policy.leaseSlackNotify) {
+    const text = escapeSlack(`${lease.ownerName}: ${title}${reason ? `\n${reason}` : ''}`);
+    // The owner has the notice in the app anyway.
+    postToSlack(ctx, `${text}\n${escapeSlack(ctx.webUrl() + href)}`).catch((error) =>
+      console.warn('[server] lease ping:', sentenceFor(error)),
+    );
+  }
+  return lease;
 }
 
 function setStatus(ctx: ServerContext, { id, org_id }: LeaseRow, status: LeaseState, expires_at?: number) {

@@ -28,7 +28,9 @@ export function policyOf(db: Database, orgId: string): IntegrationPolicy {
 
 export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<IntegrationPolicy>): IntegrationPolicy {
   if (patch.instantEnabled) throw conflict(NO_HOSTED_TOOLS);
-  if (patch.leaseSlackNotify) throw conflict('This server has no Slack webhook. Ask whoever runs it to set one.');
+  if (patch.leaseSlackNotify && !ctx.config.slackWebhookUrl) {
+    throw conflict('This server has no Slack webhook. Ask whoever runs it to set one.');
+  }
   const policy = { ...policyOf(ctx.db, orgId), ...patch };
   ctx.db
     .prepare('INSERT OR REPLACE INTO integration_policies (org_id, body) VALUES (?, ?)')
