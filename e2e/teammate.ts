@@ -46,7 +46,7 @@ export function addTeammate(app: DesktopApp, name: string) {
       });
       return JSON.parse((await response.text()) || 'null');
     },
-    async socket(query: Record<string, string>, namespace = ''): Promise<Socket> {
+    async socket(query: Record<string, string>, namespace = '', prepare?: (socket: Socket) => void): Promise<Socket> {
       const socket = io(app.serverUrl + namespace, {
         query,
         auth: { token },
@@ -54,6 +54,7 @@ export function addTeammate(app: DesktopApp, name: string) {
         forceNew: true,
       });
       sockets.push(socket);
+      prepare?.(socket);
       await new Promise<void>((connected) => socket.once('connect', connected));
       return socket;
     },

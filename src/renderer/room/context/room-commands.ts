@@ -211,9 +211,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     /** Turns to an agent's chat. */
     openAgent,
     setViewMode(viewMode: RoomChoices['viewMode']): void {
-      const { selectedAgentId, visibleIds } = getView();
+      const { selectedAgentId, visibleIds, splitActive } = getView();
       // Whoever was looked at stays on view, also when their pane was closed before.
       const isHidden = viewMode === 'split' && selectedAgentId !== null && !visibleIds.includes(selectedAgentId);
+      if (splitActive && viewMode === 'tabs') choose({ chatFilterAgentId: selectedAgentId });
       choose({ viewMode, ...(isHidden && { visibleIds: pinVisibleId(visibleIds, selectedAgentId) }) });
     },
     openAddAgent: () => choose({ addingAgentOpen: true }),
