@@ -49,7 +49,7 @@ beforeAll(async () => {
   page = await app.page();
   page.setDefaultTimeout(LONG.timeout);
   // Collects the page's connections, to cut them later.
-  await page.evaluate(`window.lines = new Set(); {
+  await page.addInitScript(`window.lines = new Set(); {
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (data) { lines.add(this); send.call(this, data); };
   }`);
