@@ -2,6 +2,7 @@ import { Plus, Settings } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
+import { LongList } from '../../kit/long-list';
 import { MenuItem, menuRowClass } from '../../kit/menu-item';
 import { Popover, useClosePopover } from '../../kit/popover';
 import { UserAvatar } from '../../kit/user-avatar';
@@ -94,46 +95,57 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
         {people.filter(({ online }) => online).length} online · {countPeople(people.length)} ·{' '}
         {countAgents(live.length)}
       </p>
-      <div className="max-h-90 min-h-0 overflow-y-auto">
-        {foundPeople.map((person) => (
-          <Row
-            key={person.key}
-            face={
-              <UserAvatar
-                name={person.name}
-                avatarUrl={person.avatarUrl}
-                size={34}
-                online={person.online}
-                ringClassName="ring-raised"
-              />
-            }
-            name={person.isMe ? `${person.name} (you)` : person.name}
-            isFaint={!person.online}
-            line={secondLine(person)}
-            end={person.role && roomRoleLabel(person.role)}
-            {...(canDm(person.userId) && { title: `Message ${person.name}`, onSelect: () => openDm(person.userId) })}
-          />
-        ))}
-        {foundAgents.length > 0 && <Label className="px-2 pt-2 pb-1">Agents</Label>}
-        {foundAgents.map((agent) => {
-          const status = room.statusByAgent[agent.id] ?? agent.status;
-          const face = (
-            <span className="relative flex">
-              <AgentAvatar agent={agent} size={33} />
-              {status === 'running' && (
-                <span className="absolute right-0 bottom-0 size-2 animate-live rounded-full bg-success ring-2 ring-raised" />
-              )}
-            </span>
-          );
-          const line = `${backendShortLabel(agent.backend)} · ${statusText(status)}`;
+      <LongList
+        count={foundPeople.length}
+        rowHeight={() => 44}
+        rowKey={(index) => foundPeople[index]!.key}
+        className="max-h-90 min-h-0"
+        footer={
+          <>
+            {foundAgents.length > 0 && <Label className="px-2 pt-2 pb-1">Agents</Label>}
+            {foundAgents.map((agent) => {
+              const status = room.statusByAgent[agent.id] ?? agent.status;
+              const face = (
+                <span className="relative flex">
+                  <AgentAvatar agent={agent} size={33} />
+                  {status === 'running' && (
+                    <span className="absolute right-0 bottom-0 size-2 animate-live rounded-full bg-success ring-2 ring-raised" />
+                  )}
+                </span>
+              );
+              const line = `${backendShortLabel(agent.backend)} · ${statusText(status)}`;
+              return (
+                <Row key={agent.id} face={face} name={agent.label} line={line} onSelect={() => onOpenAgent(agent.id)} />
+              );
+            })}
+            {foundPeople.length + foundAgents.length === 0 && (
+              <p className="px-2 py-3 text-sm wrap-anywhere text-muted">No one matches “{query}”</p>
+            )}
+          </>
+        }
+      >
+        {(index) => {
+          const person = foundPeople[index]!;
           return (
-            <Row key={agent.id} face={face} name={agent.label} line={line} onSelect={() => onOpenAgent(agent.id)} />
+            <Row
+              face={
+                <UserAvatar
+                  name={person.name}
+                  avatarUrl={person.avatarUrl}
+                  size={34}
+                  online={person.online}
+                  ringClassName="ring-raised"
+                />
+              }
+              name={person.isMe ? `${person.name} (you)` : person.name}
+              isFaint={!person.online}
+              line={secondLine(person)}
+              end={person.role && roomRoleLabel(person.role)}
+              {...(canDm(person.userId) && { title: `Message ${person.name}`, onSelect: () => openDm(person.userId) })}
+            />
           );
-        })}
-        {foundPeople.length + foundAgents.length === 0 && (
-          <p className="px-2 py-3 text-sm wrap-anywhere text-muted">No one matches “{query}”</p>
-        )}
-      </div>
+        }}
+      </LongList>
       {room.canManage && (
         <div className="-mx-1 mt-1 border-t border-line px-1 pt-1">
           <MenuItem icon={Settings} onSelect={() => room.setRosterOpen(true)}>
