@@ -16,7 +16,7 @@ export function PageCorners() {
     <span
       key={corner}
       className={cn(
-        'pointer-events-none absolute z-(--z-panel) size-3.5 overflow-clip before:absolute before:size-7 before:rounded-full before:border before:border-line before:shadow-[0_0_0_14px_var(--color-frame)]',
+        'pointer-events-none absolute z-[calc(var(--z-panel)-1)] size-3.5 overflow-clip before:absolute before:size-7 before:rounded-full before:border before:border-line before:shadow-[0_0_0_14px_var(--color-frame)]',
         corner,
       )}
     />

@@ -84,7 +84,7 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
 
 /** Keeps its place beside a long room name, up to a share of the bar. */
 const Crumb = ({ children }: { children: ReactNode }) => (
-  <div className="hidden max-w-[28%] shrink-0 items-center gap-1.5 overflow-hidden whitespace-nowrap text-secondary @2xl/room:flex @max-2xl:shrink">
+  <div className="hidden max-w-[28%] shrink-0 items-center gap-1.5 overflow-hidden whitespace-nowrap text-secondary @2xl/room:flex">
     <span aria-hidden className="mr-0.5 text-faint">
       /
     </span>
