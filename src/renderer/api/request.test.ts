@@ -34,9 +34,9 @@ describe('a refused request', () => {
     expect(notices.map((detail) => (detail as { message: string }).message)).toEqual(notice ? [notice] : []);
   });
 
-  it('reads as no runs, while a lost connection stays a failure', async () => {
+  it('never reads as no runs, nor does a lost connection', async () => {
     answers.mockResolvedValueOnce(new Response('', { status: 500 }));
-    expect(await fetchMachineRuns('m1')).toEqual([]);
+    await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to load what is running');
     answers.mockRejectedValueOnce(new TypeError('Failed to fetch'));
     await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to fetch');
   });

@@ -1,7 +1,10 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { postRows } from './post-rows';
+import { installDesktop } from '../../testing/desktop';
 import type { SpaceEntry } from './space-entry';
+
+installDesktop();
+const { postRows } = await import('./post-rows');
 
 const NOON = new Date(2025, 0, 31, 12).getTime();
 const MINUTE = 60_000;
