@@ -68,6 +68,11 @@ export async function launch(launcher) {
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     console.log('• There is no display here: the windows run without being shown.');
   }
+  // Counted from the app's own folder, a relative path would put the data where the next update deletes them.
+  for (const name of ['NUVRA_USER_DATA', 'NUVRA_SERVER_DATA']) {
+    const folder = process.env[name]?.trim();
+    if (folder) process.env[name] = resolve(folder);
+  }
   process.chdir(root);
   const { runHost } = await import(pathToFileURL(join(root, 'dist/node/host.js')).href);
   await runHost({ launcher, startServer });

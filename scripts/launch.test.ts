@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type SpawnOptionsWithoutStdio, spawn } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -31,7 +31,7 @@ console.log('Nuvra server listening on http://127.0.0.1:1');
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'nuvra-launch-'));
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'nuvra-launch-')));
   mkdirSync(join(folder, 'dist/node'), { recursive: true });
   cpSync(resolve(import.meta.dirname, 'launch.mjs'), join(folder, 'scripts/launch.mjs'));
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}');
@@ -40,10 +40,10 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const log = () => (existsSync(join(folder, 'log')) ? readFileSync(join(folder, 'log'), 'utf8').trim().split('\n') : []);
 
-function launch(server: string) {
+function launch(server: string, options: SpawnOptionsWithoutStdio = {}) {
   writeFileSync(join(folder, 'dist/node/host.js'), HOST);
   writeFileSync(join(folder, 'dist/node/server.js'), server);
-  const launcher = spawn(process.execPath, ['scripts/launch.mjs'], { cwd: folder });
+  const launcher = spawn(process.execPath, [join(folder, 'scripts/launch.mjs')], { cwd: folder, ...options });
   const ended = new Promise<number | null>((done) => launcher.on('close', done));
   return { launcher, ended };
 }
@@ -63,4 +63,12 @@ test('the app hears where its server answers; one that breaks down is replaced, 
 test('the app hears of a server that can not start', async () => {
   await launch('process.exitCode = 1;').ended;
   expect(log()).toEqual(['told The workspace server ended before it was ready.']);
+});
+
+test('relative data folders count from where the app was started, not from its own folder', async () => {
+  const cwd = join(folder, 'elsewhere');
+  mkdirSync(cwd);
+  const env = { ...process.env, NUVRA_USER_DATA: 'app', NUVRA_SERVER_DATA: 'server' };
+  await launch(`${LOG} log(process.env.NUVRA_USER_DATA); log(process.env.NUVRA_SERVER_DATA);`, { cwd, env }).ended;
+  expect(log().slice(0, 2)).toEqual([join(cwd, 'app'), join(cwd, 'server')]);
 });
