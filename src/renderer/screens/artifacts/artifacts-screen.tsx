@@ -2,13 +2,14 @@ import { FileText, FolderOpen, Plus, Search, X } from 'lucide-react';
 import { useState } from 'react';
 import { fetchDocs } from '../../api/docs';
 import { Button } from '../../kit/button';
+import { ButtonLink } from '../../kit/button-link';
 import { EmptyHint } from '../../kit/empty-hint';
 import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
 import { PageHeader } from '../../kit/page-header';
 import { Tabs } from '../../kit/tabs';
 import { useResource } from '../../lib/resource';
-import { Link, useReadSearch, useRouter } from '../../navigation/router';
+import { useReadSearch, useRouter } from '../../navigation/router';
 import { ArtifactsFrame, useArtifactsWorkspace } from './artifacts-frame';
 import { DocList } from './doc-list';
 
@@ -36,13 +37,9 @@ export function ArtifactsScreen() {
         description="Docs and files your team and agents create."
         actions={
           tab === 'docs' && (
-            <Link
-              href={`/artifacts/new${orgQuery}`}
-              className="inline-flex h-8 items-center gap-1.5 rounded-md bg-inverse px-3 text-ui font-medium text-on-inverse transition-colors duration-(--time-hover) hover:bg-inverse-hover"
-            >
-              <Plus size={14} strokeWidth={2} aria-hidden />
+            <ButtonLink href={`/artifacts/new${orgQuery}`} variant="primary" icon={Plus}>
               New doc
-            </Link>
+            </ButtonLink>
           )
         }
       />

@@ -1,5 +1,5 @@
 import { Check, Link, LoaderCircle, Share } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { DOC_SLUG_MAX, type Doc, type DocVisibility, slugifyDocTitle, visibilitiesOf } from '../../../common/docs';
 import { docShareUrl, setDocVisibility } from '../../api/docs';
 import { Button } from '../../kit/button';
@@ -7,6 +7,7 @@ import { Input } from '../../kit/input';
 import { Popover } from '../../kit/popover';
 import { failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
+import { useFlash } from '../../lib/use-flash';
 import { visibilityLook } from './visibility';
 
 const COPIED_MS = 1800;
@@ -17,12 +18,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
   const [wanted, setWanted] = useState<DocVisibility | null>(null);
   /** Null unless another public name must be chosen. */
   const [slug, setSlug] = useState<string | null>(null);
-  const [copies, setCopies] = useState(0);
-  useEffect(() => {
-    if (!copies) return;
-    const timer = setTimeout(() => setCopies(0), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copies]);
+  const [copied, showCopied] = useFlash(COPIED_MS);
 
   const choose = (visibility: DocVisibility) => {
     if (visibility === doc.visibility || pending) return;
@@ -44,10 +40,9 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
       },
     );
   const copy = () =>
-    navigator.clipboard.writeText(docShareUrl(doc.slug || doc.id)).then(
-      () => setCopies((times) => times + 1),
-      () => setError("Couldn't copy the link"),
-    );
+    navigator.clipboard
+      .writeText(docShareUrl(doc.slug || doc.id))
+      .then(showCopied, () => setError("Couldn't copy the link"));
 
   return (
     <Popover
@@ -113,8 +108,8 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
         )}
       </div>
       <div className="-mx-1 mt-1 border-t border-line px-2 pt-2 pb-1">
-        <Button icon={copies ? Check : Link} onClick={copy} className="w-full">
-          {copies ? 'Link copied' : 'Copy link'}
+        <Button icon={copied ? Check : Link} onClick={copy} className="w-full">
+          {copied ? 'Link copied' : 'Copy link'}
         </Button>
       </div>
     </Popover>
