@@ -1,5 +1,5 @@
 // Checks that imports run one way: between the layers of the pages and of the server, and without a circle of folders.
-// Which program may import which, and circles of single files, are checked by Biome.
+// Between programs it catches what Biome, which goes by a path's text, can't see. Circles of single files are Biome's.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -42,17 +42,32 @@ export const LAYERS = {
 /** Folders whose sub-folders never import each other. */
 const SEPARATE = ['src/renderer/screens'];
 
+/** What each program may import besides itself. The first folder that holds a file counts. */
+const PROGRAMS = {
+  common: [],
+  platform: ['common'],
+  bridge: ['common'],
+  'main/worker': ['common'],
+  main: ['common', 'platform'],
+  renderer: ['common'],
+  server: ['common', 'main/worker'],
+};
+
 const isTest = (file) => /\.test\.tsx?$/.test(file);
 const isTestHelper = (file) => file.includes('/testing/');
 const rowOf = (parent, folder) => LAYERS[parent].findIndex((row) => row.includes(folder));
 
-const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*|\bnew URL\(\s*)'(\.\.?\/[^'?]+)(?:\?[^']*)?'/g;
+// Comments may stand before the path, as a bundler's hints do.
+const IMPORT =
+  /\b(?:from|import\s*\(?|require\(|new URL\()(?:\s|\/\*.*?\*\/|\/\/.*\n)*(['"`])(\.\.?(?:\/[^'"`?\n]*)?)(?:\?[^'"`\n]*)?\1/g;
 
 /** The files that `file` imports: statically, for types or through `import()`. */
 function importsOf(file, sources) {
-  return [...sources.get(file).matchAll(IMPORT)].flatMap(([, path]) => {
-    const base = posix.join(posix.dirname(file), path);
-    return ['', '.ts', '.tsx', '/index.ts'].map((end) => base + end).find((name) => sources.has(name)) ?? [];
+  return [...sources.get(file).matchAll(IMPORT)].flatMap(([, , path]) => {
+    // TypeScript takes "x.js" for x.ts.
+    const base = posix.join(posix.dirname(file), path).replace(/\/$|\.jsx?$/, '');
+    const names = ['', '.ts', '.tsx', '/index.ts', '/index.tsx'].map((end) => base + end);
+    return names.find((name) => sources.has(name)) ?? [];
   });
 }
 
@@ -67,6 +82,14 @@ function fork(from, to) {
     betweenFolders: a.length > depth + 1 && b.length > depth + 1,
     sourceIsFolder: a.length > depth + 1,
   };
+}
+
+function forbidden(file, imported) {
+  if (isTestHelper(imported) || isTest(imported)) return 'only tests import tests and from testing/';
+  const lies = (path) => (folder) => path.startsWith(`src/${folder}/`);
+  const program = Object.keys(PROGRAMS).find(lies(file));
+  if (!program || [program, ...PROGRAMS[program]].some(lies(imported))) return null;
+  return `${program} imports only ${[...PROGRAMS[program], 'its own files'].join(', ')}`;
 }
 
 function wrongWay({ parent, source, target, betweenFolders, sourceIsFolder }) {
@@ -110,7 +133,7 @@ export function checkLayers(sources) {
     for (const imported of importsOf(file, sources)) {
       if (imported === file) continue;
       const edge = fork(file, imported);
-      const fault = isTestHelper(imported) ? 'only tests import from testing/' : wrongWay(edge);
+      const fault = forbidden(file, imported) ?? wrongWay(edge);
       if (fault) {
         problems.add(`${file} imports ${imported}: ${fault}.`);
         continue;
