@@ -1,6 +1,7 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 // @ts-expect-error a plain script without types
-import { checkLayers } from './layers.mjs';
+import { checkLayers, LAYERS } from './layers.mjs';
 
 const check = (files: Record<string, string>): string =>
   checkLayers(new Map(Object.entries(files).map(([path, text]) => [`src/${path}`, text]))).join('\n');
@@ -25,7 +26,32 @@ test.each<[string, Record<string, string>, RegExp]>([
   ],
   ['a folder without a row', { 'server/new/index.ts': '' }, /has no row/],
   ['a helper of tests', { 'main/a.ts': "import './testing/b';", 'main/testing/b.ts': '' }, /only tests/],
+  ['a test', { 'main/a.ts': "import './b.test';", 'main/b.test.ts': '' }, /only tests/],
+  ['the host from the worker', { 'main/worker/a.ts': "import '../hub';", 'main/hub.ts': '' }, /only common/],
+  ['the server from the pages', { 'renderer/a.ts': "import('../server');", 'server/index.ts': '' }, /only common/],
 ])('refuses %s', (_name, files, problem) => expect(check(files)).toMatch(problem));
+
+test.each([
+  "import '../shell/a.js';",
+  "import '../shell';",
+  "import '../shell/';",
+  'import(`../shell/a`);',
+  "import(/* @vite-ignore */ '../shell/a');",
+  "import(\n  // Heavy.\n  '../shell/a'\n);",
+  "require('../shell/a');",
+])('finds the file behind %j', (text) => {
+  const files = { 'renderer/lib/x.ts': text, 'renderer/shell/a.ts': '', 'renderer/shell/index.tsx': '' };
+  expect(check(files)).toMatch(/lies above/);
+});
+
+test.each([
+  ['Pages', 'src/renderer'],
+  ['Server', 'src/server'],
+])('CONTRIBUTING.md gives the order that is checked: %s', (title, parent) => {
+  const lines = readFileSync(new URL('../CONTRIBUTING.md', import.meta.url), 'utf8').split('\n');
+  const rows = lines.find((line) => line.startsWith(`**${title}:**`))!.split('→');
+  expect(rows.map((row) => row.match(/(?<=`)[\w-]+(?=`)/g))).toEqual(LAYERS[parent]);
+});
 
 test('loose files may stand above and below a sub-folder, and a screen may use its own', () => {
   expect(
