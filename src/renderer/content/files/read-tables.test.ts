@@ -27,8 +27,11 @@ test.each([
 test('the first 500 rows below the header are read, and the first 40 columns', () => {
   const csv = (rows: number) => `${'c,'.repeat(50)}\n${'1\n'.repeat(rows)}`;
   expect(parseDelimitedText(csv(500), ',')).toMatchObject({ truncated: false });
-  const { headers, rows, truncated } = parseDelimitedText(csv(501), ',');
-  expect([headers.length, rows.length, truncated]).toEqual([40, 500, true]);
+  const { headers, rows, truncated, hasMoreColumns } = parseDelimitedText(csv(501), ',');
+  expect([headers.length, rows.length, truncated, hasMoreColumns]).toEqual([40, 500, true, true]);
+  // A line break inside a cell ends no row.
+  const broken = parseDelimitedText('"a\r\nb",c\r\n'.repeat(900), ',');
+  expect([broken.rows.length, broken.rows.at(-1), broken.truncated]).toEqual([500, ['a\nb', 'c'], true]);
 });
 
 test('a workbook is read as it shows itself, as wide as its widest row', () => {
