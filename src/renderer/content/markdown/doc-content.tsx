@@ -50,7 +50,8 @@ const elements: Components = {
     <code className="rounded-xs border border-line bg-control px-1 py-px font-mono text-[0.86em]">{children}</code>
   ),
   table: ({ children }) => (
-    <div className={cn(BLOCK, 'overflow-x-auto rounded-lg border border-line')}>
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
+    <div tabIndex={0} className={cn(BLOCK, 'overflow-x-auto rounded-lg border border-line')}>
       <table className="w-full text-md in-data-compact:text-ui">{children}</table>
     </div>
   ),

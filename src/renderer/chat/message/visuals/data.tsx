@@ -16,7 +16,8 @@ export function Table({ props }: ElementProps<'Table'>) {
   const cell = cn('px-2.5 py-2 align-top', depth > 0 && 'first:pl-0 last:pr-0');
   return (
     <div className="w-full min-w-0">
-      <div className={cn('overflow-x-auto', depth === 0 && 'rounded-lg border border-line bg-surface')}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus */}
+      <div tabIndex={0} className={cn('overflow-x-auto', depth === 0 && 'rounded-lg border border-line bg-surface')}>
         <table className="w-full text-ui">
           <thead>
             <tr className="text-[10.5px]/4 tracking-[0.06em] text-muted uppercase">
