@@ -252,6 +252,12 @@ test('where links reach nobody, a window without the bridge signs in, stays on t
   );
   expect(await tab.evaluate('typeof ploveDesktop')).toBe('undefined');
   expect(shell.windows()).toHaveLength(1);
+  for (const event of [
+    "MouseEvent('contextmenu', { cancelable: true })",
+    "KeyboardEvent('keydown', { key: 'F12', cancelable: true })",
+  ]) {
+    await expect.poll(() => tab.evaluate(`dispatchEvent(new ${event})`), { timeout: 10_000 }).toBe(false);
+  }
 
   await tab.evaluate("location.href = 'https://example.com/elsewhere'");
   await vi.waitFor(() => expect(bench.opened()).toContain('https://example.com/elsewhere'), 10_000);

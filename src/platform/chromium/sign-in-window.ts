@@ -13,7 +13,13 @@ export interface SignInWindowOptions {
 }
 
 const SIZE = { width: 520, height: 720 };
-const NO_BROWSER_MENU = "addEventListener('contextmenu', (event) => event.preventDefault())";
+/** Runs in the page, which has no bridge to hold back the browser's menu and the keys of its developer tools. */
+const RESTRAIN_BROWSER = `
+addEventListener('contextmenu', (event) => event.preventDefault());
+addEventListener('keydown', (event) => {
+  const isChord = (event.ctrlKey && event.shiftKey) || (event.metaKey && event.altKey);
+  if (event.key === 'F12' || (isChord && /^Key[IJC]$/.test(event.code))) event.preventDefault();
+});`;
 
 /** The server's sign-in pages in an app window without the bridge, for systems that hand our links to nobody. */
 export function createSignInWindow({ url, serverOrigin, scheme, isDev, onLink, onLeave }: SignInWindowOptions) {
@@ -60,7 +66,9 @@ export function createSignInWindow({ url, serverOrigin, scheme, isDev, onLink, o
       void Promise.allSettled([
         session.send('Page.enable'),
         session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
-        isDev || session.send('Page.addScriptToEvaluateOnNewDocument', { source: NO_BROWSER_MENU }),
+        // The first page may be there already.
+        isDev ||
+          session.send('Page.addScriptToEvaluateOnNewDocument', { source: RESTRAIN_BROWSER, runImmediately: true }),
         session.send('Runtime.runIfWaitingForDebugger'),
         place(pipe, targetId),
       ]);
