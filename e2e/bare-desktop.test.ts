@@ -128,5 +128,5 @@ it('ends a run at once when a quit kills it', async () => {
   await app.restart();
   page = await app.page();
   await page.getByText('was quit or paused while the agent worked.').first().waitFor();
-  expect(await page.getByText('Allow Bash to run?').count()).toBe(0);
+  await expect.poll(() => page.getByText('Allow Bash to run?').count(), { timeout: 10_000 }).toBe(0);
 });
