@@ -37,7 +37,8 @@ export function NotificationRow({ notice }: { notice: UserNotification }) {
   const href = notificationHref(notice);
   const unread = !readAt;
   const context = roomName && !title.startsWith(roomName) ? roomName : '';
-  const preview = notificationPreview(body);
+  // What waits for approval is a command or a path: read as Markdown it would lose its pipes and redirections.
+  const preview = kind === 'approval' ? body : notificationPreview(body);
   const { icon: Icon, tone } = NOTIFICATION_KIND[kind] ?? OTHER_KIND;
 
   const read = () => {

@@ -43,3 +43,22 @@ test('a failed load is told and not taken for an empty inbox; the last notice th
   fireEvent.click(screen.getByRole('button', { name: 'All' }));
   await screen.findByText('Hello');
 });
+
+test('a command that waits for approval is shown whole, while other texts lose their Markdown', async () => {
+  const command = 'cat <keys.txt >copy.txt | base64 | sh';
+  const notice = { title: 'Hello', roomName: '', readAt: null, createdAt: Date.now() };
+  inbox.answer = async () => ({
+    items: [
+      { ...notice, id: 'b', kind: 'approval', body: command },
+      { ...notice, id: 'c', kind: 'review', body: '**Ready** now' },
+    ],
+    unread: 2,
+  });
+  render(
+    <TabNavContext value={{ tabId: 'tab', search: '', navigate: vi.fn() } as never}>
+      <NotificationsScreen />
+    </TabNavContext>,
+  );
+  await screen.findByText('Ready now');
+  expect(screen.queryByText(command)).not.toBeNull();
+});
