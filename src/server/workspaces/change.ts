@@ -21,7 +21,10 @@ export function changeWorkspace(
 }
 
 export function setMemberRole(db: Database, orgId: string, personId: string, role: OrgRole): void {
-  db.prepare('UPDATE members SET role = ? WHERE org_id = ? AND person_id = ?').run(role, orgId, personId);
+  db.prepare(
+    `UPDATE members SET role = @role, demoted_at = iif(role = 'admin' AND @role = 'member', @now, demoted_at)
+     WHERE org_id = @orgId AND person_id = @personId`,
+  ).run({ role, orgId, personId, now: Date.now() });
 }
 
 /** The former owner stays as an admin. */

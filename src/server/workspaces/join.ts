@@ -9,11 +9,13 @@ import { roleIn } from './workspace-of';
 function join(ctx: ServerContext, orgId: string, personId: string, role: OrgRole): void {
   const { db } = ctx;
   transaction(ctx, () => {
-    db.prepare('DELETE FROM removals WHERE org_id = ? AND person_id = ?').run(orgId, personId);
+    const removal = db
+      .prepare<string[], { at: number }>('DELETE FROM removals WHERE org_id = ? AND person_id = ? RETURNING at')
+      .get(orgId, personId);
     db.prepare(
-      `INSERT INTO members (org_id, person_id, role, joined_at) VALUES (?, ?, ?, ?)
+      `INSERT INTO members (org_id, person_id, role, joined_at, demoted_at) VALUES (?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET role = 'admin' WHERE role = 'member' AND excluded.role = 'admin'`,
-    ).run(orgId, personId, role, Date.now());
+    ).run(orgId, personId, role, Date.now(), removal?.at ?? null);
   });
 }
 
@@ -82,7 +84,10 @@ export function joinByInvite(ctx: ServerContext, personId: string, code: string)
     const orgId = invite.org_id;
     const role = roleIn(db, orgId, personId);
     const gainsNothing = role !== 'member' || invite.role === 'member';
-    if (role && (gainsNothing || invite.used_by)) return orgId;
+    const wasDemotedSince = db
+      .prepare('SELECT 1 FROM members WHERE org_id = ? AND person_id = ? AND demoted_at >= ?')
+      .get(orgId, personId, invite.created_at);
+    if (role && (gainsNothing || invite.used_by || wasDemotedSince)) return orgId;
     if (invite.used_by) {
       throw forbidden('This invite has been used already. Ask for a new one.');
     }

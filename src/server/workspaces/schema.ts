@@ -33,4 +33,6 @@ export const workspaceMigrations = [
      created_at INTEGER NOT NULL
    ) STRICT;
    CREATE INDEX org_invites_of_org ON org_invites (org_id);`,
+  // When somebody last lost rights here. The admin links that they knew by then don't lift them.
+  'ALTER TABLE members ADD COLUMN demoted_at INTEGER',
 ];

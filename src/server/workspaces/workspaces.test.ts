@@ -103,6 +103,23 @@ test('invites: joining twice changes nothing, a removed person needs a newer one
   expect((await other.call('POST', `/orgs/invites/${forAdmins}/join`)).status).toBe(404);
 });
 
+test('an admin link from before a demotion or a removal gives no rights back; a newer one does', async () => {
+  const team = await createTeam();
+  const old = await invite(team, 'admin', stranger);
+  const nextMillisecond = () => new Promise((resolve) => setTimeout(resolve, 2));
+  const roleByOldLink = async () => (await stranger.call('POST', `/orgs/invites/${old}/join`)).body.org.role;
+
+  await owner.call('PATCH', `/orgs/${team}/members/${stranger.id}`, { role: 'member' });
+  expect(await roleByOldLink()).toBe('member');
+  await nextMillisecond();
+  await invite(team, 'admin', stranger);
+
+  await owner.call('DELETE', `/orgs/${team}/members/${stranger.id}`);
+  await nextMillisecond();
+  await invite(team, 'member', stranger);
+  expect(await roleByOldLink()).toBe('member');
+});
+
 test('removal and deletion close the connections of the workspace at once', async () => {
   const team = await createTeam();
   const [removed, staying] = await Promise.all([member, other].map((who) => who.socket({ workspace: team })));
