@@ -12,13 +12,13 @@ export type Answers = Record<string, string>;
 interface Props {
   messageId: string;
   questions: ClarifyingQuestion[];
-  onAnswerQuestions?: (messageId: string, answers: Answers) => void;
+  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
 }
 
 export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestions }: Props) {
   const [chosen, setChosen] = useState<ReadonlyMap<string, string[]>>(new Map());
   const [typed, setTyped] = useState<ReadonlyMap<string, string>>(new Map());
-  const [state, setState] = useState<'open' | 'skipped' | 'sent'>('open');
+  const [state, setState] = useState<'open' | 'skipped' | 'sent' | 'missed'>('open');
 
   const answerTo = ({ question }: ClarifyingQuestion) =>
     chosen.get(question)?.join(', ') || typed.get(question)?.trim() || '';
@@ -33,7 +33,9 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
   const send = () => {
     const answers = questions.map((question) => [question.question, answerTo(question)] as const);
     setState('sent');
-    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)));
+    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), () =>
+      setState('missed'),
+    );
   };
 
   const skip = () => {
@@ -85,6 +87,11 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
           <Button size="sm" variant="ghost" onClick={skip}>
             Skip
           </Button>
+          {state === 'missed' && (
+            <p role="alert" className="self-center text-sm text-danger-text">
+              The answers didn’t reach the agent.
+            </p>
+          )}
         </div>
       )}
     </section>

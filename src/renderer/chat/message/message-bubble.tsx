@@ -36,7 +36,7 @@ export interface SenderAvatar {
 export interface MessageActions {
   onApprovePlan?: (messageId: string, agentId?: string) => void;
   onDismissPlan?: (messageId: string) => void;
-  onAnswerQuestions?: (messageId: string, answers: Answers) => void;
+  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
   onRevertMessage?: OnRevertMessage;
 }
 

@@ -254,8 +254,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       );
       if (!isSent) onMissed?.(CONNECTION_LOST, true);
     },
-    /** Answers an agent's questions, given as question and answer, in a message of their own. */
-    handleAnswerQuestions(messageId: string, answers: Record<string, string>): void {
+    /** Answers an agent's questions, given as question and answer, in a message of their own, which may be missed. */
+    handleAnswerQuestions(messageId: string, answers: Record<string, string>, onMissed?: () => void): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
       const text = Object.entries(answers)
@@ -269,11 +269,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         ({ role, agentId, ts }) => role === 'user' && agentId === message.agentId && ts <= message.ts,
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
-      room.actions.sendPlove(
-        text,
-        message.agentId,
-        origin === 'space' ? { space: { origin, spaceId, threadId } } : undefined,
-      );
+      const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
+      if (!deliver([{ text, agentId: message.agentId, extras }], () => onMissed?.())) onMissed?.();
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

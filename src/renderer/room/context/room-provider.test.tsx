@@ -166,10 +166,13 @@ test('a closed pane comes back for whoever was turned to meanwhile', () => {
   expect(room).toMatchObject({ viewMode: 'split', visibleIds: ['a', 'c', 'b'] });
 });
 
-test('answers to an agent’s questions go out as one message', async () => {
-  act(() => room.handleAnswerQuestions('m', { Which: '', 'Where to': 'Here', When: 'Now' }));
+test('answers to an agent’s questions go out as one message, and a refusal is told', async () => {
+  const onMissed = vi.fn();
+  act(() => room.handleAnswerQuestions('m', { Which: '', 'Where to': 'Here', When: 'Now' }, onMissed));
   act(() => room.handleAnswerQuestions('m', { Which: '' }));
   await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', '**Where to**\nHere\n\n**When**\nNow', null]]));
+  await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
+  await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
 });
 
 test('what the server refuses comes back to the chat that it was written in', async () => {
