@@ -29,6 +29,8 @@ ExecStart=${command.map((word) => quoted(word).replaceAll('$', () => '$$')).join
 Environment=${quoted(`PATH=${path}`)}
 StandardOutput=append:${literal(logFile)}
 StandardError=inherit
+# A build that runs out of memory must not take the worker and all other runs with it.
+OOMPolicy=continue
 Restart=always
 RestartSec=5
 RestartPreventExitStatus=${NOT_CONNECTED_STATUS}
