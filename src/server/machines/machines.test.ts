@@ -125,6 +125,11 @@ test('a server signs in as itself until it is removed', async () => {
   expect(machineByCredential(db, credential)).toBeUndefined();
 });
 
+test('cloned VMs of a token without a name can be told apart', async () => {
+  const { redeem } = await connectServer({ name: '', maxUses: 2 });
+  expect((await redeem()).body.name).toBe('vm 2');
+});
+
 test('a setup token lets in as many machines as it says, and none after it was revoked', async () => {
   const { redeem, machineId } = await connectServer({ name: 'build-server', maxUses: 2 });
   expect((await redeem()).body).toMatchObject({ name: 'build-server 2', credential: expect.any(String) });

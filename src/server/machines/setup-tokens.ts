@@ -93,6 +93,18 @@ export const deleteSetupToken = (db: Database, id: string) =>
 export const deleteSetupTokensOf = (db: Database, orgId: string, personId: string) =>
   db.prepare('DELETE FROM setup_tokens WHERE org_id = ? AND person_id = ?').run(orgId, personId);
 
+/** A token's further machines are numbered. Host names need that only when they repeat, as those of cloned VMs do. */
+function fleetName(db: Database, token: TokenRow, hostname: string): string {
+  const name = token.name || hostname;
+  if (token.uses === 1) return name;
+  const repeats =
+    token.name ||
+    db
+      .prepare('SELECT 1 FROM machines WHERE person_id = ? AND org_id IS ? AND hostname = ?')
+      .get(token.person_id, token.org_id, hostname);
+  return repeats ? `${name} ${token.uses}` : name;
+}
+
 /** Lets a machine in with a setup token. It gets the id that its worker announces, and a sign-in of its own. */
 export function connectMachine(db: Database, machine: ConnectingMachine) {
   return transaction({ db }, () => {
@@ -107,8 +119,7 @@ export function connectMachine(db: Database, machine: ConnectingMachine) {
     }
     const credential = MACHINE_CREDENTIAL + newCode();
     const id = newId('mch_');
-    const numbered = token.name && token.uses > 1 ? `${token.name} ${token.uses}` : token.name;
-    const name = machine.name || numbered || machine.hostname;
+    const name = machine.name || fleetName(db, token, machine.hostname);
     db.prepare(
       `INSERT INTO machines (id, person_id, org_id, name, hostname, os, arch, client, credential_hash, visibility,
          member_ids, key_policy, last_seen_at, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, 'cli', ?, ?, ?, ?, ?, ?)`,
