@@ -3,6 +3,7 @@ import type { AgentBackendKind, AgentToolId, AgentToolInfo, ModelOption } from '
 import type { AgentBackendOption } from '../../common/workspaces';
 import { detectAgentTools } from '../../main/worker/agent-tools';
 import { listModels } from '../../main/worker/models/models';
+import { refusesRoot } from '../../main/worker/refuses-root';
 import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
 import { perServer } from '../core/per-server';
@@ -100,5 +101,3 @@ export async function agentBackends(
     }),
   );
 }
-
-const refusesRoot = () => process.getuid?.() === 0 && process.env.IS_SANDBOX !== '1';

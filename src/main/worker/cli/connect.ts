@@ -1,5 +1,6 @@
 import { hostname } from 'node:os';
 import type { ConnectingMachine } from '../../../common/api/machines';
+import { refusesRoot } from '../refuses-root';
 import { parseCredential, readCredential, saveCredential } from './credential';
 
 const TIMEOUT_MS = 30_000;
@@ -35,4 +36,6 @@ export async function connect({ token, name, ...flags }: { token?: string; serve
   }
   saveCredential(credential);
   console.log(`Connected to ${server} as ${answer.name}.`);
+  if (refusesRoot())
+    console.log('Claude Code refuses to work as root. To use it, set this machine up as another user.');
 }
