@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { Server as McpServer } from '@modelcontextprotocol/sdk/server/index.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { AgentBackendKind, AgentEvent } from '../src/common/worker';
 import { runAgentWithHandle } from '../src/main/worker/run-driver';
@@ -36,7 +39,7 @@ beforeEach(async ({ skip }) => {
   workspace = createServer((request, response) => {
     if (request.url === '/mcp') {
       signIns.add(request.headers.authorization);
-      response.writeHead(404).end();
+      void serveNoTools(request, response);
       return;
     }
     let body = '';
@@ -58,6 +61,15 @@ afterEach(() => {
   workspace?.close();
   home?.remove();
 });
+
+/** Codex starts only when its tool servers answer. */
+async function serveNoTools(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const server = new McpServer({ name: 'room', version: '1' }, { capabilities: { tools: {} } });
+  server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: [] }));
+  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
+  await server.connect(transport);
+  await transport.handleRequest(request, response);
+}
 
 function readCommandLines(): string {
   const lines = readdirSync('/proc').map((pid) => {
