@@ -4,6 +4,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wr
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { freePort } from '../test/free-port';
 
 const root = resolve(import.meta.dirname, '..');
 
@@ -81,6 +82,8 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     DBUS_SESSION_BUS_ADDRESS: '',
     NUVRA_USER_DATA: join(home, 'app'),
     NUVRA_SERVER_DATA: join(home, 'server'),
+    // Another test's server would take the usual port during a restart, and a sign-in counts for one address.
+    NUVRA_SERVER_PORT: String(await freePort()),
     NUVRA_OPEN_COMMAND: openCommand,
     NUVRA_BROWSER_ARGS: '--remote-debugging-port=0',
     ...options.env,
