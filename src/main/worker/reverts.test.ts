@@ -61,6 +61,14 @@ afterEach(() => {
 });
 
 describe('revertFiles', () => {
+  it('keeps a new binary file that a person has changed since', async () => {
+    await agentWrites({ 'logo.bin': '\0first' });
+    const shown = await getFileDiff(repo, 'logo.bin');
+    write('logo.bin', '\0mine');
+    expect((await revertFiles(repo, ['logo.bin'], shown)).reverted).toEqual([]);
+    expect(read('logo.bin')).toBe('\0mine');
+  });
+
   it('puts committed files back, staged, moved or deleted ones too', async () => {
     write('a.txt', 'changed\n');
     git('add', 'a.txt');

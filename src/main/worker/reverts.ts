@@ -45,6 +45,9 @@ export interface RevertResult {
 /** Staging a new file gives its diff an `index` line and changes nothing. Of a binary file that line is all there is. */
 const withoutIndexLine = (patch: string) => patch.trim().replace(/^index .*\n(?=--- )/m, '');
 
+/** The diff of a new binary file has neither lines nor a hash, so it reads the same whatever the file holds. */
+const hidesContent = (patch: string) => /^Binary files /m.test(patch) && !/^index /m.test(patch);
+
 /**
  * Puts committed files back and deletes those that agents added. What else no commit holds stays: it may be a person's.
  * With `expectedPatch` a file is only touched while that is its whole diff.
@@ -73,6 +76,9 @@ async function revertFile(folder: string, path: string, expectedPatch?: string):
     withoutIndexLine(await getFileDiff(folder, path)) !== withoutIndexLine(expectedPatch)
   ) {
     throw new Error('it was changed or committed since, so it stays as it is');
+  }
+  if (expectedPatch !== undefined && hidesContent(expectedPatch)) {
+    throw new Error('its diff doesn’t show whether it was changed since, so it stays as it is');
   }
   if (await succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]))) {
     await gitChecked(folder, ['reset', '--quiet', 'HEAD', '--', literal(path)]);
