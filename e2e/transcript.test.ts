@@ -131,7 +131,8 @@ test('what a person typed and opened is still there after a long way through the
   expect(await page.getByPlaceholder('Your answer…').inputValue()).toBe('The new one');
   expect(await page.getByText('The branch matters.').isVisible()).toBe(true);
   await page.getByRole('button', { name: 'Send answers' }).click();
-  expect(await calls('onAnswerQuestions')).toEqual([['m5', { 'Which branch?': 'The new one' }]]);
+  // The third argument is the callback for a refusal, which doesn't leave the page.
+  expect(await calls('onAnswerQuestions')).toEqual([['m5', { 'Which branch?': 'The new one' }, undefined]]);
 });
 
 test('find in page finds words far from view, and shows them', async () => {
