@@ -3,6 +3,7 @@
  * Absent positional arguments travel as null.
  */
 import type { ChatMessage, MessageStatus, SpaceMeta, ToolApprovalRequest } from './chat';
+import type { MemoryOverride, MemoryReceipt } from './memory';
 import type {
   AgentStatus,
   CloudMeta,
@@ -48,7 +49,7 @@ export type TerminalState = 'connecting' | 'open' | 'closed' | 'error';
 export interface PloveExtras {
   attachmentIds?: string[];
   docIds?: string[];
-  memory?: { include?: string[]; exclude?: string[]; off?: boolean };
+  memory?: MemoryOverride;
   space?: SpaceMeta;
   echo?: { agentId: string; content: string };
 }
@@ -122,7 +123,7 @@ export interface RoomServerEvents {
   }) => void;
   'memory-updated': () => void;
   'memory-proposal': () => void;
-  'memory-receipt': (receipt: unknown) => void;
+  'memory-receipt': (receipt: MemoryReceipt) => void;
   'memory-context-stale': (stale: { agentId: string; receiptId: string }) => void;
 }
 
