@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import type { ComponentProps } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type IntegrationCatalogItem, staticCatalogPublic } from '../../../common/integration-catalog';
@@ -40,62 +40,57 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-function show(props: Partial<ComponentProps<typeof WorkspaceHub>> = {}) {
+/** The stand-ins answer at once, so after this the screen shows all that follows from the step. */
+const settled = (step: () => unknown) => act(async () => void step());
+
+async function show(props: Partial<ComponentProps<typeof WorkspaceHub>> = {}) {
   const onSelectTab = vi.fn();
-  render(
-    <WorkspaceHub
-      orgId="o"
-      userId="u"
-      canManage
-      tab="marketplace"
-      onSelectTab={onSelectTab}
-      returnError=""
-      {...props}
-    />,
-  );
+  const given = { orgId: 'o', userId: 'u', canManage: true, returnError: '', onSelectTab };
+  await settled(() => render(<WorkspaceHub tab="marketplace" {...given} {...props} />));
   return onSelectTab;
 }
-const button = (name: string | RegExp) => screen.findByRole<HTMLButtonElement>('button', { name });
-const press = async (name: string | RegExp) => fireEvent.click(await button(name));
-const type = async (label: string, value: string) =>
-  fireEvent.change(await screen.findByLabelText(label), { target: { value } });
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name });
+const press = (name: string | RegExp) => settled(() => fireEvent.click(button(name)));
+const type = (label: string, value: string) =>
+  settled(() => fireEvent.change(screen.getByLabelText(label), { target: { value } }));
 
 test('the managed way opens the browser and waits', async () => {
   offer([APP], true);
   api.startComposioIntegrationOAuth.mockResolvedValue({ url: 'https://sign-in.example' });
-  show();
+  await show();
   await press(/^Desk/);
   await press('Connect');
-  await vi.waitFor(() => expect(platformConfig.openExternal).toHaveBeenCalledWith('https://sign-in.example'));
-  expect((await button('Redirecting…')).disabled).toBe(true);
+  expect(platformConfig.openExternal).toHaveBeenCalledWith('https://sign-in.example');
+  expect(button('Redirecting…').disabled).toBe(true);
 });
 
 test('the fields that a service asks for are all needed and sent as typed; without them one token is', async () => {
   offer([{ ...APP, composioManagedOAuth: false }], true);
   const fields = ['Site', 'Key'].map((label) => ({ name: label.toLowerCase(), label }));
   api.fetchComposioConnectFields.mockResolvedValueOnce({ fields }).mockRejectedValueOnce(new Error('No'));
-  const onSelectTab = show();
+  const onSelectTab = await show();
   await press(/^Desk/);
   await type('Site', ' a ');
   await type('Key', ' ');
-  expect((await button('Connect & test')).disabled).toBe(true);
+  expect(button('Connect & test').disabled).toBe(true);
   await type('Key', 'k');
   await press('Connect & test');
-  await vi.waitFor(() => expect(onSelectTab).toHaveBeenCalledWith('connected'));
+  expect(onSelectTab).toHaveBeenCalledWith('connected');
   expect(api.createConnection).toHaveBeenCalledWith('o', {
     provider: 'desk',
     scope: 'personal',
     credentials: { site: ' a ', key: 'k' },
   });
+  expect(screen.queryByRole('dialog')).toBeNull();
   await press(/^Desk/);
-  await screen.findByLabelText('Desk key');
+  screen.getByLabelText('Desk key');
 });
 
 test('an app that wants OAuth takes a token only for another address; a failed test is said', async () => {
   api.createConnection.mockResolvedValue({ ...CONNECTION, health: 'error', lastError: 'It is down.' } as never);
-  show();
+  await show();
   await press(/^Sentry/);
-  await screen.findByText(/Sentry-Bearer \{token\}/);
+  screen.getByText(/Sentry-Bearer \{token\}/);
   await press(/^Advanced/);
   await type('MCP URL', ' https://mcp.sentry.dev/mcp// ');
   screen.getByText('OAuth required for Sentry');
@@ -103,7 +98,7 @@ test('an app that wants OAuth takes a token only for another address; a failed t
   await type('Sentry account', 't');
   await type('Token expires', '2030-01-02');
   await press('Connect & test');
-  await screen.findByText('Connected, but the health check failed: It is down. You can fix the token from Connected.');
+  screen.getByText('Connected, but the health check failed: It is down. You can fix the token from Connected.');
   expect(api.createConnection.mock.calls[0]![1]).toMatchObject({
     mcpUrl: 'https://bridge.example/mcp',
     expiresAt: Date.UTC(2030, 0, 2),
@@ -115,36 +110,35 @@ test('hosted actions are asked for once and cut at 40; a member’s custom row d
   api.fetchInstantTools.mockResolvedValue({
     tools: Array.from({ length: 55 }, (_, n) => ({ slug: `a${n}`, write: n === 0 })),
   });
-  show({ canManage: false });
+  await show({ canManage: false });
   for (const name of ['Hosted actions and prices', 'Hide hosted actions', 'Hosted actions and prices'])
     await press(name);
-  await screen.findByText('Price not published · write');
+  screen.getByText('Price not published · write');
   expect([screen.getAllByRole('listitem').length, api.fetchInstantTools.mock.calls.length]).toEqual([40, 1]);
-  expect((await button(/^Custom MCP/)).textContent).not.toContain('Connected');
+  expect(button(/^Custom MCP/).textContent).not.toContain('Connected');
 });
 
 test('an expiry is shown as the day that was chosen, also in the west', async () => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   const personal = [{ ...CONNECTION, expiresAt: Date.UTC(2030, 0, 2) } as never];
   api.fetchConnections.mockResolvedValue({ org: [], personal, teammates: [] });
-  show({ tab: 'connected' });
-  await screen.findByText(new RegExp(`expires ${new Date(2030, 0, 2).toLocaleDateString()}$`));
+  await show({ tab: 'connected' });
+  screen.getByText(new RegExp(`expires ${new Date(2030, 0, 2).toLocaleDateString()}$`));
 });
 
 test('a refused request says why inside its dialog, and keeps what was typed', async () => {
   api.requestLease.mockRejectedValue(new Error('No such room.'));
-  show({ tab: 'access' });
-  await vi.waitFor(async () => expect((await button('Request')).disabled).toBe(false));
+  await show({ tab: 'access' });
   await press('Request');
   await type('Room id', 'r1');
   await press('Send request');
-  await within(screen.getByRole('dialog')).findByText('No such room.');
+  within(screen.getByRole('dialog')).getByText('No such room.');
   expect(screen.getByLabelText<HTMLInputElement>('Room id').value).toBe('r1');
 });
 
 test('an audit that fails to load doesn’t pass for an empty one', async () => {
   api.fetchIntegrationAudit.mockRejectedValue(new Error('The disk is gone.'));
-  show({ tab: 'audit' });
-  await screen.findByText('The disk is gone.');
+  await show({ tab: 'audit' });
+  screen.getByText('The disk is gone.');
   expect(screen.queryByText('No tool calls')).toBeNull();
 });
