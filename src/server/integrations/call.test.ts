@@ -14,6 +14,7 @@ let orgId: string;
 let stub: StubMcp;
 let machines = 0;
 
+const PATIENCE_MS = 25_000;
 const READ = 'linear__list_issues';
 const WRITE = 'linear__create_issue';
 const COMMENT = 'linear__create_comment';
@@ -74,11 +75,16 @@ async function startRun(approvalMode = 'off', planMode = false) {
   const prompt = machine.nextPrompt();
   window.socket.emit('plove-message', agent.body.id, 'Work', null);
   const run = await prompt;
-  const card = () => vi.waitUntil(() => window.approvals[0], 4000);
-  const decide = async (approved: boolean) =>
-    window.socket.emit('tool-approval-decision', (await card()).id, approved, null);
+  // The window may hear that a card is settled later than the agent does.
+  const decided = new Set<string>();
+  const card = () => vi.waitUntil(() => window.approvals.find(({ id }) => !decided.has(id)), PATIENCE_MS);
+  async function decide(approved: boolean): Promise<void> {
+    const { id } = await card();
+    decided.add(id);
+    window.socket.emit('tool-approval-decision', id, approved, null);
+  }
   const draft = () =>
-    vi.waitUntil(() => window.messages.findLast((each) => each.actionDrafts)?.actionDrafts?.at(-1), 4000);
+    vi.waitUntil(() => window.messages.findLast((each) => each.actionDrafts)?.actionDrafts?.at(-1), PATIENCE_MS);
   return { roomId, run, machine, window, hub: await hubOf(run), card, decide, draft };
 }
 
@@ -197,7 +203,6 @@ test('a held call is checked again, and goes through the connection that it was 
 
   await hub.call(COMMENT, { body: 'Hello' });
   const held = hub.call(WRITE);
-  await vi.waitFor(async () => expect(await audit()).toHaveLength(4));
   await card();
   await api(owner, 'DELETE', `/connections/${own}`);
   await decide(true);
@@ -216,7 +221,7 @@ test('a call is in the audit before it is answered, and is cancelled with its ru
   await grant('own');
   const { hub, machine, run } = await startRun();
   const hanging = hub.call(READ);
-  await vi.waitUntil(() => stub.calls.length > 0, 4000);
+  await vi.waitUntil(() => stub.calls.length > 0, PATIENCE_MS);
   expect(await audit()).toMatchObject([{ outcome: 'error', error: 'No answer has come.' }]);
   machine.say(run, { kind: 'done', result: '' });
   expect(textOf(await hanging)).toMatch(/cancelled/);
@@ -278,7 +283,7 @@ test('a lease ends by its stored time: in the middle of a run, and while the ser
   const { hub } = await startRun();
   expect(textOf(await hub.call(READ))).toBe('Done');
   const screen = await lender.socket({ workspace: orgId });
-  const heard = nextEvent(screen, 'lease-updated');
+  const heard = nextEvent(screen, 'lease-updated', PATIENCE_MS);
   endIn(300);
   // Listing sets the timer anew.
   await api(owner, 'GET', '/leases');

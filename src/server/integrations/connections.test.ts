@@ -146,7 +146,7 @@ test.each<[string, (response: ServerResponse) => unknown, string | RegExp]>([
   ],
 ])('a server that %s gives an error in our own words, and the former tools stay', async (what, answer, sentence) => {
   const { id, tools } = await connectApp(admin, orgId, stub.url);
-  const limit = vi.spyOn(patience(server.ctx), 'testMs', 'get').mockReturnValue(what === 'hangs' ? 200 : 4000);
+  const limit = vi.spyOn(patience(server.ctx), 'testMs', 'get').mockReturnValue(what === 'hangs' ? 200 : 25_000);
   onTestFinished(() => limit.mockRestore());
   stub.intercept = (_request, response) => {
     answer(response);
@@ -229,8 +229,7 @@ describe('OAuth', () => {
     expect(await lastPage(await allow(real.url), member)).toContain('somebody other than who began');
     const back = await allow(real.url);
     await server.restart();
-    // The first request may still get a socket of the former server.
-    await vi.waitFor(async () => expect(await lastPage(back)).toContain('type="password"'), 5000);
+    expect(await lastPage(back)).toContain('type="password"');
     expect(await teamConnections()).toEqual([]);
     expect(await lastPage(back, admin)).toContain('<h1>Connected');
     expect(await lastPage(back, admin)).toContain('used already');

@@ -144,6 +144,9 @@ export async function startTestServer(
       await server.close();
       // On the same port, as the app's sockets expect it.
       server = await start(null);
+      // `fetch` may still hold sockets of the former server, on which the test's next request would fail.
+      const answers = () => fetch(server.url, { method: 'HEAD', redirect: 'manual' }).then(Boolean, () => false);
+      for (let tries = 0; tries < 50 && !(await answers()); tries++);
     },
     async close() {
       for (const socket of sockets) socket.disconnect();
