@@ -9,6 +9,8 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
           testTimeout: 30_000,
           hookTimeout: 60_000,
+          setupFiles: ['test/patience.ts'],
+          expect: { poll: { timeout: 20_000 } },
         },
       },
       {
@@ -19,6 +21,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 3,
+          setupFiles: ['test/patience.ts'],
           expect: { poll: { timeout: 20_000 } },
         },
       },
