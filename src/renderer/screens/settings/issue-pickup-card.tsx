@@ -89,7 +89,12 @@ function AgentRows({ orgId, form, onChange }: RowsProps & { orgId?: string }) {
           error ? (
             <StatusLine error={error} />
           ) : (
-            <AgentBackendPicker options={options} value={form} onChange={onChange} />
+            <AgentBackendPicker
+              options={options}
+              value={form}
+              onMachine={form.machineId !== null}
+              onChange={onChange}
+            />
           )
         }
       />

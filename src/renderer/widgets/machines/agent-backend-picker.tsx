@@ -21,7 +21,8 @@ const BLURB: Record<AgentBackendKind, string> = {
   opencode: 'Free models, no API key',
 };
 
-function readyLine({ auth, backend }: AgentBackendOption): string {
+function readyLine({ auth, backend }: AgentBackendOption, onMachine?: boolean): string {
+  if (onMachine) return 'On the machine';
   if (auth === 'subscription') return 'Uses your plan sign-in';
   return auth === 'free' ? 'Free models, no API key' : BLURB[backend];
 }
@@ -43,12 +44,15 @@ interface Props {
   options: readonly AgentBackendOption[] | null;
   value: AgentBackendChoice;
   onChange: (value: AgentBackendChoice) => void;
+  /** A machine is chosen. It has its own tools and sign-ins, so what the cloud lacks is of no account. */
+  onMachine?: boolean;
   label?: string;
   className?: string;
 }
 
 /** Who does a piece of background work, and with which model. */
-export function AgentBackendPicker({ options, value, onChange, label = 'Agent', className }: Props) {
+export function AgentBackendPicker({ options, value, onChange, onMachine, label = 'Agent', className }: Props) {
+  const isReady = (option: AgentBackendOption) => onMachine || option.ready;
   const chosen = options?.find(({ backend }) => backend === value.backend);
   const choose = (backend: AgentBackendKind) => {
     const option = options?.find((option) => option.backend === backend);
@@ -58,7 +62,7 @@ export function AgentBackendPicker({ options, value, onChange, label = 'Agent', 
     <div className={cn('flex flex-col gap-1.5', className)}>
       <div className="flex items-baseline justify-between gap-3">
         <span className="text-ui font-medium text-secondary">{label}</span>
-        {chosen && !chosen.ready && (
+        {chosen && !isReady(chosen) && (
           <Link href="/settings?tab=keys" className="text-sm text-accent-text hover:underline">
             Set up {cloudBackendName(chosen.backend)}
           </Link>
@@ -72,14 +76,18 @@ export function AgentBackendPicker({ options, value, onChange, label = 'Agent', 
           onChange={choose}
           options={options.map((option) => ({
             value: option.backend,
-            title: option.ready ? undefined : (option.reason ?? undefined),
+            title: isReady(option) ? undefined : (option.reason ?? undefined),
             label: (
               <>
                 <ModelProviderLogo provider={cloudBackendLogo(option.backend)} size={14} />
                 <span className="truncate">{option.label}</span>
               </>
             ),
-            description: option.ready ? readyLine(option) : <span className="text-warning-text">Not set up</span>,
+            description: isReady(option) ? (
+              readyLine(option, onMachine)
+            ) : (
+              <span className="text-warning-text">Not set up</span>
+            ),
           }))}
         />
       ) : (
@@ -88,13 +96,13 @@ export function AgentBackendPicker({ options, value, onChange, label = 'Agent', 
           Checking which agents are set up…
         </div>
       )}
-      {chosen && !chosen.ready && chosen.reason && (
+      {chosen && !isReady(chosen) && chosen.reason && (
         <p className="flex gap-1.5 text-sm text-warning-text">
           <CircleAlert size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
           {chosen.reason}
         </p>
       )}
-      {chosen?.ready && <ModelSelect option={chosen} value={value} onChange={onChange} />}
+      {chosen && isReady(chosen) && <ModelSelect option={chosen} value={value} onChange={onChange} />}
     </div>
   );
 }

@@ -114,6 +114,7 @@ function IssueAgentChip({ choices }: { choices: IssueChoices }) {
         label="Who works on it"
         options={options}
         value={agent}
+        onMachine={machineId !== null}
         onChange={(agent) => pick({ agent })}
       />
       <RunTargetPicker

@@ -114,6 +114,7 @@ function AgentEditor({ orgId, initial, onCancel, onSave }: EditorProps) {
         label="Who works on it"
         options={backends.options}
         value={choice}
+        onMachine={machineId !== null}
         onChange={(agent) => setChoice({ ...agent, backend: parseCloudBackend(agent.backend) ?? backend, machineId })}
       />
       <RunTargetPicker
