@@ -73,7 +73,7 @@ export async function whyNotHosted(ctx: ServerContext, backend: AgentBackendKind
     : null;
 }
 
-/** What this server can run itself for a person of a workspace; what it can't, with the reason. */
+/** What this server can run in the background for a person of a workspace; what it can't, with the reason. */
 export async function agentBackends(
   ctx: ServerContext,
   person: { id: string },
@@ -85,16 +85,17 @@ export async function agentBackends(
       const label = BACKEND_NAMES[backend];
       const isInstalled = hasBackend(tools, backend);
       const hasKey = keysOf(ctx, backend, person.id, workspace.id).some(({ key }) => key);
-      const signsIn = choosesPlan(ctx.db, person.id, backend);
+      // A plan's sign-in lives in the home of one room's agent.
+      const planNote = choosesPlan(ctx.db, person.id, backend) ? ' Background work can’t use your plan.' : '';
       const reason =
         (await whyNotHosted(ctx, backend)) ??
-        (hasKey || signsIn || backend === 'opencode' ? null : `Add ${KEY_NAMES[backend]} in the settings first.`);
+        (hasKey || backend === 'opencode' ? null : `Add ${KEY_NAMES[backend]} in the settings first.${planNote}`);
       return {
         backend,
         label,
         ready: reason === null,
         reason,
-        auth: signsIn ? 'subscription' : backend === 'opencode' && !hasKey ? 'free' : 'api_key',
+        auth: backend === 'opencode' && !hasKey ? 'free' : 'api_key',
         defaultModel: AUTO.id,
         models: isInstalled ? await hostedModels(ctx, backend) : [AUTO],
       };

@@ -45,7 +45,7 @@ test('what the server can run is told with the reason for what it can’t', asyn
   await owner.call('PUT', '/auth/cli-auth-mode', { provider: 'openai', mode: 'subscription' });
   expect((await ready()).slice(1)).toEqual([
     ['claude-code', 'api_key'],
-    ['codex', 'subscription'],
+    ['codex', 'Add an OpenAI key in the settings first. Background work can’t use your plan.'],
     ['opencode', 'api_key'],
   ]);
   delete process.env.IS_SANDBOX;
