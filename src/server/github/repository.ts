@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { conflict, Failure } from '../core/failure';
+import { badInput, conflict, Failure } from '../core/failure';
 import { githubToken } from '../keys/github';
 import { type GithubResponse, githubRequest } from './client';
 import { readCache } from './read-cache';
@@ -51,9 +51,10 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     return items.slice(0, max);
   }
 
-  /** Whether the thing is there right now, for this token. */
-  async function has(path: string): Promise<boolean> {
-    const response = await get(path, { fresh: true });
+  async function hasBranch(branch: string): Promise<boolean> {
+    const response = await get(`/git/ref/heads/${branch.split('/').map(encodeURIComponent).join('/')}`, {
+      fresh: true,
+    });
     if (isDenied(response)) return false;
     parse(response, z.unknown());
     return true;
@@ -82,7 +83,14 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
       const response = await get('');
       return response.status === 200;
     },
-    hasBranch: (branch: string) => has(`/git/ref/heads/${branch.split('/').map(encodeURIComponent).join('/')}`),
+    hasBranch,
+
+    /** Refuses unless the token reaches the repository, and `branch` in it, right now. */
+    async requireReached(branch?: string): Promise<void> {
+      if (branch && (await hasBranch(branch))) return;
+      parse(await get('', { fresh: true }), z.unknown());
+      if (branch) throw badInput(`${fullName} has no branch “${branch}”.`);
+    },
   };
 }
 

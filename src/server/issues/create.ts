@@ -30,8 +30,7 @@ export async function checkBase(ctx: ServerContext, orgId: string, url: string, 
   const repository = workspaceRepository(ctx, orgId, repoUrl);
   const branch = (await repository.read('', z.object({ default_branch: z.string() }))).default_branch;
   const startingRef = wanted || branch;
-  if (!(await repository.hasBranch(startingRef)))
-    throw badInput(`${repository.fullName} has no branch “${startingRef}”.`);
+  await repository.requireReached(startingRef);
   return { repo_url: repoUrl, starting_ref: startingRef };
 }
 

@@ -1,5 +1,6 @@
 import { BACKEND_NAMES } from '../../common/backend-names';
 import type { ServerContext } from '../core/app';
+import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
 import { addIssueEvent, eventsOf, type IssueRow, issueById, updateIssue } from './issue';
@@ -15,7 +16,12 @@ const MAX_STEP = 200;
 export const issueRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (orgId) => pickupSettings(ctx.db, orgId).maxConcurrent,
   restartsLostRuns: true,
-  brief: (job) => composeIssuePrompt(ctx, job.owner_id),
+
+  async brief(job) {
+    // A machine may clone with a sign-in of its own, and hours of work would end without a pull request.
+    await requireRepository(ctx, job);
+    return composeIssuePrompt(ctx, job.owner_id);
+  },
 
   async delivery(job, run) {
     await collectWriteup(ctx, issueById(ctx.db, job.owner_id)!, run);

@@ -9,6 +9,7 @@ import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { MachineAway, machineLink } from '../machines/link';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
+import { explainGitFailure } from './git-failure';
 import { updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, ownerOf } from './owner';
@@ -60,7 +61,8 @@ async function deliver(ctx: ServerContext, step: Step): Promise<string | undefin
       updatePlace(ctx.db, place.id, { has_work: 1 });
       updateJob(ctx.db, job.id, { has_changes: 1 });
     });
-    await wait(pushCheckout(ctx, checkout, job.org_id, withoutSecrets(ctx, job, delivery.commitMessage)));
+    const pushed = pushCheckout(ctx, checkout, job.org_id, withoutSecrets(ctx, job, delivery.commitMessage));
+    await wait(pushed.catch((error) => explainGitFailure(ctx, job, error)));
     transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'pushed' }));
   } else if (place.has_work) {
     if (!(await restoreBranch(ctx, step, checkout))) return undefined;

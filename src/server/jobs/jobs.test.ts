@@ -5,11 +5,11 @@ import { Reply } from '../../../test/stub-github';
 import { judgeUnattendedCall } from '../approvals/unattended';
 import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { playAgents } from '../testing/room';
-import type { NewJob } from './job';
+import { type NewJob, updateJob } from './job';
 import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
 import { releasePlaces } from './place';
 import { addJob, cancelJob } from './transitions';
-import { jobPatience } from './wake';
+import { jobPatience, wakeJobs } from './wake';
 
 let world: IssueWorld;
 const heard = new Map<string, JobEvent[]>();
@@ -113,17 +113,38 @@ test('a job waits for its machine and its tool, says each reason once, and is lo
   expect(job.steps()).toBe('machine_offline tool_missing started prepared end');
 });
 
-test('rights are asked again at the start', async () => {
+test('rights are asked again at the start, and what runs for somebody who is removed ends', async () => {
   const { owner, member, orgId } = world;
   (await playAgents(owner, 'gone')).socket.disconnect();
-  const [onRemoved, ofLeaver] = [
+  const theirs = await playCheckouts(member, 'theirs', join(world.home.path, 'theirs'));
+  const [onRemoved, ofLeaver, running] = [
     add({ machineId: 'gone' }),
-    add({ personId: member.id, machineId: null, notBefore: Date.now() + 1500 }),
+    add({ personId: member.id, machineId: null, notBefore: Date.now() + 3_600_000 }),
+    add({ personId: member.id, machineId: 'theirs' }),
   ];
+  await world.agentOf(running, theirs);
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
   await owner.call('DELETE', '/machines/gone');
   expect((await onRemoved.end()).error).toContain('was removed');
-  expect((await ofLeaver.end()).error).toContain('no longer a member');
+  updateJob(world.server.ctx.db, ofLeaver.jobId, { not_before: 0 });
+  wakeJobs(world.server.ctx);
+  for (const job of [ofLeaver, running]) expect((await job.end()).error).toContain('no longer a member');
+  await vi.waitUntil(() => theirs.aborts.length > 0, PATIENT);
+});
+
+test('a clone or a push that fails says why in one sentence', async () => {
+  const { github } = world;
+  const repository = world.repository();
+  const fromNowhere = { url: `https://github.com/${repository}`, startingRef: 'deleted', branch: 'work' };
+  expect((await add({ repository: fromNowhere }).end()).error).toBe(`${repository} has no branch “deleted”.`);
+  expect((await add({}, 'team/removed').end()).error).toContain('doesn’t reach team/removed');
+
+  const job = add({}, repository);
+  const agent = await world.agentOf(job);
+  github.commitFiles(repository, 'work', { 'theirs.txt': 'by a colleague\n' });
+  agent.write('b.txt', 'b\n');
+  agent.end();
+  expect((await job.end()).error).toMatch(/^Nothing was pushed: work has commits on GitHub .*\.$/);
 });
 
 test('a delivery outlasts a GitHub that is away; after a refusal the next job brings the work in', async () => {

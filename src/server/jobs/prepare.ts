@@ -7,6 +7,7 @@ import { whyNotHosted } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
 import { runEngine } from '../runs/engine';
+import { explainGitFailure } from './git-failure';
 import { type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
 import { emitJobEvent, ownerOf } from './owner';
@@ -61,17 +62,12 @@ async function updateFolder(ctx: ServerContext, { job, wait }: Step, place: Plac
   // GitHub is asked, since a push may have failed, and people delete branches.
   const isPushed = place.has_work && (await wait(workspaceRepository(ctx, job.org_id, repoUrl!).hasBranch(branch!)));
   const name = repoUrl?.split('/').at(-1)?.replace(/^\.+/, '') || job.origin;
-  const { path } = await wait(
-    machineLink(ctx).request(machine.id, 'worker:prepare-repo', {
-      dir: place.is_hosted ? 'project' : `${name}-${place.id.slice(-8)}`,
-      ...(repoUrl && {
-        repoUrl,
-        ref: isPushed ? branch! : job.starting_ref!,
-        branch: branch!,
-        ...githubTokenOn(ctx, machine, job.org_id),
-      }),
-    }),
-  );
+  const ref = isPushed ? branch! : job.starting_ref!;
+  const prepared = machineLink(ctx).request(machine.id, 'worker:prepare-repo', {
+    dir: place.is_hosted ? 'project' : `${name}-${place.id.slice(-8)}`,
+    ...(repoUrl && { repoUrl, ref, branch: branch!, ...githubTokenOn(ctx, machine, job.org_id) }),
+  });
+  const { path } = await wait(prepared.catch((error) => explainGitFailure(ctx, job, error, ref)));
   return path;
 }
 

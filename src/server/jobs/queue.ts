@@ -6,11 +6,12 @@ import { transaction } from '../core/transaction';
 import { hasBackend } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
+import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
 import { emitJobEvent, JobFailure, ownerOf, type WaitReason } from './owner';
 import { prepareJob } from './prepare';
-import { requireJobRights } from './rights';
+import { notAMember, requireJobRights } from './rights';
 import { failJob, hasHeard, holdJob } from './transitions';
 import { queueSignal, wakeJobs } from './wake';
 
@@ -45,7 +46,9 @@ export const jobQueue = perServer((ctx) => {
     try {
       const now = Date.now();
       for (const job of activeJobs(db)) {
-        if (job.step === 'running' && job.deadline_at! <= now) failJob(ctx, job.id, timeIsUp(job));
+        // It may be running on their own computer, and would be delivered in the workspace's name.
+        if (!roleIn(db, job.org_id, job.person_id)) failJob(ctx, job.id, notAMember());
+        else if (job.step === 'running' && job.deadline_at! <= now) failJob(ctx, job.id, timeIsUp(job));
       }
       startDueJobs(ctx, busy, now);
       for (const job of activeJobs(db)) if (job.step !== 'running' && !busy.has(placeKey(job))) void takeStep(job);

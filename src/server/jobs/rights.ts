@@ -10,9 +10,11 @@ export function mayRunJobsOn(db: Database, personId: string, orgId: string, mach
   return !machine.org_id || machine.org_id === orgId || orgId.startsWith('pers_');
 }
 
+export const notAMember = () => forbidden('Whoever started this is no longer a member of the workspace.');
+
 /** Asked when work is set up, and again at each start. A null machine is this server. */
 export function requireJobRights(db: Database, personId: string, orgId: string, machineId: string | null): void {
-  if (!roleIn(db, orgId, personId)) throw forbidden('Whoever started this is no longer a member of the workspace.');
+  if (!roleIn(db, orgId, personId)) throw notAMember();
   if (machineId === null || mayRunJobsOn(db, personId, orgId, machineId)) return;
   throw forbidden(
     machineById(db, machineId)

@@ -1,0 +1,27 @@
+import type { ServerContext } from '../core/app';
+import { conflict, Failure } from '../core/failure';
+import { GithubAway } from '../github/client';
+import { workspaceRepository } from '../github/repository';
+import { MachineAway } from '../machines/link';
+import type { JobRow } from './job';
+
+const BRANCH_MOVED = /\[rejected\].*\((fetch first|non-fast-forward)\)/;
+
+/** Refuses with a sentence unless the job's workspace reaches its repository, and `branch` in it. In doubt it passes. */
+export async function requireRepository(ctx: ServerContext, job: JobRow, branch?: string): Promise<void> {
+  await workspaceRepository(ctx, job.org_id, job.repo_url!)
+    .requireReached(branch)
+    .catch((error) => (error instanceof GithubAway ? undefined : Promise.reject(error)));
+}
+
+/** Throws what people can do about a clone of `ref`, or a push, that failed; git's own words where nothing is known. */
+export async function explainGitFailure(ctx: ServerContext, job: JobRow, error: unknown, ref?: string): Promise<never> {
+  if (!job.repo_url || !(error instanceof Failure) || error instanceof MachineAway) throw error;
+  if (BRANCH_MOVED.test(error.message)) {
+    throw conflict(
+      `Nothing was pushed: ${job.branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
+    );
+  }
+  await requireRepository(ctx, job, ref);
+  throw error;
+}
