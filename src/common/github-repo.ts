@@ -14,3 +14,6 @@ export function githubRepoFullName(url: string): string | null {
 
 /** The same for every way of writing one repository's address. */
 export const repoKey = (url: string): string => (parseGithubHttpsRepo(url) ?? url.trim()).toLowerCase();
+
+/** "owner/name" of an address on GitHub; any other text stays as it is. */
+export const repoLabel = (url: string): string => url.replace(/^https:\/\/github\.com\//i, '');

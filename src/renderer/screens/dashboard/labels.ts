@@ -2,8 +2,6 @@ import type { RoomListItem } from '../../../common/rooms';
 
 export const roomHref = (roomId: string): string => `/room/${encodeURIComponent(roomId)}`;
 
-export const counted = (count: number, one: string, many = `${one}s`): string => `${count} ${count === 1 ? one : many}`;
-
 export const firstName = (name: string): string => name.trim().split(/\s+/)[0] || name;
 
 export function runtimeLabel({ agentRuntimes }: RoomListItem): string {

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { query } from '../../api/request';
 import { useSearchParams } from '../../api/tab-nav';
+import { PageLoading } from '../../kit/page-loading';
 import { useRouter } from '../../navigation/router';
-import { PageLoading } from './frame/issue-frame';
 
 /** "/issues/new" is only another way into the list's dialog. */
 export function NewIssueRedirectPage() {

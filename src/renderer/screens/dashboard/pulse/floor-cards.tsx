@@ -3,9 +3,10 @@ import { memo } from 'react';
 import { GhostRows } from '../../../kit/ghost-rows';
 import { PageGrid } from '../../../kit/page-grid';
 import { cn } from '../../../lib/cn';
+import { counted } from '../../../lib/counted';
 import { Link } from '../../../navigation/router';
 import { BackendMark, SeatFace } from '../faces';
-import { counted, firstName } from '../labels';
+import { firstName } from '../labels';
 import { type PulseCluster, type PulseMember, sameContent } from './pulse-floor';
 
 const CARD = 'rounded-lg border border-line bg-surface px-3';

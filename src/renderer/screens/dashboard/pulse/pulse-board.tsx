@@ -6,7 +6,7 @@ import { PageGrid } from '../../../kit/page-grid';
 import { PageHeader } from '../../../kit/page-header';
 import { Segmented } from '../../../kit/segmented';
 import { StatCard } from '../../../kit/stat-card';
-import { counted } from '../labels';
+import { counted } from '../../../lib/counted';
 import { AvailablePeople, SessionCluster } from './floor-cards';
 import { buildPulseFloor, filterClusters, type PulseFilter, type PulsePerson } from './pulse-floor';
 import { PulseRail } from './pulse-rail';

@@ -1,9 +1,10 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../../../api/workspace-scope';
+import { Breadcrumb, type Crumb } from '../../../kit/breadcrumb';
 import { cn } from '../../../lib/cn';
 import { useTabActive } from '../../../lib/on-view';
 import { composeHref } from '../../../navigation/compose-href';
-import { Link, useRouter } from '../../../navigation/router';
+import { useRouter } from '../../../navigation/router';
 import { DashboardShell } from '../../../widgets/page/dashboard-shell';
 
 /** Opening a team's issue selects that team: once, and not from a tab in the background. */
@@ -21,7 +22,7 @@ interface Props {
   /** The issue's team, once it is known. */
   orgId?: string;
   /** What follows "Issues" in the breadcrumb. */
-  crumbs: { label: string; href?: string }[];
+  crumbs: Crumb[];
   /** The page stays when another workspace is chosen. */
   hasUnsentText: boolean;
   className?: string;
@@ -39,33 +40,9 @@ export function IssueFrame({ orgId, crumbs, hasUnsentText, className, children }
   return (
     <DashboardShell onSelectScope={selectScope} onNewTeam={() => {}} createHref={composeHref(orgId)}>
       <div className={cn('mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8', className)}>
-        <nav aria-label="Breadcrumb" className="mb-2 flex items-center gap-1.5 text-sm text-muted">
-          <Link href="/issues" className="hover:text-ink">
-            Issues
-          </Link>
-          {crumbs.map(({ label, href }) => (
-            <span key={label} className="flex gap-1.5">
-              <span aria-hidden>/</span>
-              {href ? (
-                <Link href={href} className="hover:text-ink">
-                  {label}
-                </Link>
-              ) : (
-                <span className="text-secondary">{label}</span>
-              )}
-            </span>
-          ))}
-        </nav>
+        <Breadcrumb crumbs={[{ label: 'Issues', href: '/issues' }, ...crumbs]} />
         {children}
       </div>
     </DashboardShell>
-  );
-}
-
-export function PageLoading({ children }: { children: string }) {
-  return (
-    <div role="status" className="flex h-full items-center justify-center text-muted">
-      {children}
-    </div>
   );
 }

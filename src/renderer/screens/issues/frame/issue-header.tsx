@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
+import { repoLabel } from '../../../../common/github-repo';
 import type { Issue } from '../../../../common/issues';
 import { Label } from '../../../kit/label';
-import { repoLabel } from './issue-labels';
 import { StatusChip } from './issue-marks';
 
 interface Props {

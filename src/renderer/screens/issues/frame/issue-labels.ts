@@ -9,9 +9,6 @@ export const PRIORITY_LABEL: Record<IssuePriority, string> = {
   none: 'No priority',
 };
 
-/** "owner/name" of an address on GitHub; any other text stays as it is. */
-export const repoLabel = (url: string): string => url.replace(/^https:\/\/github\.com\//i, '');
-
 export const repoName = (url: string): string => url.replace(/^https?:\/\/github\.com\//i, '').replace(/\.git$/, '');
 
 export function prLabel(url: string | null | undefined): string | undefined {
@@ -21,8 +18,6 @@ export function prLabel(url: string | null | undefined): string | undefined {
 
 export const issueKey = ({ id, externalIdentifier }: Pick<Issue, 'id' | 'externalIdentifier'>): string =>
   externalIdentifier || id.slice(0, 8);
-
-export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`;
 
 // Making a formatter costs more than drawing a row.
 const DAY = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });

@@ -1,7 +1,10 @@
 /** What the list of issues shows, row by row. */
+
+import { repoLabel } from '../../../../common/github-repo';
 import type { Issue, IssueStatus } from '../../../../common/issues';
+import { counted } from '../../../lib/counted';
 import { issueHref } from '../../../navigation/issue-href';
-import { countOf, formatDate, prLabel, repoLabel } from '../frame/issue-labels';
+import { formatDate, prLabel } from '../frame/issue-labels';
 
 export const GROUP_ORDER: readonly IssueStatus[] = [
   'in_review',
@@ -40,7 +43,7 @@ export function issuesSummary(issues: readonly Issue[]): string {
     const count = issues.filter((issue) => issue.status === status).length;
     return count > 0 ? `${count} ${status}` : [];
   });
-  return [countOf(issues.length, 'issue'), ...busy].join(' · ');
+  return [counted(issues.length, 'issue'), ...busy].join(' · ');
 }
 
 const WORKING = ['Working…'];

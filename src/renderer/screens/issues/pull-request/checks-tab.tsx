@@ -3,13 +3,13 @@ import type { CheckRollup, PullRequestBundle, PullRequestCheck } from '../../../
 import { isExternalHref } from '../../../api/tab-nav';
 import { Panel } from '../../../kit/panel';
 import { cn } from '../../../lib/cn';
+import { counted } from '../../../lib/counted';
 import { Link } from '../../../navigation/router';
-import { countOf } from '../frame/issue-labels';
 
 function summaryOf({ total, state, failed, pending }: CheckRollup): string {
   if (total === 0) return 'No checks reported for this commit.';
   if (state === 'passed') return 'All checks passed';
-  return state === 'failed' ? `${countOf(failed, 'check')} failed` : `${countOf(pending, 'check')} running`;
+  return state === 'failed' ? `${counted(failed, 'check')} failed` : `${counted(pending, 'check')} running`;
 }
 
 export function ChecksTab({ checks, checkRollup }: Pick<PullRequestBundle, 'checks' | 'checkRollup'>) {

@@ -2,8 +2,8 @@ import { ChevronRight, ExternalLink, RefreshCw } from 'lucide-react';
 import type { PullRequestDetail } from '../../../../common/pull-requests';
 import { Button } from '../../../kit/button';
 import { ButtonLink } from '../../../kit/button-link';
+import { counted } from '../../../lib/counted';
 import { useAction } from '../../../lib/use-action';
-import { countOf } from '../frame/issue-labels';
 import { DiffStat, StateChip } from './pull-request-marks';
 import { timeAgo } from './timeline';
 
@@ -40,7 +40,7 @@ export function PullRequestHeader({
           </span>
           <span className={REVIEW_TONE[detail.reviewDecision]}>{REVIEW_LABEL[detail.reviewDecision]}</span>
           <DiffStat additions={detail.additions} deletions={detail.deletions} />
-          <span>{countOf(detail.changedFiles, 'file')}</span>
+          <span>{counted(detail.changedFiles, 'file')}</span>
         </p>
         <h2 className="text-lg font-medium break-words text-ink">{detail.title}</h2>
         <p className="flex items-center gap-1.5 whitespace-nowrap">

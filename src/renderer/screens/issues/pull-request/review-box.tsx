@@ -13,7 +13,7 @@ import { Panel } from '../../../kit/panel';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { useConfirm } from '../../../kit/use-confirm';
-import { countOf } from '../frame/issue-labels';
+import { counted } from '../../../lib/counted';
 import { hasText, isOnFileOf } from './review-draft';
 import { timeAgo } from './timeline';
 import type { Review } from './use-review';
@@ -71,7 +71,7 @@ export function ReviewBox({ bundle, review }: Props) {
         onChange={({ target: { value } }) => setDraft((draft) => ({ ...draft, text: value }))}
       />
       {draft.comments.length > 0 && (
-        <p className="text-sm text-muted">{countOf(attached.length, 'inline comment')} attached</p>
+        <p className="text-sm text-muted">{counted(attached.length, 'inline comment')} attached</p>
       )}
       <div className="flex flex-wrap gap-2">
         {VERDICTS.map(({ verdict, label, ...look }) => (
