@@ -43,25 +43,21 @@ export function IssueDetailPage() {
   if (loading) return <PageLoading>Loading issue…</PageLoading>;
 
   const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
-  const saveWriteup = (writeupMd: string) =>
-    action.run(
-      () => updateIssue(id, { writeupMd }),
-      (answer) => {
-        show(answer);
-        // What was typed while it was being saved keeps the editor open.
-        setWriteupDraft((draft) => (draft === writeupMd ? null : draft));
-      },
-    );
+  const saveWriteup = async (writeupMd: string) => {
+    show(await updateIssue(id, { writeupMd }));
+    // What was typed while it was being saved keeps the editor open.
+    setWriteupDraft((draft) => (draft === writeupMd ? null : draft));
+  };
+  const hasUnsentText = writeupDraft !== null && writeupDraft !== issue?.writeupMd;
+  const saveEdits = async () => {
+    if (hasUnsentText) await saveWriteup(writeupDraft);
+  };
 
   return (
-    <IssueFrame
-      orgId={issue?.orgId}
-      crumbs={issue ? [{ label: issueKey(issue) }] : []}
-      hasUnsentText={writeupDraft !== null && writeupDraft !== issue?.writeupMd}
-    >
+    <IssueFrame orgId={issue?.orgId} crumbs={issue ? [{ label: issueKey(issue) }] : []} hasUnsentText={hasUnsentText}>
       {issue && (
         <IssueHeader issue={issue} branch={issue.startingRef}>
-          <IssueActions issue={issue} action={action} onChanged={show} />
+          <IssueActions issue={issue} action={action} saveEdits={saveEdits} onChanged={show} />
         </IssueHeader>
       )}
       <div className="mb-5 flex flex-col gap-2 empty:hidden">
@@ -82,7 +78,7 @@ export function IssueDetailPage() {
               draft={writeupDraft}
               busy={action.pending}
               onDraftChange={setWriteupDraft}
-              onSave={saveWriteup}
+              onSave={(writeupMd) => action.run(() => saveWriteup(writeupMd))}
             />
             {issue.events && issue.events.length > 0 && <IssueActivity events={issue.events} />}
           </div>

@@ -266,6 +266,26 @@ describe('the page of an issue', () => {
     expect(load).toHaveBeenCalledOnce();
   });
 
+  test('"Retry" takes along an answer that was typed and not saved', async () => {
+    let stored = issue({ status: 'needs_input', writeupMd: 'Which bank?' });
+    let startedWith: string | undefined;
+    answers.set('GET /issues/i1', () => stored);
+    answers.set('PATCH /issues/i1', (patch: object) => {
+      stored = { ...stored, ...patch };
+      return stored;
+    });
+    answers.set('POST /issues/i1/retry', () => {
+      startedWith = stored.writeupMd;
+      stored = { ...stored, status: 'running' };
+      return stored;
+    });
+    await open(IssueDetailPage, '/issues/i1');
+    await press('Edit');
+    type('Writeup text', 'The first.');
+    await press('Retry');
+    expect([startedWith, screen.queryByLabelText('Writeup text')]).toEqual(['The first.', null]);
+  });
+
   test('selects its workspace once, when its tab is active, and stays while it holds unsent text', async () => {
     serve('GET /issues/i1', issue({ status: 'needs_input', writeupMd: 'Which bank?' }));
     const tab = await open(IssueDetailPage, '/issues/i1', false);

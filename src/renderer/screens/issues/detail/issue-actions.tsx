@@ -24,13 +24,19 @@ interface StatusAction extends ButtonLook {
   label: string;
   isAllowed: (status: unknown) => boolean;
   request: (id: string) => Promise<Issue>;
+  startsAttempt?: boolean;
 }
 
 const STATUS_ACTIONS: StatusAction[] = [
-  { label: 'Queue', isAllowed: canQueueIssue, request: queueIssue },
-  { label: 'Run now', isAllowed: canRunIssueNow, request: runIssueNow },
+  { label: 'Queue', isAllowed: canQueueIssue, request: queueIssue, startsAttempt: true },
+  { label: 'Run now', isAllowed: canRunIssueNow, request: runIssueNow, startsAttempt: true },
   { label: 'Cancel', isAllowed: canCancelIssue, request: cancelIssue, variant: 'danger' },
-  { label: 'Retry', isAllowed: canRetryIssue, request: (id) => retryIssue(id, { pickupDelayMs: 0 }) },
+  {
+    label: 'Retry',
+    isAllowed: canRetryIssue,
+    request: (id) => retryIssue(id, { pickupDelayMs: 0 }),
+    startsAttempt: true,
+  },
   {
     label: 'Mark done',
     isAllowed: canMarkIssueDone,
@@ -49,14 +55,21 @@ function ardixContextOf({ id, title, description, writeupMd, prUrl }: Issue): Ar
 interface Props {
   issue: Issue;
   action: Action;
+  /** Stores what was typed into the writeup, which the next attempt reads. */
+  saveEdits: () => Promise<void>;
   onChanged: (issue: Issue) => void;
 }
 
 /** The buttons that the issue's status allows. */
-export function IssueActions({ issue, action: { run, pending }, onChanged }: Props) {
+export function IssueActions({ issue, action: { run, pending }, saveEdits, onChanged }: Props) {
   const router = useRouter();
   const askArdix = useAskArdix();
   const confirm = useConfirm();
+  const act = (request: StatusAction['request'], startsAttempt?: boolean) =>
+    run(async () => {
+      if (startsAttempt) await saveEdits();
+      return request(issue.id);
+    }, onChanged);
   const remove = async () => {
     if (!(await confirm.ask({ title: 'Delete this issue?', text: issue.title, action: 'Delete', danger: true })))
       return;
@@ -74,9 +87,9 @@ export function IssueActions({ issue, action: { run, pending }, onChanged }: Pro
       )}
       {issue.orgId && <Button onClick={() => askArdix(ardixContextOf(issue))}>Ask Ardix</Button>}
       {STATUS_ACTIONS.map(
-        ({ label, isAllowed, request, ...look }) =>
+        ({ label, isAllowed, request, startsAttempt, ...look }) =>
           isAllowed(issue.status) && (
-            <Button key={label} {...look} disabled={pending} onClick={() => run(() => request(issue.id), onChanged)}>
+            <Button key={label} {...look} disabled={pending} onClick={() => act(request, startsAttempt)}>
               {label}
             </Button>
           ),
