@@ -15,7 +15,7 @@ import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
-import { requireJobRights } from '../jobs/rights';
+import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
@@ -109,6 +109,12 @@ export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow,
   const changesAgent = [patch.backend, modelId, patch.machineId].some((field) => field !== undefined);
   if (status) requireStatus(issue, canMarkIssueDone, 'it can’t be marked done');
   if (changesAgent) requireStatus(issue, canChangeIssueAgent, 'its agent can’t be changed');
+  // The prompt is made after the clone, and again when a run was interrupted.
+  if (writeupMd !== undefined && issue.status === 'running' && issue.machine_id) {
+    if (!mayRunJobsOn(db, person.id, issue.org_id, issue.machine_id)) {
+      throw forbidden('While this issue runs, only people who may use its machine can edit the writeup.');
+    }
+  }
   transaction(ctx, () => {
     updateIssue(db, issue.id, { writeup_md: writeupMd });
     if (changesAgent) {

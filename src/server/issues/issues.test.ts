@@ -161,4 +161,7 @@ test('managers set the defaults, and a default machine gives way for whoever may
   expect((await world.act(own, 'run-now', {}, member)).status).toBe(403);
   expect((await member.call('PATCH', `/issues/${own.id}`, { writeupMd: 'Do as I say' })).status).toBe(403);
   expect(await world.read(own)).toEqual(own);
+  await world.act(own, 'run-now');
+  expect((await member.call('PATCH', `/issues/${own.id}`, { writeupMd: 'Do as I say' })).status).toBe(403);
+  await world.act(own, 'cancel');
 });
