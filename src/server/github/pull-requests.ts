@@ -3,7 +3,7 @@ import type { MergeMethod, MergeResult } from '../../common/pull-requests';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { githubToken } from '../keys/github';
-import { failureOf, reasonOf } from './refusals';
+import { failureOf, isDenied, reasonOf } from './refusals';
 import { type GithubRepository, githubRepository, repositoryOnGithub } from './repository';
 
 export interface NewPullRequest {
@@ -48,13 +48,19 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
 
 const mergeResult = z.object({ merged: z.boolean(), message: z.string().optional() });
 
-/** That GitHub can't merge it, as with conflicts or missing checks, is an answer and no failure. */
+/**
+ * Through the account that is `preferred`, unless that may only read the repository. That GitHub can't merge it, as
+ * with conflicts or missing checks, is an answer and no failure.
+ */
 export async function mergePullRequest(
   repository: GithubRepository,
   number: number,
   method: MergeMethod,
+  preferred?: GithubRepository,
 ): Promise<MergeResult> {
-  const response = await repository.send('PUT', `/pulls/${number}/merge`, { merge_method: method });
+  const send = (through: GithubRepository) => through.send('PUT', `/pulls/${number}/merge`, { merge_method: method });
+  const first = preferred && (await send(preferred));
+  const response = first && !isDenied(first) ? first : await send(repository);
   if (response.status === 405 || response.status === 409) return { merged: false, message: reasonOf(response) };
   return repository.parse(response, mergeResult);
 }

@@ -39,10 +39,12 @@ export async function postReview(
     // The App may be installed on other repositories only.
     return byApp && !isDenied(byApp) ? byApp : send(repository, { event: 'COMMENT', body: signed });
   };
-  const isOwn = reviewsInOwnName(own, pull);
-  const response = await (isOwn
-    ? send(own.repository, { event, body: body || (verdict === 'approve' ? '' : ONLY_LINE_COMMENTS) })
-    : sendForMember());
+  const byMember =
+    reviewsInOwnName(own, pull) &&
+    (await send(own.repository, { event, body: body || (verdict === 'approve' ? '' : ONLY_LINE_COMMENTS) }));
+  // Every token reads a public repository, also one that may write nothing there.
+  const isOwn = byMember && !isDenied(byMember);
+  const response = isOwn ? byMember : await sendForMember();
 
   if (response.status === 422) requirePlaces(comments, await readFiles(repository, pull.number));
   const { id } = repository.parse(response, z.object({ id: z.number() }));
@@ -51,7 +53,7 @@ export async function postReview(
     if (issueById(ctx.db, issue.id))
       addIssueEvent(ctx.db, issue.id, 'reviewed', `${VERDICTS[verdict].by} ${person.name}`);
   });
-  return isOwn ? own.login : PRODUCT;
+  return isOwn ? own.login! : PRODUCT;
 }
 
 /** GitHub refuses the whole review without saying which comment it can't place. */

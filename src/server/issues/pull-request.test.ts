@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import { MERGE_METHODS, type PullRequestBundle } from '../../common/pull-requests';
 import { saveInstallation } from '../github/installation';
@@ -61,6 +61,9 @@ test('files, talk and checks come from GitHub, over all pages, and are asked for
   expect(bundle.checks.map(({ state }) => state)).toEqual(['passed', 'failed', 'pending', 'failed']);
   expect(bundle.checkRollup).toEqual({ total: 4, state: 'failed', failed: 2, pending: 1 });
 
+  // What was read stays fresh for some seconds, which a busy computer could use up.
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now());
+  onTestFinished(() => clock.mockRestore());
   github.requests.length = 0;
   expect(await bundleOf(issue)).toEqual(bundle);
   expect(github.requests.filter(({ headers }) => !headers['if-none-match'])).toEqual([]);
@@ -125,6 +128,26 @@ test('a review goes out in the member’s own name, by the App or as a signed co
     status: 409,
     body: { error: expect.stringContaining('on a.txt:40, gone.txt:1,') },
   });
+});
+
+test('a member whose own token may only read reviews and merges like one without a token', async () => {
+  const { github, member } = world;
+  const { issue } = await world.inReview();
+  const token = github.issueToken('reader');
+  await member.call('POST', '/workspace/github', { token });
+  for (const route of [
+    'POST /repos/:owner/:repo/pulls/:number/reviews',
+    'PUT /repos/:owner/:repo/pulls/:number/merge',
+  ]) {
+    const undo = github.route(route, () => {
+      undo();
+      return new Reply(403, { message: 'Resource not accessible by personal access token' });
+    });
+  }
+  const review = await world.act(issue, 'pull/review', { verdict: 'approve', body: 'Good' }, member);
+  expect(review.body).toEqual({ postedAs: 'nuvra' });
+  expect((await world.act(issue, 'pull/merge', { method: 'squash' }, member)).body.merged).toBe(true);
+  expect(github.requests.findLast(({ method }) => method === 'PUT')!.headers.authorization).not.toContain(token);
 });
 
 test.each(MERGE_METHODS)('merging with %s brings the change to the base, and the issue is done', async (method) => {

@@ -98,7 +98,7 @@ export async function mergeIssue(
   const { repository, pull, own } = await pullRequestFor(ctx, person, issue, { fresh: true });
   requireOpen(pull);
   if (pull.draft) throw conflict('This pull request is a draft. Mark it ready on GitHub first.');
-  const result = await mergePullRequest(own.repository ?? repository, pull.number, method);
+  const result = await mergePullRequest(repository, pull.number, method, own.repository);
   if (result.merged) finishIssue(ctx, issue.id, `${person.name} merged pull request #${pull.number}`);
   return result;
 }
