@@ -80,6 +80,9 @@ test('without a connection, with a revoked key and at the rate limit, a sentence
   expect((await search('', member)).error).toContain('no longer accepts');
   linear.limit.isUsedUp = true;
   expect((await search('')).error).toContain('rate limit');
+  expect(await importing(Array.from({ length: 20 }, (_, index) => `PER-${index}`))).toEqual({
+    error: 'Linear’s rate limit is used up. Try again later.',
+  });
   linear.limit.isUsedUp = false;
 });
 

@@ -6,7 +6,7 @@ import { transaction } from '../core/transaction';
 import { addBatchItem, type Batch, requireRoomInBatch } from './batch';
 import { checkBase, fileIssue, type IssueBase } from './create';
 import { filedIssue, issueOfTicket } from './issue';
-import { type LinearTicket, linearFor } from './linear';
+import { type LinearTicket, LinearUnusable, linearFor } from './linear';
 
 /** How many tickets are asked for side by side. */
 const AT_ONCE = 5;
@@ -48,9 +48,16 @@ export async function importTickets(
   const result: LinearImportResult = { created: [], skipped: [], errors: [] };
   /** A key and an id may mean one ticket. */
   const seen = new Set<string>();
+  /** Once it is known, Linear isn't asked any more. */
+  let unusable: LinearUnusable | undefined;
   for (let at = 0; at < names.length; at += AT_ONCE) {
     const part = names.slice(at, at + AT_ONCE);
-    const answers = await Promise.allSettled(part.map((name) => linear.ticket(name)));
+    const answers = await Promise.allSettled(
+      part.map((name) => (unusable ? Promise.reject(unusable) : linear.ticket(name))),
+    );
+    const failures = answers.flatMap((answer) => (answer.status === 'rejected' ? [answer.reason] : []));
+    unusable ??= failures.find((failure) => failure instanceof LinearUnusable);
+    if (unusable && at === 0 && failures.length === part.length) throw unusable;
     for (const [index, answer] of answers.entries()) {
       const ticket = answer.status === 'fulfilled' ? answer.value : null;
       const identifier = ticket?.identifier ?? part[index]!.slice(0, 100);

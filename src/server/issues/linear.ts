@@ -36,6 +36,9 @@ const envelope = z.object({
 /** Linear's answer that what was asked for isn't there. */
 class NotInLinear extends Failure {}
 
+/** No other ticket would fare better. */
+export class LinearUnusable extends Failure {}
+
 function linearKey(ctx: ServerContext, who: Grantee): string {
   const grant = grantsFor(ctx.db, who).find(({ connection }) => connection.provider === 'linear');
   if (!grant) throw conflict('Connect Linear under Integrations first.');
@@ -63,17 +66,20 @@ export function linearFor(ctx: ServerContext, who: Grantee) {
       redirect: 'error',
       signal: AbortSignal.timeout(30_000),
     }).catch(() => {
-      throw new Failure(502, 'Linear can’t be reached right now. Try again later.');
+      throw new LinearUnusable(502, 'Linear can’t be reached right now. Try again later.');
     });
     // Failures also come with status 200.
     const { data, errors = [] } = envelope.safeParse(await response.json().catch(() => null)).data ?? {};
     const [error] = errors;
     const type = error?.extensions?.type;
     if (type === 'authentication error' || response.status === 401) {
-      throw conflict('Linear no longer accepts the connection’s key. Connect Linear again under Integrations.');
+      throw new LinearUnusable(
+        409,
+        'Linear no longer accepts the connection’s key. Connect Linear again under Integrations.',
+      );
     }
     if (type === 'ratelimited' || response.status === 429) {
-      throw new Failure(502, 'Linear’s rate limit is used up. Try again later.');
+      throw new LinearUnusable(502, 'Linear’s rate limit is used up. Try again later.');
     }
     if (error) {
       const Kind = /not found|could not find/i.test(error.message) ? NotInLinear : Failure;
