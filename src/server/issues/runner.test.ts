@@ -42,7 +42,7 @@ test('an attempt ends as a pull request, with the writeup, its files and no secr
     machine.say(agent.run, { kind: 'tool_start', callId, name: 'todo', detail: '', todos });
   agent.write('b.txt', 'new\n');
   agent.write('.plove-uploads/after.png', 'after');
-  const markdown = `Retries with ${token}.\n\n![After](.plove-uploads/after.png) [Outside](../../../etc/passwd)`;
+  const markdown = `Retries with ${token}.\n\n![After](.plove-uploads/after.png) [Outside](../../../etc/passwd) [Here](${agent.run.repoPath}/b.txt:1)`;
   await agent.call('plove_save_writeup', { markdown });
   const usage = { inputTokens: 10, outputTokens: 5, cacheReadTokens: 0, cacheWriteTokens: 0 };
   machine.say(agent.run, { kind: 'done', result: '', usage });
@@ -53,7 +53,7 @@ test('an attempt ends as a pull request, with the writeup, its files and no secr
   );
   expect(issue.prUrl).toBe(`https://github.com/${repository}/pull/1`);
   expect(pullsOf(repository)).toMatchObject([
-    { title: 'Retry failed payouts', base: 'main', body: 'Retries with ***.\n\n [Outside](../../../etc/passwd)' },
+    { title: 'Retry failed payouts', base: 'main', body: 'Retries with ***.\n\n [Outside](../../../etc/passwd) Here' },
   ]);
   expect(github.git(repository, 'log', '-1', '--name-only', '--format=%an: %s', issue.branch!)).toBe(
     'team: Retry failed payouts\n\nb.txt\n',
@@ -202,9 +202,7 @@ test('issues keep their delay and the workspace’s limit, and the most pressing
   for (const issue of [low, urgent, late]) await world.act(issue, 'cancel');
 });
 
-test('five issues on a machine with one slot, which a room’s run holds at first, all finish', {
-  timeout: 90_000,
-}, async () => {
+test('five issues on a machine with one slot, which a room’s run holds at first, all finish', async () => {
   const { owner, orgId } = world;
   const small = await playCheckouts(owner, 'small', join(world.home.path, 'small'));
   await owner.call('PATCH', '/machines/small', { maxConcurrent: 1 });

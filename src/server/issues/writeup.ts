@@ -18,11 +18,13 @@ const replaceLinks = (markdown: string, replace: (link: Link) => string) =>
 
 /** The file of the folder that an address means; null for the web, a heading or this server. */
 function pathOf(address: string): string | null {
-  if (/^([a-z][a-z0-9+.-]*:|#|\/\/|\/api\/)/i.test(address)) return null;
+  // Agents name a place in a file as "a.ts:12" or "a.ts#L12".
+  const path = address.replace(/(:\d{1,7}){1,2}$|#L[\dLC-]{1,20}$/, '');
+  if (/^([a-z][a-z0-9+.-]*:|#|\/\/|\/api\/|$)/i.test(path)) return null;
   try {
-    return decodeURIComponent(address);
+    return decodeURIComponent(path);
   } catch {
-    return address;
+    return path;
   }
 }
 

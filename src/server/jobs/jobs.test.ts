@@ -38,7 +38,14 @@ function add(more: Partial<NewJob> = {}, repository?: string) {
   const ownerId = more.ownerId ?? `owner-${heard.size}`;
   const jobId = addJob(world.server.ctx, {
     ...{ origin: 'swarm', orgId: world.orgId, personId: world.owner.id, ownerId, agentId: 'agent', groupId: ownerId },
-    ...{ backend: 'claude-code', modelId: 'auto', machineId: 'laptop', notBefore: 0, priority: 0, timeLimitMs: 60_000 },
+    ...{
+      backend: 'claude-code',
+      modelId: 'auto',
+      machineId: 'laptop',
+      notBefore: 0,
+      priority: 0,
+      timeLimitMs: 600_000,
+    },
     ...(repository && { repository: { url: `https://github.com/${repository}`, startingRef: 'main', branch: 'work' } }),
     ...more,
   });
@@ -191,9 +198,7 @@ function isAlive(pid: number): boolean {
   }
 }
 
-test('on this server a job needs a key; cancelled, it leaves no process and pushes nothing', {
-  timeout: 120_000,
-}, async () => {
+test('on this server a job needs a key; cancelled, it leaves no process and pushes nothing', async () => {
   const { owner, orgId, github, home, server } = world;
   const repository = world.repository();
   expect(await add({ machineId: null }, repository).end()).toMatchObject({
