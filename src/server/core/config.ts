@@ -8,6 +8,14 @@ export interface GithubClient {
   clientSecret: string;
 }
 
+export type ModelProvider = 'anthropic' | 'openai';
+
+interface ModelAccount {
+  key: string;
+  api: string;
+  model: string;
+}
+
 export interface ServerConfig {
   /** The address that the server listens on; anything but loopback must be asked for. */
   host: string;
@@ -41,6 +49,10 @@ export interface ServerConfig {
   /** The server's own credentials at GitHub; each way is offered only with them. */
   githubOauth: GithubClient | null;
   githubApp: (GithubClient & { keyFile: string }) | null;
+  /** The server's own models, where it has their keys. Never those that people stored for their agents. */
+  models: Record<ModelProvider, ModelAccount | null>;
+  /** Where the memories of a workspace with its own Supermemory key are mirrored. */
+  supermemoryApi: string;
   /** The folder with the command-line worker's archive and its installer, which the server hands out. */
   cliDir: string;
   version: string;
@@ -61,6 +73,16 @@ function address(value: string | undefined): string | null {
 function githubClient(id: string | undefined, secret: string | undefined): GithubClient | null {
   const [clientId, clientSecret] = [setting(id), setting(secret)];
   return clientId && clientSecret ? { clientId, clientSecret } : null;
+}
+
+function modelAccount(env: NodeJS.ProcessEnv, vendor: string, api: string, model: string): ModelAccount | null {
+  const key = setting(env[`ASK_NUVRA_${vendor}_API_KEY`]);
+  if (!key) return null;
+  return {
+    key,
+    api: address(env[`NUVRA_${vendor}_API`]) ?? api,
+    model: setting(env[`ASK_NUVRA_${vendor}_MODEL`]) ?? model,
+  };
 }
 
 /** Where the build leaves the command-line worker, seen from the built server, a shared chunk or this source file. */
@@ -115,6 +137,11 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     githubWeb: address(env.NUVRA_GITHUB_WEB) ?? 'https://github.com',
     githubOauth: githubClient(env.NUVRA_GITHUB_CLIENT_ID, env.NUVRA_GITHUB_CLIENT_SECRET),
     githubApp: appClient && keyFile ? { ...appClient, keyFile } : null,
+    models: {
+      anthropic: modelAccount(env, 'ANTHROPIC', 'https://api.anthropic.com', 'claude-haiku-4-5'),
+      openai: modelAccount(env, 'OPENAI', 'https://api.openai.com', 'gpt-4.1-mini'),
+    },
+    supermemoryApi: address(env.NUVRA_SUPERMEMORY_API) ?? 'https://api.supermemory.ai',
     cliDir: builtCliDir(),
     version: env.NUVRA_VERSION ?? 'dev',
   };
