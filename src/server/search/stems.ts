@@ -1,0 +1,38 @@
+import Sqlite from 'better-sqlite3';
+
+export const TOKENIZER = 'porter unicode61 remove_diacritics 2';
+
+const MAX_CACHED = 50_000;
+const cache = new Map<string, string>();
+
+/** SQLite shows its stems only through an index, so this is one that holds words for a moment. */
+function openStemmer() {
+  const db = new Sqlite(':memory:');
+  db.exec(`CREATE VIRTUAL TABLE words USING fts5(word, content='', columnsize=0, tokenize='${TOKENIZER}');
+    CREATE VIRTUAL TABLE stems USING fts5vocab(words, instance);`);
+  const fill = db.prepare('INSERT INTO words (rowid, word) SELECT key, value FROM json_each(?)');
+  const read = db.prepare<[], [number, string]>("SELECT doc, group_concat(term, ' ') FROM stems GROUP BY doc").raw();
+  const clear = db.prepare("INSERT INTO words (words) VALUES ('delete-all')");
+  return db.transaction((words: string[]) => {
+    fill.run(JSON.stringify(words));
+    const stems = new Map(read.all());
+    clear.run();
+    return stems;
+  });
+}
+
+let stemmer: ReturnType<typeof openStemmer> | undefined;
+
+/** One word for each stem, the first that has it: the very stems that the indexes go by. */
+export function byStem(words: string[]): Map<string, string> {
+  if (cache.size > MAX_CACHED) cache.clear();
+  const unknown = [...new Set(words)].filter((word) => !cache.has(word));
+  if (unknown.length > 0) {
+    stemmer ??= openStemmer();
+    const stems = stemmer(unknown);
+    for (const [index, word] of unknown.entries()) cache.set(word, stems.get(index) ?? word);
+  }
+  const found = new Map<string, string>();
+  for (const word of words) if (!found.has(cache.get(word)!)) found.set(cache.get(word)!, word);
+  return found;
+}
