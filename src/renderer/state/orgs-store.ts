@@ -3,6 +3,7 @@ import { fetchOrgs } from '../api/orgs';
 import { ORGS_CHANGE_EVENT, type WorkspaceScope } from '../api/workspace-scope';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
+import { canManageOrg } from './workspace-roles';
 
 const store = createStore({ orgs: [] as Org[], error: '' });
 /** The load whose answer counts. */
@@ -12,6 +13,10 @@ const change = (orgs: Org[], error = ''): void => store.set({ orgs, error });
 
 /** The workspaces of the signed-in person, one list for the whole window: the last good one, empty until it came. */
 export const useOrgs = (): Org[] => useStore(store, ({ orgs }) => orgs);
+
+/** Whether the person is an owner or admin of that workspace; false while the list doesn't hold it. */
+export const useCanManageOrg = (orgId: string): boolean =>
+  useStore(store, ({ orgs }) => canManageOrg(orgs.find(({ id }) => id === orgId)?.role));
 
 /** The sentence of the last load when it failed, else "". */
 export const useOrgsError = (): string => useStore(store, ({ error }) => error);

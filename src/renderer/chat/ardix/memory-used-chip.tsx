@@ -2,6 +2,7 @@ import { Brain, ChevronDown } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { MemoryReceipt } from '../../../common/memory';
 import { cn } from '../../lib/cn';
+import { knowledgeHref } from '../../navigation/knowledge-href';
 import { Link } from '../../navigation/router';
 
 /** Which memories of the team an agent was given before it wrote a reply. Stands in a row that wraps. */
@@ -40,10 +41,7 @@ export function MemoryUsedChip({ receipt, orgId }: { receipt: MemoryReceipt; org
           </ul>
           {stale && <p className="mt-1 text-warning-text">Memory has changed since this reply</p>}
           {orgId && (
-            <Link
-              href={`/knowledge?org=${encodeURIComponent(orgId)}&tab=learned`}
-              className="mt-1 inline-block text-accent-text hover:underline"
-            >
+            <Link href={knowledgeHref(orgId, 'learned')} className="mt-1 inline-block text-accent-text hover:underline">
               Manage in Knowledge →
             </Link>
           )}

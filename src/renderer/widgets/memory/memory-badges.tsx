@@ -8,10 +8,8 @@ import {
   MessageSquareQuote,
   ShieldAlert,
 } from 'lucide-react';
+import { MEMORY_KINDS, type MemoryKind, type MemoryScope } from '../../../common/memory';
 import { Badge, type BadgeTone } from '../../kit/badge';
-
-export type MemoryKind = 'goal' | 'decision' | 'constraint' | 'discovery' | 'handoff' | 'feedback' | 'note';
-export type MemoryScope = 'shared' | 'room' | 'user' | 'repo' | 'issue' | 'swarm' | 'agent';
 
 interface KindMeta {
   label: string;
@@ -40,15 +38,7 @@ export const KIND_META: Record<MemoryKind, KindMeta> = {
 };
 
 /** The kinds that a person can choose, in the order of the choice. */
-export const EDITABLE_KINDS: readonly MemoryKind[] = [
-  'goal',
-  'decision',
-  'constraint',
-  'discovery',
-  'handoff',
-  'feedback',
-  'note',
-];
+export const EDITABLE_KINDS: readonly MemoryKind[] = MEMORY_KINDS;
 
 export const SCOPE_META: Record<MemoryScope, { label: string; color: string }> = {
   shared: { label: 'Workspace', color: 'var(--color-accent-text)' },
@@ -63,8 +53,16 @@ export const SCOPE_META: Record<MemoryScope, { label: string; color: string }> =
 const own = <T,>(table: Record<string, T>, key: string): T | undefined =>
   Object.hasOwn(table, key) ? table[key] : undefined;
 
+export const kindMeta = (kind: string): KindMeta => own(KIND_META, kind) ?? KIND_META.note;
+
+export const scopeMeta = (scope: string) => own(SCOPE_META, scope) ?? { label: scope, color: 'var(--color-muted)' };
+
+export const ScopeDot = ({ scope }: { scope: string }) => (
+  <span aria-hidden className="size-1.5 shrink-0 rounded-full" style={{ background: scopeMeta(scope).color }} />
+);
+
 export function KindBadge({ kind, compact }: { kind: string; compact?: boolean }) {
-  const { label, color, background, icon: Icon, hint } = own(KIND_META, kind) ?? KIND_META.note;
+  const { label, color, background, icon: Icon, hint } = kindMeta(kind);
   return (
     <span
       title={hint}
@@ -80,12 +78,11 @@ export function KindBadge({ kind, compact }: { kind: string; compact?: boolean }
 
 /** What a memory is about; a repository is named as well. */
 export function ScopeBadge({ memory }: { memory: { scope: string; scopeId?: string | null } }) {
-  const { label, color } = own(SCOPE_META, memory.scope) ?? { label: memory.scope, color: 'var(--color-muted)' };
   const repository = memory.scope === 'repo' ? memory.scopeId?.replace(/^github-com-/, '') : '';
   return (
     <span className="inline-flex h-5 shrink-0 items-center gap-1.5 rounded-full border border-line px-2 text-2xs font-medium whitespace-nowrap text-secondary">
-      <span aria-hidden className="size-1.5 shrink-0 rounded-full" style={{ background: color }} />
-      {label}
+      <ScopeDot scope={memory.scope} />
+      {scopeMeta(memory.scope).label}
       {repository && (
         <span title={repository} className="max-w-35 truncate font-normal text-muted">
           · {repository}

@@ -1,0 +1,40 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { type Resource, useResource } from './resource';
+
+export interface Refreshed<T> extends Resource<T> {
+  /** A load is under way, the first one or a later one. */
+  refreshing: boolean;
+}
+
+/**
+ * A resource that loads again, after `delayMs`, whenever `trigger` changes (a filter, a refresh counter). Its data stay
+ * meanwhile, which they don't for another `key`.
+ */
+export function useRefreshed<T>(
+  key: string | null,
+  ask: (key: string) => Promise<T>,
+  trigger: unknown,
+  delayMs = 0,
+): Refreshed<T> {
+  const resource = useResource(key, ask);
+  const { reload: load } = resource;
+  const [pending, setPending] = useState(0);
+  const reload = useCallback(async () => {
+    setPending((count) => count + 1);
+    await load();
+    setPending((count) => count - 1);
+  }, [load]);
+
+  const seen = useRef({ key, trigger });
+  useEffect(() => {
+    const before = seen.current;
+    seen.current = { key, trigger };
+    // A new key loads by itself.
+    if (before.key !== key || before.trigger === trigger) return;
+    if (!delayMs) return void reload();
+    const timer = setTimeout(reload, delayMs);
+    return () => clearTimeout(timer);
+  }, [key, trigger, delayMs, reload]);
+
+  return { ...resource, reload, refreshing: resource.loading || pending > 0 };
+}

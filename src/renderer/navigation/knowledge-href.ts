@@ -1,0 +1,2 @@
+export const knowledgeHref = (orgId: string, tab?: string): string =>
+  `/knowledge?org=${encodeURIComponent(orgId)}${tab ? `&tab=${tab}` : ''}`;

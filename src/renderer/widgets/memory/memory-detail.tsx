@@ -1,0 +1,188 @@
+import { ExternalLink, LoaderCircle } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { MemoryItem } from '../../../common/memory';
+import { getMemory, memoryReceipts, similarMemories } from '../../api/memories';
+import { Markdown } from '../../content/markdown/markdown';
+import { Badge } from '../../kit/badge';
+import { Button } from '../../kit/button';
+import { Label } from '../../kit/label';
+import { LoadError } from '../../kit/load-error';
+import { Sheet } from '../../kit/sheet';
+import { Skeleton } from '../../kit/skeleton';
+import { useResource } from '../../lib/resource';
+import { timeAgo } from '../../lib/time-ago';
+import { useOpening } from '../../lib/use-opening';
+import { Link } from '../../navigation/router';
+import { KindBadge, ScopeBadge, StatusPill } from './memory-badges';
+import { isWebAddress, runKindLabel } from './memory-labels';
+
+const MAX_RECEIPTS = 12;
+const LINK = 'break-all text-left text-ui text-accent-text hover:underline';
+
+interface Props {
+  orgId: string;
+  /** Open while there is one. */
+  memoryId: string | null;
+  onClose: () => void;
+  /** A link inside leads to another memory. */
+  onOpen: (id: string) => void;
+  /** Without it a proposal can only be read. */
+  onAccept?: (memory: MemoryItem, supersedesId?: string) => void;
+}
+
+/** All of one memory: its text, what it would replace, where it came from and which runs received it. */
+export function MemoryDetail(props: Props) {
+  const { shown, key } = useOpening(props.memoryId);
+  return shown && <Drawer key={`${key} ${props.orgId}`} id={shown} {...props} />;
+}
+
+function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id: string }) {
+  const { data: memory, error, reload } = useResource(id, () => getMemory(orgId, id));
+  return (
+    <Sheet
+      open={memoryId !== null}
+      onClose={onClose}
+      label={memory?.title ?? 'Memory'}
+      className="w-[min(520px,calc(100vw-32px))]"
+      title={memory ? <Heading memory={memory} /> : <Skeleton className="h-18" />}
+      description={
+        memory && (
+          <span className="text-xs break-words">
+            {memory.createdByName || 'Nuvra'} · updated {timeAgo(memory.updatedAt)} · {memory.id}
+          </span>
+        )
+      }
+    >
+      <div className="flex flex-col gap-6">
+        {error && <LoadError message={error} onRetry={reload} />}
+        {memory && (
+          <>
+            <Markdown content={memory.content || memory.preview} />
+            {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen, onAccept }} />}
+            <Origins memory={memory} onOpen={onOpen} />
+          </>
+        )}
+        <UsedInRuns orgId={orgId} id={id} />
+      </div>
+    </Sheet>
+  );
+}
+
+const Heading = ({ memory }: { memory: MemoryItem }) => (
+  <>
+    <span className="mb-2.5 flex flex-wrap gap-1.5 tracking-normal">
+      <KindBadge kind={memory.kind} />
+      <ScopeBadge memory={memory} />
+      <StatusPill status={memory.status} />
+    </span>
+    {memory.title}
+  </>
+);
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section aria-label={title} className="flex flex-col gap-2">
+    <Label>{title}</Label>
+    {children}
+  </section>
+);
+
+function Similar({ orgId, memory, onOpen, onAccept }: Omit<Props, 'memoryId' | 'onClose'> & { memory: MemoryItem }) {
+  const { data: hits, error, loading, reload } = useResource(memory.id, (id) => similarMemories(orgId, id));
+  return (
+    <Section title="Similar active memories">
+      {loading && (
+        <p className="flex items-center gap-1.5 text-ui text-muted">
+          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+          Checking for duplicates…
+        </p>
+      )}
+      {error && <LoadError message={error} onRetry={reload} />}
+      {hits?.length === 0 && <p className="text-ui text-muted">No close matches — safe to accept as new.</p>}
+      {hits?.map(({ id, title, text, similarity, memoryId }) => (
+        <div key={id} className="rounded-md border border-line bg-page px-3 py-2.5">
+          <div className="flex items-baseline justify-between gap-3">
+            <span className="truncate font-medium text-ink">{title || 'Supermemory match'}</span>
+            <span className="shrink-0 text-xs text-muted tabular-nums">{Math.round(similarity * 100)}% similar</span>
+          </div>
+          <p className="mt-0.5 line-clamp-3 text-ui break-words text-muted">{text}</p>
+          {memoryId && onAccept && (
+            <div className="mt-2 flex gap-1.5">
+              <Button size="sm" variant="success" onClick={() => onAccept(memory, memoryId)}>
+                Accept & supersede
+              </Button>
+              <Button size="sm" variant="ghost" onClick={() => onOpen(memoryId)}>
+                Open
+              </Button>
+            </div>
+          )}
+        </div>
+      ))}
+      {onAccept && (
+        <Button variant="success" className="self-start" onClick={() => onAccept(memory)}>
+          Accept as new memory
+        </Button>
+      )}
+    </Section>
+  );
+}
+
+function Origins({ memory, onOpen }: { memory: MemoryItem; onOpen: Props['onOpen'] }) {
+  const { supersededById, supersedesId, evidenceRefs = [] } = memory;
+  const link = (words: string, id: string) => (
+    <button type="button" onClick={() => onOpen(id)} className={`${LINK} self-start`}>
+      {words} {id}
+    </button>
+  );
+  const evidence = (reference: string) => {
+    const id = /^memory:(.+)/.exec(reference)?.[1];
+    if (id) return link('Memory', id);
+    if (!isWebAddress(reference)) return <span className="font-mono text-sm break-all text-muted">{reference}</span>;
+    return (
+      <Link href={reference} className={`${LINK} inline-flex items-center gap-1`}>
+        {reference.replace(/^https?:\/\//i, '').slice(0, 60)}
+        <ExternalLink size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+      </Link>
+    );
+  };
+  return (
+    <>
+      {(supersededById || supersedesId) && (
+        <Section title="Supersede chain">
+          {supersededById && link('Replaced by', supersededById)}
+          {supersedesId && link('Supersedes', supersedesId)}
+        </Section>
+      )}
+      {evidenceRefs.length > 0 && (
+        <Section title="Evidence">
+          <ul className="flex flex-col gap-1">
+            {[...new Set(evidenceRefs)].map((reference) => (
+              <li key={reference}>{evidence(reference)}</li>
+            ))}
+          </ul>
+        </Section>
+      )}
+    </>
+  );
+}
+
+function UsedInRuns({ orgId, id }: { orgId: string; id: string }) {
+  const { data: receipts, error, loading, reload } = useResource(id, () => memoryReceipts(orgId, id));
+  return (
+    <Section title="Used in runs">
+      {loading && <Skeleton className="h-4.5 w-48" />}
+      {error && <LoadError message={error} onRetry={reload} />}
+      {receipts?.length === 0 && <p className="text-ui text-muted">Not injected into any run yet.</p>}
+      <ul className="divide-y divide-line empty:hidden">
+        {receipts?.slice(0, MAX_RECEIPTS).map((receipt) => (
+          <li key={receipt.id} className="flex h-8 items-center gap-2 text-ui text-secondary">
+            <span className="min-w-0 flex-1 truncate">
+              {runKindLabel(receipt)} · {receipt.runRef.slice(0, 14)}
+            </span>
+            {receipt.stale && <Badge tone="warning">stale</Badge>}
+            <span className="text-xs text-faint tabular-nums">{timeAgo(receipt.createdAt)}</span>
+          </li>
+        ))}
+      </ul>
+    </Section>
+  );
+}

@@ -1,0 +1,145 @@
+import { type ReactNode, useState } from 'react';
+import type { MemoryInput } from '../../../common/api/memory';
+import { MAX_MEMORY_CONTENT, MAX_MEMORY_TITLE, type MemoryItem } from '../../../common/memory';
+import { Button } from '../../kit/button';
+import { Dialog } from '../../kit/dialog';
+import { Field } from '../../kit/field';
+import { Input } from '../../kit/input';
+import { StatusLine } from '../../kit/settings/status-line';
+import { Textarea } from '../../kit/textarea';
+import { Toggle } from '../../kit/toggle';
+import { useAction } from '../../lib/use-action';
+import { useOpening } from '../../lib/use-opening';
+import { KindChip } from './kind-chip';
+import { EDITABLE_KINDS, kindMeta } from './memory-badges';
+import { RepositoryField, ScopeCards, type ScopeChoice } from './scope-fields';
+
+const WORKSPACE: ScopeChoice = { scope: 'shared', label: 'Workspace' };
+
+interface Props {
+  open: boolean;
+  onClose: () => void;
+  /** Its failure shows in the dialog, which keeps the text. */
+  onSubmit: (input: MemoryInput) => Promise<unknown>;
+  /** The memory to edit, with its whole content. */
+  initial?: MemoryItem;
+  /** Where a new one may live; the first is chosen. */
+  scopes: readonly ScopeChoice[];
+  defaultRepoUrl?: string;
+}
+
+/** Writes a new memory or edits one. */
+export function MemoryEditor(props: Props) {
+  const { shown, key } = useOpening<MemoryItem | 'new'>(props.open ? (props.initial ?? 'new') : null);
+  return shown && <EditorDialog key={key} {...props} initial={shown === 'new' ? undefined : shown} />;
+}
+
+function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl }: Props) {
+  const [kind, setKind] = useState(initial?.kind ?? 'decision');
+  const [title, setTitle] = useState(initial?.title ?? '');
+  const [content, setContent] = useState(initial?.content ?? initial?.preview ?? '');
+  const [pinned, setPinned] = useState(initial?.pinned ?? false);
+  const [repoUrl, setRepoUrl] = useState(initial?.repoUrl || defaultRepoUrl || '');
+  const [choice, setChoice] = useState(scopes[0] ?? WORKSPACE);
+  const { run, pending, error, setError } = useAction(null, 'Failed to save');
+  const needsRepo = !initial && choice.scope === 'repo' && !choice.scopeId;
+
+  const save = () => {
+    if (!title.trim() || !content.trim()) return setError('Title and content are required');
+    if (needsRepo && !repoUrl.trim()) return setError('Repository URL is required for repository memory');
+    const input: MemoryInput = {
+      scope: choice.scope,
+      scopeId: choice.scopeId,
+      // An address left in the hidden field would be refused, or bind the memory to another repository.
+      repoUrl: (needsRepo ? repoUrl.trim() : defaultRepoUrl) || undefined,
+      kind,
+      title: title.trim(),
+      content: content.trim(),
+      pinned,
+    };
+    void run(() => onSubmit(input), onClose);
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onClose={onClose}
+      title={initial ? 'Edit memory' : 'New memory'}
+      description="Stored in Supermemory · injected into agent runs as reference data"
+      className="top-[4vh] max-h-[92vh] w-[min(680px,calc(100vw-32px))]"
+      footer={
+        <>
+          <StatusLine error={error} className="flex-1 self-center" />
+          <Button variant="ghost" onClick={onClose}>
+            Cancel
+          </Button>
+          <Button variant="primary" busy={pending} onClick={save}>
+            {pending ? 'Saving…' : initial ? 'Save changes' : 'Save memory'}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <Choices label="Kind">
+          <div className="flex flex-wrap gap-1.5">
+            {EDITABLE_KINDS.map((each) => (
+              <KindChip key={each} kind={each} withIcon chosen={each === kind} onClick={() => setKind(each)} />
+            ))}
+          </div>
+          <p className="mt-1.5 text-sm text-muted">{kindMeta(kind).hint}</p>
+        </Choices>
+        {!initial && scopes.length > 1 && (
+          <Choices label="Where it lives">
+            <ScopeCards label="Where it lives" choices={scopes} chosen={choice} onChange={setChoice} />
+          </Choices>
+        )}
+        {needsRepo && <RepositoryField value={repoUrl} onChange={setRepoUrl} />}
+        <Field label="Title">
+          {(control) => (
+            <Input
+              {...control}
+              autoFocus
+              value={title}
+              maxLength={MAX_MEMORY_TITLE}
+              placeholder="e.g. Keep SQLite and Postgres adapters equivalent"
+              onChange={({ target }) => setTitle(target.value)}
+            />
+          )}
+        </Field>
+        <Field
+          label="Content"
+          hint={
+            <span className="block text-right text-xs tabular-nums">
+              {content.length}/{MAX_MEMORY_CONTENT} · secrets are redacted automatically
+            </span>
+          }
+        >
+          {(control) => (
+            <Textarea
+              {...control}
+              rows={8}
+              value={content}
+              maxLength={MAX_MEMORY_CONTENT}
+              placeholder="Markdown supported. Include the why, evidence (files, PRs), and what agents should do differently."
+              onChange={({ target }) => setContent(target.value)}
+            />
+          )}
+        </Field>
+        <div className="flex items-center justify-between gap-4">
+          <div>
+            <p className="text-ui font-medium text-secondary">Pin</p>
+            <p className="text-sm text-muted">Always include in runs that can read this scope, ahead of search hits</p>
+          </div>
+          <Toggle label="Pin" checked={pinned} onChange={setPinned} />
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+const Choices = ({ label, children }: { label: string; children: ReactNode }) => (
+  <fieldset className="min-w-0">
+    <legend className="mb-1.5 text-ui font-medium text-secondary">{label}</legend>
+    {children}
+  </fieldset>
+);

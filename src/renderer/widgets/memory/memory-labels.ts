@@ -1,0 +1,33 @@
+import type { MemoryItem, MemoryReceipt, MemoryRepo, MemorySource } from '../../../common/memory';
+
+/** What a person wrote has none. */
+export const SOURCE_LABEL: Partial<Record<MemorySource, string>> = {
+  agent_proposed: 'Saved by agent',
+  auto_run: 'Learned from run',
+  chat_ingest: 'From chat',
+  handoff: 'Handoff',
+  issue_outcome: 'Issue outcome',
+  swarm_summary: 'Swarm',
+  connector: 'Connector',
+  migration: 'Migrated',
+  dream: 'Inferred',
+  feature: 'Feature',
+  digest: 'Digest',
+};
+
+export const creatorLabel = (memory: MemoryItem): string =>
+  memory.createdByName || (memory.createdByAgentId ? 'Agent' : memory.createdByUserId ? 'Teammate' : 'Nuvra');
+
+/** "owner/name" for a repository at GitHub; any other address stays whole. */
+export const repoName = (repoUrl: string): string => repoUrl.replace(/^https?:\/\/(www\.)?github\.com\//i, '');
+
+export const repoLabel = ({ repoUrl, repoKey }: MemoryRepo): string => repoName(repoUrl ?? '') || repoKey;
+
+export const runKindLabel = ({ runKind }: MemoryReceipt): string => runKind.charAt(0).toUpperCase() + runKind.slice(1);
+
+export const isWebAddress = (reference: string): boolean => /^https?:\/\//i.test(reference);
+
+export const AUTO_MEMORY_OPTIONS = [
+  { value: 'auto', label: 'On' },
+  { value: 'off', label: 'Off' },
+] as const;

@@ -1,0 +1,54 @@
+import type { MemoryScope } from '../../../common/memory';
+import { Field } from '../../kit/field';
+import { Input } from '../../kit/input';
+import { RadioCards } from '../../kit/radio-cards';
+import { ScopeDot } from './memory-badges';
+
+/** A place where a memory can be written. A repository without `scopeId` is a new one. */
+export interface ScopeChoice {
+  scope: MemoryScope;
+  scopeId?: string;
+  label: string;
+  hint?: string;
+}
+
+interface CardsProps {
+  label: string;
+  choices: readonly ScopeChoice[];
+  chosen: ScopeChoice;
+  onChange: (choice: ScopeChoice) => void;
+}
+
+const idOf = ({ scope, scopeId = '' }: ScopeChoice) => `${scope}:${scopeId}`;
+
+export const ScopeCards = ({ label, choices, chosen, onChange }: CardsProps) => (
+  <RadioCards
+    label={label}
+    value={idOf(chosen)}
+    onChange={(id) => onChange(choices.find((choice) => idOf(choice) === id)!)}
+    options={choices.map((choice) => ({
+      value: idOf(choice),
+      description: choice.hint,
+      label: (
+        <>
+          <ScopeDot scope={choice.scope} />
+          <span className="truncate">{choice.label}</span>
+        </>
+      ),
+    }))}
+  />
+);
+
+export const RepositoryField = ({ value, onChange }: { value: string; onChange: (value: string) => void }) => (
+  <Field label="Repository">
+    {(control) => (
+      <Input
+        {...control}
+        value={value}
+        spellCheck={false}
+        placeholder="https://github.com/org/repo"
+        onChange={({ target }) => onChange(target.value)}
+      />
+    )}
+  </Field>
+);

@@ -1,0 +1,86 @@
+import { useMemo, useState } from 'react';
+import type { MemoryInput } from '../../../common/api/memory';
+import type { MemoryItem } from '../../../common/memory';
+import { createMemory, updateMemory } from '../../api/memories';
+import type { CardActions } from './memory-card';
+import { MemoryDetail } from './memory-detail';
+import { MemoryEditor } from './memory-editor';
+import { PromoteDialog } from './promote-dialog';
+import type { ScopeChoice } from './scope-fields';
+import { useMemoryActions } from './use-memory-actions';
+
+interface Options {
+  orgId: string;
+  /** Loads the list again. */
+  reload: () => Promise<void>;
+  /** Where new memories may live. */
+  scopes?: readonly ScopeChoice[];
+  canAccept?: boolean;
+  canManage?: boolean;
+  defaultRepoUrl?: string;
+  initialOpenId?: string;
+}
+
+/** What a list of memories does with them: the actions of its cards, and the `dialogs` that they open. */
+export function useCuration(options: Options) {
+  const { orgId, reload, scopes = [], canAccept = true, canManage = false, defaultRepoUrl, initialOpenId } = options;
+  const actions = useMemoryActions(orgId, reload);
+  const [openId, setOpenId] = useState(initialOpenId || null);
+  const [editing, setEditing] = useState<MemoryItem | 'new' | null>(null);
+  const [promoting, setPromoting] = useState<MemoryItem | null>(null);
+  const edited = editing && editing !== 'new' ? editing : undefined;
+
+  const { loadWhole, pin, reject, archive } = actions;
+  const cardActions = useMemo<Required<CardActions>>(
+    () => ({
+      onOpen: ({ id }) => setOpenId(id),
+      // Accepting happens in the drawer, beside the memories that it would replace.
+      onAccept: ({ id }) => setOpenId(id),
+      onReject: reject,
+      onEdit: (memory) => loadWhole(memory, setEditing),
+      onPin: pin,
+      onPromote: setPromoting,
+      onArchive: archive,
+    }),
+    [loadWhole, pin, reject, archive],
+  );
+
+  const save = async (input: MemoryInput) => {
+    const { title, content, kind, pinned } = input;
+    await (edited ? updateMemory(orgId, edited.id, { title, content, kind, pinned }) : createMemory(orgId, input));
+    await reload();
+  };
+  const accept = async (memory: MemoryItem, supersedesId?: string) => {
+    await actions.accept(memory, supersedesId ? { supersedesId } : {});
+    setOpenId((id) => (id === memory.id ? null : id));
+  };
+
+  const dialogs = (
+    <>
+      <MemoryEditor
+        open={editing !== null}
+        initial={edited}
+        scopes={scopes}
+        defaultRepoUrl={defaultRepoUrl}
+        onSubmit={save}
+        onClose={() => setEditing(null)}
+      />
+      <PromoteDialog
+        memory={promoting}
+        canManage={canManage}
+        defaultRepoUrl={defaultRepoUrl}
+        onPromote={async (target) => promoting && actions.promote(promoting, target)}
+        onClose={() => setPromoting(null)}
+      />
+      <MemoryDetail
+        orgId={orgId}
+        memoryId={openId}
+        onOpen={setOpenId}
+        onAccept={canAccept ? accept : undefined}
+        onClose={() => setOpenId(null)}
+      />
+      {actions.dialog}
+    </>
+  );
+  return { actions, cardActions, dialogs, writeNew: () => setEditing('new') };
+}

@@ -1,0 +1,56 @@
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { PromoteTarget } from '../../../common/api/memory';
+import type { MemoryItem } from '../../../common/memory';
+import { getMemory, memoryAction, promoteMemory, updateMemory } from '../../api/memories';
+import { useConfirm } from '../../kit/use-confirm';
+import { failureText, useAnswersFor } from '../../lib/resource';
+
+type OnMemory = (memory: MemoryItem) => void;
+
+/**
+ * Curates single memories. No operation rejects: a failure ends in `error`. They stay the same functions for one
+ * workspace. The caller draws `dialog`, which asks before archiving.
+ */
+export function useMemoryActions(orgId: string, onChanged: OnMemory) {
+  const [busyId, setBusyId] = useState<string | null>(null);
+  const [error, setError] = useState('');
+  const { ask, dialog } = useConfirm();
+  const answersFor = useAnswersFor(orgId);
+  const latestOnChanged = useRef(onChanged);
+  useLayoutEffect(() => {
+    latestOnChanged.current = onChanged;
+  });
+
+  const operations = useMemo(() => {
+    const run = async (id: string, request: () => Promise<MemoryItem>, onDone?: OnMemory) => {
+      if (!orgId) return;
+      setBusyId(id);
+      setError('');
+      try {
+        await answersFor(request, (memory) => (onDone ?? latestOnChanged.current)(memory));
+      } catch (failure) {
+        setError(failureText(failure, 'Action failed'));
+      }
+      setBusyId((busy) => (busy === id ? null : busy));
+    };
+    const archiveIf = async (id: string, title: string, action: string, onDone?: OnMemory) => {
+      if (await ask({ title, action, danger: true })) await run(id, () => memoryAction(orgId, id, 'archive'), onDone);
+    };
+    return {
+      pin: ({ id }: MemoryItem, pinned: boolean) => run(id, () => updateMemory(orgId, id, { pinned })),
+      archive: ({ id, title }: MemoryItem) =>
+        archiveIf(id, `Archive “${title}”? It will stop appearing in agent runs.`, 'Archive'),
+      /** Archives what was learned. `onDone` stands in for `onChanged`. */
+      forget: ({ id, title }: MemoryItem, onDone: OnMemory) =>
+        archiveIf(id, `Forget “${title}”? Agents will stop using it and it won't be re-learned.`, 'Forget', onDone),
+      accept: ({ id }: MemoryItem, body: { supersedesId?: string } = {}) =>
+        run(id, () => memoryAction(orgId, id, 'accept', body)),
+      reject: ({ id }: MemoryItem) => run(id, () => memoryAction(orgId, id, 'reject')),
+      promote: ({ id }: MemoryItem, target: PromoteTarget) => run(id, () => promoteMemory(orgId, id, target)),
+      /** Lists carry only a preview of the content. */
+      loadWhole: ({ id }: MemoryItem, onLoaded: OnMemory) => run(id, () => getMemory(orgId, id), onLoaded),
+    };
+  }, [orgId, ask, answersFor]);
+
+  return { busyId, error, dialog, ...operations };
+}
