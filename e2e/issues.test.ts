@@ -80,7 +80,7 @@ it('an issue becomes a pull request, which is reviewed, mended and merged', { ti
     .getByText(/Retry failed payouts/)
     .first()
     .click(AGENT_RUN);
-  await page.getByText('Failed payouts are tried again.').waitFor();
+  await page.getByText('Failed payouts are tried again.', { exact: true }).waitFor();
   await page.locator('main img[src^="blob:"]').waitFor();
   expect(model.requests[0]!.prompt).toContain('failed.png');
 
@@ -93,7 +93,7 @@ it('an issue becomes a pull request, which is reviewed, mended and merged', { ti
   model.play([{ shell: `printf 'export const tries = 3;\\n' > retry.ts` }]);
   await link('Back to issue').click();
   await button('Run now').click();
-  await page.getByText('Attempts').waitFor(AGENT_RUN);
+  await page.getByText('Attempts', { exact: true }).waitFor(AGENT_RUN);
   await button('Mark done').waitFor(AGENT_RUN);
   expect(model.requests[0]!.prompt).toContain('Three tries are enough.');
 

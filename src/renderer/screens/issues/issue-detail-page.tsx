@@ -12,6 +12,7 @@ import { useAction } from '../../lib/use-action';
 import { IssueActions } from './detail/issue-actions';
 import { IssueActivity } from './detail/issue-activity';
 import { IssueDetailSidebar } from './detail/issue-detail-sidebar';
+import { IssueMemory } from './detail/issue-memory';
 import { IssueText } from './detail/issue-text';
 import { IssueWriteup } from './detail/issue-writeup';
 import { IssueFrame } from './frame/issue-frame';
@@ -80,6 +81,7 @@ export function IssueDetailPage() {
               onDraftChange={setWriteupDraft}
               onSave={(writeupMd) => action.run(() => saveWriteup(writeupMd))}
             />
+            {issue.orgId && <IssueMemory orgId={issue.orgId} issueId={issue.id} repoUrl={issue.repoUrl} />}
             {issue.events && issue.events.length > 0 && <IssueActivity events={issue.events} />}
           </div>
           <IssueDetailSidebar issue={issue} onAgentChange={async (choice) => show(await updateIssue(id, choice))} />

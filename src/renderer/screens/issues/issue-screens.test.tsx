@@ -15,6 +15,7 @@ vi.mock('../../api/request', async (original) => ({
     answers.get(`${method} ${address.split('?')[0]}`)!(body!),
 }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
+vi.mock('../../state/use-workspace-socket');
 // The page draws diffs in a Web Worker, which jsdom lacks.
 vi.mock('../../content/code/highlight', async () => {
   const { renderDiff } = await import('../../content/code/render-diff');

@@ -1,0 +1,46 @@
+import { Brain } from 'lucide-react';
+import { memo, useReducer } from 'react';
+import { SectionHeader } from '../../../kit/section-header';
+import { knowledgeHref } from '../../../navigation/knowledge-href';
+import { Link } from '../../../navigation/router';
+import { useCanManageOrg } from '../../../state/orgs-store';
+import { useWorkspaceSocket } from '../../../state/use-workspace-socket';
+import { ScopeMemoryPanel } from '../../../widgets/memory/scope-memory-panel';
+
+interface Props {
+  orgId: string;
+  issueId: string;
+  repoUrl: string;
+}
+
+export const IssueMemory = memo(function IssueMemory({ orgId, issueId, repoUrl }: Props) {
+  // What an attempt taught is stored after the issue's own last change, so no poll of the issue would bring it.
+  const [refreshKey, refresh] = useReducer((count: number) => count + 1, 0);
+  useWorkspaceSocket(orgId, { 'memory-updated': refresh, 'memory-proposal': refresh });
+  return (
+    <section aria-label="Issue memory">
+      <div className="flex items-baseline justify-between gap-4">
+        <SectionHeader
+          icon={Brain}
+          title="Issue memory"
+          description="Injected on this issue's agent runs with workspace + repository memory. Promote learnings when they apply more broadly."
+        />
+        <Link href={knowledgeHref(orgId)} className="shrink-0 text-ui text-accent-text hover:underline">
+          Knowledge →
+        </Link>
+      </div>
+      <ScopeMemoryPanel
+        orgId={orgId}
+        query={{ issue: issueId }}
+        writeScope={{ scope: 'issue', scopeId: issueId }}
+        writeLabel="Add issue memory"
+        canWrite
+        canManage={useCanManageOrg(orgId)}
+        promotable
+        defaultRepoUrl={repoUrl}
+        emptyTitle="No issue memory yet"
+        refreshKey={refreshKey}
+      />
+    </section>
+  );
+});
