@@ -4,6 +4,7 @@ import { ChatPanel } from '../../chat/chat-panel';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
+import { useRoomReceipts } from '../memory/room-receipts';
 import { useSpace } from '../spaces/space-context';
 import { RoomApproval } from './room-approval';
 import { useLockReason } from './use-lock-reason';
@@ -38,6 +39,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
     agentId ? (hasMoreByAgent[agentId] ?? false) : hasMoreHistory,
   );
   const { avatarFor } = useSpace();
+  const memoryReceipts = useRoomReceipts();
   const mayDirect = useLockReason(agentId ?? undefined) === null;
   const revert = (messageId: string, from = agentId ?? '') => room.revertChanges({ messageId, agentId: from });
   const scroller = useRef<RowScrollerHandle>(null);
@@ -50,6 +52,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
       filterAgentId={agentId}
       roomId={room.roomId}
       orgId={room.roomInfo?.orgId}
+      memoryReceipts={memoryReceipts}
       agentStatus={status}
       agentStatusDetail={statusDetail}
       avatarFor={avatarFor}

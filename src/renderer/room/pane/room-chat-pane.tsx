@@ -1,13 +1,15 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
+import { dynamic } from '../../kit/dynamic';
 import { useRouter } from '../../navigation/router';
 import { AgentDock } from '../agent-panel/agent-dock';
-import { useRoomContext } from '../context/room-context';
+import { useRoomContext, useRoomValue } from '../context/room-context';
 import { RoomDmView } from '../dms/dm-pane';
 import { useFullscreen } from '../header/full-screen';
 import { ReviewPings } from '../header/review-pings';
 import { RoomHeader } from '../header/room-header';
 import { RoomMobileContextBar } from '../header/room-mobile-context-bar';
+import { RoomReceiptsProvider } from '../memory/room-receipts';
 import { AgentTabs } from '../side-panel/agent-tabs';
 import { PanelSheet } from '../side-panel/panel-sheet';
 import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
@@ -21,6 +23,10 @@ import { SelectedDriverControls } from './selected-driver-controls';
 import { SpaceView } from './space-view';
 import { useIsTile } from './tile';
 import { TileBar } from './tile-bar';
+
+const RoomMemoryPanel = dynamic(async () => (await import('../memory/room-memory-panel')).RoomMemoryPanel, {
+  loading: () => null,
+});
 
 /** "?addAgent=1" opens the form for whoever may add agents, and goes from the address. */
 function useAddAgentLink(): void {
@@ -52,7 +58,9 @@ export function RoomChatPane() {
         <div ref={roomBox} className="@container/room flex h-full min-h-0 min-w-0 flex-1">
           {!splitActive && !isTile && <AgentTabs />}
           <div className="@container flex min-w-0 flex-1 flex-col">
-            <Centre pane={pane} roomBox={roomBox} />
+            <RoomReceiptsProvider>
+              <Centre pane={pane} roomBox={roomBox} />
+            </RoomReceiptsProvider>
           </div>
         </div>
         {!isTile && <Dock />}
@@ -72,6 +80,8 @@ function Centre({ pane, roomBox }: Boxes) {
   const room = useRoomContext('addingAgentOpen', 'canManage', 'splitActive', 'chatFilterAgentId');
   const isTile = useIsTile();
   const dmOpen = useDmOpen();
+  const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
+  const [memoryOpen, setMemoryOpen] = useState(false);
   const { active, toggle } = fullscreen;
   // A tile has no menu to leave full screen by.
   useEffect(() => {
@@ -88,6 +98,7 @@ function Centre({ pane, roomBox }: Boxes) {
         <RoomHeader
           roomBox={roomBox}
           fullscreen={fullscreen}
+          memory={{ isOpen: memoryOpen, setOpen: setMemoryOpen }}
           integrateControl={<SelectedIntegration />}
           driverControls={<SelectedDriverControls />}
         />
@@ -96,6 +107,7 @@ function Centre({ pane, roomBox }: Boxes) {
       {!isTile && <IntegrationLine />}
       {!isTile && <ReviewPings />}
       {isAdding ? <NewAgent /> : chat}
+      {memoryOpen && orgId && !isTile && <RoomMemoryPanel orgId={orgId} onClose={() => setMemoryOpen(false)} />}
     </>
   );
 }

@@ -1,8 +1,6 @@
 import { createContext, type RefObject, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
-import { fetchRoomAutoMemory } from '../../api/memories';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
-import { useResource } from '../../lib/resource';
 import type { PloveInputHandle } from '../composer/plove-input';
 import { clearDraft, draftKey, getDraft, isEmpty, prependDraft, useDraft } from '../context/drafts';
 import type { Written } from '../context/handoff';
@@ -16,6 +14,7 @@ import { useTeamNav } from './team-nav';
 import { buildSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
 import { spaceChannel, type UnreadMap } from './unread';
 import { usePeople } from './use-people';
+import { useSpaceCapture } from './use-space-capture';
 import { type SpaceSend, useSpaceSend } from './use-space-send';
 import { useSpaceUnread } from './use-space-unread';
 
@@ -128,13 +127,7 @@ function useRescuedDraft({ spaceId, removedId }: Begun, change: (fields: Partial
 
 /** The state behind a room's spaces. Without team navigation the default space is the only one. */
 export function useSpaceController(): { contextValue: SpaceContextValue; controller: SpaceController } {
-  const { roomId, userId, roomInfo, agents, openAgent } = useRoomContext(
-    'roomId',
-    'userId',
-    'roomInfo',
-    'agents',
-    'openAgent',
-  );
+  const { roomId, userId, agents, openAgent } = useRoomContext('roomId', 'userId', 'agents', 'openAgent');
   const { activeSpaceId: spaceId = GENERAL_SPACE_ID, spaces = GENERAL_ONLY } = useTeamNav()?.spaces ?? {};
   const { people, avatarFor } = usePeople();
   const mentionOptions = useMentionOptions(people);
@@ -152,8 +145,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
     myUserId: userId,
   });
 
-  const captureOn =
-    useResource(roomInfo?.orgId ?? null, (orgId) => fetchRoomAutoMemory(orgId, roomId)).data?.spaceCapture === true;
+  const captureOn = useSpaceCapture();
   const [offRecord, setOffRecord] = useState(false);
   const [begun, setBegun] = useState<Begun>({ spaceId });
   if (begun.spaceId !== spaceId) {
