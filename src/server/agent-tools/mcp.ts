@@ -2,7 +2,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
 import type { McpServerSpec } from '../../common/worker';
 import type { ServerContext } from '../core/app';
-import { Failure, sentenceFor } from '../core/failure';
+import { Failure, forbidden, sentenceFor } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
 import { perServer } from '../core/per-server';
 import type { RunRow } from '../runs/run';
@@ -11,7 +11,14 @@ import { passGate } from './gate';
 import { HUB_INSTRUCTIONS, hubTools, type ToolResult, toolHub } from './hub';
 import { type AgentTool, callerOf, type RoomToolSet, roomTools, type ToolCaller } from './tools';
 
-export type ToolServerName = 'plove_room' | 'plove_hub';
+export const TOOL_SERVERS = ['plove_room', 'plove_hub', 'plove_swarm'] as const;
+export type ToolServerName = (typeof TOOL_SERVERS)[number];
+
+const setsFor = (ctx: ServerContext, run: RunRow, name: ToolServerName) =>
+  roomTools(ctx).filter(
+    ({ server = 'plove_room', origins, isFor }) =>
+      server === name && origins.includes(run.origin) && (isFor?.(run) ?? true),
+  );
 
 /** The tool servers of a run, with the secret that lets only its own tools in. */
 export async function toolServersFor(
@@ -21,6 +28,7 @@ export async function toolServersFor(
 ): Promise<Record<string, McpServerSpec>> {
   const names: ToolServerName[] = ['plove_room'];
   if (toolHub(ctx).toolsFor(callerOf(run)).length > 0) names.push('plove_hub');
+  if (setsFor(ctx, run, 'plove_swarm').length > 0) names.push('plove_swarm');
   return Object.fromEntries(
     names.map((name) => [
       name,
@@ -44,7 +52,9 @@ async function callTool(
   signal: AbortSignal,
 ): Promise<unknown> {
   const input = parseLimited(tool.input, args ?? {});
-  if (!input.success) throw new Failure(400, z.prettifyError(input.error));
+  if (!input.success) {
+    throw new Failure(400, `${z.prettifyError(input.error)}\nNothing was done. Correct the arguments and call again.`);
+  }
   const held = await passGate(ctx, caller, tool, input.data, signal);
   return held ? held.answer : tool.call(caller, input.data);
 }
@@ -79,7 +89,8 @@ export async function serveTools(
   const sets: Omit<RoomToolSet, 'origins'>[] =
     name === 'plove_hub'
       ? [{ tools: hubTools(ctx, left.signal), instructions: HUB_INSTRUCTIONS }]
-      : roomTools(ctx).filter(({ origins, isFor }) => origins.includes(run.origin) && (isFor?.(run) ?? true));
+      : setsFor(ctx, run, name);
+  if (name === 'plove_swarm' && sets.length === 0) throw forbidden('These tools are for the agents of a swarm.');
   const tools = sets.flatMap((set) => set.tools);
   const instructions = sets.map((set) => set.instructions).join('\n');
 
@@ -111,7 +122,7 @@ export async function serveTools(
     }, PROGRESS_MS);
     try {
       const tool = tools.find((each) => each.name === params.name);
-      if (!tool) throw new Failure(404, `There is no tool “${params.name}”.`);
+      if (!tool) throw new Failure(404, sets[0]?.whyNot?.(params.name) ?? `There is no tool “${params.name}”.`);
       const answer = await callTool(ctx, caller, tool, params.arguments, left.signal);
       return tool.effect === 'proxy' ? (answer as ToolResult) : { content: text(answer) };
     } catch (error) {

@@ -5,7 +5,7 @@ import { serve } from '../core/serve';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { callingRun, forRunsOnly } from '../runs/token';
 import { discardDraft, sendDraft } from './drafts';
-import { serveTools, type ToolServerName } from './mcp';
+import { serveTools, TOOL_SERVERS } from './mcp';
 
 export function agentToolRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
@@ -21,7 +21,7 @@ export function agentToolRoutes(api: App, ctx: ServerContext): void {
     },
   });
 
-  for (const name of ['plove_room', 'plove_hub'] satisfies ToolServerName[]) {
+  for (const name of TOOL_SERVERS) {
     api.post(`/agent-tools/${name}`, forRunsOnly(db), async (request, reply) => {
       await serveTools(ctx, callingRun(db, request), name, request, reply);
     });

@@ -29,9 +29,11 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
 /** Keeps the types of a tool's input together. */
 export const agentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool as unknown as AgentTool;
 
-/** What one feature adds to `plove_room`. */
+/** What one feature adds to `plove_room`, or to the server that it names. */
 export interface RoomToolSet {
-  /** Their names begin with "plove_". */
+  /** A run gets this server only if a set is for it. */
+  server?: 'plove_swarm';
+  /** In `plove_room` their names begin with "plove_". */
   tools: AgentTool[];
   /** A line on when to use which of them. Claude Code shows the model nothing else but their names. */
   instructions: string;
@@ -39,6 +41,8 @@ export interface RoomToolSet {
   origins: RunOriginName[];
   /** Narrows that down. */
   isFor?(run: RunRow): boolean;
+  /** What to tell an agent that calls a tool which isn't among these. */
+  whyNot?(toolName: string): string;
 }
 
 export const roomTools = perServer<RoomToolSet[]>(() => []);
