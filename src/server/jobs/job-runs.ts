@@ -22,7 +22,9 @@ const FOUND_CHANGES =
 
 /** The tools tell why they failed only in words. */
 export function causeOf(error: string): FailureCause {
-  if (/(invalid|incorrect) (x-)?api.key|needs an API key|401 Unauthorized|authentication_error/i.test(error)) {
+  if (
+    /(invalid|incorrect) (x-)?api.key|needs an API key|not logged in|401 Unauthorized|authentication_error/i.test(error)
+  ) {
     return 'needs_key';
   }
   return /\b[45]29\b|rate.limit|too many requests|overloaded/i.test(error) ? 'capacity' : 'other';

@@ -118,6 +118,12 @@ export const countPreparingOn = (db: Database, machineId: string) =>
 export const openJobsOf = (db: Database, ownerId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE owner_id = ? AND ended_at IS NULL').all(ownerId);
 
+/** Whether any job of the owner has added to this job's branch, in whichever place. */
+export const branchHasWork = (db: Database, { owner_id, repo_url, branch }: JobRow): boolean =>
+  !!db
+    .prepare('SELECT 1 FROM jobs WHERE owner_id = ? AND repo_url = ? AND branch = ? AND has_changes = 1')
+    .get(owner_id, repo_url, branch);
+
 export const jobOwnerIdsIn = (db: Database, orgId: string) =>
   db.prepare<[string], string>('SELECT DISTINCT owner_id FROM jobs WHERE org_id = ?').pluck().all(orgId);
 

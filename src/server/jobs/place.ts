@@ -4,7 +4,7 @@ import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { createHostedMachine, removeHosted, restHosted } from '../hosted/hosted';
-import { type JobRow, openJobsOf } from './job';
+import { branchHasWork, type JobRow, openJobsOf } from './job';
 
 /** Where one agent of one owner works, from job to job. */
 export interface PlaceRow {
@@ -50,7 +50,7 @@ export function takePlace(ctx: ServerContext, job: JobRow): PlaceRow {
       id,
       machine_id: job.machine_id ?? createHostedMachine(ctx, id, job.person_id).machineId,
       is_hosted: +(job.machine_id === null),
-      has_work: hasSameBranch ? known.has_work : 0,
+      has_work: +branchHasWork(db, job),
     });
     return placeOf(db, job)!;
   });

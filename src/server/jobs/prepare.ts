@@ -1,6 +1,5 @@
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import type { ServerContext } from '../core/app';
-import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { workspaceRepository } from '../github/repository';
 import { whyNotHosted } from '../hosted/backends';
@@ -10,7 +9,7 @@ import { runEngine } from '../runs/engine';
 import { explainGitFailure } from './git-failure';
 import { type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
-import { emitJobEvent, ownerOf } from './owner';
+import { emitJobEvent, JobFailure, ownerOf } from './owner';
 import { type PlaceRow, takePlace, updatePlace } from './place';
 import { requireJobRights } from './rights';
 import { reachMachine, type Step } from './step';
@@ -20,7 +19,7 @@ export async function prepareJob(ctx: ServerContext, step: Step): Promise<void> 
   const { job, wait } = step;
   if (!job.machine_id) {
     const obstacle = await wait(whyNotHosted(ctx, job.backend));
-    if (obstacle) throw conflict(obstacle);
+    if (obstacle) throw new JobFailure('needs_key', obstacle);
     // Fails before anything is cloned.
     jobKeys(ctx, job);
   }
