@@ -1,38 +1,16 @@
-import { z } from 'zod';
 import type { ParsedIssueInput } from '../../common/api/issues';
-import { parseGithubHttpsRepo } from '../../common/github-repo';
 import { ISSUE_ATTACHMENTS_TOO_LARGE, MAX_ISSUE_ATTACHMENT_BYTES } from '../../common/issues';
-import { isRefName } from '../../main/worker/workspace/git-input';
 import type { Person, ServerContext } from '../core/app';
 import { badInput } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
-import { repositoryOnGithub, workspaceRepository } from '../github/repository';
+import { checkBase } from '../github/check-base';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { queueIssue } from './actions';
 import { addIssueEvent, type IssueRow, insertIssue, issueById, type NewIssue } from './issue';
 import { type IssueFileRow, insertFile, removeFilesOf, writeIssueFile } from './issue-file';
 import { pickupSettings } from './settings';
-
-export type IssueBase = Pick<IssueRow, 'repo_url' | 'starting_ref'>;
-
-const MAX_REF = 250;
-
-/** Asks GitHub whether the workspace reaches the repository and the branch. An empty ref is the repository's own. */
-export async function checkBase(ctx: ServerContext, orgId: string, url: string, ref: string): Promise<IssueBase> {
-  const repoUrl = parseGithubHttpsRepo(url);
-  if (!repoUrl || !repositoryOnGithub(repoUrl)) {
-    throw badInput('That isn’t the address of a GitHub repository, such as https://github.com/owner/repo.');
-  }
-  const wanted = ref.trim();
-  if (wanted && (wanted.length > MAX_REF || !isRefName(wanted))) throw badInput('That isn’t the name of a branch.');
-  const repository = workspaceRepository(ctx, orgId, repoUrl);
-  const branch = (await repository.read('', z.object({ default_branch: z.string() }))).default_branch;
-  const startingRef = wanted || branch;
-  await repository.requireReached(startingRef);
-  return { repo_url: repoUrl, starting_ref: startingRef };
-}
 
 type Choices = Pick<ParsedIssueInput, 'backend' | 'modelId' | 'machineId' | 'pickupDelayMs' | 'autoStart'>;
 type IssueContent = Omit<NewIssue, 'id' | 'creator_id' | 'backend' | 'model_id' | 'machine_id' | 'pickup_delay_ms'>;

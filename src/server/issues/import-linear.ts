@@ -3,8 +3,9 @@ import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier
 import type { Person, ServerContext } from '../core/app';
 import { badInput, Failure, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
+import { checkBase, type WorkBase } from '../github/check-base';
 import { addBatchItem, type Batch, requireRoomInBatch } from './batch';
-import { checkBase, fileIssue, type IssueBase } from './create';
+import { fileIssue } from './create';
 import { filedIssue, issueOfTicket } from './issue';
 import { type LinearTicket, LinearUnusable, linearFor } from './linear';
 
@@ -87,7 +88,7 @@ function takeTicket(
   person: Person,
   batch: Batch,
   ticket: LinearTicket,
-  base: IssueBase,
+  base: WorkBase,
   autoStart?: boolean,
 ) {
   const { db } = ctx;

@@ -5,12 +5,13 @@ import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/too
 import type { ServerContext } from '../core/app';
 import { badInput } from '../core/failure';
 import { transaction } from '../core/transaction';
+import { checkBase } from '../github/check-base';
 import { repositoryOnGithub } from '../github/repository';
 import { jobOfRun } from '../jobs/job';
 import { machineLink } from '../machines/link';
 import { seatOf } from '../rooms/seat';
 import { addBatchItem, requireRoomInBatch } from './batch';
-import { checkBase, fileIssue } from './create';
+import { fileIssue } from './create';
 import { importTickets } from './import-linear';
 import { filedIssue } from './issue';
 import { spawnerOf } from './spawner';
