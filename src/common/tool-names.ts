@@ -99,3 +99,16 @@ export function opencodeToolIntegration(name: string, input: unknown): McpToolRe
   const parsed = parseOpencodeMcpToolName(name);
   return parsed && resolveMcpToolRef(parsed.server, parsed.tool, input);
 }
+
+const PROVIDER_ALIASES = new Map([
+  ['slackbot', 'slack'],
+  ['google_calendar', 'googlecalendar'],
+]);
+const HUB_PROVIDER_PREFIX_RE = /^plove_(?:integrations|hub)[-_]+/;
+
+/** The one id of a provider that goes by several. */
+export function normalizeIntegrationId(raw: string): string {
+  const id = raw.trim().toLowerCase();
+  const key = id.replace(HUB_PROVIDER_PREFIX_RE, '') || id;
+  return PROVIDER_ALIASES.get(key) ?? key;
+}

@@ -2,12 +2,13 @@ import { Bell, ClipboardList, Link2, Shield, Store, Users } from 'lucide-react';
 import { useState } from 'react';
 import type { IntegrationCatalogItem } from '../../../common/integration-catalog';
 import type { ConnectionScope } from '../../../common/integrations';
-import { fetchBundle, fetchConnections, fetchLeases, fetchPolicy } from '../../api/integrations';
+import { fetchBundle, fetchLeases, fetchPolicy } from '../../api/integrations';
 import { Banner } from '../../kit/banner';
 import { EmptyHint } from '../../kit/empty-hint';
 import { LoadError } from '../../kit/load-error';
 import { Tabs } from '../../kit/tabs';
 import { useResource } from '../../lib/resource';
+import { loadConnections } from '../../state/integration-logos';
 import { useWorkspaceSocket } from '../../state/use-workspace-socket';
 import { Access } from './access/access';
 import { AuditPanel } from './audit-panel';
@@ -46,7 +47,7 @@ async function fetchRules(orgId: string) {
 
 /** The tabs of one workspace, with the data that they share. */
 export function WorkspaceHub({ orgId, userId, canManage, tab, onSelectTab, returnError }: Props) {
-  const loaded = useResource(orgId, fetchConnections);
+  const loaded = useResource(orgId, loadConnections);
   const rules = useResource(orgId, fetchRules);
   const catalog = useCatalog(orgId, tab === 'marketplace');
   const [target, setTarget] = useState<{ item: IntegrationCatalogItem; scope: ConnectionScope } | null>(null);

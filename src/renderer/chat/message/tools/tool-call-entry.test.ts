@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../../common/chat';
+import { normalizeIntegrationId } from '../../../../common/tool-names';
 import { captionOf, chatMessageToToolCallEntry, isEditDiff, toolCallIo } from './tool-call-entry';
-import { normalizeIntegrationId, resolveToolIntegration } from './tool-integration';
+import { resolveToolIntegration } from './tool-integration';
 
 const call = (toolName: string, content = '', more: Partial<ChatMessage> = {}): ChatMessage => ({
   id: 'c',

@@ -3,10 +3,10 @@ import type { ChatMessage } from '../../../../common/chat';
 import { cn } from '../../../lib/cn';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { ThinkingBlock } from '../thinking-block';
+import { useCallConnection } from './call-connection';
 import { CallDetails } from './call-details';
 import { ChevronIcon } from './chevron-icon';
-import { CustomServerName } from './custom-server-name';
-import { captionOf, chatMessageToToolCallEntry, hasInputs, usedTools } from './tool-call-entry';
+import { captionOf, chatMessageToToolCallEntry, hasInputs, type ToolCallEntry, usedTools } from './tool-call-entry';
 import { ToolIcon } from './tool-icon';
 
 /** A closed row, in pixels. */
@@ -46,7 +46,7 @@ export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExt
         onClick={() => setExpanded(!expanded)}
         className="flex h-7 max-w-full items-center gap-2 rounded-md whitespace-nowrap text-secondary transition-colors duration-(--time-hover) hover:text-ink"
       >
-        <StackedIcons categories={[...new Set(calls.map((call) => call.tool_category))]} />
+        <StackedIcons calls={calls} />
         <span className="tabular-nums">{usedTools(calls.length)}</span>
         <ChevronIcon expanded={expanded} />
       </button>
@@ -71,15 +71,16 @@ export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExt
   );
 }
 
-function StackedIcons({ categories }: { categories: string[] }) {
-  const more = categories.length - MAX_STACKED_ICONS;
+function StackedIcons({ calls }: { calls: ToolCallEntry[] }) {
+  const kinds = [...new Map(calls.map((call) => [call.tool_category, call])).values()];
+  const more = kinds.length - MAX_STACKED_ICONS;
   return (
     <span className="flex min-w-0 items-center">
-      {categories.slice(0, MAX_STACKED_ICONS).map((category, index) => (
+      {kinds.slice(0, MAX_STACKED_ICONS).map((call, index) => (
         <ToolIcon
-          key={category}
-          category={category}
-          className={cn(index > 0 && '-ml-2', categories.length > 1 && (index % 2 ? '-rotate-8' : 'rotate-8'))}
+          key={call.tool_category}
+          call={call}
+          className={cn(index > 0 && '-ml-2', kinds.length > 1 && (index % 2 ? '-rotate-8' : 'rotate-8'))}
         />
       ))}
       {more > 0 && <span className="ml-1 rounded-full bg-control px-1.5 text-2xs font-medium text-muted">+{more}</span>}
@@ -143,6 +144,10 @@ const ThoughtRow = memo(function ThoughtRow({ message }: { message: ChatMessage 
   );
 });
 
+function CustomServerName({ call }: { call: ToolCallEntry }) {
+  return useCallConnection(call)?.name ?? captionOf(call);
+}
+
 interface CallRowProps extends Pick<Props, 'renderCallExtra'> {
   message: ChatMessage;
   isOpen: boolean;
@@ -154,7 +159,7 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
   const hasDetails = hasInputs(call) || Boolean(call.output);
   const title = <span className="truncate">{call.message}</span>;
   return (
-    <Step mark={<ToolIcon category={call.tool_category} />}>
+    <Step mark={<ToolIcon call={call} />}>
       <div className="flex h-5 items-center gap-2 text-ink">
         {hasDetails ? (
           <button
@@ -172,11 +177,7 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
         {renderCallExtra(message)}
       </div>
       <div className="truncate text-xs text-muted">
-        {call.tool_category === 'custom' ? (
-          <CustomServerName tool={call.tool_name} fallback={captionOf(call)} />
-        ) : (
-          captionOf(call)
-        )}
+        {call.tool_category === 'custom' ? <CustomServerName call={call} /> : captionOf(call)}
       </div>
       {isOpen && hasDetails && <CallDetails inputs={call.inputs} output={call.output} />}
     </Step>

@@ -2,6 +2,8 @@ import { Brain, GitCompare, Handshake, type LucideIcon, Search, SquareTerminal, 
 import { PloveLogo } from '../../../kit/brand/logo';
 import { cn } from '../../../lib/cn';
 import { ProviderLogo } from '../../../widgets/logos/provider-logo';
+import { useCallConnection } from './call-connection';
+import type { ToolCallEntry } from './tool-call-entry';
 
 const BUILTIN_ICONS = new Map<string, LucideIcon>([
   ['search', Search],
@@ -15,18 +17,23 @@ const BUILTIN_ICONS = new Map<string, LucideIcon>([
 ]);
 
 interface Props {
-  category: string;
+  call: ToolCallEntry;
   className?: string;
 }
 
-function Mark({ category }: Props) {
+function ConnectionLogo({ call }: Props) {
+  return <ProviderLogo id={call.tool_category} size={20} logoUrl={useCallConnection(call)?.iconUrl} />;
+}
+
+function Mark({ call }: Props) {
+  const category = call.tool_category;
   if (category === 'plove' || category === 'general') return <PloveLogo size={20} />;
   const Icon = BUILTIN_ICONS.get(category);
-  return Icon ? <Icon size={15} strokeWidth={1.75} /> : <ProviderLogo id={category} size={20} />;
+  return Icon ? <Icon size={15} strokeWidth={1.75} /> : <ConnectionLogo call={call} />;
 }
 
 /** The tile of a kind of work, of the product or of an outside provider. */
-export function ToolIcon({ category, className }: Props) {
+export function ToolIcon({ call, className }: Props) {
   return (
     <span
       aria-hidden
@@ -35,7 +42,7 @@ export function ToolIcon({ category, className }: Props) {
         className,
       )}
     >
-      <Mark category={category} />
+      <Mark call={call} />
     </span>
   );
 }

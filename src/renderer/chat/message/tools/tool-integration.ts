@@ -1,6 +1,11 @@
 /** Which outside provider a tool call reached, or else which kind of built-in work it is. */
 import type { ChatMessage } from '../../../../common/chat';
-import { PLOVE_HUB_PROVIDER, parseOpencodeMcpToolName, resolveMcpToolRef } from '../../../../common/tool-names';
+import {
+  normalizeIntegrationId,
+  PLOVE_HUB_PROVIDER,
+  parseOpencodeMcpToolName,
+  resolveMcpToolRef,
+} from '../../../../common/tool-names';
 import { normalizeToolName, type ToolCategory, toolCategoryFor } from '../../timeline/tool-message';
 
 export interface ToolIntegrationRef {
@@ -15,11 +20,6 @@ const BRAND_IDS = [
   ...['exa', 'slack', 'slackbot', 'linear', 'notion', 'github', 'gmail', 'sentry', 'reddit', 'posthog', 'firecrawl'],
   ...['googlecalendar', 'googledocs', 'googledrive'],
 ];
-const PROVIDER_ALIASES = new Map([
-  ['slackbot', 'slack'],
-  ['google_calendar', 'googlecalendar'],
-]);
-const HUB_PROVIDER_PREFIX_RE = /^plove_(?:integrations|hub)[-_]+/;
 /** Bounded, since it runs over whatever a tool has printed. */
 const BUNDLED_TOOL_MEMBER_RE = /"(?:name|toolName)"\s*:\s*"([a-z\d][\w-]{0,100}?)__([a-z\d][\w-]{0,200})"/i;
 
@@ -32,12 +32,6 @@ export function tryParseObject(text: string): Record<string, unknown> | undefine
   } catch {
     return undefined;
   }
-}
-
-export function normalizeIntegrationId(raw: string): string {
-  const id = raw.trim().toLowerCase();
-  const key = id.replace(HUB_PROVIDER_PREFIX_RE, '') || id;
-  return PROVIDER_ALIASES.get(key) ?? key;
 }
 
 function brandFromToolName(name: string): ToolIntegrationRef | undefined {
