@@ -5,6 +5,8 @@ export async function openServerModules() {
   const vite = await createServer({
     configFile: false,
     appType: 'custom',
+    // Left on, it bundles the pages' packages in the background, on the loop that is measured.
+    optimizeDeps: { noDiscovery: true },
     server: { middlewareMode: true, ws: false },
   });
   return {
