@@ -43,6 +43,10 @@ export async function toolServersFor(
 
 const jsonSchema = ({ input }: AgentTool) => z.toJSONSchema(input, { io: 'input' }) as { type: 'object' };
 
+/** In plan mode Claude Code and Codex refuse every tool that doesn't say so. There the proxy lets no write through. */
+const onlyReads = ({ effect }: AgentTool, { mode }: RunRow) =>
+  effect === 'read' || (effect === 'proxy' && mode === 'plan');
+
 /** Reads the arguments, lets the call pass the gate, and carries it out. */
 async function callTool(
   ctx: ServerContext,
@@ -104,8 +108,7 @@ export async function serveTools(
       name: tool.name,
       description: tool.description,
       inputSchema: jsonSchema(tool),
-      // In plan mode Claude Code and Codex refuse every tool without this hint.
-      ...(tool.effect === 'read' && { annotations: { readOnlyHint: true } }),
+      ...(onlyReads(tool, run) && { annotations: { readOnlyHint: true } }),
     })),
   }));
   server.setRequestHandler(schemas.CallToolRequestSchema, async ({ params }, { requestId, sendNotification }) => {

@@ -81,8 +81,9 @@ export class ClaudeCodeBackend implements AgentBackend {
       const config = compactJson({ mcpServers: Object.fromEntries(typed) });
       args.push('--mcp-config', writePrivateFile(runDir, 'mcp.json', config));
     }
-    // Plan mode then lets that server's read-only tools through, and still no other.
-    if (mcpServers.plove_room) args.push('--allowedTools=mcp__plove_room');
+    // Plan mode then lets our servers' read-only tools through, and still no other.
+    const ours = Object.keys(mcpServers).filter((name) => name.startsWith('plove_'));
+    if (ours.length > 0) args.push(`--allowedTools=${ours.map((name) => `mcp__${name}`).join(',')}`);
     if (gate) {
       const hook = { type: 'command', command: gateHookCommand(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
       const PreToolUse = [{ matcher: GATED_TOOLS, hooks: [hook] }];
