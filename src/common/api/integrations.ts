@@ -33,7 +33,7 @@ const newConnection = z.object({
   mcpUrl: mcpUrl.optional(),
   label: label.optional(),
   authHeader: z.string().trim().max(200).optional(),
-  expiresAt: z.number().int().min(0).max(8.64e15).nullish(),
+  expiresAt: z.number().int().min(0, 'That expiry lies too far back.').max(8.64e15).nullish(),
 });
 export type NewConnection = z.output<typeof newConnection>;
 

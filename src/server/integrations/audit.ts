@@ -18,19 +18,41 @@ export const setAuditOutcome = (db: Database, seq: number, outcome: AuditOutcome
     .prepare('UPDATE integration_audit SET body = json_patch(body, ?) WHERE seq = ?')
     .run(JSON.stringify({ outcome, error: error ?? null }), seq);
 
-/** Newest first. */
-export const listAudit = (
-  db: Database,
-  orgId: string,
-  limit = MAX_LISTED,
-  before = Number.MAX_SAFE_INTEGER,
-): IntegrationAuditEntry[] =>
+/** Remembers for as long as `decision` is open that this entry's call waits, in case the server goes down meanwhile. */
+export async function whileWaiting<T>(db: Database, seq: number, decision: () => Promise<T>): Promise<T> {
+  db.prepare('INSERT INTO integration_waits (seq) VALUES (?)').run(seq);
+  try {
+    return await decision();
+  } finally {
+    db.prepare('DELETE FROM integration_waits WHERE seq = ?').run(seq);
+  }
+}
+
+/** Gives the calls that waited when the server went down the entry that says how they ended. */
+export function endLostWaits(db: Database): void {
+  const ending = { outcome: 'blocked', error: 'The server was restarted while this waited.', createdAt: Date.now() };
+  db.transaction(() => {
+    db.prepare(
+      `INSERT INTO integration_audit (org_id, body) SELECT org_id, json_patch(body, ?) FROM integration_audit
+       WHERE seq IN (SELECT seq FROM integration_waits) ORDER BY seq`,
+    ).run(JSON.stringify(ending));
+    db.prepare('DELETE FROM integration_waits').run();
+  })();
+}
+
+/** Newest first, each entry as JSON. */
+const pageOf = (db: Database, orgId: string, limit: number, before = Number.MAX_SAFE_INTEGER) =>
   db
-    .prepare<unknown[], { seq: number; body: string }>(
-      'SELECT seq, body FROM integration_audit WHERE org_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?',
+    .prepare<unknown[], string>(
+      `SELECT json_set(body, '$.id', CAST(seq AS TEXT)) FROM integration_audit
+       WHERE org_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?`,
     )
-    .all(orgId, before, limit)
-    .map(({ seq, body }) => ({ id: String(seq), ...JSON.parse(body) }));
+    .pluck()
+    .all(orgId, before, limit);
+
+const entryOf = (json: string): IntegrationAuditEntry => JSON.parse(json);
+
+export const listAudit = (db: Database, orgId: string) => pageOf(db, orgId, MAX_LISTED).map(entryOf);
 
 const COLUMNS = [
   ...['id', 'createdAt', 'tool', 'write', 'outcome', 'error', 'userName', 'credentialSource', 'connectionScope'],
@@ -51,13 +73,11 @@ function csvLine(entry: IntegrationAuditEntry): string {
 /** The whole log in pieces, with a turn of the loop between two. */
 export async function* exportAudit(db: Database, orgId: string, format: 'csv' | 'json'): AsyncGenerator<string> {
   yield format === 'csv' ? `${COLUMNS.join(',')}\r\n` : '[';
-  let page = listAudit(db, orgId, EXPORT_PAGE);
+  let page = pageOf(db, orgId, EXPORT_PAGE);
   for (let separator = '\n'; page.length > 0; separator = ',\n') {
-    yield format === 'csv'
-      ? page.map(csvLine).join('')
-      : separator + page.map((entry) => JSON.stringify(entry)).join(',\n');
+    yield format === 'csv' ? page.map(entryOf).map(csvLine).join('') : separator + page.join(',\n');
     await nextTurn();
-    page = listAudit(db, orgId, EXPORT_PAGE, Number(page.at(-1)!.id));
+    page = pageOf(db, orgId, EXPORT_PAGE, Number(entryOf(page.at(-1)!).id));
   }
   if (format === 'json') yield '\n]\n';
 }

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
+import { type StubSlack, startStubSlack } from '../../../test/stub-slack';
 import type { IntegrationAuditEntry } from '../../common/integrations';
-import { connectApp, hubOf, teamOf, textOf } from '../testing/integrations';
+import { connectApp, hubOf, teamOf, textOf, toolClientOf } from '../testing/integrations';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { addAuditEntry } from './audit';
@@ -12,6 +13,7 @@ let owner: TestPerson;
 let lender: TestPerson;
 let orgId: string;
 let stub: StubMcp;
+let slack: StubSlack;
 let machines = 0;
 
 const PATIENCE_MS = 25_000;
@@ -26,10 +28,14 @@ const SCHEMA = {
 };
 
 beforeAll(async () => {
-  server = await startTestServer();
+  slack = await startStubSlack();
+  server = await startTestServer({ config: { slackWebhookUrl: `${slack.url}/team` } });
   [owner, lender] = [await server.person('Owner'), await server.person('Lender')];
 });
-afterAll(() => server.close());
+afterAll(async () => {
+  await server.close();
+  slack.stop();
+});
 beforeEach(async () => {
   orgId = await teamOf(owner, lender);
   stub = await startStubMcp([
@@ -150,6 +156,25 @@ test('schemas, arguments and results pass as they are, and the run holds no cred
   expect(await outcomes()).toBe('error ok');
 });
 
+test('a file’s content is cut like text, between two characters, and no copy of the whole goes along', async () => {
+  const text = `${'x'.repeat(99_999)}😀 and more`;
+  const content = [
+    { type: 'resource', resource: { uri: 'file:///a', text } },
+    { type: 'text', text: 'Behind the cut' },
+  ];
+  stub.tools[0]!.call = () => ({ content, structuredContent: { text } });
+  await grant('own');
+  expect(await callOutsideTool(server.ctx, { orgId, personId: owner.id }, READ, {})).toEqual({
+    content: [{ type: 'resource', resource: { uri: 'file:///a', text: expect.stringMatching(/^x{99999}\n\[Cut/) } }],
+  });
+});
+
+test.each([true, false])('the hub says that it only reads where a run plans: %s', async (planMode) => {
+  await grant('own');
+  const { tools } = await (await toolClientOf((await startRun('off', planMode)).run, 'plove_hub')).listTools();
+  expect(tools.find(({ name }) => name === 'call_tool')!.annotations?.readOnlyHint ?? false).toBe(planMode);
+});
+
 test('who gets what is worked out at every call', async () => {
   const team = await grant('read');
   const { hub, roomId } = await startRun();
@@ -227,6 +252,16 @@ test('a call is in the audit before it is answered, and is cancelled with its ru
   expect(textOf(await hanging)).toMatch(/cancelled/);
 });
 
+test('a call that waited when the server went down has an ending in the audit', async () => {
+  await grant('own');
+  await serverCall(WRITE, { writes: async () => 'denied' });
+  void serverCall(WRITE, { place: { issueId: 'i1' }, writes: () => new Promise(() => {}) });
+  await server.restart();
+  await server.restart();
+  expect(await outcomes()).toBe('approval_requested blocked approval_requested blocked');
+  expect((await audit())[3]).toMatchObject({ tool: WRITE, issueId: 'i1', error: expect.stringMatching(/restarted/) });
+});
+
 test('without a room nothing is written unless the caller’s origin says so; outsiders get nothing', async () => {
   await grant('read_write');
   await grant('own');
@@ -270,6 +305,28 @@ test('a lease is asked for once, decided by its owner, and holds only in its roo
     { leases: [] },
     { teammates: [] },
   ]);
+});
+
+test('a request pings Slack once, where the policy says so, and stands when Slack refuses', async () => {
+  const { id: connectionId } = await connectApp(lender, orgId, stub.url);
+  const ask = async (reason: string) => (await api(owner, 'POST', '/leases', { connectionId, reason })).lease;
+  const withdraw = ({ id }: { id: string }) => api(owner, 'POST', `/leases/${id}/revoke`, {});
+  await withdraw(await ask('Quietly'));
+  await setPolicy({ leaseSlackNotify: true });
+  await ask('<!channel> & all');
+  await withdraw(await ask('Once more'));
+  await vi.waitUntil(() => slack.posts.length > 0, PATIENCE_MS);
+
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const webhook = vi.spyOn(server.ctx.config, 'slackWebhookUrl', 'get').mockReturnValue(`${slack.url}/gone/secret`);
+  onTestFinished(() => void [warn.mockRestore(), webhook.mockRestore()]);
+  expect(await ask('In vain')).toMatchObject({ status: 'pending' });
+  const logged = () => warn.mock.calls.find(([what]) => String(what).includes('lease ping'));
+  expect((await vi.waitUntil(logged, PATIENCE_MS))[1]).toBe('Slack refused the message (status 404).');
+
+  const link = `${server.ctx.webUrl()}/integrations?org=${orgId}&amp;tab=access`;
+  const text = `Lender: Owner wants your Linear\n&lt;!channel&gt; &amp; all\n${link}`;
+  expect(slack.posts).toEqual([{ path: '/team', text }]);
 });
 
 test('a lease ends by its stored time: in the middle of a run, and while the server is down', async () => {

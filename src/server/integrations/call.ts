@@ -9,8 +9,9 @@ import { Failure, forbidden, sentenceFor } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
-import { addAuditEntry, setAuditOutcome } from './audit';
+import { addAuditEntry, setAuditOutcome, whileWaiting } from './audit';
 import { setHealth } from './connection';
+import { withTextCut } from './cut-result';
 import { type GrantedTool, type Grantee, resolveTools } from './grants';
 import { OutsideError } from './outside/outside-error';
 import { ToolRefusal } from './outside/session';
@@ -18,7 +19,6 @@ import { policyOf } from './policy';
 import { sendCall } from './sessions';
 import { asDraft } from './tool-effect';
 
-const MAX_TEXT = 100_000;
 const MAX_NAME = 200;
 const TOOL_ERROR = 'The tool answered with an error.';
 
@@ -122,8 +122,8 @@ export async function callOutsideTool(
   }
   if (!ask || wasHeld) return carryOut(ctx, caller, found, args, signal);
 
-  recordCall(ctx, caller, name, found, 'approval_requested');
-  const decision = await ask(name, args, signal);
+  const entry = recordCall(ctx, caller, name, found, 'approval_requested');
+  const decision = await whileWaiting(ctx.db, entry, () => ask(name, args, signal));
   if (decision !== 'approved') refuse(whyHeld(decision));
   // Anything may have changed while it waited.
   return callOutsideTool(ctx, caller, name, args, { signal, approvedFor: connection.id });
@@ -150,17 +150,4 @@ async function carryOut(
   setAuditOutcome(ctx.db, entry, result.isError ? 'error' : 'ok', result.isError ? TOOL_ERROR : undefined);
   if (connection.health === 'error' && !result.isError) setHealth(ctx, connection, null);
   return withTextCut(result);
-}
-
-function withTextCut(result: ToolResult): ToolResult {
-  let left = MAX_TEXT;
-  const content = result.content.flatMap((part): ToolResult['content'] => {
-    if (part.type !== 'text') return [part];
-    const room = left;
-    left -= part.text.length;
-    if (left >= 0) return [part];
-    const marker = `\n[Cut after ${MAX_TEXT} characters. Ask for less.]`;
-    return room < 0 ? [] : [{ ...part, text: part.text.slice(0, room) + marker }];
-  });
-  return { ...result, content };
 }

@@ -157,6 +157,23 @@ test.each<[string, (response: ServerResponse) => unknown, string | RegExp]>([
   expect(connection.lastError).not.toContain('Classified');
 });
 
+test('a tool that can’t be stored is left out, and a list that grows without bounds is refused', async () => {
+  const deep = `${'{"a":'.repeat(50_000)}1${'}'.repeat(50_000)}`;
+  stub.intercept = (_request, response, body) => {
+    if (!body.includes('tools/list')) return false;
+    const result = `{"tools":[{"name":"deep","inputSchema":${deep}},{"name":"plain"}]}`;
+    response.setHeader('Content-Type', 'application/json');
+    return Boolean(response.end(`{"jsonrpc":"2.0","id":${JSON.parse(body).id},"result":${result}}`));
+  };
+  const { id, tools } = await connectApp(member, orgId, stub.url);
+  expect(tools).toMatchObject([{ name: 'plain' }]);
+
+  stub.intercept = undefined;
+  stub.tools = Array.from({ length: 1000 }, (_, n) => ({ name: `t${n}`, description: 'x'.repeat(20_000) }));
+  const { connection } = (await api(member, 'POST', `/connections/${id}/test`, {})).body;
+  expect(connection).toMatchObject({ health: 'error', lastError: expect.stringMatching(/too large/), tools });
+});
+
 test('a redirect takes no credential to another server', async () => {
   const other = await startStubMcp();
   onTestFinished(other.stop);

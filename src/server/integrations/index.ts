@@ -1,6 +1,7 @@
 import { toolHub } from '../agent-tools/hub';
 import type { Feature } from '../core/app';
 import { usageCounters } from '../keys/usage-counters';
+import { endLostWaits } from './audit';
 import { disconnect } from './connect';
 import { connectionsFor, countConnections } from './connection';
 import { connectionHub } from './hub';
@@ -21,6 +22,7 @@ export const integrations: Feature = {
     Object.assign(toolHub(ctx), connectionHub(ctx));
     usageCounters(ctx).push((orgId) => ({ integrations: countConnections(db, orgId) }));
     expireLeases(ctx);
+    endLostWaits(db);
 
     ctx.events.on('member-gone', (orgId, personId) => {
       deleteLeasesOf(ctx, orgId, personId);

@@ -74,4 +74,8 @@ export const integrationMigrations = [
      body TEXT NOT NULL
    ) STRICT;
    CREATE INDEX audit_of_org ON integration_audit (org_id, seq);`,
+  `-- The entries of calls that wait in this process for a person.
+   CREATE TABLE integration_waits (
+     seq INTEGER PRIMARY KEY REFERENCES integration_audit (seq) ON DELETE CASCADE
+   ) STRICT;`,
 ];

@@ -8,6 +8,8 @@ import { NO_MCP, OutsideError, statusError, unlessAborted } from './outside-erro
 
 const MAX_TOOLS = 1000;
 const MAX_PAGES = 100;
+/** Of all tools together, as JSON. They are stored, and read again for every search. */
+const MAX_TOOLS_LENGTH = 8_000_000;
 /** Messages that can't be read, after which a session is given up. */
 const MAX_GARBLED = 20;
 /** Ours end first; the SDK wants one too. */
@@ -33,6 +35,15 @@ const listedTool = z.object({
   execution: z.object({ taskSupport: z.string().optional() }).catch({}),
 });
 export type ListedTool = z.output<typeof listedTool>;
+
+/** Null for a schema that is nested too deeply to be written again. */
+function lengthOf(tool: ListedTool): number | null {
+  try {
+    return JSON.stringify(tool).length;
+  } catch {
+    return null;
+  }
+}
 
 const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() });
 
@@ -158,13 +169,18 @@ async function connect(
     async listTools(signal) {
       const tools = new Map<string, ListedTool>();
       let cursor: string | undefined;
+      let total = 0;
       for (let pages = 0; pages < MAX_PAGES && tools.size < MAX_TOOLS; pages++) {
         const page = await client
           .request({ method: 'tools/list', params: { cursor } }, toolPage, { signal, timeout: SDK_TIMEOUT_MS })
           .catch((error) => Promise.reject(inOurWords(error, signal)));
         for (const each of page.tools.slice(0, MAX_TOOLS - tools.size)) {
           const { data } = listedTool.safeParse(each);
-          if (data && data.execution.taskSupport !== 'required') tools.set(data.name, data);
+          const length = data && lengthOf(data);
+          if (!length || data.execution.taskSupport === 'required') continue;
+          total += length;
+          if (total > MAX_TOOLS_LENGTH) throw new OutsideError('The server’s list of tools is too large.');
+          tools.set(data.name, data);
         }
         cursor = page.nextCursor ?? undefined;
         if (!cursor) break;
