@@ -16,7 +16,6 @@ let stub: StubMcp;
 let slack: StubSlack;
 let machines = 0;
 
-const PATIENCE_MS = 25_000;
 const READ = 'linear__list_issues';
 const WRITE = 'linear__create_issue';
 const COMMENT = 'linear__create_comment';
@@ -83,14 +82,13 @@ async function startRun(approvalMode = 'off', planMode = false) {
   const run = await prompt;
   // The window may hear that a card is settled later than the agent does.
   const decided = new Set<string>();
-  const card = () => vi.waitUntil(() => window.approvals.find(({ id }) => !decided.has(id)), PATIENCE_MS);
+  const card = () => vi.waitUntil(() => window.approvals.find(({ id }) => !decided.has(id)));
   async function decide(approved: boolean): Promise<void> {
     const { id } = await card();
     decided.add(id);
     window.socket.emit('tool-approval-decision', id, approved, null);
   }
-  const draft = () =>
-    vi.waitUntil(() => window.messages.findLast((each) => each.actionDrafts)?.actionDrafts?.at(-1), PATIENCE_MS);
+  const draft = () => vi.waitUntil(() => window.messages.findLast((each) => each.actionDrafts)?.actionDrafts?.at(-1));
   return { roomId, run, machine, window, hub: await hubOf(run), card, decide, draft };
 }
 
@@ -246,7 +244,7 @@ test('a call is in the audit before it is answered, and is cancelled with its ru
   await grant('own');
   const { hub, machine, run } = await startRun();
   const hanging = hub.call(READ);
-  await vi.waitUntil(() => stub.calls.length > 0, PATIENCE_MS);
+  await vi.waitUntil(() => stub.calls.length > 0);
   expect(await audit()).toMatchObject([{ outcome: 'error', error: 'No answer has come.' }]);
   machine.say(run, { kind: 'done', result: '' });
   expect(textOf(await hanging)).toMatch(/cancelled/);
@@ -315,14 +313,14 @@ test('a request pings Slack once, where the policy says so, and stands when Slac
   await setPolicy({ leaseSlackNotify: true });
   await ask('<!channel> & all');
   await withdraw(await ask('Once more'));
-  await vi.waitUntil(() => slack.posts.length > 0, PATIENCE_MS);
+  await vi.waitUntil(() => slack.posts.length > 0);
 
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const webhook = vi.spyOn(server.ctx.config, 'slackWebhookUrl', 'get').mockReturnValue(`${slack.url}/gone/secret`);
   onTestFinished(() => void [warn.mockRestore(), webhook.mockRestore()]);
   expect(await ask('In vain')).toMatchObject({ status: 'pending' });
   const logged = () => warn.mock.calls.find(([what]) => String(what).includes('lease ping'));
-  expect((await vi.waitUntil(logged, PATIENCE_MS))[1]).toBe('Slack refused the message (status 404).');
+  expect((await vi.waitUntil(logged))[1]).toBe('Slack refused the message (status 404).');
 
   const link = `${server.ctx.webUrl()}/integrations?org=${orgId}&amp;tab=access`;
   const text = `Lender: Owner wants your Linear\n&lt;!channel&gt; &amp; all\n${link}`;
@@ -340,7 +338,7 @@ test('a lease ends by its stored time: in the middle of a run, and while the ser
   const { hub } = await startRun();
   expect(textOf(await hub.call(READ))).toBe('Done');
   const screen = await lender.socket({ workspace: orgId });
-  const heard = nextEvent(screen, 'lease-updated', PATIENCE_MS);
+  const heard = nextEvent(screen, 'lease-updated', 20_000);
   endIn(300);
   // Listing sets the timer anew.
   await api(owner, 'GET', '/leases');

@@ -67,7 +67,9 @@ export async function openGuardedFetch(
         });
       } catch (error) {
         const { cause } = error as Error;
-        throw new OutsideError(cause instanceof Failure ? cause.message : 'The server can’t be reached.');
+        throw new OutsideError(
+          cause instanceof Failure ? cause.message : 'The server at that address can’t be reached.',
+        );
       }
     },
     close: () => void dispatcher.destroy().catch(() => {}),

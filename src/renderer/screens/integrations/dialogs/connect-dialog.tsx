@@ -158,7 +158,8 @@ function Advanced({
       </Button>
       {isOpen && (
         <>
-          <TextField label="MCP URL" placeholder="https://…/mcp" {...bound('mcpUrl')} />
+          {/* In a low window the focus also brings the fields into view. */}
+          <TextField label="MCP URL" placeholder="https://…/mcp" autoFocus {...bound('mcpUrl')} />
           <div className="grid grid-cols-2 gap-3">
             <TextField label="Auth header" {...bound('authHeader')} />
             <TextField label="Token expires" type="date" max="9999-12-31" {...bound('expiry')} />

@@ -47,7 +47,7 @@ export function ConnectFrame({
       }
       footer={
         <>
-          <StatusLine error={error} className="w-full" />
+          <StatusLine error={error} className="w-full pt-2" />
           <Button onClick={onClose}>Cancel</Button>
           <Button variant="primary" type="submit" form={formId} busy={isBusy} disabled={!isReady}>
             {action}
