@@ -9,6 +9,7 @@ import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-too
 import { type RealMcp, startEverything, startOauthExample } from '../test/real-mcp';
 import { callAsPerson, openRoom, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, signIn } from './desktop-app';
+import { addTeammate, withStore } from './teammate';
 
 const ADMIN = { email: 'admin@example.com', name: 'Admin' };
 const KEY = 'key-secret-0123456789';
@@ -35,6 +36,7 @@ afterAll(async () => {
 });
 
 const button = (name: string, within: Page | Locator = page) => within.getByRole('button', { name, exact: true });
+const hub = (tool: string, args: object) => ({ mcp: 'plove_hub', tool, args });
 const row = (name: string) => page.getByRole('article', { name, exact: true });
 
 it('an admin adds a server with a key, reviews it and allows writes; bad input gets a sentence and stays', async () => {
@@ -91,7 +93,6 @@ it.for([
   { timeout: 360_000 },
   async ([backend, ms], { skip }) => {
     if (!bin) skip('no registry to install the agent tools from');
-    const hub = (tool: string, args: object) => ({ mcp: 'plove_hub', tool, args });
     model.play([
       hub('search_tools', { query: 'echo' }),
       hub('call_tool', { name: 'custom__echo', arguments: { message: backend } }),
@@ -125,6 +126,44 @@ it('the audit shows the calls, and is saved as a file', async ({ skip }) => {
   expect(download.suggestedFilename()).toMatch(/^integration-audit-.*\.json$/);
   expect(JSON.parse(readFileSync(await download.path(), 'utf8'))).toHaveLength(9);
 }, 60_000);
+
+it.for(['claude-code', 'codex'])('%s reads in plan mode, and writes nothing', async (backend, { skip }) => {
+  if (!bin) skip('no registry to install the agent tools from');
+  model.play([
+    hub('call_tool', { name: 'custom__echo', arguments: { message: `${backend} plans` } }),
+    hub('call_tool', { name: 'custom__toggle-simulated-logging' }),
+    { say: 'Planned.' },
+  ]);
+  await openRoom(app, `Plan of ${backend}`, [{ label: 'Bolt', backend, planMode: true }]);
+  await send(page, 'Make a plan');
+  await page.getByText('Planned.').first().waitFor({ timeout: TOOL_MS });
+  const seen = model.requests.findLast(({ results }) => results.length === 2)!.results.map(({ text }) => text);
+  expect(seen).toEqual([`Echo: ${backend} plans`, 'Nothing is written'].map((text) => expect.stringContaining(text)));
+});
+
+it('the open screen follows a lease, also over a restart, and leaves a team that the person was removed from', async () => {
+  const lender = addTeammate(app, 'Lender');
+  const team = (await lender.call('POST', '/orgs', { name: 'Lenders' })).org.id;
+  const { code } = (await lender.call('POST', `/orgs/${team}/invites`, {})).invite;
+  await callAsPerson(app, 'POST', `/orgs/invites/${code}/join`, {});
+  const own = { provider: 'linear', scope: 'personal', token: KEY, mcpUrl: everything.url };
+  await lender.call('POST', `/integrations/${team}/connections`, own);
+
+  await showPage(page, `/integrations?org=${team}&tab=access`);
+  await button('Request').click();
+  await button('Send request').click();
+  await page.getByText('Pending', { exact: true }).waitFor();
+  const [{ id, requesterUserId }] = (await lender.call('GET', `/integrations/${team}/leases`)).leases;
+  await lender.call('POST', `/integrations/${team}/leases/${id}/decide`, { approve: true });
+  await page.getByText('Approved', { exact: true }).waitFor();
+
+  withStore(app, ({ db }) => db.prepare('UPDATE connection_leases SET expires_at = 1').run());
+  await app.restartServer();
+  await page.getByText('Expired', { exact: true }).waitFor({ timeout: 60_000 });
+
+  await lender.call('DELETE', `/orgs/${team}/members/${requesterUserId}`);
+  await page.getByText('No teammate connections').waitFor();
+});
 
 it('a failed sign-in’s message outlasts the load, and typed lists stay with their workspace', async () => {
   const team = (await callAsPerson(app, 'POST', '/orgs', { name: 'Other team' })).org.id;

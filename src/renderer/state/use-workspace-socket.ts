@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { io } from 'socket.io-client';
 import { platformConfig } from '../api/platform';
 import { socketAuth } from '../api/token';
+import { notifyOrgsChanged } from '../api/workspace-scope';
 
 type WorkspaceEvent =
   | 'memory-updated'
@@ -9,7 +10,9 @@ type WorkspaceEvent =
   | 'memory-epoch-bumped'
   | 'integration-status'
   | 'lease-requested'
-  | 'lease-updated';
+  | 'lease-updated'
+  // The connection stands, at first or again; what was said before went unheard.
+  | 'connect';
 
 /** Hears what changes in a workspace for as long as the screen is mounted. Each event only means "load again". */
 export function useWorkspaceSocket(
@@ -30,6 +33,10 @@ export function useWorkspaceSocket(
       forceNew: true,
     });
     socket.onAny((event, ...args) => dispatch(event, args));
+    socket.on('connect', () => dispatch('connect', []));
+    // The server sends away, and doesn't let back in, who is no member any more.
+    socket.on('disconnect', (reason) => reason === 'io server disconnect' && notifyOrgsChanged());
+    socket.on('connect_error', () => socket.active || notifyOrgsChanged());
     return () => void socket.offAny().disconnect();
   }, [orgId]);
 }

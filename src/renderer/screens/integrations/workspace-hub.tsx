@@ -52,7 +52,12 @@ export function WorkspaceHub({ orgId, userId, canManage, tab, onSelectTab, retur
   const catalog = useCatalog(orgId, tab === 'marketplace');
   const [target, setTarget] = useState<{ item: IntegrationCatalogItem; scope: ConnectionScope } | null>(null);
   const loadCore = () => Promise.all([loaded.reload(), rules.reload()]);
-  useWorkspaceSocket(orgId, { 'integration-status': loadCore, 'lease-requested': loadCore, 'lease-updated': loadCore });
+  useWorkspaceSocket(orgId, {
+    'integration-status': loadCore,
+    'lease-requested': loadCore,
+    'lease-updated': loadCore,
+    connect: loadCore,
+  });
 
   const connections = loaded.data;
   const { leases = [], policy, bundle } = rules.data ?? {};
