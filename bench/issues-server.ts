@@ -65,7 +65,11 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
       etag = response.headers.get('etag')!;
       await response.arrayBuffer();
     }
-    const whole = await medianMs(() => poll(''));
+    const first = await medianMs(() => poll(''), 1);
+    const whole = await medianMs(() => {
+      updateIssue(ctx.db, id, { attempt: 0 });
+      return poll('');
+    });
     const unchanged = await medianMs(() => poll(etag));
 
     // All are due, and the workspace's two slots are taken by runs.
@@ -101,6 +105,7 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
 
     return [
       figure(`the list of ${ISSUES} issues from the server`, whole, MAX_TASK_MS),
+      { name: 'the same for the first time since the server’s start', value: `${first.toFixed(1)} ms` },
       figure('a poll of it that finds nothing new', unchanged, 10),
       figure(`a look at the queue when ${ISSUES} issues fall due at once`, firstLook, MAX_TASK_MS),
       figure('a look at the queue while they wait', look, MAX_TASK_MS),

@@ -9,6 +9,7 @@ import { countIssueUsage } from './count-usage';
 import { issueIdsIn } from './issue';
 import { issueCommand } from './issue-command';
 import { removeFilesOf } from './issue-file';
+import { lastLists } from './issue-list';
 import { issueRoutes } from './routes';
 import { issueRunner } from './runner';
 import { issueMigrations } from './schema';
@@ -27,6 +28,9 @@ export const issues: Feature = {
     usageCounters(ctx).push((orgId) => countIssueUsage(ctx.db, orgId));
     issueRoutes(api, ctx);
 
-    ctx.events.on('workspace-ending', (orgId) => removeFilesOf(ctx, issueIdsIn(ctx.db, orgId)));
+    ctx.events.on('workspace-ending', (orgId) => {
+      removeFilesOf(ctx, issueIdsIn(ctx.db, orgId));
+      lastLists(ctx).delete(orgId);
+    });
   },
 };

@@ -2,8 +2,6 @@ import type { FiledIssue, Issue, IssueEvent, IssuePriority, IssueStatus } from '
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
-import { hashCode } from '../core/secrets';
-import { TaggedJson } from '../core/tagged-json';
 import { updateRow } from '../core/update-row';
 import { roleIn } from '../workspaces/workspace-of';
 import { attachmentRecord, filesOf } from './issue-file';
@@ -123,7 +121,7 @@ export const issueIdsIn = (db: Database, orgId: string) =>
   db.prepare<[string], string>('SELECT id FROM issues WHERE org_id = ?').pluck().all(orgId);
 
 /** An issue as the list has it. SQLite writes the JSON, which is several times faster for thousands of rows. */
-const LISTED = `json_patch('{}', json_object(
+export const LISTED = `json_patch('{}', json_object(
     'id', i.id, 'orgId', iif(i.org_id GLOB 'pers_*', NULL, i.org_id), 'title', i.title, 'description', '',
     'status', i.status, 'priority', i.priority, 'repoUrl', i.repo_url, 'startingRef', i.starting_ref,
     'branch', i.branch, 'prUrl', i.pr_url, 'error', i.error, 'attempt', i.attempt,
@@ -149,24 +147,6 @@ export function issueRecord(db: Database, id: string): Issue {
     attachments: filesOf(db, id, 'attachments').map(attachmentRecord),
     events: eventsOf(db, id),
   };
-}
-
-/** The tag is read from an index alone, so a poll that finds nothing new touches no issue. */
-export function issueList(db: Database, orgId: string): TaggedJson<Issue[]> {
-  const state = db
-    .prepare(
-      `SELECT count(*), sum(updated_at % 1000000000), max(updated_at),
-         (SELECT group_concat(name) FROM people WHERE id IN (SELECT creator_id FROM issues WHERE org_id = @orgId)),
-         (SELECT group_concat(ifnull(name, hostname)) FROM machines
-          WHERE id IN (SELECT machine_id FROM issues WHERE org_id = @orgId))
-       FROM issues WHERE org_id = @orgId`,
-    )
-    .raw()
-    .get({ orgId });
-  return new TaggedJson(hashCode(JSON.stringify([orgId, state])), () => {
-    const rows = db.prepare(`SELECT ${LISTED} WHERE i.org_id = ? ORDER BY i.created_at DESC, i.rowid DESC`).pluck();
-    return Buffer.from(`[${rows.all(orgId).join(',')}]`);
-  });
 }
 
 export const filedIssue = ({ id, title, status, backend, model_id, linear_key }: IssueRow): FiledIssue => ({

@@ -9,8 +9,9 @@ import { cancelIssue, changeIssue, deleteIssue, queueIssue, retryIssue, runIssue
 import { batchesFor } from './batch';
 import { createIssue } from './create';
 import { importTickets, searchLinear } from './import-linear';
-import { type IssueRow, issueFor, issueList, issueRecord } from './issue';
+import { type IssueRow, issueFor, issueRecord } from './issue';
 import { FILE_KINDS, fileOf } from './issue-file';
+import { issueList } from './issue-list';
 import { postReview } from './post-review';
 import { mergeIssue, readBundle } from './pull-request';
 import { pickupSettings, savePickupSettings } from './settings';
@@ -30,7 +31,7 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
   }
 
   serve(api, issueEndpoints, {
-    'GET /issues': ({ person, query }) => issueList(db, workspaceOf(db, person, query.orgId).id),
+    'GET /issues': ({ person, query }) => issueList(ctx, workspaceOf(db, person, query.orgId).id),
     'POST /issues': async ({ person, body }) => answer(await createIssue(ctx, person, body)),
     'GET /issues/:id': ({ person, params }) => issueRecord(db, issueFor(db, person, params.id).id),
     'PATCH /issues/:id': ({ person, params, body }) => act(person, params.id, (...call) => changeIssue(...call, body)),
