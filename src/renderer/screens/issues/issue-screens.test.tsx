@@ -390,7 +390,7 @@ describe('the pull request', () => {
     });
     await open(IssuePrScreen, '/issues/i1/pr');
     await press('Conversation (2)', 'tab');
-    expect(screen.getAllByRole('listitem').map((row) => row.textContent)).toEqual([
+    expect(screen.getAllByRole('article').map((row) => row.textContent)).toEqual([
       expect.stringMatching(/@ci\[bot\]botcommented.*x…Show more$/s),
       expect.stringContaining('@lateapproved these changes'),
     ]);

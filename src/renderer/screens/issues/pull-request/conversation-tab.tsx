@@ -6,12 +6,15 @@ import { Markdown, type MarkdownDialect } from '../../../content/markdown/markdo
 import { markdownElements } from '../../../content/markdown/markdown-elements';
 import { Badge } from '../../../kit/badge';
 import { EmptyHint } from '../../../kit/empty-hint';
+import { PageRows } from '../../../kit/page-rows';
 import { Picture } from '../../../kit/picture';
 import { cn } from '../../../lib/cn';
 import { PlaceChip } from './pull-request-marks';
 import { isBot, type TimelineRow, timeAgo } from './timeline';
 
 const MAX_BODY_LENGTH = 900;
+/** Of a short comment. */
+const ROW_HEIGHT = 92;
 /** A picture in a stranger's comment would tell its host who reads it. */
 const WITHOUT_PICTURES: MarkdownDialect = { plugins: [remarkGfm], elements: { ...markdownElements, img: () => null } };
 
@@ -31,7 +34,7 @@ interface Props {
 export const ConversationTab = memo(function ConversationTab({ detail, description, timeline }: Props) {
   if (!description && timeline.length === 0) return <EmptyHint icon={MessageSquare} title="No conversation yet." />;
   return (
-    <ol className="flex flex-col gap-3">
+    <div className="-mb-3">
       {description && (
         <ConversationRow
           login={detail.author || 'author'}
@@ -41,26 +44,24 @@ export const ConversationTab = memo(function ConversationTab({ detail, descripti
           body={description}
         />
       )}
-      {timeline.map((row) => {
-        const { id, author, authorAvatarUrl } = row.kind === 'review' ? row.review : row.comment;
-        const about =
-          row.kind === 'review'
-            ? (REVIEWS[row.review.state] ?? { label: 'reviewed' })
-            : { label: 'commented', path: row.comment.path, line: row.comment.line };
-        return (
-          <ConversationRow
-            key={`${row.kind} ${id}`}
-            login={author || 'ghost'}
-            avatarUrl={authorAvatarUrl}
-            at={row.at}
-            body={row.body}
-            {...about}
-          />
-        );
-      })}
-    </ol>
+      <PageRows rows={timeline} rowKey={keyOf} rowHeight={ROW_HEIGHT}>
+        {drawRow}
+      </PageRows>
+    </div>
   );
 });
+
+const entryOf = (row: TimelineRow) => (row.kind === 'review' ? row.review : row.comment);
+const keyOf = (row: TimelineRow) => `${row.kind} ${entryOf(row).id}`;
+
+function drawRow(row: TimelineRow) {
+  const { author, authorAvatarUrl } = entryOf(row);
+  const about =
+    row.kind === 'review'
+      ? (REVIEWS[row.review.state] ?? { label: 'reviewed' })
+      : { label: 'commented', path: row.comment.path, line: row.comment.line };
+  return <ConversationRow login={author || 'ghost'} avatarUrl={authorAvatarUrl} at={row.at} body={row.body} {...about} />;
+}
 
 interface RowProps {
   login: string;
@@ -87,20 +88,20 @@ function ConversationRow({ login, avatarUrl, at, label, tone = 'text-muted', bod
   const headClass = 'flex min-w-0 items-center gap-2 px-3 text-sm whitespace-nowrap';
   if (!body) {
     return (
-      <li className="flex items-center gap-4 pl-[3px]">
+      <article className="flex items-center gap-4 pb-3 pl-[3px]">
         <Avatar login={login} url={avatarUrl} size={22} />
         <p className={cn(headClass, 'flex-1')}>{head}</p>
-      </li>
+      </article>
     );
   }
   return (
-    <li className="flex gap-3">
+    <article className="flex gap-3 pb-3">
       <Avatar login={login} url={avatarUrl} />
       <div className="min-w-0 flex-1 rounded-lg border border-line bg-surface">
         <p className={cn(headClass, 'h-9 border-b border-line')}>{head}</p>
         <CommentBody body={body} />
       </div>
-    </li>
+    </article>
   );
 }
 
