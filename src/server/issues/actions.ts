@@ -15,7 +15,7 @@ import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
-import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
+import { isMachineGone, mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
@@ -25,6 +25,7 @@ import { settleNotices } from './issue-notices';
 import { pickupSettings } from './settings';
 
 const ATTEMPT_MS = 2 * 60 * 60_000;
+const MACHINE_GONE = 'Its machine is no longer there for this workspace. Choose another place to run.';
 
 function requireStatus({ status }: IssueRow, isAllowed: (status: unknown) => boolean, what: string): void {
   if (!isAllowed(status)) throw conflict(`This issue is “${issueStatusLabel(status)}” now, so ${what}.`);
@@ -54,9 +55,17 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
 
 function enqueue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: number): void {
   const delay = delayMs ?? issue.pickup_delay_ms ?? pickupSettings(ctx.db, issue.org_id).defaultPickupDelayMs;
+  const { id, org_id: orgId, machine_id: machineId } = issue;
+  // A refusal would leave it for good in a status in which no other place can be chosen.
+  const isStranded = !canChangeIssueAgent(issue.status) && machineId && isMachineGone(ctx.db, orgId, machineId);
   transaction(ctx, () => {
-    schedule(ctx, person, issue, Date.now() + delay);
-    addIssueEvent(ctx.db, issue.id, 'queued', `By ${person.name}${delay === 0 ? ', to start at once' : ''}`);
+    if (isStranded) {
+      updateIssue(ctx.db, id, { status: 'failed', error: MACHINE_GONE });
+      addIssueEvent(ctx.db, id, 'failed', MACHINE_GONE);
+    } else {
+      schedule(ctx, person, issue, Date.now() + delay);
+      addIssueEvent(ctx.db, id, 'queued', `By ${person.name}${delay === 0 ? ', to start at once' : ''}`);
+    }
     settleNotices(ctx, issue.id);
   });
 }
