@@ -50,6 +50,8 @@ export interface Issue {
   prUrl?: string;
   /** Absent in the list, like `events`. */
   writeupMd?: string;
+  /** The agent's files that the writeup links and doesn't show itself. */
+  writeupFiles?: IssueAttachment[];
   error?: string;
   /** The current or last attempt; 0 before the first. */
   attempt: number;

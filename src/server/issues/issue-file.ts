@@ -56,6 +56,12 @@ export const attachmentRecord = (file: IssueFileRow): IssueAttachment => {
   return { id, name, mime, size, url: fileUrl(file) };
 };
 
+/** Those that a writeup links. One that it shows as a picture needs no other way in. */
+export const linkedFiles = (db: Database, issueId: string, writeup: string) =>
+  filesOf(db, issueId, 'artifacts')
+    .map(attachmentRecord)
+    .filter(({ url }) => writeup.includes(url) && !new RegExp(`!\\[[^[\\]\\n]*\\]\\(${url}\\)`).test(writeup));
+
 /** The rows go with their issues; the bytes once that is stored. */
 export function removeFilesOf(ctx: ServerContext, issueIds: string[]): void {
   const remove = async () => {

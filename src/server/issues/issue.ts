@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { updateRow } from '../core/update-row';
 import { roleIn } from '../workspaces/workspace-of';
-import { attachmentRecord, filesOf } from './issue-file';
+import { attachmentRecord, filesOf, linkedFiles } from './issue-file';
 
 export interface IssueRow {
   id: string;
@@ -143,7 +143,7 @@ export function issueRecord(db: Database, id: string): Issue {
   return {
     ...JSON.parse(listed),
     description,
-    ...(writeupMd && { writeupMd }),
+    ...(writeupMd && { writeupMd, writeupFiles: linkedFiles(db, id, writeupMd) }),
     attachments: filesOf(db, id, 'attachments').map(attachmentRecord),
     events: eventsOf(db, id),
   };

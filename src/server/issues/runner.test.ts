@@ -62,6 +62,7 @@ test('an attempt ends as a pull request, with the writeup, its files and no secr
   expect(await (await fetch(server.url + copy, { headers: { Authorization: `Bearer ${owner.token}` } })).text()).toBe(
     'after',
   );
+  expect(issue.writeupFiles).toMatchObject([{ name: 'b.txt', size: 4 }]);
   expect(JSON.stringify(issue)).not.toContain(token);
   expect(await lastNotice()).toMatchObject({ kind: 'review', href: `/issues/${issue.id}` });
   expect((await owner.call('GET', `/orgs/${world.orgId}/entitlements`)).body.usage.issueRunsToday).toBe(1);
@@ -143,7 +144,7 @@ test('a question pushes nothing, and its answer in the writeup reaches the next 
   await first.call('plove_ask_for_input', { question: 'How often?' });
   first.end('I began.');
   const { writeupMd } = await world.until(filed, 'needs_input');
-  expect(writeupMd).toMatch(/^I began\..*How often\?\n\nWrite your answer here with Edit, then press Retry\.$/s);
+  expect(writeupMd).toMatch(/^I began\..*How often\?\n\nWrite your answer here with Edit, then press Retry\.\n\n$/s);
   expect(branches(repository)).toEqual(['main']);
   expect(await lastNotice()).toMatchObject({ kind: 'review', body: 'How often?' });
 
@@ -172,6 +173,28 @@ test.each([
   expect(await world.until(filed, 'failed')).toMatchObject({ error, writeupMd: 'My words.' });
   expect(branches(repository)).toEqual(['main']);
   expect(await lastNotice()).toMatchObject({ kind: 'run_failed', body: error });
+});
+
+test('an issue in review whose machine was removed fails at its next start, and can then be moved', async () => {
+  const { owner, home } = world;
+  const spare = await playCheckouts(owner, 'spare', join(home.path, 'spare'));
+  const filed = await world.file(world.repository(), { machineId: 'spare' });
+  const first = await world.agentOf(filed, spare);
+  first.write('b.txt', 'b\n');
+  first.end();
+  const { prUrl } = await world.until(filed, 'in_review');
+  await owner.call('DELETE', '/machines/spare');
+  expect((await world.act(filed, 'run-now')).body).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('Choose another place'),
+  });
+
+  await owner.call('PATCH', `/issues/${filed.id}`, { machineId: 'laptop' });
+  await world.act(filed, 'run-now');
+  const second = await world.agentOf(filed);
+  expect(readFileSync(join(second.run.repoPath, 'b.txt'), 'utf8')).toBe('b\n');
+  second.end();
+  expect((await world.until(filed, 'in_review')).prUrl).toBe(prUrl);
 });
 
 test('merging stops an agent that still works on the issue', async () => {

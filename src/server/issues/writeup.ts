@@ -38,17 +38,19 @@ export async function collectWriteup(
   { reply, readFile }: FinishedRun,
 ): Promise<void> {
   const text = issue.has_saved ? attemptWriteup(issue) : (issue.reply_md ?? reply);
-  const addresses = new Set([...text.matchAll(LINK)].map(([, , , bracketed, bare]) => (bracketed ?? bare)!));
+  const paths = new Set(
+    [...text.matchAll(LINK)].flatMap(([, , , bracketed, bare]) => pathOf((bracketed ?? bare)!) ?? []),
+  );
   const copies = new Map<string, IssueFileRow>();
-  for (const address of [...addresses].filter(pathOf).slice(0, MAX_FILES)) {
-    const name = pathOf(address)!;
+  for (const name of [...paths].slice(0, MAX_FILES)) {
     const file = await readFile(name);
-    if (file) copies.set(address, await writeIssueFile(ctx, issue.id, 'artifacts', { ...file, name }));
+    if (file) copies.set(name, await writeIssueFile(ctx, issue.id, 'artifacts', { ...file, name }));
   }
   const relink = (markdown: string) =>
-    replaceLinks(markdown, ({ whole, mark, words, address }) =>
-      copies.has(address) ? `${mark}[${words}](${fileUrl(copies.get(address)!)})` : whole,
-    );
+    replaceLinks(markdown, ({ whole, mark, words, address }) => {
+      const copy = copies.get(pathOf(address) ?? '');
+      return copy ? `${mark}[${words}](${fileUrl(copy)})` : whole;
+    });
   transaction(ctx, () => {
     // Somebody may have edited or cancelled it meanwhile.
     const now = issueById(ctx.db, issue.id);
@@ -73,4 +75,4 @@ export function pullRequestText(issue: IssueRow): string {
 }
 
 export const withQuestion = (writeup: string, question: string) =>
-  `${writeup}\n\n## Question\n\n${question}\n\nWrite your answer here with Edit, then press Retry.`.trim();
+  `${writeup}\n\n## Question\n\n${question}\n\nWrite your answer here with Edit, then press Retry.\n\n`.trimStart();

@@ -63,7 +63,7 @@ export function IssueDetailPage() {
       )}
       <div className="mb-5 flex flex-col gap-2 empty:hidden">
         {loadError && <LoadError message={loadError} onRetry={reload} />}
-        {action.error && <Banner tone="danger">{action.error}</Banner>}
+        {action.error && action.error !== loadError && <Banner tone="danger">{action.error}</Banner>}
         {issue?.error && (
           <Banner tone="danger" className="whitespace-pre-wrap">
             {issue.error}

@@ -1,4 +1,5 @@
 import type { Issue } from '../../../../common/issues';
+import { AttachmentList, issueViewerFile } from '../../../content/files/attachments';
 import { Button } from '../../../kit/button';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
@@ -14,7 +15,19 @@ interface Props {
   onSave: (writeupMd: string) => void;
 }
 
-export function IssueWriteup({ issue: { writeupMd, status }, draft, busy, onDraftChange, onSave }: Props) {
+/** That is where a question waits for its answer. */
+function focusAtEnd(field: HTMLTextAreaElement | null): void {
+  field?.setSelectionRange(field.value.length, field.value.length);
+  field?.focus();
+}
+
+export function IssueWriteup({
+  issue: { id, writeupMd, writeupFiles = [], status },
+  draft,
+  busy,
+  onDraftChange,
+  onSave,
+}: Props) {
   const isEditing = draft !== null;
   const toggle = (isEditing || writeupMd) && (
     <Button size="sm" variant="ghost" className="-my-1" onClick={() => onDraftChange(isEditing ? null : writeupMd!)}>
@@ -27,7 +40,7 @@ export function IssueWriteup({ issue: { writeupMd, status }, draft, busy, onDraf
       {isEditing ? (
         <>
           <Textarea
-            autoFocus
+            ref={focusAtEnd}
             rows={12}
             aria-label="Writeup text"
             className="block font-mono text-sm"
@@ -39,8 +52,9 @@ export function IssueWriteup({ issue: { writeupMd, status }, draft, busy, onDraf
           </Button>
         </>
       ) : writeupMd ? (
-        <Panel className="px-4 py-3.5">
+        <Panel className="flex flex-col gap-3 px-4 py-3.5">
           <IssueText text={writeupMd} />
+          <AttachmentList files={writeupFiles.map((file) => issueViewerFile(id, file))} />
         </Panel>
       ) : (
         <p className="text-muted">

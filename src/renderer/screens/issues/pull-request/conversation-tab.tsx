@@ -60,7 +60,9 @@ function drawRow(row: TimelineRow) {
     row.kind === 'review'
       ? (REVIEWS[row.review.state] ?? { label: 'reviewed' })
       : { label: 'commented', path: row.comment.path, line: row.comment.line };
-  return <ConversationRow login={author || 'ghost'} avatarUrl={authorAvatarUrl} at={row.at} body={row.body} {...about} />;
+  return (
+    <ConversationRow login={author || 'ghost'} avatarUrl={authorAvatarUrl} at={row.at} body={row.body} {...about} />
+  );
 }
 
 interface RowProps {
