@@ -43,7 +43,14 @@ export function RadioCards<V extends string>({ label, value, options, onChange, 
             disabled={option.disabled}
             onChange={() => onChange(option.value)}
           />
-          <span className="flex min-w-0 items-center gap-1.5 pr-5 text-ui font-medium text-ink">{option.label}</span>
+          <span
+            className={cn(
+              'flex min-w-0 items-center gap-1.5 text-ui font-medium text-ink',
+              option.value === value && 'pr-3.5',
+            )}
+          >
+            {option.label}
+          </span>
           {option.description && <span className="text-sm text-muted">{option.description}</span>}
           {option.value === value && (
             <Check size={14} strokeWidth={2} aria-hidden className="absolute top-2.5 right-2.5 text-accent-text" />

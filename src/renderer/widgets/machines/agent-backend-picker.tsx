@@ -22,7 +22,7 @@ const BLURB: Record<AgentBackendKind, string> = {
 };
 
 function readyLine({ auth, backend }: AgentBackendOption, onMachine?: boolean): string {
-  if (onMachine) return 'On the machine';
+  if (onMachine) return 'Machine’s sign-in';
   if (auth === 'subscription') return 'Uses your plan sign-in';
   return auth === 'free' ? 'Free models, no API key' : BLURB[backend];
 }
