@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { TriggerType } from '../automations';
 import type { InstantApp, InstantTool, RoomInstantState } from '../hosted-apps';
 import type { IntegrationCatalogPage } from '../integration-catalog';
 import {
@@ -91,7 +92,7 @@ export const integrationEndpoints = {
   'POST /integrations/:orgId/connections/:id/test': { answer: connection },
   'PATCH /integrations/:orgId/connections/:id': { body: connectionPatch, answer: connection },
   'DELETE /integrations/:orgId/connections/:id': {},
-  'GET /integrations/:orgId/connections/:id/trigger-types': { answer: answer<{ types: unknown[] }>() },
+  'GET /integrations/:orgId/connections/:id/trigger-types': { answer: answer<{ types: TriggerType[] }>() },
   'POST /integrations/:orgId/custom/oauth/start': {
     body: z.object({ mcpUrl, label: label.optional(), returnTo: z.string().optional() }),
     answer: signIn,

@@ -1,0 +1,237 @@
+/** Instructions that an agent runs on a schedule or on an event, and what came of them. */
+import type { ActionDraft, ChatAttachment } from './chat';
+import type { AgentBackendKind, McpToolRef } from './worker';
+
+export const AUTOMATION_MODES = ['auto', 'approval', 'suggest_only'] as const;
+export type AutomationMode = (typeof AUTOMATION_MODES)[number];
+
+export const MAX_AUTOMATION_NAME_LENGTH = 120;
+export const MAX_AUTOMATION_PROMPT_LENGTH = 50_000;
+export const MAX_AUTOMATION_TRIGGERS = 20;
+export const MAX_AUTOMATION_ACTIONS = 20;
+export const MAX_AUTOMATION_FILE_BYTES = 10 * 1024 * 1024;
+
+export interface AutomationPolicy {
+  maxRunsPerDay: number;
+  approvalTtlHours: number;
+  maxRunMinutes: number;
+}
+
+export const DEFAULT_AUTOMATION_POLICY: AutomationPolicy = {
+  maxRunsPerDay: 100,
+  approvalTtlHours: 24,
+  maxRunMinutes: 30,
+};
+/** Each limit is at least 1. */
+export const MAX_AUTOMATION_POLICY: AutomationPolicy = {
+  maxRunsPerDay: 1000,
+  approvalTtlHours: 168,
+  maxRunMinutes: 240,
+};
+
+export const NOTICE_RECIPIENTS = ['owner', 'room_members', 'org_admins', 'everyone', 'selected'] as const;
+export type NoticeRecipients = (typeof NOTICE_RECIPIENTS)[number];
+export const NOTICE_CHANNELS = ['in_app', 'slack'] as const;
+export type NoticeChannel = (typeof NOTICE_CHANNELS)[number];
+
+/** Its texts may hold `{{event.path}}`. */
+export interface NotifyAction {
+  type: 'notify';
+  recipients: NoticeRecipients;
+  memberIds: string[];
+  channels: NoticeChannel[];
+  title: string;
+  body: string;
+  /** Empty leads to the run. */
+  href: string;
+}
+
+export interface SpacePostAction {
+  type: 'space_post';
+  roomId: string;
+  /** Absent: "general". */
+  spaceId?: string;
+  message: string;
+}
+
+export type AutomationAction = NotifyAction | SpacePostAction;
+
+export interface Automation {
+  id: string;
+  /** Null is the personal workspace. */
+  orgId: string | null;
+  name: string;
+  /** Empty in lists. */
+  prompt: string;
+  promptVersion: number;
+  mode: AutomationMode;
+  enabled: boolean;
+  /** A rule: no agent runs, only the actions are delivered. */
+  notificationOnly: boolean;
+  executorBackend: AgentBackendKind;
+  executorModelId: string;
+  /** Null is the cloud. */
+  executorMachineId: string | null;
+  /** Providers; empty means all. */
+  toolScopes: string[];
+  policy: AutomationPolicy;
+  actions: AutomationAction[];
+  /** Changes only with the settings: not with runs, nor with pausing and resuming. */
+  updatedAt: number;
+  lastRunAt: number | null;
+}
+
+export type TriggerKind = 'manual' | 'schedule' | 'composio_event';
+export const MISFIRE_POLICIES = ['skip', 'run_once', 'catch_up'] as const;
+export type MisfirePolicy = (typeof MISFIRE_POLICIES)[number];
+
+/** A dotted path into the event, and one of the three tests. */
+export interface FilterCondition {
+  path: string;
+  equals?: unknown;
+  contains?: unknown;
+  exists?: boolean;
+}
+
+export interface EventFilter {
+  all?: FilterCondition[];
+  any?: FilterCondition[];
+}
+
+export interface AutomationTrigger {
+  id: string;
+  kind: TriggerKind;
+  enabled: boolean;
+  /** The event's settings, beside `concurrencyKey` and the server's own `scheduleAnchorAt`. */
+  config: Record<string, unknown>;
+  scheduleRrule?: string;
+  scheduleTimezone?: string;
+  misfirePolicy?: MisfirePolicy;
+  connectionId?: string;
+  composioTriggerSlug?: string;
+  eventFilter?: EventFilter;
+  nextRunAt: number | null;
+  lastFiredAt: number | null;
+}
+
+/** A kind of event that a connection has. */
+export interface TriggerType {
+  slug: string;
+  name: string;
+  description?: string;
+  /** The JSON schema of its settings. */
+  config: Record<string, unknown>;
+  /** A sample of its events, or their JSON schema. */
+  payload?: unknown;
+}
+
+export type AutomationRunStatus = 'queued' | 'running' | 'awaiting_approval' | 'completed' | 'failed' | 'cancelled';
+export const LIVE_RUN_STATUSES: readonly AutomationRunStatus[] = ['queued', 'running', 'awaiting_approval'];
+export const isLiveRun = (status: string | null | undefined) => LIVE_RUN_STATUSES.some((live) => live === status);
+
+export interface AutomationRun {
+  id: string;
+  status: AutomationRunStatus;
+  /** "manual", "schedule", or "composio" for an outside event. */
+  source: string;
+  createdAt: number;
+  startedAt: number | null;
+  finishedAt: number | null;
+  /** Markdown. In a snapshot only the newest completed run that has one carries it; in a list none does. */
+  outputText?: string;
+  summary?: string;
+  error?: string;
+  openDrafts: number;
+  executorBackend: AgentBackendKind;
+}
+
+export interface RunToolEntry {
+  kind: 'tool_start' | 'tool_done';
+  callId: string;
+  name: string;
+  detail?: string;
+  path?: string;
+  integration?: McpToolRef;
+  isError?: boolean;
+}
+
+export type RunTranscriptEntry =
+  | { kind: 'user' | 'thinking' | 'assistant' | 'error'; text: string }
+  | { kind: 'room_turn'; roomId: string; text: string }
+  | RunToolEntry;
+
+export type RunArtifact = ChatAttachment;
+export type RunDraft = ActionDraft & { runId: string };
+export const isOpenDraft = ({ status }: Pick<ActionDraft, 'status'>) => status === 'draft' || status === 'failed';
+
+export interface AutomationRunDetail extends AutomationRun {
+  transcript: RunTranscriptEntry[];
+  drafts: RunDraft[];
+  artifacts: RunArtifact[];
+}
+
+export interface AutomationApproval {
+  id: string;
+  runId: string;
+  toolName: string;
+  /** The call's arguments as text; may be empty. */
+  detail: string;
+  createdAt: number;
+}
+
+export interface AutomationEvent {
+  id: string;
+  /** In snake_case, such as "run_completed". */
+  kind: string;
+  message?: string;
+  runId?: string;
+  createdAt: number;
+}
+
+export interface AutomationListItem {
+  automation: Automation;
+  triggers: AutomationTrigger[];
+  /** Newest first. In a list: the latest and the live ones. */
+  runs: AutomationRun[];
+  /** Those that wait. */
+  approvals: AutomationApproval[];
+  openDrafts: number;
+}
+
+export interface AutomationSnapshot extends Omit<AutomationListItem, 'openDrafts'> {
+  /** Newest first. */
+  events: AutomationEvent[];
+  /** All of the runs shown, and the open ones of older runs. */
+  drafts: RunDraft[];
+  canManage: boolean;
+  /** Where runs go to a room's agent. */
+  runsAs?: { roomId: string; roomName: string; agentLabel: string };
+  trackingDoc?: { id: string; title: string; updatedAt: number; version: number };
+}
+
+export type EventNotificationRule = Pick<AutomationListItem, 'automation' | 'triggers'>;
+
+export interface AutomationDelivery {
+  id: string;
+  status: 'pending' | 'sent' | 'retrying' | 'failed';
+  channel: NoticeChannel | 'space';
+  attempts: number;
+  maxAttempts: number;
+  title?: string;
+  lastError?: string;
+  sentAt?: number;
+  createdAt: number;
+}
+
+export interface RunTargetRoom {
+  id: string;
+  name: string;
+  agents: { id: string; label: string }[];
+}
+
+export type AutomationAttachment = Omit<ChatAttachment, 'size'>;
+
+export interface NotificationTemplate {
+  title: string;
+  body: string;
+}
