@@ -1,4 +1,5 @@
 import { serveAccounts } from './stub-github/accounts';
+import { serveContents } from './stub-github/contents';
 import type { GithubDescription } from './stub-github/description';
 import { servePulls } from './stub-github/pulls';
 import { serveRepositories } from './stub-github/repositories';
@@ -28,6 +29,7 @@ export async function startStubGithub({ description }: { description?: GithubDes
     ...accounts,
     ...serveSignIn(router, accounts),
     ...repositories,
+    ...serveContents(router, repositories),
     ...pulls,
     ...serveReviews(router, accounts, pulls),
     violations,

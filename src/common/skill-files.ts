@@ -3,6 +3,8 @@
 /** Every skill has it; agents read it first. */
 export const SKILL_ENTRY_FILE = 'SKILL.md';
 export const SKILL_FILE_PATH_MAX = 160;
+export const SKILL_IMPORT_MAX_BYTES = 8 * 1024 * 1024;
+export const ARCHIVE_TOO_LARGE = `That archive is too large (max ${SKILL_IMPORT_MAX_BYTES / 1024 / 1024}MB).`;
 
 const SKILL_TEXT_EXTENSIONS = new Set(
   (
@@ -44,3 +46,12 @@ export const sortSkillFiles = <T extends { path: string }>(files: readonly T[]):
   files.toSorted(
     (a, b) => Number(b.path === SKILL_ENTRY_FILE) - Number(a.path === SKILL_ENTRY_FILE) || a.path.localeCompare(b.path),
   );
+
+/** The YAML between two lines of dashes at the top of a Markdown file, and the text after it. Null without both lines. */
+export function splitFrontMatter(text: string): { yaml: string; body: string } | null {
+  const opening = /^\uFEFF?---[ \t]*\r?\n/.exec(text);
+  if (!opening) return null;
+  const rest = text.slice(opening[0].length);
+  const closing = /^---[ \t]*$/m.exec(rest);
+  return closing && { yaml: rest.slice(0, closing.index), body: rest.slice(closing.index + closing[0].length) };
+}

@@ -31,6 +31,11 @@ export interface Skill {
   updatedAt: number;
   publisher: SkillPublisher | null;
   sourceProvider: string | null;
+  license?: string;
+  sourceName?: string;
+  sourceRef?: string;
+  sourceCommit?: string;
+  sourceUrl?: string;
   createdByLabel?: string;
   canManage: boolean;
   /** Only in the answer about a single skill. */
@@ -42,4 +47,49 @@ export interface AttachedSkill {
   skill: Skill;
   pinnedRevision: number;
   latestRevision: number;
+}
+
+export interface SkillCatalog {
+  categories: readonly { id: string; name: string }[];
+  publishers: SkillPublisher[];
+}
+
+export interface SkillImportWarning {
+  code: 'path' | 'not_text' | 'link' | 'outside' | 'front_matter' | 'more';
+  file?: string;
+  message: string;
+}
+
+/** What an import would bring. Nothing is a skill until it is committed. */
+export interface SkillImportPreview {
+  id: string;
+  name: string;
+  description: string;
+  categoryId?: string;
+  category?: string;
+  tags: string[];
+  /** Sizes are in bytes. */
+  files: { path: string; size: number }[];
+  warnings: SkillImportWarning[];
+  publisher: SkillPublisher | null;
+  provider: 'github' | 'upload';
+  license?: string;
+  sourceName: string;
+  sourceRef?: string;
+  sourceUrl?: string;
+}
+
+export interface SkillCriteria {
+  q?: string;
+  categoryId?: string;
+  publisherId?: string;
+}
+
+/** Whether a skill meets every criterion that isn't empty. */
+export function skillMatches(skill: Skill, { q = '', categoryId, publisherId }: SkillCriteria): boolean {
+  if (categoryId && skill.categoryId !== categoryId) return false;
+  if (publisherId && skill.publisher?.id !== publisherId) return false;
+  const wanted = q.trim().toLowerCase();
+  const texts = [skill.name, skill.description, ...skill.tags, skill.category, skill.publisher?.name, skill.sourceName];
+  return texts.some((text) => text?.toLowerCase().includes(wanted));
 }

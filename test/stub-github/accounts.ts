@@ -6,6 +6,8 @@ export interface Repository {
   fullName: string;
   private?: boolean;
   defaultBranch?: string;
+  /** Its SPDX id. */
+  license?: string;
   /** Who reaches it; without this, everybody. */
   logins?: string[];
 }

@@ -83,10 +83,25 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
     return found;
   }
 
+  /** The same for what GitHub also tells those without a token, unless the repository is private. */
+  function readable(request: GithubRequest): Repository {
+    if (request.token) return reached(request);
+    const found = repositories.find(({ fullName }) => fullName === repositoryOf(request));
+    if (!found || found.private) throw notFound();
+    return found;
+  }
+
   route('GET /repos/:owner/:repo', (request) => {
-    const { fullName, defaultBranch = 'main', private: isPrivate = false } = reached(request);
+    const { fullName, defaultBranch = 'main', private: isPrivate = false, license } = readable(request);
     const forkOf = { parent: undefined, source: undefined };
-    return { full_name: fullName, default_branch: defaultBranch, private: isPrivate, language: null, ...forkOf };
+    return {
+      full_name: fullName,
+      default_branch: defaultBranch,
+      private: isPrivate,
+      language: null,
+      ...forkOf,
+      ...(license && { license: { spdx_id: license } }),
+    };
   });
 
   route('GET /repos/:owner/:repo/git/ref/heads/*branch', (request) => {
@@ -106,6 +121,7 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
     headOf,
     barePath,
     reached,
+    readable,
     /** The setting by which git takes github.com for these repositories. */
     insteadOf: () => `url.file://${gitRoot()}/.insteadOf=https://github.com/`,
     removeRepositories: () => void (root && rmSync(root, { recursive: true, force: true, maxRetries: 5 })),

@@ -46,6 +46,8 @@ export interface ServerConfig {
   linearApi: string;
   /** GitHub's site, where people allow access and install the App. */
   githubWeb: string;
+  /** Serves the files of repositories, outside the API's rate limit. */
+  githubRaw: string;
   /** The server's own credentials at GitHub; each way is offered only with them. */
   githubOauth: GithubClient | null;
   githubApp: (GithubClient & { keyFile: string }) | null;
@@ -135,6 +137,7 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     sandboxApi: address(env.NUVRA_SANDBOX_API) ?? 'https://api.blaxel.ai/v0',
     linearApi: address(env.NUVRA_LINEAR_API) ?? LINEAR_API,
     githubWeb: address(env.NUVRA_GITHUB_WEB) ?? 'https://github.com',
+    githubRaw: address(env.NUVRA_GITHUB_RAW) ?? 'https://raw.githubusercontent.com',
     githubOauth: githubClient(env.NUVRA_GITHUB_CLIENT_ID, env.NUVRA_GITHUB_CLIENT_SECRET),
     githubApp: appClient && keyFile ? { ...appClient, keyFile } : null,
     models: {

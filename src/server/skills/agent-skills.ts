@@ -6,25 +6,26 @@ import { agentTool, type RoomToolSet } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
-import { dropOldRevisions, filesOf, type SkillRow, skillRecord } from './skill';
+import { dropOldRevisions, filesOf, SEEN_COLUMNS, type SeenSkill, type SkillRow, skillRecord } from './skill';
 
-type PinnedRow = SkillRow & { pinned: number };
-
-/** The skills of an agent in the order in which they were attached. */
-const pinnedSkills = (db: Database, agentId: string): PinnedRow[] =>
+/** The skills of an agent as they were at their pins, in the order in which they were attached. */
+const pinnedSkills = (db: Database, agentId: string) =>
   db
-    .prepare<[string], PinnedRow>(
-      `SELECT s.*, a.revision AS pinned FROM agent_skills a JOIN skills s ON s.id = a.skill_id
+    .prepare<[string], { id: string; pinned: number; name: string; description: string; latestName: string }>(
+      `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName
+       FROM agent_skills a JOIN skill_revisions r USING (skill_id, revision) JOIN skills s ON s.id = a.skill_id
        WHERE a.agent_id = ? ORDER BY a.attached_at, a.rowid`,
     )
     .all(agentId);
 
 export const attachedSkills = (db: Database, person: { id: string }, agentId: string): AttachedSkill[] =>
-  pinnedSkills(db, agentId).map((row) => ({
-    skill: skillRecord(db, person, row),
-    pinnedRevision: row.pinned,
-    latestRevision: row.revision,
-  }));
+  db
+    .prepare<{ person: string; agentId: string }, SeenSkill & { pinned: number }>(
+      `SELECT ${SEEN_COLUMNS}, a.revision AS pinned FROM agent_skills a JOIN skills s ON s.id = a.skill_id
+       WHERE a.agent_id = @agentId ORDER BY a.attached_at, a.rowid`,
+    )
+    .all({ person: person.id, agentId })
+    .map((row) => ({ skill: skillRecord(person, row), pinnedRevision: row.pinned, latestRevision: row.revision }));
 
 /** Lets the agent read the newest revision. Attached a second time, it stays where it is pinned. */
 export const attachSkill = (db: Database, agentId: string, { id, revision }: SkillRow) =>
@@ -67,7 +68,10 @@ export function skillTools({ db }: ServerContext): RoomToolSet {
     call({ agentId }, { skill: wanted, file, offset }) {
       const attached = pinnedSkills(db, agentId);
       const name = wanted.trim().toLowerCase();
-      const skill = attached.find((each) => each.id === wanted || each.name.toLowerCase() === name);
+      // People see a renamed skill under its new name, and may call it so.
+      const skill =
+        attached.find((each) => each.id === wanted || each.name.toLowerCase() === name) ??
+        attached.find((each) => each.latestName.toLowerCase() === name);
       if (!skill) {
         const names = attached.map((each) => `“${each.name}”`).join(', ');
         throw notFound(

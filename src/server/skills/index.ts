@@ -2,6 +2,7 @@ import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
 import { skillTools } from './agent-skills';
 import { keepBuiltIn } from './built-in';
+import { dropExpiredPreviews } from './import/preview';
 import { skillRoutes } from './routes';
 import { skillMigrations } from './schema';
 
@@ -11,6 +12,7 @@ export const skills: Feature = {
   register(api, ctx) {
     const { db } = ctx;
     keepBuiltIn(db);
+    dropExpiredPreviews(db);
     roomTools(ctx).push(skillTools(ctx));
     skillRoutes(api, ctx);
   },

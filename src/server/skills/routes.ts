@@ -1,15 +1,29 @@
 import { SKILL_CATEGORIES, skillEndpoints } from '../../common/api/skills';
+import { skillMatches } from '../../common/skills';
 import type { App, Person, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { roleIn, workspaceOf } from '../workspaces/workspace-of';
 import { attachedSkills, attachSkill, detachSkill, pinToLatest } from './agent-skills';
-import { createSkill, deleteSkill, managedSkill, saveSkill, skillRecord, skillsFor, visibleSkill } from './skill';
+import { githubFolder } from './import/github-folder';
+import { commitPreview, previewImport } from './import/preview';
+import { zipFolder } from './import/zip-folder';
+import {
+  changeSkill,
+  createSkill,
+  deleteSkill,
+  managedSkill,
+  publishersFor,
+  skillRecord,
+  skillsFor,
+  skillWithFiles,
+  visibleSkill,
+} from './skill';
 
-export function skillRoutes(api: App, { db }: ServerContext): void {
-  const managed = (person: Person, org: string | null | undefined, id: string) =>
-    managedSkill(db, person, workspaceOf(db, person, org).id, id);
+export function skillRoutes(api: App, ctx: ServerContext): void {
+  const { db } = ctx;
+  const single = (person: Person, id: string) => ({ skill: skillWithFiles(db, person, id) });
 
   /** What an agent reads is decided by those who may tell it what to do. */
   const directed = (person: Person, { id, agentId }: { id: string; agentId: string }) => {
@@ -23,22 +37,37 @@ export function skillRoutes(api: App, { db }: ServerContext): void {
 
   serve(api, skillEndpoints, {
     'GET /skills': ({ person, query }) => ({
-      skills: skillsFor(db, person, workspaceOf(db, person, query.org)).map((row) => skillRecord(db, person, row)),
+      skills: skillsFor(db, person, workspaceOf(db, person, query.org))
+        .map((row) => skillRecord(person, row))
+        .filter((skill) => (query.mine !== '1' || skill.isMine) && skillMatches(skill, query)),
     }),
-    'GET /skills/catalog': () => ({ catalog: { categories: SKILL_CATEGORIES, publishers: [] } }),
-    'POST /skills': ({ person, query, body }) => {
-      const row = createSkill(db, person, workspaceOf(db, person, query.org), body);
-      return { skill: skillRecord(db, person, row, true) };
-    },
-    'GET /skills/:id': ({ person, query, params }) => {
-      const row = visibleSkill(db, person, workspaceOf(db, person, query.org).id, params.id);
-      return { skill: skillRecord(db, person, row, true) };
-    },
+    'GET /skills/catalog': ({ person, query }) => ({
+      catalog: {
+        categories: SKILL_CATEGORIES,
+        publishers: publishersFor(db, person, workspaceOf(db, person, query.org)),
+      },
+    }),
+    'POST /skills': ({ person, query, body }) =>
+      single(person, createSkill(db, person, workspaceOf(db, person, query.org), body)),
+    'GET /skills/:id': ({ person, query, params }) =>
+      single(person, visibleSkill(db, person, workspaceOf(db, person, query.org).id, params.id).id),
     'PATCH /skills/:id': ({ person, query, params, body }) => {
-      const row = saveSkill(db, managed(person, query.org, params.id), body);
-      return { skill: skillRecord(db, person, row, true) };
+      changeSkill(db, person, workspaceOf(db, person, query.org), params.id, body);
+      return single(person, params.id);
     },
-    'DELETE /skills/:id': ({ person, query, params }) => deleteSkill(db, managed(person, query.org, params.id).id),
+    'DELETE /skills/:id': ({ person, query, params }) =>
+      deleteSkill(db, managedSkill(db, person, workspaceOf(db, person, query.org).id, params.id).id),
+
+    'POST /skills/import/github': async ({ person, body }) => {
+      const { id } = workspaceOf(db, person, body.org);
+      return { preview: await previewImport(db, person, id, await githubFolder(ctx, id, body.url, body.path)) };
+    },
+    'POST /skills/import/upload': async ({ person, body }) => {
+      const { id } = workspaceOf(db, person, body.org);
+      return { preview: await previewImport(db, person, id, zipFolder(body.filename, body.data)) };
+    },
+    'POST /skills/import/commit': ({ person, body: { org, previewId, ...details } }) =>
+      single(person, commitPreview(db, person, workspaceOf(db, person, org), previewId, details)),
 
     'GET /rooms/:id/agents/:agentId/skills': ({ person, params }) => {
       requireRoomRole(db, person, params.id, 'read');

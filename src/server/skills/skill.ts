@@ -1,11 +1,12 @@
 import { SKILL_CATEGORIES, type SkillInput } from '../../common/api/skills';
-import type { Skill, SkillFile, SkillVisibility } from '../../common/skills';
+import type { Skill, SkillFile, SkillPublisher, SkillVisibility } from '../../common/skills';
+import type { OrgRole } from '../../common/workspaces';
 import type { Person } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
-import { isManager, roleIn, type Workspace } from '../workspaces/workspace-of';
+import { isManager, type Workspace, workspaceOf } from '../workspaces/workspace-of';
 
 export interface SkillRow {
   id: string;
@@ -17,12 +18,32 @@ export interface SkillRow {
   category_id: string | null;
   tags: string;
   revision: number;
+  file_count: number;
+  /** A `SkillSource` as JSON. */
+  source: string | null;
   created_at: number;
   updated_at: number;
 }
 
-const skillById = (db: Database, id: string) =>
-  db.prepare<[string], SkillRow>('SELECT * FROM skills WHERE id = ?').get(id);
+/** Where an imported skill comes from. */
+export interface SkillSource extends Pick<Skill, 'publisher' | 'license' | 'sourceRef' | 'sourceCommit' | 'sourceUrl'> {
+  sourceProvider: 'github' | 'upload';
+  sourceName: string;
+}
+
+/** A skill with what its record needs for one person. */
+export interface SeenSkill extends SkillRow {
+  owner_name: string | null;
+  installs: number;
+  /** The person's, in the skill's own workspace. */
+  role: OrgRole | null;
+}
+
+const ROLE = '(SELECT role FROM members WHERE org_id = s.org_id AND person_id = @person)';
+
+/** The columns of a `SeenSkill`, from `skills s` and for `@person`. */
+export const SEEN_COLUMNS = `s.*, ${ROLE} AS role, (SELECT name FROM people WHERE id = s.owner_id) AS owner_name,
+  (SELECT count(*) FROM agent_skills WHERE skill_id = s.id) AS installs`;
 
 export const filesOf = (db: Database, skillId: string, revision: number): SkillFile[] => {
   const row = db
@@ -33,73 +54,88 @@ export const filesOf = (db: Database, skillId: string, revision: number): SkillF
 
 /**
  * Everybody sees what comes with the server and what is public, the people of a workspace also what it shares, and each
- * person their own.
+ * person their own, except what they shared with a team that they have left.
  */
-const VISIBLE = `(owner_id IS NULL OR visibility = 'public' OR owner_id = @person
-  OR (visibility = 'workspace' AND org_id = @org))`;
+const VISIBLE = `(owner_id IS NULL OR visibility = 'public' OR (visibility = 'workspace' AND org_id = @org)
+  OR (owner_id = @person AND (visibility = 'private' OR ${ROLE} IS NOT NULL)))`;
+
+type Viewer = { person: string; org: string };
 
 /** The skills that a person can use in a workspace. */
-export const skillsFor = (db: Database, person: { id: string }, org: { id: string }): SkillRow[] =>
+export const skillsFor = (db: Database, person: { id: string }, org: { id: string }): SeenSkill[] =>
   db
-    .prepare<{ person: string; org: string }, SkillRow>(
-      `SELECT * FROM skills WHERE ${VISIBLE} ORDER BY owner_id IS NOT NULL, name COLLATE NOCASE, id`,
+    .prepare<Viewer, SeenSkill>(
+      `SELECT ${SEEN_COLUMNS} FROM skills s WHERE ${VISIBLE} ORDER BY owner_id IS NOT NULL, name COLLATE NOCASE, id`,
     )
     .all({ person: person.id, org: org.id });
 
-export function visibleSkill(db: Database, person: { id: string }, orgId: string, id: string): SkillRow {
-  const skill = db
-    .prepare<{ person: string; org: string; id: string }, SkillRow>(
-      `SELECT * FROM skills WHERE id = @id AND ${VISIBLE}`,
+/** The publishers of those skills by name, each as its newest import has it. */
+export const publishersFor = (db: Database, person: { id: string }, org: { id: string }): SkillPublisher[] =>
+  db
+    .prepare<Viewer, { publisher: string }>(
+      `SELECT source -> 'publisher' AS publisher, max(created_at) FROM skills s
+       WHERE source ->> '$.publisher.id' IS NOT NULL AND ${VISIBLE}
+       GROUP BY source ->> '$.publisher.id' ORDER BY lower(source ->> '$.publisher.name')`,
     )
+    .all({ person: person.id, org: org.id })
+    .map(({ publisher }) => JSON.parse(publisher));
+
+export function visibleSkill(db: Database, person: { id: string }, orgId: string, id: string): SeenSkill {
+  const skill = db
+    .prepare<Viewer & { id: string }, SeenSkill>(`SELECT ${SEEN_COLUMNS} FROM skills s WHERE id = @id AND ${VISIBLE}`)
     .get({ person: person.id, org: orgId, id });
   if (!skill) throw notFound('That skill doesn’t exist, or it isn’t shared with you.');
   return skill;
 }
 
-/** Its owner, and the managers of its workspace for what is shared there. */
-function mayManage(db: Database, person: { id: string }, { owner_id, org_id, visibility }: SkillRow): boolean {
-  if (owner_id === person.id) return true;
-  const role = org_id && visibility !== 'private' ? roleIn(db, org_id, person.id) : null;
-  return role !== null && isManager({ role });
+/** A private skill is its owner's. A shared one is its workspace's: for the managers, and the owner while a member. */
+function mayManage(person: { id: string }, { owner_id, visibility, role }: SeenSkill): boolean {
+  const isOwner = owner_id === person.id;
+  if (visibility === 'private') return isOwner;
+  return role !== null && (isOwner || isManager({ role }));
 }
 
-export function managedSkill(db: Database, person: { id: string }, orgId: string, id: string): SkillRow {
+export function managedSkill(db: Database, person: { id: string }, orgId: string, id: string): SeenSkill {
   const skill = visibleSkill(db, person, orgId, id);
-  if (!mayManage(db, person, skill))
-    throw forbidden('Only its owner or an admin of its workspace can change this skill.');
+  if (!mayManage(person, skill)) {
+    throw forbidden('Only an admin of its workspace, or its owner while a member there, can change this skill.');
+  }
   return skill;
 }
 
-/** A skill as the person sees it, with its files when a single one is asked for. */
-export function skillRecord(db: Database, person: { id: string }, row: SkillRow, withFiles = false): Skill {
-  const files = filesOf(db, row.id, row.revision);
+export const categoryName = (categoryId: string | null | undefined): string =>
+  SKILL_CATEGORIES.find(({ id }) => id === categoryId)?.name ?? '';
+
+/** A skill as the person sees it in a list. */
+export function skillRecord(person: { id: string }, row: SeenSkill): Skill {
   const isBuiltin = row.owner_id === null;
-  const owner = isBuiltin
-    ? undefined
-    : db.prepare<[string], { name: string }>('SELECT name FROM people WHERE id = ?').get(row.owner_id!);
-  const { installs } = db
-    .prepare<[string], { installs: number }>('SELECT count(*) AS installs FROM agent_skills WHERE skill_id = ?')
-    .get(row.id)!;
+  const source: SkillSource | null = JSON.parse(row.source ?? 'null');
   return {
     id: row.id,
     name: row.name,
     description: row.description,
     visibility: row.visibility,
-    ...(row.category_id && { categoryId: row.category_id }),
-    category: SKILL_CATEGORIES.find(({ id }) => id === row.category_id)?.name ?? '',
+    categoryId: row.category_id ?? undefined,
+    category: categoryName(row.category_id),
     tags: JSON.parse(row.tags),
     isMine: row.owner_id === person.id,
     isBuiltin,
-    origin: isBuiltin ? 'builtin' : 'created',
-    installCount: installs,
-    fileCount: files.length,
+    origin: isBuiltin ? 'builtin' : source ? 'imported' : 'created',
+    installCount: row.installs,
+    fileCount: row.file_count,
     updatedAt: row.updated_at,
-    publisher: null,
-    sourceProvider: null,
-    ...(owner && { createdByLabel: owner.name }),
-    canManage: mayManage(db, person, row),
-    ...(withFiles && { files }),
+    createdByLabel: row.owner_name ?? undefined,
+    canManage: mayManage(person, row),
+    ...(source ?? { publisher: null, sourceProvider: null }),
   };
+}
+
+/** A single skill with its files. The caller has checked the right. */
+export function skillWithFiles(db: Database, person: { id: string }, id: string): Skill {
+  const row = db
+    .prepare<{ person: string; id: string }, SeenSkill>(`SELECT ${SEEN_COLUMNS} FROM skills s WHERE id = @id`)
+    .get({ person: person.id, id })!;
+  return { ...skillRecord(person, row), files: filesOf(db, id, row.revision) };
 }
 
 /** Forgets the revisions that neither an agent nor anybody else can come to read. */
@@ -111,68 +147,89 @@ export const dropOldRevisions = (db: Database, skillId: string) =>
     )
     .run({ id: skillId });
 
-const keepFiles = (db: Database, id: string, revision: number, files: string) =>
-  db.prepare('INSERT INTO skill_revisions (skill_id, revision, files) VALUES (?, ?, ?)').run(id, revision, files);
+const insertRevision = (db: Database, id: string, revision: number, { name, description, files }: SkillInput) =>
+  db
+    .prepare('INSERT INTO skill_revisions (skill_id, revision, name, description, files) VALUES (?, ?, ?, ?, ?)')
+    .run(id, revision, name, description, JSON.stringify(files));
 
-type Origin = { id: string; orgId: string | null; ownerId: string | null };
+const columnsOf = (input: SkillInput) => ({
+  name: input.name,
+  description: input.description,
+  visibility: input.visibility,
+  category: input.categoryId ?? null,
+  tags: JSON.stringify(input.tags),
+  count: input.files.length,
+  now: Date.now(),
+});
 
-export function addSkill(db: Database, { id, orgId, ownerId }: Origin, input: SkillInput): SkillRow {
+type Origin = { id: string; orgId: string | null; ownerId: string | null; source?: SkillSource };
+
+export function addSkill(db: Database, { id, orgId, ownerId, source }: Origin, input: SkillInput): void {
   transaction({ db }, () => {
     db.prepare(
-      `INSERT INTO skills (id, org_id, owner_id, name, description, visibility, category_id, tags, revision, created_at, updated_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, 1, ?, ?)`,
-    ).run(
-      id,
-      orgId,
-      ownerId,
-      input.name,
-      input.description,
-      input.visibility,
-      input.categoryId ?? null,
-      JSON.stringify(input.tags),
-      Date.now(),
-      Date.now(),
-    );
-    keepFiles(db, id, 1, JSON.stringify(input.files));
+      `INSERT INTO skills (id, org_id, owner_id, name, description, visibility, category_id, tags, file_count, source,
+         revision, created_at, updated_at)
+       VALUES (@id, @orgId, @ownerId, @name, @description, @visibility, @category, @tags, @count, @source, 1, @now, @now)`,
+    ).run({ id, orgId, ownerId, source: source ? JSON.stringify(source) : null, ...columnsOf(input) });
+    insertRevision(db, id, 1, input);
   });
-  return skillById(db, id)!;
 }
 
-export function createSkill(db: Database, person: Person, workspace: Workspace, input: SkillInput): SkillRow {
-  if (workspace.isPersonal && input.visibility === 'workspace') {
-    throw badInput('Nobody shares your personal workspace. Choose private or public.');
-  }
-  return addSkill(db, { id: newId('skill_'), orgId: workspace.id, ownerId: person.id }, input);
+function requireSharable(workspace: Workspace): void {
+  if (workspace.isPersonal) throw badInput('Nobody shares your personal workspace. Choose private or public.');
+}
+
+/** Answers the new skill's id. */
+export function createSkill(
+  db: Database,
+  person: Person,
+  workspace: Workspace,
+  input: SkillInput,
+  source?: SkillSource,
+): string {
+  if (input.visibility === 'workspace') requireSharable(workspace);
+  const id = newId('skill_');
+  addSkill(db, { id, orgId: workspace.id, ownerId: person.id, source }, input);
+  return id;
 }
 
 /**
- * Changed files make a new revision; agents go on with the one that they are pinned to. Saved as it was, a skill keeps
- * its date: those that come with the server are saved at each start.
+ * A change of what agents read makes a new revision; they go on with the one that they are pinned to. Saved as it was, a
+ * skill keeps its date: those that come with the server are saved at each start.
  */
-export function saveSkill(db: Database, { id, revision }: SkillRow, input: SkillInput): SkillRow {
-  const files = JSON.stringify(input.files);
-  const isChanged = files !== JSON.stringify(filesOf(db, id, revision));
+export function saveSkill(db: Database, { id, revision, name, description }: SkillRow, input: SkillInput): void {
+  const isChanged =
+    name !== input.name ||
+    description !== input.description ||
+    JSON.stringify(input.files) !== JSON.stringify(filesOf(db, id, revision));
   const next = isChanged ? revision + 1 : revision;
   transaction({ db }, () => {
-    if (isChanged) keepFiles(db, id, next, files);
+    if (isChanged) insertRevision(db, id, next, input);
     db.prepare(
       `UPDATE skills SET name = @name, description = @description, visibility = @visibility, category_id = @category,
-         tags = @tags, revision = @next, updated_at = @now
-       WHERE id = @id AND (name, description, visibility, category_id, tags, revision)
-         IS NOT (@name, @description, @visibility, @category, @tags, @next)`,
-    ).run({
-      id,
-      name: input.name,
-      description: input.description,
-      visibility: input.visibility,
-      category: input.categoryId ?? null,
-      tags: JSON.stringify(input.tags),
-      next,
-      now: Date.now(),
-    });
+         tags = @tags, file_count = @count, revision = @next, updated_at = @now
+       WHERE id = @id AND (visibility, category_id, tags, revision) IS NOT (@visibility, @category, @tags, @next)`,
+    ).run({ id, next, ...columnsOf(input) });
     dropOldRevisions(db, id);
   });
-  return skillById(db, id)!;
+}
+
+/** A person's save, made while they look at `workspace`. */
+export function changeSkill(db: Database, person: Person, workspace: Workspace, id: string, input: SkillInput): void {
+  const skill = managedSkill(db, person, workspace.id, id);
+  if (input.visibility === 'workspace' && skill.visibility !== 'workspace') {
+    if (skill.org_id !== workspace.id) {
+      throw badInput('This skill belongs to another workspace, and can be shared only with the team it was made in.');
+    }
+    requireSharable(workspace);
+  }
+  transaction({ db }, () => {
+    // A private skill leaves a team with its owner, who would else lose it to that team by making it public.
+    if (skill.role === null) {
+      db.prepare('UPDATE skills SET org_id = ? WHERE id = ?').run(workspaceOf(db, person, 'personal').id, id);
+    }
+    saveSkill(db, skill, input);
+  });
 }
 
 export const deleteSkill = (db: Database, id: string) => db.prepare('DELETE FROM skills WHERE id = ?').run(id);

@@ -3,8 +3,10 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AttachedSkill, Skill } from '../../common/skills';
 import type { RunPromptPayload } from '../../common/worker';
+import { migrate, openDatabase } from '../core/database';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { skillMigrations } from './schema';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -79,7 +81,11 @@ test('an agent reads the revision that it is pinned to, until somebody moves the
   expect(attached(body.skills)).toEqual([['Migrations', 1, 1]]);
 
   await member.call('PATCH', `/skills/${skill.id}?org=${org}`, input('Migrations', 'Second.'));
-  await member.call('PATCH', `/skills/${skill.id}?org=${org}`, input('Migrations', 'Third.'));
+  await member.call(
+    'PATCH',
+    `/skills/${skill.id}?org=${org}`,
+    input('Migrations', 'Third.', { description: 'Unpinned' }),
+  );
   expect(attached((await member.call('POST', path, { skillId: skill.id })).body.skills)).toEqual([
     ['Migrations', 1, 3],
   ]);
@@ -89,6 +95,7 @@ test('an agent reads the revision that it is pinned to, until somebody moves the
   window.socket.emit('plove-message', agentId, 'Change the schema', null);
   const run = await asked;
   expect(run.prompt).toMatch(/Change the schema[\s\S]*plove_read_skill[\s\S]*- Migrations/);
+  expect(run.prompt).not.toContain('Unpinned');
   const read = await skillReader(run);
   expect(await read({ skill: 'migrations' })).toBe('First.\n\nOther files of this skill:\n- docs/more.md');
   expect(await read({ skill: 'Migrations', file: 'docs/more.md' })).toBe('More.');
@@ -112,6 +119,18 @@ test('the skills of the server survive a restart with the agents that use them',
   expect(attached((await owner.call('GET', path)).body.skills)).toEqual([[builtIn[0].name, 1, 1]]);
   // A start isn't a change of theirs.
   expect((await owner.call('GET', `/skills/${builtIn[0].id}`)).body.skill.updatedAt).toBe(builtIn[0].updatedAt);
+});
+
+test('skills that were stored before get their file count, and their revisions a name', () => {
+  const db = openDatabase(':memory:');
+  db.exec('CREATE TABLE orgs (id TEXT PRIMARY KEY); CREATE TABLE people (id TEXT PRIMARY KEY)');
+  migrate(db, [{ name: 'skills', migrations: skillMigrations.slice(0, 1) }]);
+  db.exec(`INSERT INTO skills VALUES ('s', NULL, NULL, 'Old', 'About', 'public', NULL, '[]', 2, 0, 0);
+    INSERT INTO skill_revisions VALUES ('s', 1, '[{}]'), ('s', 2, '[{}, {}]')`);
+  migrate(db, [{ name: 'skills', migrations: skillMigrations }]);
+  expect(db.prepare('SELECT file_count FROM skills').pluck().get()).toBe(2);
+  expect(db.prepare('SELECT name || description FROM skill_revisions').pluck().all()).toEqual(['OldAbout', 'OldAbout']);
+  db.close();
 });
 
 /** Calls the tool as the run's own agent would. */
