@@ -1,4 +1,4 @@
-import type { skillEndpoints } from '../../common/api/skills';
+import type { SkillDetails, SkillInput, skillEndpoints } from '../../common/api/skills';
 import { client } from './client';
 
 const call = client<typeof skillEndpoints>();
@@ -18,6 +18,30 @@ export const fetchSkills = async ({ org, q, mine, categoryId, publisherId }: Ski
       fallback: 'Failed to load skills',
     })
   ).skills;
+
+export const fetchSkillCatalog = async (org?: string) =>
+  (await call('GET /skills/catalog', { query: { org }, fallback: 'Failed to load skill categories' })).catalog;
+
+export const fetchSkill = async (id: string, org?: string) =>
+  (await call('GET /skills/:id', { params: { id }, query: { org }, fallback: 'Failed to load skill' })).skill;
+
+export const createSkill = async (org: string, body: SkillInput) =>
+  (await call('POST /skills', { query: { org }, body, fallback: 'Failed to create skill' })).skill;
+
+export const updateSkill = async (id: string, org: string, body: SkillInput) =>
+  (await call('PATCH /skills/:id', { params: { id }, query: { org }, body, fallback: 'Failed to save skill' })).skill;
+
+export const deleteSkill = (id: string, org: string) =>
+  call('DELETE /skills/:id', { params: { id }, query: { org }, fallback: 'Failed to delete skill' });
+
+export const previewGithubSkillImport = async (body: { url: string; path?: string; org?: string }) =>
+  (await call('POST /skills/import/github', { body, fallback: 'Failed to preview that GitHub skill' })).preview;
+
+export const previewUploadedSkillImport = async (body: { filename: string; data: string; org?: string }) =>
+  (await call('POST /skills/import/upload', { body, fallback: 'Failed to preview that archive' })).preview;
+
+export const commitSkillImport = async (body: SkillDetails & { previewId: string; org: string }) =>
+  (await call('POST /skills/import/commit', { body, fallback: 'Failed to import skill' })).skill;
 
 export interface AgentSkill {
   roomId: string;

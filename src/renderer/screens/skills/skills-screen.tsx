@@ -1,1 +1,79 @@
-export { NotBuilt as SkillsScreen } from '../../widgets/page/not-built';
+import { Import, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { fetchSkillCatalog, fetchSkills } from '../../api/skills';
+import { Button } from '../../kit/button';
+import { ButtonLink } from '../../kit/button-link';
+import { LoadError } from '../../kit/load-error';
+import { PageHeader } from '../../kit/page-header';
+import { useResource } from '../../lib/resource';
+import { Link, useRouter } from '../../navigation/router';
+import { useAuth } from '../../state/auth';
+import { SkillImportDialog } from './import/skill-import-dialog';
+import { skillsHref } from './labels';
+import { SkillBrowser } from './list/skill-browser';
+import { FIRST_VIEW } from './list/skill-view';
+import { SkillsFrame } from './skills-frame';
+
+export function SkillsScreen() {
+  const { user, loading } = useAuth();
+  if (user) return <SkillsFrame>{(org) => <SkillsBody org={org} />}</SkillsFrame>;
+  return (
+    <div className="flex h-full flex-col items-center justify-center gap-2 text-muted">
+      <p>{loading ? 'Loading…' : 'Sign in to use the skills repository.'}</p>
+      {!loading && (
+        <Link href="/login?redirect=/skills" className="text-accent-text hover:underline">
+          Sign in
+        </Link>
+      )}
+    </div>
+  );
+}
+
+function SkillsBody({ org }: { org: string }) {
+  const router = useRouter();
+  const { data, error, reload } = useResource(org, () => Promise.all([fetchSkills({ org }), fetchSkillCatalog(org)]));
+  const [skills = null, catalog = null] = data ?? [];
+  const [view, setView] = useState(FIRST_VIEW);
+  const [isImporting, setImporting] = useState(false);
+  return (
+    <div className="mx-auto max-w-[1040px] p-5 @3xl:p-8">
+      <PageHeader
+        title="Skills"
+        description={
+          <span className="block max-w-130">
+            Reusable instructions for your agents. Browse by company or category, import from GitHub, and attach a skill
+            from the composer.
+          </span>
+        }
+        actions={
+          <>
+            <ButtonLink href={skillsHref(org, 'new')} icon={Plus}>
+              New skill
+            </ButtonLink>
+            <Button variant="primary" icon={Import} onClick={() => setImporting(true)}>
+              Import
+            </Button>
+          </>
+        }
+      />
+      {error ? (
+        <LoadError message={error} onRetry={reload} />
+      ) : (
+        <SkillBrowser
+          org={org}
+          skills={skills}
+          catalog={catalog}
+          view={view}
+          onChange={(change) => setView({ ...view, ...change })}
+        />
+      )}
+      <SkillImportDialog
+        open={isImporting}
+        org={org}
+        catalog={catalog}
+        onClose={() => setImporting(false)}
+        onImported={({ id }) => router.push(skillsHref(org, id))}
+      />
+    </div>
+  );
+}

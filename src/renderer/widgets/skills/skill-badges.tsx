@@ -1,5 +1,6 @@
-import { BadgeCheck, BookOpen } from 'lucide-react';
+import { BadgeCheck, BookOpen, GitBranch, Globe, Lock, type LucideIcon, Package, Users } from 'lucide-react';
 import type { Skill, SkillPublisher } from '../../../common/skills';
+import { Badge } from '../../kit/badge';
 import { Picture } from '../../kit/picture';
 import { cn } from '../../lib/cn';
 
@@ -8,6 +9,24 @@ const VISIBILITY: Record<string, string> = { private: 'Private', workspace: 'Wor
 /** Who can use a skill; nothing for those that come with the app. */
 export const visibilityLabel = ({ isBuiltin, visibility }: Pick<Skill, 'isBuiltin' | 'visibility'>): string =>
   isBuiltin ? '' : (VISIBILITY[visibility] ?? 'Public');
+
+const VISIBILITY_ICONS: Record<string, LucideIcon> = { private: Lock, workspace: Users };
+
+export function visibilityIcon({ isBuiltin, visibility }: Pick<Skill, 'isBuiltin' | 'visibility'>) {
+  const Icon = isBuiltin ? BookOpen : (VISIBILITY_ICONS[visibility] ?? Globe);
+  return <Icon size={14} strokeWidth={1.75} aria-hidden />;
+}
+
+export const CategoryPill = ({ children }: { children: string }) => (
+  <Badge className="border border-line bg-transparent">{children}</Badge>
+);
+
+/** Where an imported skill comes from. */
+export function SkillSourceBadge({ provider }: { provider: string | null | undefined }) {
+  if (!provider) return null;
+  if (provider === 'github') return <Badge icon={GitBranch}>GitHub</Badge>;
+  return provider === 'upload' ? <Badge icon={Package}>Upload</Badge> : <Badge>Imported</Badge>;
+}
 
 /** Two letters that stand for a name. */
 export function initials(name: string): string {

@@ -1,0 +1,67 @@
+import { Code, Eye, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { splitFrontMatter } from '../../../../common/skill-files';
+import type { SkillFile } from '../../../../common/skills';
+import { DocContent } from '../../../content/markdown/doc-content';
+import { PlainText } from '../../../content/markdown/plain-text';
+import { IconButton } from '../../../kit/icon-button';
+
+interface Props {
+  file: SkillFile;
+  /** Without it the file is only read. */
+  onChange?: (content: string) => void;
+  onRemove?: () => void;
+}
+
+export function FilePane({ file: { path, content }, onChange, onRemove }: Props) {
+  const [isRaw, setRaw] = useState(false);
+  const hasPreview = !onChange && /\.(md|markdown)$/i.test(path);
+  return (
+    <div className="flex min-w-0 flex-1 flex-col">
+      <div className="flex h-9 shrink-0 items-center gap-0.5 border-b border-line pr-1.5 pl-4">
+        <span className="mr-auto truncate font-mono text-sm text-muted">/{path}</span>
+        {hasPreview && (
+          <>
+            <IconButton size="sm" icon={Eye} label="Preview file" aria-pressed={!isRaw} onClick={() => setRaw(false)} />
+            <IconButton size="sm" icon={Code} label="View raw file" aria-pressed={isRaw} onClick={() => setRaw(true)} />
+          </>
+        )}
+        {onRemove && <IconButton size="sm" icon={Trash2} label={`Remove ${path}`} onClick={onRemove} />}
+      </div>
+      {onChange ? (
+        <textarea
+          aria-label={`${path} content`}
+          spellCheck={false}
+          value={content}
+          onChange={(event) => onChange(event.target.value)}
+          className="min-h-0 flex-1 resize-none px-4 py-3 font-mono text-sm leading-5 text-ink"
+        />
+      ) : (
+        <div className="min-h-0 flex-1 overflow-y-auto px-4 pb-4 break-words">
+          {hasPreview && !isRaw ? (
+            <MarkdownFile content={content} />
+          ) : (
+            <div className="font-mono text-sm leading-5 text-ink">
+              <PlainText text={content} />
+            </div>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** Front matter stands apart: as Markdown it would be a rule and one long heading. */
+function MarkdownFile({ content }: { content: string }) {
+  const front = splitFrontMatter(content);
+  return (
+    <div className="pt-3">
+      {front?.yaml && (
+        <div className="mb-4 rounded-md border border-line bg-sunken px-2.5 pb-2.5 font-mono text-sm text-secondary">
+          <PlainText text={front.yaml} />
+        </div>
+      )}
+      <DocContent content={front?.body ?? content} compact />
+    </div>
+  );
+}
