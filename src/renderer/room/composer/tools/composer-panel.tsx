@@ -1,5 +1,5 @@
 import { Search, X } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../../kit/icon-button';
 import { Input } from '../../../kit/input';
 
@@ -21,6 +21,31 @@ interface Props {
   children: ReactNode;
 }
 
+const GAP = 8;
+/** With less it would show no row. */
+const MIN_HEIGHT = 300;
+
+/**
+ * An empty chat has its composer near the top. Without room above it the panel opens below, and without room there either
+ * it covers the composer.
+ */
+function place(panel: HTMLElement): void {
+  const composer = panel.offsetParent?.getBoundingClientRect();
+  // It has no place in a hidden tab.
+  if (!composer) return;
+  let [top, bottom] = [0, window.innerHeight];
+  for (let around = panel.parentElement; around && around !== document.body; around = around.parentElement) {
+    if (getComputedStyle(around).overflowY === 'visible') continue;
+    const clip = around.getBoundingClientRect();
+    [top, bottom] = [Math.max(top, clip.top), Math.min(bottom, clip.bottom)];
+  }
+  const [above, below] = [composer.top - top - 2 * GAP, bottom - composer.bottom - 2 * GAP];
+  const isBelow = above < MIN_HEIGHT && below >= MIN_HEIGHT;
+  panel.style.setProperty('--room', `${isBelow ? below : Math.max(above, MIN_HEIGHT)}px`);
+  const overlap = Math.max(0, panel.offsetHeight - above);
+  panel.style.marginBottom = `${isBelow ? -(composer.height + GAP + panel.offsetHeight) : GAP - overlap}px`;
+}
+
 /** A picker above the composer. It stays while the person goes on writing, until it is closed. */
 export function ComposerPanel({
   title,
@@ -39,6 +64,13 @@ export function ComposerPanel({
 }: Props) {
   const titleId = useId();
   const box = useRef<HTMLElement>(null);
+  // After every render, since the rows decide its height.
+  useLayoutEffect(() => {
+    const fit = () => place(box.current!);
+    fit();
+    window.addEventListener('resize', fit);
+    return () => window.removeEventListener('resize', fit);
+  });
   useEffect(() => {
     if (!onPressOutside) return;
     const press = ({ target }: PointerEvent) => box.current?.contains(target as Node) || onPressOutside();
@@ -50,7 +82,7 @@ export function ComposerPanel({
     <section
       ref={box}
       {...(dialogLabel ? { role: 'dialog', 'aria-label': dialogLabel } : { 'aria-labelledby': titleId })}
-      className="absolute bottom-full left-0 z-(--z-menu) mb-2 flex max-h-[min(440px,60vh)] w-full max-w-110 animate-rise flex-col rounded-lg border border-line bg-raised text-base shadow-pop"
+      className="absolute bottom-full left-0 z-(--z-menu) flex max-h-[min(440px,60vh,var(--room,440px))] w-full max-w-110 animate-rise flex-col rounded-lg border border-line bg-raised text-base shadow-pop"
     >
       <header className="flex items-start gap-2 py-2 pr-2 pl-3">
         <div className="min-w-0 flex-1 pt-1">
