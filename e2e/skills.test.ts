@@ -63,7 +63,7 @@ test('a skill is imported, edited and attached, and an agent reads what is pinne
   await button('Import').click();
   await page.getByLabel('Repository or skill URL').fill('https://github.com/acme/tools');
   await button('Preview import').click();
-  await page.getByRole('alert').getByText('there is one in skills/browser').waitFor();
+  await page.getByRole('alert').getByText('there is one in “skills/browser”').waitFor();
   await page.getByLabel('Skill folder').fill('skills/browser');
   await button('Preview import').click();
   await page.getByText('logo.png is left out').waitFor();

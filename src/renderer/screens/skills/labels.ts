@@ -1,7 +1,5 @@
 import { formatBytes } from '../../lib/format-bytes';
 
-export const countFiles = (count: number) => `${count} file${count === 1 ? '' : 's'}`;
-
 /** In whole kilobytes, and also for an empty file. */
 export const fileSize = (bytes: number) => formatBytes(bytes, (kb) => String(Math.round(kb))) || '0 B';
 

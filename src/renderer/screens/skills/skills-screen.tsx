@@ -5,6 +5,7 @@ import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { LoadError } from '../../kit/load-error';
 import { PageHeader } from '../../kit/page-header';
+import { PageLoading } from '../../kit/page-loading';
 import { useResource } from '../../lib/resource';
 import { Link, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
@@ -16,15 +17,14 @@ import { SkillsFrame } from './skills-frame';
 
 export function SkillsScreen() {
   const { user, loading } = useAuth();
+  if (loading) return <PageLoading>Loading…</PageLoading>;
   if (user) return <SkillsFrame>{(org) => <SkillsBody org={org} />}</SkillsFrame>;
   return (
     <div className="flex h-full flex-col items-center justify-center gap-2 text-muted">
-      <p>{loading ? 'Loading…' : 'Sign in to use the skills repository.'}</p>
-      {!loading && (
-        <Link href="/login?redirect=/skills" className="text-accent-text hover:underline">
-          Sign in
-        </Link>
-      )}
+      <p>Sign in to use the skills repository.</p>
+      <Link href="/login?redirect=/skills" className="text-accent-text hover:underline">
+        Sign in
+      </Link>
     </div>
   );
 }
@@ -40,7 +40,7 @@ function SkillsBody({ org }: { org: string }) {
       <PageHeader
         title="Skills"
         description={
-          <span className="block max-w-130">
+          <span className="block max-w-84 @3xl:max-w-130">
             Reusable instructions for your agents. Browse by company or category, import from GitHub, and attach a skill
             from the composer.
           </span>

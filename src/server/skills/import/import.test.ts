@@ -126,7 +126,7 @@ describe('from a ZIP', () => {
     ['201 files', () => zip({ 'SKILL.md': '', ...numbered(200, (n) => `${n}.md`) }), /at most 200 files/],
     ['over 4 MB of text', () => zip({ 'SKILL.md': 'x', 'a.md': 'x'.repeat(4 * 1024 * 1024) }), /4 MB of text/],
     ['entry files only outside of it', () => zip({ '../SKILL.md': '', '/SKILL.md': '' }), /holds no SKILL.md/],
-    ['skills side by side', () => zip({ 'a/SKILL.md': '', 'b/SKILL.md': '' }), /several skills \(a, b\)/],
+    ['skills side by side', () => zip({ 'a/SKILL.md': '', 'b/SKILL.md': '' }), /several skills \(“a”, “b”\)/],
     ['an entry file that is no text', () => zip({ 'SKILL.md': Buffer.from([0xff, 0xfe]) }), /UTF-8/],
   ])('%s is refused', { timeout: 60_000 }, async (_, archive, sentence) => {
     expect(await upload(archive())).toMatchObject({ status: 400, body: refusal(sentence) });
@@ -260,8 +260,8 @@ describe('from GitHub', { timeout: 60_000 }, () => {
     [`${REPOSITORY}/tree/main/..%2F..%2F..%2Fuser`, /isn’t the path of a folder/],
     ['https://github.com/acme/nothing', /acme\/nothing doesn’t exist/],
     [`${REPOSITORY}/tree/gone/skills`, /no branch, tag or commit/],
-    [REPOSITORY, /at the top of that repository, but there is one in skills\/a, .*skills\/e and 2 more/],
-    [`${REPOSITORY}/tree/main/docs`, /no SKILL.md in docs, but there is one in skills\/a/],
+    [REPOSITORY, /at the top of that repository, but there is one in “skills\/a”, .*“skills\/e” and 2 more/],
+    [`${REPOSITORY}/tree/main/docs`, /no SKILL.md in docs, but there is one in “skills\/a”/],
     [`${REPOSITORY}/tree/main/nowhere`, /no SKILL.md in nowhere/],
   ])('%s is refused', async (url, sentence) => {
     expect((await fromGithub(url)).body).toMatchObject(refusal(sentence));

@@ -48,7 +48,7 @@ export const skillFolders = (paths: string[]) =>
     .sort((a, b) => a.depth - b.depth);
 
 export function nameFolders(folders: { folder: string }[]): string {
-  const names = folders.slice(0, MAX_NAMED_FOLDERS).map(({ folder }) => shownPath(folder) || '/');
+  const names = folders.slice(0, MAX_NAMED_FOLDERS).map(({ folder }) => `“${shownPath(folder) || '/'}”`);
   return names.join(', ') + (folders.length > names.length ? ` and ${folders.length - names.length} more` : '');
 }
 

@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { normalizeSkillPath, sortSkillFiles } from '../../../../common/skill-files';
 import { Button } from '../../../kit/button';
 import { Input } from '../../../kit/input';
+import { counted } from '../../../lib/counted';
 import { failureText } from '../../../lib/resource';
-import { countFiles } from '../labels';
 import { FilePane } from './file-pane';
 import { buildSkillFileTree, defaultCollapsedSkillDirs, foldersOf, type SkillFileNode } from './file-tree';
 import type { SkillEditing } from './use-skill-draft';
@@ -63,7 +63,7 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
   return (
     <section className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border border-line bg-surface">
       <div className="flex h-10 shrink-0 items-center justify-between gap-2 border-b border-line pr-1.5 pl-3">
-        <span className="mr-auto shrink-0 text-sm font-medium text-secondary">{countFiles(files.length)}</span>
+        <span className="mr-auto shrink-0 text-sm font-medium text-secondary">{counted(files.length, 'file')}</span>
         {canEdit && <AddFile onAdd={addFile} />}
       </div>
       <div className="flex min-h-0 flex-1">

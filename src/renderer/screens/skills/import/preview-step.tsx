@@ -3,8 +3,9 @@ import { Banner } from '../../../kit/banner';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
 import { Textarea } from '../../../kit/textarea';
+import { counted } from '../../../lib/counted';
 import { CategoryPill, PublisherMark, SkillSourceBadge } from '../../../widgets/skills/skill-badges';
-import { countFiles, fileSize } from '../labels';
+import { fileSize } from '../labels';
 import { CategorySelect, SourceLink, TagList, VisibilitySelect } from '../skill-fields';
 
 /** A preview with what the person has made of its suggestions. */
@@ -76,7 +77,7 @@ export function PreviewStep({ choice, catalog, onChange }: Props) {
       <TagList tags={preview.tags} />
       <section aria-label="Files" className="rounded-lg border border-line">
         <header className="flex h-8 items-center justify-between border-b border-line px-3 text-sm font-medium text-secondary">
-          {countFiles(preview.files.length)}
+          {counted(preview.files.length, 'file')}
           {preview.category && <CategoryPill>{preview.category}</CategoryPill>}
         </header>
         <ul className="max-h-32 overflow-y-auto px-3 py-1.5">

@@ -6,6 +6,7 @@ import { commitSkillImport, previewGithubSkillImport, previewUploadedSkillImport
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { Dialog } from '../../../kit/dialog';
+import { cn } from '../../../lib/cn';
 import { readAsDataUrl } from '../../../lib/read-file';
 import { createLoadFor } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
@@ -96,7 +97,10 @@ export function SkillImportDialog({ open, org, catalog, onClose, onImported }: P
     <Dialog
       open={open}
       onClose={isBusy ? undefined : onClose}
-      className="w-[min(560px,calc(100vw-32px))]"
+      className={cn(
+        'w-[min(560px,calc(100vw-32px))]',
+        choice && '[&>footer]:border-t [&>footer]:border-line [&>footer]:pt-3',
+      )}
       title={
         <span className="flex items-center gap-2">
           <Import size={16} strokeWidth={1.75} aria-hidden className="text-muted" />

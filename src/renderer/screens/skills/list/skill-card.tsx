@@ -1,6 +1,7 @@
 import { Users } from 'lucide-react';
 import { memo } from 'react';
 import type { Skill } from '../../../../common/skills';
+import { counted } from '../../../lib/counted';
 import { timeAgo } from '../../../lib/time-ago';
 import { Link } from '../../../navigation/router';
 import {
@@ -10,7 +11,7 @@ import {
   visibilityIcon,
   visibilityLabel,
 } from '../../../widgets/skills/skill-badges';
-import { countFiles, skillsHref } from '../labels';
+import { skillsHref } from '../labels';
 
 /** In pixels. All are alike, so that a long list knows its height without drawing them. */
 export const CARD_HEIGHT = 178;
@@ -44,7 +45,7 @@ export const SkillCard = memo(function SkillCard({ skill, org }: { skill: Skill;
         {license && <span className="truncate text-xs text-muted">{license}</span>}
       </div>
       <div className="mt-1 flex items-center gap-2.5 text-xs whitespace-nowrap text-muted tabular-nums">
-        <span>{countFiles(skill.fileCount)}</span>
+        <span>{counted(skill.fileCount, 'file')}</span>
         {installCount > 0 && (
           <span className="flex items-center gap-1">
             <Users size={12} strokeWidth={1.75} aria-hidden />
