@@ -3,7 +3,7 @@ import { SKILL_CATEGORIES, SKILL_LIMITS } from '../../../common/api/skills';
 import { splitFrontMatter } from '../../../common/skill-files';
 
 /** In characters. The parser takes long over much more, and no real front matter comes near it. */
-const MAX_YAML = 16_000;
+const MAX_YAML = 8000;
 const MAX_LICENSE = 120;
 
 /** A text on one line and of at most `max` characters, never cut inside one. */
