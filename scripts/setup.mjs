@@ -136,6 +136,14 @@ export async function ensureVirtualScreen() {
   if (isMissing) await installFromSystem('a virtual screen', ['xvfb', 'xdotool']);
 }
 
+/** What the tests with a recorded voice need. Without it they are reported as skipped. */
+export async function ensureSpeechRecogniser() {
+  const parts = ['model/en-us', 'test/data'].map((part) => `/usr/share/pocketsphinx/${part}`);
+  if (!['/usr/bin/pocketsphinx_continuous', ...parts].every(existsSync)) {
+    await installFromSystem('a speech recogniser', ['pocketsphinx', 'pocketsphinx-en-us', 'pocketsphinx-testdata']);
+  }
+}
+
 function newest(path) {
   const stat = statSync(path, { throwIfNoEntry: false });
   if (!stat) return 0;

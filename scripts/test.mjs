@@ -3,7 +3,15 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ensureBrowser, ensureBuild, ensurePackages, ensureVirtualScreen, run, say } from './setup.mjs';
+import {
+  ensureBrowser,
+  ensureBuild,
+  ensurePackages,
+  ensureSpeechRecogniser,
+  ensureVirtualScreen,
+  run,
+  say,
+} from './setup.mjs';
 
 await ensurePackages();
 const words = process.argv.slice(2);
@@ -51,6 +59,7 @@ async function tests(project, env) {
 async function everything() {
   const env = { NUVRA_BROWSER: await ensureBrowser() };
   await ensureVirtualScreen();
+  await ensureSpeechRecogniser();
   say('Checking types, style and tests…');
   await Promise.all([
     check('Types of the programs', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.node.json']),

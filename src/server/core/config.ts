@@ -55,6 +55,18 @@ export interface ServerConfig {
   models: Record<ModelProvider, ModelAccount | null>;
   /** Where the memories of a workspace with its own Supermemory key are mirrored. */
   supermemoryApi: string;
+  /** Where speech goes with a key that people have stored. */
+  openaiApi: string;
+  speech: {
+    /** A transcription service for everybody's voice typing, with its own key. */
+    url: string | null;
+    key: string | null;
+    model: string;
+    /** Whether sound stays away from OpenAI although a key is stored. */
+    skipsOpenai: boolean;
+    /** The search path on which the local recogniser is looked for. */
+    programPath: string;
+  };
   /** The folder with the command-line worker's archive and its installer, which the server hands out. */
   cliDir: string;
   version: string;
@@ -145,6 +157,14 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
       openai: modelAccount(env, 'OPENAI', 'https://api.openai.com', 'gpt-4.1-mini'),
     },
     supermemoryApi: address(env.NUVRA_SUPERMEMORY_API) ?? 'https://api.supermemory.ai',
+    openaiApi: address(env.NUVRA_OPENAI_API) ?? 'https://api.openai.com/v1',
+    speech: {
+      url: address(env.NUVRA_SPEECH_URL),
+      key: setting(env.NUVRA_SPEECH_KEY),
+      model: setting(env.NUVRA_SPEECH_MODEL) ?? 'gpt-4o-mini-transcribe',
+      skipsOpenai: env.NUVRA_SPEECH_LOCAL === '1',
+      programPath: env.PATH ?? '',
+    },
     cliDir: builtCliDir(),
     version: env.NUVRA_VERSION ?? 'dev',
   };

@@ -1,23 +1,54 @@
+import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
+import { keyForRun } from '../keys/provider-keys';
+import { roleIn } from '../workspaces/workspace-of';
+import { findLocalRecogniser, listenLocally } from './local-recogniser';
+import type { Listener, Speech } from './speech';
+import { listenWithService, type TranscriptionService } from './transcription';
 
-export interface Speech {
-  /** The current phrase so far. */
-  partial(text: string): void;
-  /** A finished phrase. */
-  final(text: string): void;
-  /** Recognition broke off; the sentence is for the person. */
-  fail(sentence: string): void;
+/** Each is a process with a model of its own in memory. */
+const MAX_LOCAL = 8;
+
+export interface Speaker {
+  personId: string;
+  /** The workspace that their window has selected. It is the page's word, so unchecked. */
+  orgId: string | null;
 }
 
-/** One person speaking. */
-export interface Listener {
-  /** 16 kHz mono signed 16-bit little-endian samples. */
-  hear(samples: Buffer): void;
-  /** Tells the last words and then resolves. */
-  finish(): Promise<void>;
-  /** Nobody wants to hear more. */
-  close(): void;
+function serviceFor(ctx: ServerContext, { personId, orgId }: Speaker): TranscriptionService | null {
+  const { speech, openaiApi } = ctx.config;
+  // A stored key never goes to this address.
+  if (speech.url) return { url: speech.url, key: speech.key, model: speech.model };
+  if (speech.skipsOpenai) return null;
+  const ownWorkspace = orgId && roleIn(ctx.db, orgId, personId) ? orgId : '';
+  const key = keyForRun(ctx, personId, ownWorkspace, 'openai');
+  return key ? { url: openaiApi, key, model: speech.model } : null;
 }
 
-/** What turns speech into text. Without it people are told that this server has none. */
-export const recogniser = perServer<{ listen: ((speech: Speech) => Listener) | null }>(() => ({ listen: null }));
+/** `listen` starts the best recogniser that the speaker has, or returns the sentence that says why there is none. */
+export const recogniser = perServer((ctx) => {
+  const local = new Set<Listener>();
+  return {
+    listen(speech: Speech, speaker: Speaker): Listener | string {
+      const service = serviceFor(ctx, speaker);
+      if (service) return listenWithService(service, speech);
+      const program = findLocalRecogniser(ctx.config.speech.programPath);
+      if (!program) {
+        const packages = 'pocketsphinx and pocketsphinx-en-us on the server’s computer';
+        return ctx.config.speech.skipsOpenai
+          ? `Voice typing needs the packages ${packages}.`
+          : `Voice typing needs an OpenAI key in Settings, or the packages ${packages}.`;
+      }
+      if (local.size >= MAX_LOCAL) return 'Too many people are dictating on this server. Try again in a moment.';
+      const listener = listenLocally(program, speech);
+      local.add(listener);
+      return {
+        ...listener,
+        close() {
+          local.delete(listener);
+          listener.close();
+        },
+      };
+    },
+  };
+});
