@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { recogniser, type Speech } from '../src/server/dictation/recogniser';
+import { recogniser } from '../src/server/dictation/recogniser';
+import type { Speech } from '../src/server/dictation/speech';
 import { type ComposerPages, startComposerPages } from '../test/composer-page';
 
 let pages: ComposerPages;
@@ -37,6 +38,12 @@ const clipboard = (types: Record<string, string>) =>
     `navigator.clipboard.write([new ClipboardItem(Object.fromEntries(Object.entries(${JSON.stringify(types)})
       .map(([type, text]) => [type, new Blob([text], { type })])))])`,
   );
+/** A page gives the server 800 ms to answer a dictation's stop, which a busy computer may not keep. */
+const waitForAnyAnswerToStop = () =>
+  page.evaluate(`{
+    const set = setTimeout;
+    window.setTimeout = (call, ms, ...args) => set(call, ms === 800 ? 60_000 : ms, ...args);
+  }`);
 /** What the next message would be. */
 const sent = async () => {
   await press('Enter');
@@ -276,6 +283,7 @@ describe('with formats', () => {
       return { hear() {}, finish: async () => speech.final('*spoken* words'), close() {} };
     };
     await open({ enableFormatting: true });
+    await waitForAnyAnswerToStop();
     await type('Some **bold** text');
     const speak = async () => {
       await page.getByRole('button', { name: 'Voice typing' }).click();
@@ -291,6 +299,37 @@ describe('with formats', () => {
     await box.waitFor();
     expect(await sent()).toBe('Some **bold** text \\*spoken\\* words');
   });
+});
+
+test('“Send” in the recording bar waits for the last words; after an error it keeps the draft', async () => {
+  /** What each stopped dictation still has to report. */
+  const stopped: { speech: Speech; done: () => void }[] = [];
+  recogniser(pages.server.ctx).listen = (speech) => ({
+    hear() {},
+    finish: () => new Promise((done) => stopped.push({ speech, done })),
+    close() {},
+  });
+  await open();
+  await waitForAnyAnswerToStop();
+  const speakAndSend = async () => {
+    await page.getByRole('button', { name: 'Voice typing' }).click();
+    await page.getByRole('group', { name: 'Voice typing' }).getByRole('button', { name: 'Send' }).click();
+    await page.getByText('Waiting for the last words…').waitFor();
+    await expect.poll(() => stopped.length).toBe(1);
+    return stopped.pop()!;
+  };
+
+  const failing = await speakAndSend();
+  failing.speech.final('so far');
+  failing.speech.fail('The service is busy.');
+  await page.getByText('The service is busy.').waitFor();
+  expect([await box.inputValue(), await calls('send')]).toEqual(['so far', []]);
+
+  const { speech, done } = await speakAndSend();
+  speech.final('and the rest');
+  done();
+  await expect.poll(() => calls('send')).toEqual([['so far and the rest', [], []]]);
+  await expect.poll(() => box.inputValue()).toBe('');
 });
 
 test('skills and hosted apps are told as they are', async () => {

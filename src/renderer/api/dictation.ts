@@ -1,7 +1,8 @@
 import { io, type Socket } from 'socket.io-client';
-import type { DictationClientEvents, DictationServerEvents } from '../../common/dictation';
+import { type DictationClientEvents, type DictationServerEvents, FINISHING_MS } from '../../common/dictation';
 import { platformConfig } from './platform';
 import { waitForAuthToken } from './token';
+import { readSelectedWorkspace } from './workspace-scope';
 
 /**
  * Voice typing: the microphone is streamed to the workspace's server, which answers with what it understands. A window
@@ -11,6 +12,8 @@ export interface DictationHandlers {
   /** Everything that was said so far, after each new word. */
   onSpoken: (text: string) => void;
   onListening?: () => void;
+  /** The microphone is off, and the last words are awaited. */
+  onFinishing?: () => void;
   /** It couldn't begin, or it broke off. */
   onError?: (sentence: string) => void;
   /** It ended as it should, also after a stop or an abort. */
@@ -19,7 +22,10 @@ export interface DictationHandlers {
 
 interface DictationSession {
   socket: Socket<DictationServerEvents, DictationClientEvents>;
-  stopAudio: () => void;
+  /** Null once the microphone is off. */
+  stopAudio: (() => void) | null;
+  /** Ends a stop that takes too long. */
+  deadline?: ReturnType<typeof setTimeout>;
   finals: string[];
   partial: string;
   handlers: DictationHandlers;
@@ -27,7 +33,7 @@ interface DictationSession {
 
 const BLOCK_FRAMES = 4096;
 const RATE = 16_000;
-/** How long a stop waits for the last words. */
+/** How long a stop waits for the server's first answer. */
 const STOP_GRACE_MS = 800;
 
 const DICTATION_MIC_ERRORS: Record<string, string> = {
@@ -141,10 +147,12 @@ export async function startDictation(handlers: DictationHandlers): Promise<boole
     return false;
   }
 
+  const scope = readSelectedWorkspace();
   const socket: DictationSession['socket'] = io(`${platformConfig.socketUrl}/dictation`, {
     path: '/socket.io/',
     transports: ['websocket'],
-    auth: { token },
+    // The workspace whose key serves a speaker who has none.
+    auth: { token, ...(scope !== 'personal' && { orgId: scope }) },
     reconnection: false,
     forceNew: true,
   });
@@ -174,9 +182,21 @@ export async function startDictation(handlers: DictationHandlers): Promise<boole
     if (text.trim()) opened.finals.push(text.trim());
     tell();
   });
+  socket.on('dictation-finishing', () => {
+    stopListening(opened);
+    clearTimeout(opened.deadline);
+    opened.deadline = setTimeout(() => end('The last words could not be recognised in time.'), FINISHING_MS);
+  });
   socket.on('dictation-error', (failure) => end(failure?.message || 'Voice typing stopped unexpectedly.'));
   socket.on('dictation-ended', () => end());
   return true;
+}
+
+function stopListening(open: DictationSession): void {
+  if (!open.stopAudio) return;
+  open.stopAudio();
+  open.stopAudio = null;
+  open.handlers.onFinishing?.();
 }
 
 function tearDown(error?: string): void {
@@ -184,7 +204,8 @@ function tearDown(error?: string): void {
   const ended = session;
   if (!ended) return;
   session = null;
-  ended.stopAudio();
+  clearTimeout(ended.deadline);
+  ended.stopAudio?.();
   ended.socket.off();
   ended.socket.emit('dictation-abort');
   ended.socket.disconnect();
@@ -192,12 +213,15 @@ function tearDown(error?: string): void {
   else ended.handlers.onEnded?.();
 }
 
-/** Lets the server send the last words first. */
+/** Turns the microphone off and lets the server send the last words. Before the connection is up, it aborts. */
 export function stopDictation(): void {
-  const asked = session;
-  if (!asked) return;
-  asked.socket.emit('dictation-stop');
-  setTimeout(() => session === asked && tearDown(), STOP_GRACE_MS);
+  const open = session;
+  if (!open?.socket.connected) tearDown();
+  else if (open.stopAudio) {
+    open.socket.emit('dictation-stop');
+    open.deadline = setTimeout(() => tearDown(), STOP_GRACE_MS);
+    stopListening(open);
+  }
 }
 
 export const abortDictation = (): void => tearDown();

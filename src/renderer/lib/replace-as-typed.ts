@@ -1,9 +1,16 @@
+export type TextField = HTMLTextAreaElement | HTMLInputElement;
+
 /** Changes a part of a field as if somebody had typed it, so that it can be undone. The caret ends behind it. */
-export function replaceAsTyped(field: HTMLTextAreaElement, from: number, to: number, text: string): void {
+export function replaceAsTyped(field: TextField, from: number, to: number, text: string): void {
   field.focus({ preventScroll: true });
+  replaceWithoutFocusing(field, from, to, text);
+}
+
+/** The same, but the focus stays where it is. Only in the field that has it can the change be undone. */
+export function replaceWithoutFocusing(field: TextField, from: number, to: number, text: string): void {
   field.setSelectionRange(from, to);
   if (from === to && !text) return;
-  // The command types wherever the focus is: a field that can't take it, say in a hidden tab, is changed directly.
+  // The command types wherever the focus is: a field without it, say in a hidden tab, is changed directly.
   const isTyped =
     document.activeElement === field && document.execCommand?.(text ? 'insertText' : 'delete', false, text);
   if (isTyped) return;

@@ -6,6 +6,7 @@ import { AuthProvider } from '../state/auth';
 import { ThemeProvider } from '../state/theme';
 import { Gate } from './gate';
 import { PlanLimitToast } from './plan-limit-toast';
+import { PushToTalkHost } from './push-to-talk/push-to-talk-host';
 
 const UploadViewer = dynamic(async () => (await import('../content/files/upload-viewer')).UploadViewer, {
   loading: () => null,
@@ -20,6 +21,7 @@ export function App({ boot }: { boot: DesktopBootstrap }) {
         </UploadViewerContext>
       </AuthProvider>
       <PlanLimitToast />
+      <PushToTalkHost />
       <Toasts />
     </ThemeProvider>
   );

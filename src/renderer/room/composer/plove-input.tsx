@@ -146,6 +146,7 @@ export const PloveInput = memo(function PloveInput({
   const dictation = useDictation({
     draft: key,
     onSpeech: typing.bump,
+    onSend: () => send(),
     onKeep(spoken) {
       if (prompt.current) prompt.current.appendPlainText(speechAfter(prompt.current.plainText(), spoken));
       else {
@@ -273,13 +274,14 @@ export const PloveInput = memo(function PloveInput({
       {dictation.listening && (
         <VoiceRecordingBar
           compact={compact}
-          canSend={mayAct && !agentBusy && ((text + dictation.spoken).trim() !== '' || files.length > 0)}
+          canSend={mayAct && !agentBusy}
+          finishing={dictation.finishing}
           onCancel={() => {
             dictation.cancel();
             prompt.current?.focus();
           }}
           onStop={dictation.stop}
-          onSend={send}
+          onSend={dictation.send}
         />
       )}
       {/* It stays while somebody speaks, with all that is in it. */}

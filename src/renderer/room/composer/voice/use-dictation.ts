@@ -4,14 +4,16 @@ import { abortDictation, dictationBusy, micSupported, startDictation, stopDictat
 
 export interface Dictation {
   supported: boolean;
-  /** The microphone is live for this composer. */
+  /** This composer's dictation is connected, up to its end. */
   listening: boolean;
+  /** The microphone is off, and the last words are awaited. */
+  finishing: boolean;
   error: string;
-  /** What was said so far. It belongs to the draft once the dictation has ended, however it does. */
-  spoken: string;
   start: () => void;
   /** Waits for the last words. */
   stop: () => void;
+  /** Waits for the last words and then calls `onSend`, unless the dictation fails or is ended otherwise. */
+  send: () => void;
   /** Ends at once and keeps what was said. */
   abort: () => void;
   /** Ends at once as if nothing had been said. */
@@ -25,7 +27,10 @@ interface Options {
   onSpeech: () => void;
   /** The dictation is over; its words are to go into the draft. */
   onKeep: (spoken: string) => void;
+  onSend: () => void;
 }
+
+const IDLE = { listening: false, finishing: false, error: '' };
 
 /** Speaking into a composer. Until it ends, the draft stays as it was. */
 export function useDictation(options: Options): Dictation {
@@ -33,16 +38,16 @@ export function useDictation(options: Options): Dictation {
   useLayoutEffect(() => {
     latest.current = options;
   });
-  const [shown, setShown] = useState({ listening: false, error: '', spoken: '' });
+  const [shown, setShown] = useState(IDLE);
 
   const actions = useMemo(() => {
     /** The words of the dictation that this composer has started; null without one. */
-    let own: { spoken: string } | null = null;
+    let own: { spoken: string; sendsAtEnd: boolean } | null = null;
     const finish = (error = '') => {
       const ended = own;
       if (!ended) return;
       own = null;
-      setShown({ listening: false, error, spoken: '' });
+      setShown({ ...IDLE, error });
       if (ended.spoken) latest.current.onKeep(ended.spoken);
     };
     /** The text box has to be there again before it can take the words as if they had been typed. */
@@ -53,24 +58,33 @@ export function useDictation(options: Options): Dictation {
     return {
       start() {
         if (dictationBusy() || !micSupported()) return;
-        const mine = { spoken: '' };
+        const mine = { spoken: '', sendsAtEnd: false };
         own = mine;
-        setShown({ listening: false, error: '', spoken: '' });
+        setShown(IDLE);
         void startDictation({
           onListening: () => own === mine && setShown((held) => ({ ...held, listening: true })),
           onSpoken(spoken) {
             if (own !== mine) return;
             mine.spoken = spoken;
-            setShown((held) => ({ ...held, spoken }));
             latest.current.onSpeech();
           },
           onError: (sentence) => own === mine && finishInView(sentence),
-          onEnded: () => own === mine && finishInView(),
+          onFinishing: () => own === mine && setShown((held) => ({ ...held, finishing: true })),
+          onEnded() {
+            if (own !== mine) return;
+            finishInView();
+            if (mine.sendsAtEnd) latest.current.onSend();
+          },
         }).then((started) => {
           if (!started && own === mine) finish();
         });
       },
       stop: () => own && stopDictation(),
+      send() {
+        if (!own) return;
+        own.sendsAtEnd = true;
+        stopDictation();
+      },
       abort() {
         if (!own) return;
         finish();

@@ -1,4 +1,4 @@
-import { ArrowUp, Square, X } from 'lucide-react';
+import { ArrowUp, LoaderCircle, Square, X } from 'lucide-react';
 import { IconButton } from '../../../kit/icon-button';
 import { cn } from '../../../lib/cn';
 import { Waveform } from './waveform';
@@ -8,11 +8,13 @@ interface Props {
   onStop: () => void;
   onSend: () => void;
   canSend: boolean;
+  /** The last words are awaited. */
+  finishing: boolean;
   compact?: boolean;
 }
 
 /** Stands in for the prompt while the microphone is live. */
-export function VoiceRecordingBar({ onCancel, onStop, onSend, canSend, compact = false }: Props) {
+export function VoiceRecordingBar({ onCancel, onStop, onSend, canSend, finishing, compact = false }: Props) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame of its own
     <div
@@ -24,10 +26,19 @@ export function VoiceRecordingBar({ onCancel, onStop, onSend, canSend, compact =
       )}
     >
       <IconButton icon={X} label="Cancel voice typing" tooltip="Cancel" onClick={onCancel} className="rounded-full" />
-      <Waveform />
+      {/* The waveform has a microphone of its own, which goes with it. */}
+      {finishing ? (
+        <p role="status" className="flex min-w-0 flex-1 items-center justify-center gap-2 text-ui text-muted">
+          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin" />
+          <span className="truncate">Waiting for the last words…</span>
+        </p>
+      ) : (
+        <Waveform />
+      )}
       <IconButton
         icon={Square}
         label="Stop and edit"
+        disabled={finishing}
         onClick={onStop}
         className="rounded-full [&>svg]:size-3 [&>svg]:fill-current"
       />
