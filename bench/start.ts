@@ -30,6 +30,14 @@ const FIRST_WORDS = `new Promise((done) => {
   }).observe({ type: 'largest-contentful-paint', buffered: true });
 })`;
 
+/** When the opening logo had given way to the first screen. */
+const TAKES_INPUT = `new Promise((done) => {
+  new PerformanceObserver((list) => {
+    const [mark] = list.getEntriesByName('takes-input');
+    if (mark) done(performance.timeOrigin + mark.startTime);
+  }).observe({ type: 'mark', buffered: true });
+})`;
+
 const EMPTY_PAGE = "<p>Words<script>requestAnimationFrame(() => setTimeout(() => fetch('/drawn')))</script>";
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
@@ -122,7 +130,7 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
       const [port] = readFileSync(portFile, 'utf8').split('\n');
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
       const page = await firstPage(browser);
-      const at = (await page.evaluate(FIRST_WORDS)) as number;
+      const at = Math.max(await page.evaluate<number>(FIRST_WORDS), await page.evaluate<number>(TAKES_INPUT));
       await whileOpen?.(page, app.pid!);
       await browser.close();
       return at - started;

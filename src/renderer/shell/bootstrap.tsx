@@ -34,6 +34,13 @@ export function Bootstrap() {
   };
 
   const starting = !boot || !revealed;
+  // The benchmark of the start reads when the first frame that takes input was drawn.
+  useEffect(() => {
+    if (starting) return;
+    const frame = requestAnimationFrame(() => setTimeout(() => performance.mark('takes-input')));
+    return () => cancelAnimationFrame(frame);
+  }, [starting]);
+
   return (
     <>
       {boot && (
