@@ -17,6 +17,7 @@ import { useDmOpen } from '../spaces/team-nav';
 import { AgentChat } from './agent-chat';
 import { AgentIntegration } from './agent-integration';
 import { AgentSplitGrid } from './agent-split-grid';
+import { FirstTaskGuide } from './first-task-guide';
 import { IntegrationLine } from './integration-line';
 import { NewAgent } from './new-agent';
 import { SelectedDriverControls } from './selected-driver-controls';
@@ -46,7 +47,7 @@ function useAddAgentLink(): void {
  * leaves parts out but has its chat at the same place of the tree, so that it stays mounted when the tile is focused.
  */
 export function RoomChatPane() {
-  const { splitActive } = useRoomContext('splitActive');
+  const { splitActive, variant, roomId, userId } = useRoomContext('splitActive', 'variant', 'roomId', 'userId');
   const isTile = useIsTile();
   const pane = useRef<HTMLDivElement>(null);
   const roomBox = useRef<HTMLDivElement>(null);
@@ -66,6 +67,7 @@ export function RoomChatPane() {
         {!isTile && <Dock />}
       </div>
       {!isTile && <PanelSheet />}
+      {variant === 'page' && <FirstTaskGuide key={`${roomId}:${userId}`} />}
     </RoomSpacesProvider>
   );
 }
