@@ -1,5 +1,6 @@
 import { isSpaceMessage } from '../../../common/message-kinds';
-import { Meadow } from '../../kit/brand/meadow';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { dynamic } from '../../kit/dynamic';
 import { cn } from '../../lib/cn';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
@@ -8,6 +9,16 @@ import { AgentTranscript } from './agent-transcript';
 import { ChatSkeleton } from './chat-skeleton';
 import { ComposerArea } from './composer-area';
 import { useIsTile } from './tile';
+
+/** Decoration: the chat does without it if it can't be loaded. */
+const NuvraLetterbloom = dynamic<{ className?: string }>(
+  () =>
+    import('../wordmark/nuvra-letterbloom').then(
+      (module) => module.NuvraLetterbloom,
+      () => () => null,
+    ),
+  { loading: () => null },
+);
 
 /** What there is to read in the selected agent's chat: "unknown" until the room or its offline copy has told. */
 export function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
@@ -28,12 +39,16 @@ export function AgentChat() {
   const isEmpty = content === 'empty' && !isTile;
   return (
     <div className={cn('relative flex min-h-0 flex-1 flex-col', isEmpty && 'overflow-y-auto')}>
-      {/* In a low window the poppies stand lower, so that they don't grow into the composer. */}
-      {isEmpty && <Meadow className="max-h-[calc(100vh-560px)] overflow-hidden [@media(max-height:719px)]:hidden" />}
       {content === 'messages' && <AgentTranscript agentId={selectedAgent?.id ?? null} />}
       {content === 'unknown' && <ChatSkeleton />}
       {/* A share of the page, not of what is left of it: the composer stays in place when something appears under it. */}
-      {isEmpty && <div className="min-h-6 shrink basis-[calc(40%-100px)]" />}
+      {isEmpty && (
+        <div
+          className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex min-h-6 shrink basis-[calc(50%+12px)] items-end overflow-hidden')}
+        >
+          <NuvraLetterbloom className="max-h-full @max-md:hidden" />
+        </div>
+      )}
       {isTile && content === 'empty' && <div className="flex-1" />}
       {isTile && <AgentChips />}
       <div className="relative">
