@@ -74,6 +74,7 @@ export interface ServerConfig {
 
 export const DEFAULT_PORT = 4774;
 export const LINEAR_API = 'https://api.linear.app/graphql';
+const OPENAI_API = 'https://api.openai.com';
 
 const setting = (value: string | undefined) => value?.trim() || null;
 
@@ -89,12 +90,15 @@ function githubClient(id: string | undefined, secret: string | undefined): Githu
   return clientId && clientSecret ? { clientId, clientSecret } : null;
 }
 
+/** A vendor's address, which people write with or without the version. */
+const vendorApi = (value: string | undefined) => address(value)?.replace(/\/v1$/, '');
+
 function modelAccount(env: NodeJS.ProcessEnv, vendor: string, api: string, model: string): ModelAccount | null {
   const key = setting(env[`ASK_NUVRA_${vendor}_API_KEY`]);
   if (!key) return null;
   return {
     key,
-    api: address(env[`NUVRA_${vendor}_API`]) ?? api,
+    api: vendorApi(env[`NUVRA_${vendor}_API`]) ?? api,
     model: setting(env[`ASK_NUVRA_${vendor}_MODEL`]) ?? model,
   };
 }
@@ -154,10 +158,10 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     githubApp: appClient && keyFile ? { ...appClient, keyFile } : null,
     models: {
       anthropic: modelAccount(env, 'ANTHROPIC', 'https://api.anthropic.com', 'claude-haiku-4-5'),
-      openai: modelAccount(env, 'OPENAI', 'https://api.openai.com', 'gpt-4.1-mini'),
+      openai: modelAccount(env, 'OPENAI', OPENAI_API, 'gpt-4.1-mini'),
     },
     supermemoryApi: address(env.NUVRA_SUPERMEMORY_API) ?? 'https://api.supermemory.ai',
-    openaiApi: address(env.NUVRA_OPENAI_API) ?? 'https://api.openai.com/v1',
+    openaiApi: `${vendorApi(env.NUVRA_OPENAI_API) ?? OPENAI_API}/v1`,
     speech: {
       url: address(env.NUVRA_SPEECH_URL),
       key: setting(env.NUVRA_SPEECH_KEY),

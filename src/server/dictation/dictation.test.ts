@@ -29,7 +29,7 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   service = await startStubTranscription();
-  server.ctx.config.openaiApi = service.url;
+  server.ctx.config.openaiApi = configFromEnv({ NUVRA_OPENAI_API: service.url }).openaiApi;
   configure({ NUVRA_SPEECH_URL: service.url });
   person = await newPerson();
 });
