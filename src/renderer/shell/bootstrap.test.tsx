@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { takesInput } from '../lib/takes-input';
 import { installDesktop } from '../testing/desktop';
 
 const calls: { answer: () => Promise<void>; fail: (error: Error) => Promise<void> }[] = [];
@@ -31,7 +32,9 @@ test('a start that failed says why and can be tried again; the answer of a forme
   expect(screen.getByRole('alert').textContent).toContain('Could not start Nuvra');
 
   fireEvent.click(screen.getByText('Try again'));
+  expect(takesInput.get()).toBe(false);
   await calls[2]!.answer();
+  expect(takesInput.get()).toBe(true);
   expect(screen.getByText('The app').closest('[inert]')).toBe(null);
   expect(screen.queryByRole('status')).toBe(null);
 });

@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import type { DesktopBootstrap } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { NuvraLoading } from '../kit/brand/nuvra-loading';
 import { Button } from '../kit/button';
 import { failureText } from '../lib/resource';
+import { takesInput } from '../lib/takes-input';
 import { App } from './app';
 
 /**
@@ -34,6 +35,7 @@ export function Bootstrap() {
   };
 
   const starting = !boot || !revealed;
+  useLayoutEffect(() => takesInput.set(!starting), [starting]);
   // The benchmark of the start reads when the first frame that takes input was drawn.
   useEffect(() => {
     if (starting) return;

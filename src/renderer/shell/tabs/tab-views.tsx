@@ -14,6 +14,7 @@ import { TabLoading } from '../../kit/brand/nuvra-loading';
 import { cn } from '../../lib/cn';
 import { focusHome, LayerHostContext } from '../../lib/layers';
 import { TabActiveProvider } from '../../lib/on-view';
+import { useTakesInput } from '../../lib/takes-input';
 import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
 import { matchRoute } from '../routes';
 import { TabErrorBoundary } from './tab-error-boundary';
@@ -78,13 +79,14 @@ function focusIsLost(): boolean {
 /** Gives a tab that comes into view the focus that it had when it was left, or takes it as a whole. */
 function useKeptFocus(active: boolean, area: RefObject<HTMLElement | null>): (event: { target: EventTarget }) => void {
   const kept = useRef<HTMLElement | null>(null);
+  const takesInput = useTakesInput();
   useLayoutEffect(() => {
     if (!active) return;
     focusHome.current = area;
-    if (!focusIsLost()) return;
+    if (!takesInput || !focusIsLost()) return;
     const target = kept.current?.isConnected ? kept.current : area.current;
     target?.focus({ preventScroll: true });
-  }, [active, area]);
+  }, [active, area, takesInput]);
   return useCallback((event) => {
     if (event.target instanceof HTMLElement) kept.current = event.target;
   }, []);
