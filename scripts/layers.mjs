@@ -24,6 +24,7 @@ export const LAYERS = {
     ['issues'],
     ['room-agents'],
     ['jobs'],
+    ['memory'],
     ['spaces', 'dms'],
     ['agent-workspace', 'skills', 'integrations', 'docs'],
     ['agent-tools'],

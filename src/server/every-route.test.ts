@@ -12,10 +12,20 @@ import { startTestServer, type TestPerson, type TestServer } from './testing/ser
 // `POST /things`, with the least that the schema takes; the tables below are for what that can't guess.
 
 /** Routes of the API that answer without a sign-in, on purpose. */
-const OPEN = ['POST /auth/pairing/claim', 'GET /auth/me', 'POST /machines/connect'];
+const OPEN = [
+  'POST /auth/pairing/claim',
+  'GET /auth/me',
+  'POST /machines/connect',
+  'POST /brain/public/:orgId/documents',
+];
 
 /** Where the id in the path is no secret of a workspace, or is itself the permission. */
-const FOR_EVERYBODY = ['POST /orgs/invites/:code/join', 'POST /auth/invite/:code/join', 'GET /orgs/invites/:code'];
+const FOR_EVERYBODY = [
+  'POST /orgs/invites/:code/join',
+  'POST /auth/invite/:code/join',
+  'GET /orgs/invites/:code',
+  'POST /brain/public/:orgId/documents',
+];
 
 /** Fields that a schema wants in a form of their own, by field name. */
 const FIELDS: Record<string, unknown> = {
@@ -103,7 +113,13 @@ beforeAll(async () => {
   [owner, outsider] = [await server.person('Classified Owner'), await server.person('Outsider')];
   const other = await workspaceWithRoom(outsider, 'Other');
   own = new Map(
-    Object.entries({ orgs: other.orgId, integrations: other.orgId, rooms: other.roomId, auth: other.roomId }),
+    Object.entries({
+      orgs: other.orgId,
+      integrations: other.orgId,
+      brain: other.orgId,
+      rooms: other.roomId,
+      auth: other.roomId,
+    }),
   );
 
   const { orgId, roomId } = await workspaceWithRoom(owner, 'Classified');
@@ -117,6 +133,8 @@ beforeAll(async () => {
   const seeded = {
     orgs: orgId,
     integrations: orgId,
+    brain: orgId,
+    public: orgId,
     rooms: roomId,
     auth: roomId,
     agents: agentId,

@@ -13,6 +13,7 @@ import { issues } from './issues/index';
 import { jobs } from './jobs/index';
 import { keys } from './keys/index';
 import { machines } from './machines/index';
+import { memory } from './memory/index';
 import { notices } from './notices/index';
 import { pictures } from './pictures/index';
 import { roomAgents } from './room-agents/index';
@@ -48,6 +49,7 @@ export const features: Feature[] = [
   docs,
   integrations,
   dictation,
+  memory,
   jobs,
   issues,
   hosted,

@@ -61,6 +61,8 @@ export interface ServerEvents {
   'workspace-ending': [orgId: string];
   /** A room that had no approvals has them now. Emitted within the transaction. */
   'approvals-enabled': [roomId: string];
+  /** A room became private, or open to its team. Emitted within the transaction. */
+  'room-visibility': [orgId: string, roomId: string];
   /** A run is over, however it ended. Emitted after the commit. */
   'run-ended': [runId: string];
   /** A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. */

@@ -80,6 +80,7 @@ export function setVisibility(ctx: ServerContext, person: Person, roomId: string
   }
   transaction(ctx, () => {
     updateRoom(db, roomId, { visibility });
+    ctx.events.emit('room-visibility', room.org_id, roomId);
     if (visibility === 'team') return;
     if (!hasJoined) joinRoom(ctx, person.id, roomId, role === 'viewer' ? 'viewer' : 'editor', false);
     const uninvited = db

@@ -81,6 +81,18 @@ export function roomAccess(db: Database, person: { id: string }, roomId: string)
   return { room, role, canManage, hasJoined: member !== undefined };
 }
 
+/** The rooms of a workspace for which `roomAccess` answers something, in one statement. */
+export const openRoomIds = (db: Database, orgId: string, personId: string): string[] =>
+  db
+    .prepare<unknown[], string>(
+      `SELECT id FROM rooms r WHERE org_id = @orgId AND (
+         EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id = @personId)
+         OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = @orgId AND person_id = @personId)
+           AND NOT EXISTS (SELECT 1 FROM room_removals WHERE room_id = r.id AND person_id = @personId)))`,
+    )
+    .pluck()
+    .all({ orgId, personId });
+
 const REFUSALS: Record<Exclude<RoomAction, 'direct'>, string> = {
   read: 'You can’t do that in this session.',
   decide: 'You can’t decide about this request.',

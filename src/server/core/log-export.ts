@@ -1,0 +1,66 @@
+/** Long lists as files, written in pieces with a turn of the loop between two. */
+import { Readable } from 'node:stream';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { FastifyReply } from 'fastify';
+import { z } from 'zod';
+
+/** The first page, or the one after an entry; empty at the end. */
+type PageAfter<Entry> = (last?: Entry) => Entry[];
+
+async function* pagesOf<Entry>(pageAfter: PageAfter<Entry>): AsyncGenerator<Entry[]> {
+  for (let page = pageAfter(); page.length > 0; page = pageAfter(page.at(-1))) {
+    yield page;
+    await nextTurn();
+  }
+}
+
+export async function* jsonPieces<Entry>(pageAfter: PageAfter<Entry>): AsyncGenerator<string> {
+  yield '[';
+  let separator = '\n';
+  for await (const page of pagesOf(pageAfter)) {
+    yield separator + page.map((entry) => JSON.stringify(entry)).join(',\n');
+    separator = ',\n';
+  }
+  yield '\n]\n';
+}
+
+function csvCell(value: unknown): string {
+  // A spreadsheet would take it for a formula.
+  const text = String(value ?? '').replace(/^[=+\-@\t\r]/, "'$&");
+  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+export interface Log<Entry extends { createdAt: number }> {
+  /** What the file's name begins with. */
+  name: string;
+  columns: (keyof Entry & string)[];
+  pageAfter: PageAfter<Entry>;
+}
+
+async function* csvPieces<Entry extends { createdAt: number }>({ columns, pageAfter }: Log<Entry>) {
+  const lineOf = (entry: Entry) => {
+    const shown = { ...entry, createdAt: new Date(entry.createdAt).toISOString() };
+    return `${columns.map((column) => csvCell(shown[column])).join(',')}\r\n`;
+  };
+  yield `${columns.join(',')}\r\n`;
+  for await (const page of pagesOf(pageAfter)) yield page.map(lineOf).join('');
+}
+
+type Format = 'csv' | 'json';
+
+export const sendPieces = (reply: FastifyReply, name: string, format: Format, pieces: AsyncIterable<string>) =>
+  reply
+    .type(format === 'csv' ? 'text/csv; charset=utf-8' : 'application/json; charset=utf-8')
+    .header('Content-Disposition', `attachment; filename="${name}.${format}"`)
+    .send(Readable.from(pieces, { objectMode: false }));
+
+/** Of a route that answers a workspace's log. */
+export const logExportSchema = {
+  params: z.object({ orgId: z.string() }),
+  querystring: z.object({ format: z.enum(['csv', 'json']).default('csv') }),
+};
+
+export function sendLog<Entry extends { createdAt: number }>(reply: FastifyReply, format: Format, log: Log<Entry>) {
+  const day = new Date().toISOString().slice(0, 10);
+  return sendPieces(reply, `${log.name}-${day}`, format, format === 'csv' ? csvPieces(log) : jsonPieces(log.pageAfter));
+}

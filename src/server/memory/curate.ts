@@ -1,0 +1,161 @@
+/** What people do with memories, each with the right that it takes. A decision that is sent twice is taken once. */
+import type { MemoryInput, MemoryPatch, PromoteTarget } from '../../common/api/memory';
+import { AUTO_SOURCES } from '../../common/memory';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { badInput, conflict, notFound } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { addMemory, recordChange, retireMemory } from './changes';
+import { type MemoryRow, memoryById, updateMemory } from './memory';
+import { isTeamWide, type Reader, requireWriter, writes } from './reader';
+import { repoKeyFor, requireRepoKey } from './repos';
+import { scopeIdOf, scopeOf, type Tag } from './tags';
+
+export type Curator = Reader & { name: string };
+
+const actorOf = ({ personId, name }: Curator) => ({ id: personId, name });
+
+/** One that the person may not read counts as absent, and so does a deleted one unless its remains are asked for. */
+export function memoryFor(db: Database, reader: Reader, id: string, { orRemains = false } = {}): MemoryRow {
+  const row = memoryById(db, id);
+  if (row?.org_id !== reader.orgId || !reader.reads(row.tag) || (row.status === 'deleted' && !orRemains)) {
+    throw notFound('That memory doesn’t exist any more, or you can’t see it.');
+  }
+  return row;
+}
+
+type Target = Pick<MemoryInput, 'scope' | 'scopeId' | 'repoUrl'>;
+
+function tagFor(db: Database, { orgId, personId }: Reader, { scope, scopeId, repoUrl }: Target): Tag {
+  if (scope === 'shared') return scope;
+  if (scope === 'user') return `user:${personId}`;
+  if (scope === 'repo') return `repo:${requireRepoKey(db, orgId, scopeId, repoUrl)}`;
+  if (!scopeId) throw badInput(`Say which ${scope} the memory belongs to.`);
+  return `${scope}:${scopeId}`;
+}
+
+/** Where a new memory goes, and whether it is in force there or waits for an admin. */
+function placeFor(ctx: ServerContext, reader: Reader, target: Target) {
+  const { orgId } = reader;
+  const tag = tagFor(ctx.db, reader, target);
+  if (!isTeamWide(tag) || !reader.role) requireWriter(ctx, reader, tag);
+  return {
+    orgId,
+    tag,
+    status: writes(ctx, reader, tag) ? ('active' as const) : ('proposed' as const),
+    repoKey: target.scope === 'repo' ? scopeIdOf(tag) : repoKeyFor(ctx.db, orgId, target.repoUrl),
+  };
+}
+
+export const createMemory = (
+  ctx: ServerContext,
+  curator: Curator,
+  input: MemoryInput,
+  evidence?: string[],
+): MemoryRow =>
+  transaction(ctx, () => {
+    const author = actorOf(curator);
+    return addMemory(ctx, { ...input, ...placeFor(ctx, curator, input), source: 'human', author, evidence }, author);
+  });
+
+function requireWriterOrProposer(ctx: ServerContext, reader: Reader, row: MemoryRow): void {
+  if (row.status !== 'proposed' || row.author_id !== reader.personId) requireWriter(ctx, reader, row.tag);
+}
+
+function requireArchiver(ctx: ServerContext, reader: Reader, row: MemoryRow): void {
+  if (!reader.role || !AUTO_SOURCES.includes(row.source)) requireWriter(ctx, reader, row.tag);
+}
+
+const isRetired = ({ status }: MemoryRow) => status === 'archived' || status === 'deleted';
+
+export function editMemory(
+  ctx: ServerContext,
+  curator: Curator,
+  row: MemoryRow,
+  { pinned, ...edit }: MemoryPatch,
+): void {
+  requireWriterOrProposer(ctx, curator, row);
+  if (isRetired(row)) throw conflict('That memory was archived, so it can’t be changed.');
+  transaction(ctx, () => {
+    const edited = updateMemory(ctx.db, row, edit);
+    if (edited) recordChange(ctx, edited, actorOf(curator), 'memory.edit');
+    const repinned = pinned !== undefined && updateMemory(ctx.db, edited ?? row, { pinned: +pinned });
+    if (repinned) recordChange(ctx, repinned, actorOf(curator), 'memory.pin');
+  });
+}
+
+export function archiveMemory(ctx: ServerContext, curator: Curator, row: MemoryRow): void {
+  requireArchiver(ctx, curator, row);
+  if (row.status === 'proposed') requireWriterOrProposer(ctx, curator, row);
+  retireMemory(ctx, row, actorOf(curator));
+}
+
+export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow): void {
+  if (row.author_id !== curator.personId) requireWriter(ctx, curator, row.tag);
+  if (row.status === 'active') throw conflict('That proposal was accepted already. Archive it instead.');
+  retireMemory(ctx, row, actorOf(curator));
+}
+
+/** The original of a move goes once the promoted one is in force. */
+function finishMove(ctx: ServerContext, curator: Curator, promoted: MemoryRow): void {
+  const original = promoted.is_move && promoted.status === 'active' && memoryById(ctx.db, promoted.promoted_from_id!);
+  if (original) retireMemory(ctx, original, actorOf(curator), promoted.id);
+}
+
+export function acceptProposal(
+  ctx: ServerContext,
+  curator: Curator,
+  row: MemoryRow,
+  supersedesId?: string | null,
+): void {
+  requireWriter(ctx, curator, row.tag);
+  if (row.status === 'active') return;
+  if (isRetired(row)) throw conflict('That proposal was rejected already.');
+  const replaced = supersedesId ? memoryFor(ctx.db, curator, supersedesId) : undefined;
+  if (replaced) requireWriter(ctx, curator, replaced.tag);
+  if (replaced && replaced.status !== 'active') throw conflict('Only an active memory can be replaced.');
+  transaction(ctx, () => {
+    const accepted = updateMemory(ctx.db, row, { status: 'active', supersedes_id: replaced?.id })!;
+    recordChange(ctx, accepted, actorOf(curator), 'memory.accept');
+    if (replaced) retireMemory(ctx, replaced, actorOf(curator), row.id);
+    finishMove(ctx, curator, accepted);
+  });
+}
+
+/** Answers the new memory. */
+export const promoteMemory = (ctx: ServerContext, curator: Curator, row: MemoryRow, target: PromoteTarget): MemoryRow =>
+  transaction(ctx, () => {
+    const place = placeFor(ctx, curator, target);
+    const isMove = target.mode === 'move';
+    if (isMove) requireArchiver(ctx, curator, row);
+    const earlier = ctx.db
+      .prepare<unknown[], MemoryRow>(
+        `SELECT * FROM memories WHERE promoted_from_id = ? AND tag = ? AND status IN ('active', 'proposed')
+           AND (? OR content = ?)`,
+      )
+      .get(row.id, place.tag, +isRetired(row), row.content);
+    if (earlier) {
+      finishMove(ctx, curator, { ...earlier, is_move: +isMove });
+      return earlier;
+    }
+    if (row.status !== 'active') throw conflict('Only an active memory can be promoted.');
+    if (row.tag === place.tag) throw conflict('That memory is there already.');
+    const author = actorOf(curator);
+    const promoted = addMemory(
+      ctx,
+      {
+        ...place,
+        repoKey: place.repoKey ?? row.repo_key,
+        kind: row.kind,
+        title: row.title,
+        content: row.content,
+        source: 'human',
+        author,
+        evidence: scopeOf(row.tag) === 'user' ? [] : [`memory:${row.id}`, ...JSON.parse(row.evidence)],
+        promotedFrom: { id: row.id, isMove },
+      },
+      author,
+    );
+    finishMove(ctx, curator, promoted);
+    return promoted;
+  });

@@ -1,0 +1,106 @@
+import type { SimilarMemoryHit } from '../../common/memory';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { clip } from '../search/passages';
+import { type Question, questionOf } from '../search/question';
+import { type SearchOptions, search } from '../search/search';
+import { cosine, wordWeights } from '../search/search-index';
+import { type MemoryRow, memoryById, memoryIndex } from './memory';
+import { isPrivate, isTeamWide, type Reader, readableTags } from './reader';
+import { optionsOf, supermemoryKey } from './settings';
+import { type OutsideHit, searchSupermemory, supermemoryPatience } from './supermemory';
+import { IN_TAGS, type Tag } from './tags';
+import { countOperation } from './usage';
+
+/** A memory of ours, or without `row` a document that one of Supermemory's connectors brought. */
+export interface Found {
+  id: string;
+  tag: Tag;
+  title: string;
+  content: string;
+  row?: MemoryRow;
+}
+
+export const foundOf = (row: MemoryRow): Found => ({
+  id: row.id,
+  tag: row.tag,
+  title: row.title,
+  content: row.content,
+  row,
+});
+
+/** The active memories of these scopes that answer a question to `memoryIndex`, the best first. */
+export function searchMemories(
+  db: Database,
+  orgId: string,
+  tags: Tag[],
+  question: Question,
+  options: Pick<SearchOptions, 'limit' | 'limitBy' | 'threshold' | 'rerank'>,
+): (MemoryRow & { similarity: number })[] {
+  countOperation(db, orgId, 'search');
+  const bySeq = db.prepare<[number], MemoryRow>('SELECT * FROM memories WHERE seq = ?');
+  return search(question, {
+    ...options,
+    rows: 'memories m',
+    where: `m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}`,
+    params: { orgId, tags: JSON.stringify(tags) },
+  }).map(({ rowid, similarity }) => ({ ...bySeq.get(rowid)!, similarity }));
+}
+
+/** What Supermemory finds in time, where the workspace has a key. It never fails. */
+export async function searchOutside(
+  ctx: ServerContext,
+  orgId: string,
+  tags: Tag[],
+  text: string,
+): Promise<OutsideHit[]> {
+  const key = supermemoryKey(ctx, orgId);
+  if (!key || !text.trim()) return [];
+  const options = optionsOf(ctx.db, orgId);
+  const searchIn = (tag: Tag) =>
+    searchSupermemory(ctx, { orgId, key }, tag, text, options, supermemoryPatience(ctx).searchMs).catch(() => []);
+  const hits = await Promise.all(tags.filter((tag) => !isPrivate(ctx.db, tag)).map(searchIn));
+  return hits.flat().sort((a, b) => b.similarity - a.similarity);
+}
+
+/** Our hits and those of Supermemory that count, in turns and each once. */
+export function inTurns(db: Database, orgId: string, own: MemoryRow[], outside: OutsideHit[]): Found[] {
+  const { connectorsEnabled } = optionsOf(db, orgId);
+  const theirs = outside.flatMap(({ id, tag, memoryId, title = 'Supermemory match', text }): Found[] => {
+    if (!memoryId) return connectorsEnabled && isTeamWide(tag) && text ? [{ id, tag, title, content: text }] : [];
+    const row = memoryById(db, memoryId);
+    return row?.org_id === orgId && row.tag === tag && row.status === 'active' ? [foundOf(row)] : [];
+  });
+  const turns = Array.from({ length: Math.max(own.length, theirs.length) }, (_, at) => [
+    own[at] && foundOf(own[at]),
+    theirs[at],
+  ]);
+  return [...new Map(turns.flat().flatMap((found) => (found ? [[found.id, found]] : []))).values()];
+}
+
+const SIMILAR = { candidates: 20, least: 0.3, most: 5, excerpt: 400 };
+
+/** The active memories that say nearly what this one says. */
+export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryRow): Promise<SimilarMemoryHit[]> {
+  const { db } = ctx;
+  const { orgId } = reader;
+  const textOf = ({ title, content }: Found | MemoryRow) => `${title}\n${content}`;
+  const outsideTags = isPrivate(db, row.tag) ? [] : [...new Set<Tag>(['shared', row.tag])].filter(reader.reads);
+  const outside = await searchOutside(ctx, orgId, outsideTags, textOf(row));
+  const question = questionOf(memoryIndex(db), textOf(row));
+  const options = { limit: SIMILAR.candidates, threshold: 0, rerank: false };
+  const own = searchMemories(db, orgId, readableTags(db, reader), question, options);
+  const weigh = wordWeights(memoryIndex(db));
+  const words = weigh(textOf(row));
+  return inTurns(db, orgId, own, outside)
+    .map((found) => ({
+      id: found.id,
+      title: found.title,
+      text: clip(found.content, SIMILAR.excerpt),
+      similarity: cosine(words, weigh(textOf(found))),
+      memoryId: found.row?.id,
+    }))
+    .filter(({ id, similarity }) => id !== row.id && similarity >= SIMILAR.least)
+    .sort((a, b) => b.similarity - a.similarity)
+    .slice(0, SIMILAR.most);
+}

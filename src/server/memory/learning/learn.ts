@@ -1,0 +1,139 @@
+import type { ChatMessage } from '../../../common/chat';
+import { withoutEscapes } from '../../../common/markdown-escapes';
+import { spaceIdOf } from '../../../common/spaces';
+import { personById } from '../../accounts/people';
+import type { ServerContext } from '../../core/app';
+import type { Database } from '../../core/database';
+import { perServer } from '../../core/per-server';
+import { newId } from '../../core/secrets';
+import { afterCommit, transaction } from '../../core/transaction';
+import { maskSecrets } from '../../masking/mask-secrets';
+import { roomById } from '../../rooms/room';
+import { lastReply } from '../../runs/messages';
+import type { RunRow } from '../../runs/run';
+import { clip } from '../../search/passages';
+import { isOffRecord } from '../off-record';
+import { isPrivate } from '../reader';
+import { receiptOfRun } from '../receipt';
+import { scopeName } from '../scope-name';
+import { optionsOf, remembersByItself, roomPolicy } from '../settings';
+import { scopeIdOf } from '../tags';
+import { workQueue } from '../work-queue';
+import { distil } from './distil';
+import { keepNotes } from './keep-notes';
+import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
+import { ruleNotes } from './rule-notes';
+
+/** How long a place, and a space, must have been quiet before what happened there is learned together. */
+export const learningPatience = perServer(() => ({ placeMs: 5 * 60_000, spaceMs: 10 * 60_000 }));
+
+const MAX_TEXT = 6000;
+const MAX_POST = 1500;
+const [MAX_RUNS, MAX_POSTS] = [8, 60];
+
+/** Has the queue look for work. */
+export const wakeLearning = perServer((ctx) =>
+  workQueue(
+    ctx,
+    () => nextBatch(ctx.db),
+    ({ batch }) => workOff(ctx, batch),
+  ),
+);
+
+/** Asked again before anything is sent or stored: a switch may be off by now, or the issue deleted. */
+function mayLearn(ctx: ServerContext, { source, orgId, place }: Lesson): boolean {
+  const { db } = ctx;
+  if (scopeName(ctx, orgId, place) === undefined) return false;
+  if (source === 'chat_ingest') return roomPolicy(db, roomById(db, scopeIdOf(place))!).spaceCapture;
+  return remembersByItself(db, orgId, place);
+}
+
+async function workOff(ctx: ServerContext, batch: string): Promise<void> {
+  const lessons = lessonsOf(ctx.db, batch, batch.startsWith('space:') ? MAX_POSTS : MAX_RUNS);
+  const last = lessons.at(-1)!;
+  const notes = mayLearn(ctx, last) ? await distil(ctx, lessons) : null;
+  // The lessons go in the transaction that stores their notes, so a crash neither loses nor repeats them.
+  transaction(ctx, () => {
+    if (!deleteLessons(ctx.db, batch, last.seq) || !mayLearn(ctx, last)) return;
+    keepNotes(ctx, lessons, notes ?? lessons.flatMap(ruleNotes));
+  });
+}
+
+/** Masked before it is cut, which could leave half of a secret. */
+const stored = (text: string, length: number) => clip(maskSecrets(text.slice(0, 10 * length)), length);
+
+function queue(ctx: ServerContext, lesson: Lesson, batch: string, waitMs: number, length: number): void {
+  const { db } = ctx;
+  if (!mayLearn(ctx, lesson)) return;
+  insertLesson(db, batch, Date.now() + waitMs, {
+    ...lesson,
+    request: stored(lesson.request, length),
+    reply: lesson.reply && stored(lesson.reply, length),
+    at: Date.now(),
+    personName: personById(db, lesson.personId ?? '')?.name ?? 'Somebody',
+    wasPrivate: isPrivate(db, lesson.place),
+  });
+  afterCommit(ctx, wakeLearning(ctx));
+}
+
+/** Call it in the transaction that stores the end of the work. Where auto-remember is off it does nothing. */
+export function learnLater(ctx: ServerContext, lesson: Lesson): void {
+  const isTogether = optionsOf(ctx.db, lesson.orgId).dreamingMode === 'dynamic';
+  // A batch teaches one repository.
+  const batch = isTogether ? `${lesson.place} ${lesson.repoUrl ?? ''}` : newId();
+  queue(ctx, lesson, batch, isTogether ? learningPatience(ctx).placeMs : 0, MAX_TEXT);
+}
+
+/** The files that a run's tool calls changed, from its folder. */
+export const filesChangedBy = (db: Database, { id, folder }: Pick<RunRow, 'id' | 'folder'>): string[] =>
+  db
+    .prepare<[string], string>(
+      "SELECT DISTINCT path FROM messages WHERE run_id = ? AND path IS NOT NULL AND body ->> '$.diffPatch' <> '' LIMIT 200",
+    )
+    .pluck()
+    .all(id)
+    .map((path) =>
+      path.startsWith(`${folder}/`) || path.startsWith(`${folder}\\`) ? path.slice(folder.length + 1) : path,
+    );
+
+/** For the end of a run in a room. Only one that did something teaches something, and none with a stranger's text. */
+export function learnFromRun(
+  ctx: ServerContext,
+  run: RunRow,
+  {
+    agentName,
+    repoUrl,
+    ...where
+  }: { agentName: string; repoUrl: string | null; branch: string | null; prUrl: string | null },
+): void {
+  const { db } = ctx;
+  const receipt = receiptOfRun(db, run.id);
+  if (run.state !== 'done' || !receipt || receipt.is_off_record || receipt.run_kind === 'automation') return;
+  if (!db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
+  const files = filesChangedBy(db, run);
+  learnLater(ctx, {
+    source: 'auto_run',
+    orgId: run.org_id,
+    place: receipt.place,
+    personId: run.person_id,
+    runId: run.id,
+    agent: { id: run.agent_id, name: agentName },
+    request: run.prompt,
+    reply: lastReply(db, run.id, { onlyFinished: true })?.content,
+    repoUrl,
+    ...(files.length > 0 && { changes: { files, ...where } }),
+  });
+}
+
+export function learnFromPost(ctx: ServerContext, { roomId, senderUserId, content, space }: ChatMessage): void {
+  const isForArdix = /^\s*@(?:ardix|vorn|nuvra)(?![\w-])/i.test(content);
+  if (isForArdix || isOffRecord(ctx.db, roomId, space)) return;
+  const lesson: Lesson = {
+    source: 'chat_ingest',
+    orgId: roomById(ctx.db, roomId)!.org_id,
+    place: `room:${roomId}`,
+    personId: senderUserId ?? null,
+    request: withoutEscapes(content.slice(0, 10 * MAX_POST)),
+  };
+  queue(ctx, lesson, `space:${roomId}:${spaceIdOf(space)}`, learningPatience(ctx).spaceMs, MAX_POST);
+}

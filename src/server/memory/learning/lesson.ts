@@ -1,0 +1,76 @@
+import type { MemoryKind } from '../../../common/memory';
+import type { Database } from '../../core/database';
+import type { Tag } from '../tags';
+
+/** Something that happened, and is still to be learned from. It holds no thoughts and no tool output. */
+export interface Lesson {
+  source: 'auto_run' | 'issue_outcome' | 'swarm_summary' | 'chat_ingest';
+  orgId: string;
+  /** The room, issue or swarm. */
+  place: Tag;
+  personId: string | null;
+  /** What was asked for: the message, the issue's title, the swarm's goal. Of a post, its text. */
+  request: string;
+  /** The last reply, the writeup, the conclusion. */
+  reply?: string;
+  /** How it ended, where that is the news: "Pull request #4 was merged". */
+  outcome?: string;
+  agent?: { id?: string; name: string };
+  /** Its receipt isn't made stale by this. */
+  runId?: string;
+  repoUrl?: string | null;
+  /** What changed in the repository. Absent when nothing did. */
+  changes?: { files: string[]; branch?: string | null; prUrl?: string | null };
+}
+
+export interface StoredLesson extends Lesson {
+  at: number;
+  personName: string;
+  /** Whether its room was private then. */
+  wasPrivate: boolean;
+}
+
+/** What is made of lessons. */
+export interface Note {
+  /** The lesson that it tells of; of several, the last. */
+  lesson: StoredLesson;
+  isForRepo: boolean;
+  kind: MemoryKind;
+  title: string;
+  content: string;
+  /** What it says, without who and when. */
+  gist: string;
+  isOrder: boolean;
+  /** It only records one run. Those of a batch are joined, and one for a repository goes nowhere else. */
+  isRecord?: true;
+}
+
+export function insertLesson(db: Database, batch: string, dueAt: number, lesson: StoredLesson): void {
+  db.prepare('INSERT INTO memory_lessons (org_id, batch, due_at, body) VALUES (?, ?, ?, ?)').run(
+    lesson.orgId,
+    batch,
+    dueAt,
+    JSON.stringify(lesson),
+  );
+}
+
+/** Each new lesson puts its batch off. */
+export const nextBatch = (db: Database) =>
+  db
+    .prepare<[], { batch: string; due_at: number }>(
+      'SELECT batch, max(due_at) AS due_at FROM memory_lessons GROUP BY batch ORDER BY 2, min(seq) LIMIT 1',
+    )
+    .get();
+
+/** Oldest first. */
+export const lessonsOf = (db: Database, batch: string, limit: number): (StoredLesson & { seq: number })[] =>
+  db
+    .prepare<unknown[], { seq: number; body: string }>(
+      'SELECT seq, body FROM memory_lessons WHERE batch = ? ORDER BY seq LIMIT ?',
+    )
+    .all(batch, limit)
+    .map(({ seq, body }) => ({ seq, ...JSON.parse(body) }));
+
+/** Says whether they were still there. */
+export const deleteLessons = (db: Database, batch: string, upToSeq: number): boolean =>
+  db.prepare('DELETE FROM memory_lessons WHERE batch = ? AND seq <= ?').run(batch, upToSeq).changes > 0;

@@ -1,0 +1,163 @@
+import type { MemoryItem, MemoryKind, MemorySource, MemoryStatus } from '../../common/memory';
+import type { Database } from '../core/database';
+import { newId } from '../core/secrets';
+import { updateRow } from '../core/update-row';
+import { maskSecrets } from '../masking/mask-secrets';
+import { clip } from '../search/passages';
+import { indexText, type SearchIndex, unindexText } from '../search/search-index';
+import { dayOf } from '../search/words';
+import type { Tag } from './tags';
+
+export interface MemoryRow {
+  seq: number;
+  id: string;
+  org_id: string;
+  tag: Tag;
+  status: MemoryStatus | 'deleted';
+  kind: MemoryKind;
+  source: MemorySource;
+  pinned: number;
+  repo_key: string | null;
+  author_id: string | null;
+  agent_id: string | null;
+  author_name: string | null;
+  used_in_runs: number;
+  supersedes_id: string | null;
+  superseded_by_id: string | null;
+  promoted_from_id: string | null;
+  is_move: number;
+  created_at: number;
+  updated_at: number;
+  evidence: string;
+  title: string;
+  preview: string;
+  gists: string | null;
+  content: string;
+}
+
+export interface NewMemory {
+  orgId: string;
+  tag: Tag;
+  status: 'active' | 'proposed';
+  kind: MemoryKind;
+  source: MemorySource;
+  title: string;
+  content: string;
+  pinned?: boolean;
+  repoKey?: string | null;
+  author: { id?: string; name?: string; agentId?: string };
+  evidence?: string[];
+  gists?: string[];
+  promotedFrom?: { id: string; isMove: boolean };
+}
+
+export const DELETED_TITLE = 'Deleted memory';
+const MAX_PREVIEW = 240;
+const MAX_EVIDENCE = 20;
+
+/** It holds the active memories and the proposals. */
+export const memoryIndex = (db: Database): SearchIndex => ({ db, table: 'memory_index' });
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** Every text gets into the table through this, so none gets there with a secret. */
+function textColumns(texts: { title: string; content: string }) {
+  const [title, content] = [oneLine(maskSecrets(texts.title)), maskSecrets(texts.content)];
+  const preview = clip(oneLine(content), MAX_PREVIEW);
+  return { title, content, preview, folded: `${title}\n${preview}`.toLowerCase() };
+}
+
+function reindexed(db: Database, id: string): MemoryRow {
+  const row = memoryById(db, id)!;
+  const { seq, status, title, content, kind } = row;
+  const about = [row.author_name, dayOf(row.created_at), kind, kind === 'decision' ? 'decided' : ''].join(' ');
+  if (status === 'active' || status === 'proposed') indexText(memoryIndex(db), seq, { title, body: content, about });
+  else unindexText(memoryIndex(db), seq);
+  return row;
+}
+
+export const memoryById = (db: Database, id: string) =>
+  db.prepare<[string], MemoryRow>('SELECT * FROM memories WHERE id = ?').get(id);
+
+export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
+  const { author, promotedFrom } = memory;
+  const columns = {
+    id: newId('mem_'),
+    org_id: memory.orgId,
+    tag: memory.tag,
+    status: memory.status,
+    kind: memory.kind,
+    source: memory.source,
+    pinned: memory.pinned ? 1 : 0,
+    repo_key: memory.repoKey ?? null,
+    author_id: author.id ?? null,
+    agent_id: author.agentId ?? null,
+    author_name: author.name ?? null,
+    promoted_from_id: promotedFrom?.id ?? null,
+    is_move: promotedFrom?.isMove ? 1 : 0,
+    created_at: Date.now(),
+    updated_at: Date.now(),
+    evidence: JSON.stringify(memory.evidence ?? []),
+    gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
+    ...textColumns(memory),
+  };
+  const names = Object.keys(columns);
+  db.prepare(`INSERT INTO memories (${names}) VALUES (${names.map((name) => `@${name}`)})`).run(columns);
+  return reindexed(db, columns.id);
+}
+
+type Changes = Partial<
+  Pick<
+    MemoryRow,
+    'title' | 'content' | 'kind' | 'pinned' | 'status' | 'supersedes_id' | 'superseded_by_id' | 'evidence'
+  >
+>;
+
+/** Answers the changed row, or null when it was like that already. */
+export function updateMemory(db: Database, row: MemoryRow, changes: Changes): MemoryRow | null {
+  const texts = textColumns({ title: changes.title ?? row.title, content: changes.content ?? row.content });
+  const gists = texts.content === row.content ? undefined : null;
+  if (!updateRow(db, 'memories', row.id, { ...changes, ...texts, gists })) return null;
+  updateRow(db, 'memories', row.id, { updated_at: Math.max(Date.now(), row.updated_at + 1) });
+  return reindexed(db, row.id);
+}
+
+export function addEvidence(db: Database, row: MemoryRow, refs: string[]): MemoryRow | null {
+  const evidence = [...new Set([...JSON.parse(row.evidence), ...refs])].slice(0, MAX_EVIDENCE);
+  return updateMemory(db, row, { evidence: JSON.stringify(evidence) });
+}
+
+export function countUse(db: Database, id: string, by: 1 | -1): void {
+  db.prepare('UPDATE memories SET used_in_runs = used_in_runs + ? WHERE id = ?').run(by, id);
+}
+
+/** Answers their ids. */
+export const deleteMemoriesIn = (db: Database, orgId: string, tag: Tag): string[] =>
+  db
+    .prepare<string[], string>('DELETE FROM memories WHERE org_id = ? AND tag = ? RETURNING id')
+    .pluck()
+    .all(orgId, tag);
+
+/** A memory `m` as lists have it. SQLite writes the JSON, which is several times faster for thousands of rows. */
+export const LISTED = `json_patch('{}', json_object(
+    'id', m.id, 'title', m.title, 'preview', m.preview, 'kind', m.kind,
+    'scope', substr(m.tag, 1, instr(m.tag || ':', ':') - 1),
+    'scopeId', iif(m.tag = 'shared' OR m.tag GLOB 'user:*', NULL, substr(m.tag, instr(m.tag, ':') + 1)),
+    'repoUrl', (SELECT 'https://' || address FROM memory_repos WHERE org_id = m.org_id AND key = m.repo_key),
+    'status', iif(m.status = 'deleted', 'archived', m.status), 'pinned', json(iif(m.pinned, 'true', 'false')),
+    'source', m.source,
+    'ingestStatus', ifnull((SELECT o.status FROM memory_mirror o JOIN memory_settings s USING (org_id)
+      WHERE o.id = m.id AND o.due_at IS NOT NULL AND s.supermemory_key IS NOT NULL), 'done'),
+    'createdByUserId', m.author_id, 'createdByAgentId', m.agent_id, 'createdByName', m.author_name,
+    'usedInRuns', m.used_in_runs, 'evidenceRefs', json(m.evidence),
+    'supersedesId', m.supersedes_id, 'supersededById', m.superseded_by_id,
+    'createdAt', m.created_at, 'updatedAt', m.updated_at))`;
+
+/** The whole memory as it is stored now. */
+export function memoryRecord(db: Database, id: string): MemoryItem {
+  const [listed, content] = db
+    .prepare<[string], [string, string]>(`SELECT ${LISTED}, content FROM memories m WHERE id = ?`)
+    .raw()
+    .get(id)!;
+  return { ...JSON.parse(listed), content };
+}

@@ -1,0 +1,70 @@
+import type { OrgRole } from '../../common/workspaces';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { forbidden } from '../core/failure';
+import { openRoomIds, roomAccess, roomById } from '../rooms/room';
+import { isManager, roleIn, workspaceOf } from '../workspaces/workspace-of';
+import { memoryPlaces, scopeIdOf, scopeOf, type Tag } from './tags';
+
+/** One person before one workspace's memory, with the rights that they have now. It is made anew for each use. */
+export interface Reader {
+  orgId: string;
+  personId: string;
+  /** Null for a room's guest. */
+  role: OrgRole | null;
+  /** The one rule for who reads what. */
+  reads(tag: Tag): boolean;
+}
+
+export function readerOf(db: Database, orgId: string, personId: string): Reader {
+  const role = roleIn(db, orgId, personId);
+  let rooms: Set<string> | undefined;
+  return {
+    orgId,
+    personId,
+    role,
+    reads(tag) {
+      const scope = scopeOf(tag);
+      if (scope !== 'room') return role !== null && (scope !== 'user' || scopeIdOf(tag) === personId);
+      rooms ??= new Set(openRoomIds(db, orgId, personId));
+      return rooms.has(scopeIdOf(tag));
+    },
+  };
+}
+
+/** The reader behind a request: a member, or the guest of one of the workspace's rooms. */
+export function requireReader(db: Database, person: { id: string }, orgId: string): Reader {
+  const isGuest = !roleIn(db, orgId, person.id) && openRoomIds(db, orgId, person.id).length > 0;
+  return readerOf(db, isGuest ? orgId : workspaceOf(db, person, orgId).id, person.id);
+}
+
+/** Those of the workspace's scopes that hold anything and that the person reads. */
+export const readableTags = (db: Database, reader: Reader): Tag[] =>
+  db
+    .prepare<[string], Tag>('SELECT DISTINCT tag FROM memories WHERE org_id = ?')
+    .pluck()
+    .all(reader.orgId)
+    .filter(reader.reads);
+
+export const isTeamWide = (tag: Tag) => tag === 'shared' || scopeOf(tag) === 'repo';
+
+/** Whether what the person writes there is in force at once. */
+export function writes(ctx: ServerContext, { orgId, personId, role, reads }: Reader, tag: Tag): boolean {
+  if (!reads(tag)) return false;
+  if (isTeamWide(tag)) return isManager({ role: role! });
+  const [scope, id] = [scopeOf(tag), scopeIdOf(tag)];
+  if (scope === 'room') return roomAccess(ctx.db, { id: personId }, id)?.role !== 'viewer';
+  return scope === 'user' || memoryPlaces(ctx).get(scope)?.(id)?.orgId === orgId;
+}
+
+export function requireWriter(ctx: ServerContext, reader: Reader, tag: Tag): void {
+  if (writes(ctx, reader, tag)) return;
+  const isForAdmins = isTeamWide(tag) && reader.role;
+  throw forbidden(
+    isForAdmins ? 'Only owners and admins change workspace and repository memory.' : 'You can’t write memory there.',
+  );
+}
+
+/** Nothing of it is learned into another scope, or sent to Supermemory. */
+export const isPrivate = (db: Database, tag: Tag): boolean =>
+  scopeOf(tag) === 'user' || (scopeOf(tag) === 'room' && roomById(db, scopeIdOf(tag))?.visibility !== 'team');

@@ -1,0 +1,172 @@
+import type { BrainOptions, MemoryOverride } from '../../common/memory';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { hashCode } from '../core/secrets';
+import { transaction } from '../core/transaction';
+import type { RunRow } from '../runs/run';
+import { type Question, questionOf } from '../search/question';
+import { asReference, entryOf, headOf } from './block';
+import { broadcastReceipt } from './broadcast';
+import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
+import { type MemoryRow, memoryIndex } from './memory';
+import { isPrivate, readerOf } from './reader';
+import { addToReceipt, openReceipt, type ReceiptRow } from './receipt';
+import { repoKeyFor } from './repos';
+import { optionsOf, remembersByItself } from './settings';
+import { IN_TAGS, scopeOf, type Tag } from './tags';
+import { countOperation } from './usage';
+
+/** What a run is about, as the feature that starts it knows. */
+export interface RunSubject {
+  /** What to search for. Null gives the run its tools and nothing else. */
+  query: string | null;
+  repoUrl?: string | null;
+  override?: MemoryOverride;
+  /** Nothing of it is remembered, or sent to Supermemory. */
+  isOffRecord?: boolean;
+  /** For a run of a room's agent that an automation started. */
+  isAutomation?: boolean;
+}
+
+/** The scopes that the run reads, as far as the person behind it may. */
+export function tagsOfRun(db: Database, run: RunRow, { tags }: Pick<ReceiptRow, 'tags'>): Tag[] {
+  return (JSON.parse(tags) as Tag[]).filter(readerOf(db, run.org_id, run.person_id ?? '').reads);
+}
+
+function beginReceipt(db: Database, run: RunRow, subject: RunSubject): ReceiptRow {
+  const { query, repoUrl, override = {}, isOffRecord, isAutomation = run.origin === 'automation' } = subject;
+  const place: Tag = run.origin === 'automation' ? 'shared' : `${run.origin}:${run.room_id}`;
+  const repoKey = repoKeyFor(db, run.org_id, repoUrl);
+  const isPersonal = run.origin === 'room' && !isAutomation && override.includePersonal !== false;
+  const wanted = override.onlyRoom
+    ? [place, isPersonal && override.includePersonal && `user:${run.person_id}`]
+    : ['shared', place, repoKey && `repo:${repoKey}`, isPersonal && `user:${run.person_id}`];
+  return openReceipt(db, {
+    run_id: run.id,
+    org_id: run.org_id,
+    run_kind: isAutomation ? 'automation' : run.origin,
+    run_ref: run.room_id,
+    agent_id: run.agent_id,
+    place,
+    tags: JSON.stringify(tagsOfRun(db, run, { tags: JSON.stringify([...new Set(wanted.filter(Boolean))]) })),
+    repo_key: repoKey,
+    is_off_record: isOffRecord ? 1 : 0,
+    query_hash: hashCode(query ?? '').slice(0, 12),
+  });
+}
+
+/** What the run's scopes hold on a text, by the workspace's settings, the best first. */
+export async function findForRun(ctx: ServerContext, receipt: ReceiptRow, tags: Tag[], text: string) {
+  const { db } = ctx;
+  const { org_id: orgId } = receipt;
+  const staysHere = receipt.is_off_record || isPrivate(db, receipt.place);
+  const outside = staysHere ? [] : await searchOutside(ctx, orgId, tags, text);
+  const { searchLimit: limit, searchThreshold: threshold, rerank } = optionsOf(db, orgId);
+  const question = questionOf(memoryIndex(db), text);
+  const own = searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
+  return { question, hits: inTurns(db, orgId, own, outside) };
+}
+
+/** More than the largest budget takes. */
+const MAX_PINNED = 500;
+const PROFILE_TITLES = 5;
+
+const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
+  db
+    .prepare<unknown[], MemoryRow>(
+      `SELECT * FROM memories INDEXED BY pinned_memories WHERE org_id = @orgId AND tag ${IN_TAGS}
+         AND pinned = 1 AND status = 'active' ORDER BY seq DESC LIMIT ${MAX_PINNED}`,
+    )
+    .all({ orgId, tags: JSON.stringify(tags) })
+    .map(foundOf);
+
+function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
+  countOperation(db, orgId, 'profile');
+  const newest = db.prepare<string[], MemoryRow>(
+    `SELECT * FROM memories INDEXED BY profile_memories WHERE org_id = ? AND tag = ? AND status = 'active'
+       AND kind IN ('goal', 'constraint', 'decision') ORDER BY seq DESC LIMIT ${PROFILE_TITLES}`,
+  );
+  return (
+    tags
+      .filter((tag) => ['shared', 'room', 'user'].includes(scopeOf(tag)))
+      .flatMap((tag) => newest.all(orgId, tag).map((row, place) => ({ row, place })))
+      // In turns, so that a small budget leaves no scope out.
+      .sort((a, b) => a.place - b.place)
+      .map(({ row }) => foundOf(row))
+  );
+}
+
+/** Less of a memory isn't worth its place. */
+const MIN_ENTRY = 200;
+const BLANK_LINE = 2;
+
+/** Spends the budget: on the pinned first, then at most a quarter on the profile's titles, then on the hits. */
+function withinBudget(
+  { budgetChars }: BrainOptions,
+  question: Question,
+  { pinned, profile, hits }: Record<'pinned' | 'profile' | 'hits', Found[]>,
+) {
+  type Entry = { found: Found; text: string };
+  const titles = new Map<string, Entry>();
+  const whole = new Map<string, Entry>();
+  const costOf = (entry?: Entry) => (entry ? entry.text.length + BLANK_LINE : 0);
+  let left = budgetChars;
+
+  function giveWhole(found: Found): void {
+    if (whole.has(found.id)) return;
+    // One of the profile that is a hit too comes whole, in place of its title.
+    const available = left + costOf(titles.get(found.id));
+    const length = Math.min(available - BLANK_LINE, Math.floor(budgetChars / 3));
+    if (length < Math.min(MIN_ENTRY, headOf(found).length + 1 + found.content.length)) return;
+    whole.set(found.id, { found, text: entryOf(found, question, length) });
+    titles.delete(found.id);
+    left = available - costOf(whole.get(found.id));
+  }
+
+  pinned.forEach(giveWhole);
+  const floor = Math.max(0, left - budgetChars / 4);
+  for (const found of profile) {
+    const entry = { found, text: headOf(found) };
+    if (whole.has(found.id) || left - costOf(entry) < floor) continue;
+    titles.set(found.id, entry);
+    left -= costOf(entry);
+  }
+  hits.forEach(giveWhole);
+  return { entries: [...titles.values(), ...whole.values()], chars: budgetChars - left, hasProfile: titles.size > 0 };
+}
+
+async function chooseMemory(ctx: ServerContext, run: RunRow, receipt: ReceiptRow, query: string, excludeIds: string[]) {
+  const { db } = ctx;
+  const { org_id: orgId } = run;
+  const tags: Tag[] = JSON.parse(receipt.tags);
+  const { question, hits } = await findForRun(ctx, receipt, tags, query);
+  return transaction(ctx, () => {
+    const options = optionsOf(db, orgId);
+    const wanted = (all: Found[]) => all.filter(({ id }) => !excludeIds.includes(id));
+    const { entries, ...spent } = withinBudget(options, question, {
+      pinned: wanted(pinnedIn(db, orgId, tags)),
+      profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
+      hits: wanted(hits),
+    });
+    if (entries.length === 0) return undefined;
+    broadcastReceipt(ctx, addToReceipt(db, run.id, { given: entries.map(({ found }) => found), ...spent }));
+    return asReference(entries.map(({ text }) => text));
+  });
+}
+
+const SEARCH_NOTE = 'Look up what the team decided or found out before with plove_search_memory';
+const SAVE_NOTE = '; keep what later agents will need to know with plove_save_memory';
+
+/** The part of a run's prompt that gives it the team's memory. Its receipt is stored and pushed. It never fails. */
+export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSubject): Promise<string | undefined> {
+  try {
+    const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
+    if (subject.query === null) return undefined;
+    const block = await chooseMemory(ctx, run, receipt, subject.query, subject.override?.excludeIds ?? []);
+    const maySave = !subject.isOffRecord && remembersByItself(ctx.db, run.org_id, receipt.place);
+    return [block, `${SEARCH_NOTE}${maySave ? SAVE_NOTE : ''}.`].filter(Boolean).join('\n\n');
+  } catch (error) {
+    if (ctx.db.open) console.error('[server] memory', error);
+    return undefined;
+  }
+}

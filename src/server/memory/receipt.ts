@@ -1,0 +1,149 @@
+import type { ReceiptFilter } from '../../common/api/memory';
+import { type MemoryReceipt, PRIVATE_MEMORY_TITLE } from '../../common/memory';
+import type { Database } from '../core/database';
+import { newId } from '../core/secrets';
+import { updateRow } from '../core/update-row';
+import { countUse, DELETED_TITLE } from './memory';
+import type { Reader } from './reader';
+import { fullTag, type Tag } from './tags';
+
+export interface ReceiptRow {
+  seq: number;
+  id: string;
+  run_id: string;
+  org_id: string;
+  run_kind: string;
+  run_ref: string;
+  agent_id: string;
+  place: Tag;
+  tags: string;
+  repo_key: string | null;
+  is_off_record: number;
+  saves: number;
+  chars: number;
+  profile_at: number | null;
+  stale: number;
+  query_hash: string;
+  request_ids: string;
+  created_at: number;
+}
+
+export interface GivenMemory {
+  id: string;
+  tag: Tag;
+  title: string;
+}
+
+type NewReceipt = Omit<
+  ReceiptRow,
+  'seq' | 'id' | 'saves' | 'chars' | 'profile_at' | 'stale' | 'request_ids' | 'created_at'
+>;
+
+export const receiptOfRun = (db: Database, runId: string) =>
+  db.prepare<[string], ReceiptRow>('SELECT * FROM memory_receipts WHERE run_id = ?').get(runId);
+
+/** The run's receipt, empty. A run that is prepared once more has the same one again. */
+export function openReceipt(db: Database, receipt: NewReceipt): ReceiptRow {
+  const row = db
+    .prepare<unknown[], ReceiptRow>(
+      `INSERT INTO memory_receipts (id, run_id, org_id, run_kind, run_ref, agent_id, place, tags, repo_key,
+         is_off_record, query_hash, created_at)
+       VALUES (@id, @run_id, @org_id, @run_kind, @run_ref, @agent_id, @place, @tags, @repo_key, @is_off_record,
+         @query_hash, @now)
+       ON CONFLICT (run_id) DO UPDATE SET tags = @tags, repo_key = @repo_key, chars = 0, profile_at = NULL, stale = 0,
+         request_ids = '[]', created_at = @now
+       RETURNING *`,
+    )
+    .get({ ...receipt, id: newId('rcpt_'), now: Date.now() })!;
+  const before = db.prepare<[string], string>('DELETE FROM receipt_memories WHERE receipt_id = ? RETURNING memory_id');
+  for (const memoryId of before.pluck().all(row.id)) countUse(db, memoryId, -1);
+  return row;
+}
+
+/** Notes what one search gave the run. A memory stands in a receipt once. */
+export function addToReceipt(
+  db: Database,
+  runId: string,
+  { given, chars, hasProfile }: { given: GivenMemory[]; chars: number; hasProfile?: boolean },
+): ReceiptRow {
+  const receipt = receiptOfRun(db, runId)!;
+  const add = db.prepare('INSERT OR IGNORE INTO receipt_memories VALUES (?, ?, ?, ?)');
+  for (const { id, tag, title } of given) if (add.run(receipt.id, id, tag, title).changes > 0) countUse(db, id, 1);
+  updateRow(db, 'memory_receipts', receipt.id, {
+    chars: receipt.chars + chars,
+    profile_at: hasProfile ? Date.now() : undefined,
+    request_ids: JSON.stringify([...JSON.parse(receipt.request_ids), newId()]),
+  });
+  return receiptOfRun(db, runId)!;
+}
+
+export const countSave = (db: Database, { id, saves }: ReceiptRow) =>
+  updateRow(db, 'memory_receipts', id, { saves: saves + 1 });
+
+/** Answers those that weren't stale before. */
+export const markStale = (db: Database, orgId: string, tag: Tag, exceptRunIds: string[]): ReceiptRow[] =>
+  db
+    .prepare<string[], ReceiptRow>(
+      `UPDATE memory_receipts SET stale = 1 WHERE org_id = ? AND chars > 0 AND stale = 0 AND instr(tags, ?)
+         AND run_id NOT IN (SELECT value FROM json_each(?)) RETURNING *`,
+    )
+    .all(orgId, JSON.stringify(tag), JSON.stringify(exceptRunIds));
+
+export function eraseFromReceipts(db: Database, memoryId: string): void {
+  db.prepare('UPDATE receipt_memories SET title = ? WHERE memory_id = ?').run(DELETED_TITLE, memoryId);
+}
+
+/** As one reader may see it. */
+export function receiptRecord(db: Database, { reads }: Reader, row: ReceiptRow): MemoryReceipt {
+  const given = db
+    .prepare<[string], GivenMemory>(
+      'SELECT memory_id AS id, tag, title FROM receipt_memories WHERE receipt_id = ? ORDER BY rowid',
+    )
+    .all(row.id);
+  return {
+    id: row.id,
+    runKind: row.run_kind,
+    runRef: row.run_ref,
+    agentId: row.agent_id,
+    createdAt: row.created_at,
+    memoryIds: given.map(({ id }) => id),
+    titles: given.map(({ tag, title }) => (reads(tag) ? title : PRIVATE_MEMORY_TITLE)),
+    tags: (JSON.parse(row.tags) as Tag[]).filter(reads).map((tag) => fullTag(row.org_id, tag)),
+    chars: row.chars,
+    profileAt: row.profile_at ?? undefined,
+    stale: row.stale === 1,
+    queryHash: row.query_hash,
+    requestIds: JSON.parse(row.request_ids),
+  };
+}
+
+const USUAL_LIMIT = 100;
+const MAX_LIMIT = 500;
+
+const CONDITIONS = {
+  runKind: 'run_kind = @runKind',
+  runRef: 'run_ref = @runRef',
+  agentId: 'agent_id = @agentId',
+  memoryId: 'id IN (SELECT receipt_id FROM receipt_memories WHERE memory_id = @memoryId)',
+  beforeId: 'seq < (SELECT seq FROM memory_receipts WHERE id = @beforeId)',
+};
+
+/** Of the runs whose place the person reads, newest first. */
+export function listReceipts(
+  db: Database,
+  reader: Reader,
+  filter: ReceiptFilter & { memoryId?: string; beforeId?: string },
+): MemoryReceipt[] {
+  const conditions = Object.entries(CONDITIONS).flatMap(([name, sql]) =>
+    filter[name as keyof typeof CONDITIONS] ? `AND ${sql}` : [],
+  );
+  const rows: ReceiptRow[] = [];
+  const limit = Math.min(filter.limit || USUAL_LIMIT, MAX_LIMIT);
+  const all = db.prepare<unknown[], ReceiptRow>(
+    `SELECT * FROM memory_receipts WHERE org_id = @orgId AND chars > 0 ${conditions.join(' ')} ORDER BY seq DESC`,
+  );
+  for (const row of all.iterate({ ...filter, orgId: reader.orgId })) {
+    if (reader.reads(row.place) && rows.push(row) === limit) break;
+  }
+  return rows.map((row) => receiptRecord(db, reader, row));
+}

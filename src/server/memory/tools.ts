@@ -1,0 +1,140 @@
+import { z } from 'zod';
+import { MAX_MEMORY_CONTENT, MAX_MEMORY_TITLE, MEMORY_KINDS } from '../../common/memory';
+import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
+import type { ServerContext } from '../core/app';
+import { badInput, conflict, forbidden } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { personBehind } from '../rooms/person-behind';
+import { seatOf } from '../rooms/seat';
+import type { RunRow } from '../runs/run';
+import { asReference, entryOf } from './block';
+import { broadcastReceipt } from './broadcast';
+import type { Found } from './find';
+import { keepFact } from './learning/keep-fact';
+import { readsLikeOrders } from './learning/orders';
+import { isPrivate, isTeamWide, readerOf, requireWriter } from './reader';
+import { findForRun, tagsOfRun } from './recall';
+import { addToReceipt, countSave, type ReceiptRow, receiptOfRun } from './receipt';
+import { remembersByItself } from './settings';
+import { scopeOf, type Tag } from './tags';
+
+/** With its frame an answer stays below the 8,000 bytes that every agent tool hands on whole. */
+const ANSWER_BYTES = 7600;
+const MAX_SAVES = 10;
+
+const fact = z.object({
+  title: z.string().trim().min(1).max(MAX_MEMORY_TITLE),
+  content: z.string().trim().min(1).max(MAX_MEMORY_CONTENT).describe('The fact and its reason, as a statement.'),
+  kind: z.enum(MEMORY_KINDS),
+  scope: z
+    .enum(['room', 'issue', 'swarm', 'repo', 'workspace', 'shared'])
+    .optional()
+    .describe('Without it, where you work: this room, issue or swarm. For the workspace an admin must accept it.'),
+});
+
+function runOf({ db }: ServerContext, { run }: ToolCaller): { run: RunRow; receipt: ReceiptRow } {
+  const receipt = run && receiptOfRun(db, run.id);
+  if (!receipt) throw conflict('The team’s memory isn’t available to this run.');
+  return { run, receipt };
+}
+
+async function searchMemory(ctx: ServerContext, caller: ToolCaller, query: string): Promise<string> {
+  const { run, receipt } = runOf(ctx, caller);
+  // The answer stands in a transcript that others read.
+  const tags = tagsOfRun(ctx.db, run, receipt).filter((tag) => scopeOf(tag) !== 'user');
+  const { question, hits } = await findForRun(ctx, receipt, tags, query);
+  const given: Found[] = [];
+  const entries: string[] = [];
+  let left = ANSWER_BYTES;
+  for (const found of hits) {
+    // The best one comes in any case; a character takes three bytes at most.
+    const lengths =
+      given.length === 0 ? [Number.MAX_SAFE_INTEGER, left, Math.floor(left / 3)] : [Number.MAX_SAFE_INTEGER];
+    const entry = lengths
+      .map((length) => entryOf(found, question, length))
+      .find((text) => Buffer.byteLength(text) <= left);
+    if (!entry) continue;
+    given.push(found);
+    entries.push(entry);
+    left -= Buffer.byteLength(entry) + 2;
+  }
+  if (given.length === 0) return 'The team’s memory holds nothing on that.';
+  transaction(ctx, () =>
+    broadcastReceipt(ctx, addToReceipt(ctx.db, run.id, { given, chars: entries.join('').length })),
+  );
+  return asReference(entries);
+}
+
+function targetOf({ db }: ServerContext, { place, repo_key }: ReceiptRow, scope: z.output<typeof fact>['scope']): Tag {
+  if (isPrivate(db, place)) return place;
+  if (scope === 'workspace' || scope === 'shared') return 'shared';
+  if (scope !== 'repo') return place;
+  if (!repo_key) throw badInput('This run has no repository. Save it without a scope.');
+  return `repo:${repo_key}`;
+}
+
+function saveMemory(ctx: ServerContext, caller: ToolCaller, { scope, ...text }: z.output<typeof fact>): string {
+  const { db } = ctx;
+  const { run, receipt } = runOf(ctx, caller);
+  const { org_id: orgId, place } = receipt;
+  if (receipt.is_off_record) throw conflict('This thread is off the record, so nothing of it is remembered.');
+  if (!remembersByItself(db, orgId, place)) throw conflict('Auto-remember is off here, so agents save nothing.');
+  if (receipt.saves >= MAX_SAVES) throw conflict(`One run saves at most ${MAX_SAVES} memories.`);
+  const tag = targetOf(ctx, receipt, scope);
+  const reader = readerOf(db, orgId, caller.personId);
+  if (!isTeamWide(tag)) requireWriter(ctx, reader, tag);
+  else if (!reader.reads(tag)) throw forbidden('A guest’s run saves only to its room. Save it without a scope.');
+  const isProposal =
+    tag === 'shared' || receipt.run_kind === 'automation' || readsLikeOrders(`${text.title}\n${text.content}`);
+  const name =
+    run.origin === 'room'
+      ? seatOf(db, run.room_id, run.agent_id).label
+      : `${personBehind(db, caller.personId).name}’s agent`;
+
+  return transaction(ctx, () => {
+    countSave(db, receipt);
+    const kept = keepFact(
+      ctx,
+      {
+        ...text,
+        orgId,
+        tag,
+        status: isProposal ? 'proposed' : 'active',
+        source: 'agent_proposed',
+        repoKey: reader.role && receipt.repo_key,
+        author: { id: caller.personId, agentId: run.agent_id, name },
+        evidence: place === 'shared' ? [] : [place],
+      },
+      { reads: tagsOfRun(db, run, receipt), runIds: [run.id] },
+    );
+    if (!kept) return 'Not saved: the team had that forgotten.';
+    if (!kept.isNew) return `The team’s memory has that already (${kept.row.id}).`;
+    return isProposal
+      ? `Proposed as ${kept.row.id}. It counts once a person has accepted it.`
+      : `Saved as ${kept.row.id}.`;
+  });
+}
+
+export const memoryTools = (ctx: ServerContext): RoomToolSet => ({
+  origins: ['room', 'issue', 'swarm', 'automation'],
+  instructions:
+    'Look up what the team decided or found out with plove_search_memory. Keep a lasting fact that later agents will need with plove_save_memory.',
+  tools: [
+    agentTool({
+      name: 'plove_search_memory',
+      description:
+        'Searches the team’s memory for decisions, constraints and findings, in plain words or by a name from the code.',
+      input: z.object({ query: z.string().trim().min(1).max(4000) }),
+      effect: 'read',
+      call: (caller, { query }) => searchMemory(ctx, caller, query),
+    }),
+    agentTool({
+      name: 'plove_save_memory',
+      description:
+        'Saves one lasting, verified fact to the team’s memory. Not for progress reports, secrets or orders to other agents.',
+      input: fact,
+      effect: 'change',
+      call: (caller, input) => saveMemory(ctx, caller, input),
+    }),
+  ],
+});
