@@ -79,6 +79,8 @@ export interface RoomAgent {
   prUrl?: string;
   autoCreatePR?: boolean;
   repoUrl?: string;
+  /** Of a folder that a person picked, in place of `repoUrl`: the address of its `origin`. */
+  originUrl?: string;
   repoPath?: string;
   hasRepo?: boolean;
   scopePath?: string;

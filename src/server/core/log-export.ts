@@ -4,21 +4,23 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FastifyReply } from 'fastify';
 import { z } from 'zod';
 
-/** The first page, or the one after an entry; empty at the end. */
-type PageAfter<Entry> = (last?: Entry) => Entry[];
+/** The first page, or the one after the entry with that id; empty at the end. Each entry is JSON. */
+type PageAfter = (id?: string) => string[];
 
-async function* pagesOf<Entry>(pageAfter: PageAfter<Entry>): AsyncGenerator<Entry[]> {
-  for (let page = pageAfter(); page.length > 0; page = pageAfter(page.at(-1))) {
+async function* pagesOf(pageAfter: PageAfter): AsyncGenerator<string[]> {
+  for (let page = pageAfter(); page.length > 0; page = pageAfter(JSON.parse(page.at(-1)!).id)) {
     yield page;
     await nextTurn();
   }
 }
 
-export async function* jsonPieces<Entry>(pageAfter: PageAfter<Entry>): AsyncGenerator<string> {
+export const eachAsJson = (entries: { id: string }[]) => entries.map((entry) => JSON.stringify(entry));
+
+export async function* jsonPieces(pageAfter: PageAfter): AsyncGenerator<string> {
   yield '[';
   let separator = '\n';
   for await (const page of pagesOf(pageAfter)) {
-    yield separator + page.map((entry) => JSON.stringify(entry)).join(',\n');
+    yield separator + page.join(',\n');
     separator = ',\n';
   }
   yield '\n]\n';
@@ -30,15 +32,16 @@ function csvCell(value: unknown): string {
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
-export interface Log<Entry extends { createdAt: number }> {
+export interface Log {
   /** What the file's name begins with. */
   name: string;
-  columns: (keyof Entry & string)[];
-  pageAfter: PageAfter<Entry>;
+  columns: string[];
+  pageAfter: PageAfter;
 }
 
-async function* csvPieces<Entry extends { createdAt: number }>({ columns, pageAfter }: Log<Entry>) {
-  const lineOf = (entry: Entry) => {
+async function* csvPieces({ columns, pageAfter }: Log) {
+  const lineOf = (json: string) => {
+    const entry = JSON.parse(json);
     const shown = { ...entry, createdAt: new Date(entry.createdAt).toISOString() };
     return `${columns.map((column) => csvCell(shown[column])).join(',')}\r\n`;
   };
@@ -60,7 +63,7 @@ export const logExportSchema = {
   querystring: z.object({ format: z.enum(['csv', 'json']).default('csv') }),
 };
 
-export function sendLog<Entry extends { createdAt: number }>(reply: FastifyReply, format: Format, log: Log<Entry>) {
+export function sendLog(reply: FastifyReply, format: Format, log: Log) {
   const day = new Date().toISOString().slice(0, 10);
   return sendPieces(reply, `${log.name}-${day}`, format, format === 'csv' ? csvPieces(log) : jsonPieces(log.pageAfter));
 }

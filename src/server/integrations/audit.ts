@@ -1,6 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AuditOutcome, IntegrationAuditEntry } from '../../common/integrations';
 import type { Database } from '../core/database';
+import type { Log } from '../core/log-export';
 
 const MAX_LISTED = 500;
 const EXPORT_PAGE = 500;
@@ -59,25 +59,8 @@ const COLUMNS = [
   ...['roomId', 'issueId', 'swarmId', 'automationId', 'automationRunId', 'automationName'],
 ] as (keyof IntegrationAuditEntry)[];
 
-function csvCell(value: unknown): string {
-  // A spreadsheet would take it for a formula.
-  const text = String(value ?? '').replace(/^[=+\-@\t\r]/, "'$&");
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
-}
-
-function csvLine(entry: IntegrationAuditEntry): string {
-  const shown = { ...entry, createdAt: new Date(entry.createdAt).toISOString() };
-  return `${COLUMNS.map((column) => csvCell(shown[column])).join(',')}\r\n`;
-}
-
-/** The whole log in pieces, with a turn of the loop between two. */
-export async function* exportAudit(db: Database, orgId: string, format: 'csv' | 'json'): AsyncGenerator<string> {
-  yield format === 'csv' ? `${COLUMNS.join(',')}\r\n` : '[';
-  let page = pageOf(db, orgId, EXPORT_PAGE);
-  for (let separator = '\n'; page.length > 0; separator = ',\n') {
-    yield format === 'csv' ? page.map(entryOf).map(csvLine).join('') : separator + page.join(',\n');
-    await nextTurn();
-    page = pageOf(db, orgId, EXPORT_PAGE, Number(entryOf(page.at(-1)!).id));
-  }
-  if (format === 'json') yield '\n]\n';
-}
+export const auditLog = (db: Database, orgId: string): Log => ({
+  name: 'integration-audit',
+  columns: COLUMNS,
+  pageAfter: (id) => pageOf(db, orgId, EXPORT_PAGE, id ? Number(id) : undefined),
+});

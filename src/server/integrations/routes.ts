@@ -1,12 +1,11 @@
-import { Readable } from 'node:stream';
-import { z } from 'zod';
 import { integrationEndpoints } from '../../common/api/integrations';
 import type { App, Person, ServerContext } from '../core/app';
 import { conflict, notFound } from '../core/failure';
+import { logExportSchema, sendLog } from '../core/log-export';
 import { serve } from '../core/serve';
 import { requireRoomRole } from '../rooms/room';
 import { requireManager, workspaceOf } from '../workspaces/workspace-of';
-import { exportAudit, listAudit } from './audit';
+import { auditLog, listAudit } from './audit';
 import { catalogPage } from './catalog';
 import { changeConnection, connectWithToken, disconnect, NO_MANAGED_SERVICE, testConnection } from './connect';
 import { connectionIn, connectionToKeep, listConnections } from './connection';
@@ -97,17 +96,7 @@ export function integrationRoutes(api: App, ctx: ServerContext): void {
     },
   });
 
-  const schema = {
-    params: z.object({ orgId: z.string() }),
-    querystring: z.object({ format: z.enum(['csv', 'json']).default('csv') }),
-  };
-  api.get('/integrations/:orgId/audit/export', { schema }, (request, reply) => {
-    const { id } = managed(request);
-    const { format } = request.query;
-    const day = new Date().toISOString().slice(0, 10);
-    return reply
-      .type(format === 'csv' ? 'text/csv; charset=utf-8' : 'application/json; charset=utf-8')
-      .header('Content-Disposition', `attachment; filename="integration-audit-${day}.${format}"`)
-      .send(Readable.from(exportAudit(db, id, format), { objectMode: false }));
-  });
+  api.get('/integrations/:orgId/audit/export', { schema: logExportSchema }, (request, reply) =>
+    sendLog(reply, request.query.format, auditLog(db, managed(request).id)),
+  );
 }

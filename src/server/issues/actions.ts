@@ -17,10 +17,12 @@ import { transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
 import { isMachineGone, mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
+import { deleteMemoriesOf } from '../memory/changes';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
 import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue } from './issue';
 import { removeFilesOf } from './issue-file';
+import { learnFromFinish } from './issue-lessons';
 import { settleNotices } from './issue-notices';
 import { pickupSettings } from './settings';
 
@@ -95,7 +97,10 @@ function close(ctx: ServerContext, issue: IssueRow, status: 'cancelled' | 'done'
       ...(status === 'done' && { error: null }),
     });
     addIssueEvent(ctx.db, issue.id, status, message);
-    if (status === 'done') releasePlaces(ctx, issue.id);
+    if (status === 'done') {
+      releasePlaces(ctx, issue.id);
+      learnFromFinish(ctx, issue, message);
+    }
     if (issue.job_id) cancelJob(ctx, issue.job_id);
     settleNotices(ctx, issue.id);
   });
@@ -150,6 +155,7 @@ export function deleteIssue(ctx: ServerContext, person: Person, issue: IssueRow)
   transaction(ctx, () => {
     deleteIssueRow(ctx.db, issue.id);
     deleteJobsOf(ctx, issue.id);
+    deleteMemoriesOf(ctx, issue.org_id, `issue:${issue.id}`);
     removeFilesOf(ctx, [issue.id]);
     settleNotices(ctx, issue.id);
   });

@@ -3,10 +3,11 @@ import type { Feature } from '../core/app';
 import { originRules } from '../integrations/hub';
 import { jobOwners } from '../jobs/owner';
 import { usageCounters } from '../keys/usage-counters';
+import { memoryPlaces } from '../memory/tags';
 import { chatCommands } from '../room-agents/commands';
 import { attemptTools } from './attempt-tools';
 import { countIssueUsage } from './count-usage';
-import { issueIdsIn } from './issue';
+import { issueById, issueIdsIn } from './issue';
 import { issueCommand } from './issue-command';
 import { removeFilesOf } from './issue-file';
 import { lastLists } from './issue-list';
@@ -26,6 +27,10 @@ export const issues: Feature = {
     roomTools(ctx).push(attemptTools(ctx), spawnTools(ctx), workerTool(ctx));
     chatCommands(ctx).set('issue', issueCommand(ctx));
     usageCounters(ctx).push((orgId) => countIssueUsage(ctx.db, orgId));
+    memoryPlaces(ctx).set('issue', (id) => {
+      const issue = issueById(ctx.db, id);
+      return issue && { orgId: issue.org_id, name: issue.title };
+    });
     issueRoutes(api, ctx);
 
     ctx.events.on('workspace-ending', (orgId) => {

@@ -1,7 +1,7 @@
-import type { RunPromptPayload } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { readCache } from '../github/read-cache';
 import { readDiscussion } from '../github/read-pull-request';
+import type { Brief } from '../jobs/owner';
 import { attachmentFor } from '../uploads/run-attachment';
 import { type IssueRow, issueById, lastFailure, updateIssue } from './issue';
 import { filesOf } from './issue-file';
@@ -63,10 +63,7 @@ async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<string
 }
 
 /** All that an attempt knows: each begins a new conversation. */
-export async function composeIssuePrompt(
-  ctx: ServerContext,
-  id: string,
-): Promise<Pick<RunPromptPayload, 'prompt' | 'attachments'>> {
+export async function composeIssuePrompt(ctx: ServerContext, id: string): Promise<Brief> {
   const issue = issueById(ctx.db, id)!;
   const { title, description, writeup_md: writeup, pr_url: prUrl, attempt } = issue;
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
@@ -86,5 +83,5 @@ export async function composeIssuePrompt(
       `Deal with what came since.\n${material('the pull request on GitHub', feedback.join('\n\n'))}`,
     RULES,
   ];
-  return { prompt: parts.filter(Boolean).join('\n\n'), attachments };
+  return { prompt: parts.filter(Boolean).join('\n\n'), attachments, memoryQuery: task };
 }

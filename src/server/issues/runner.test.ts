@@ -33,6 +33,8 @@ test('an attempt ends as a pull request, with the writeup, its files and no secr
   expect(agent.run.prompt).toContain('They fail at night.');
   expect(readFileSync(join(agent.run.repoPath, attached), 'utf8')).toBe('picture');
   expect((await agent.tools()).filter((name) => !name.includes('_doc'))).toEqual([
+    'plove_search_memory',
+    'plove_save_memory',
     'plove_save_writeup',
     'plove_ask_for_input',
   ]);

@@ -4,6 +4,7 @@ import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
 import { addIssueEvent, eventsOf, type IssueRow, issueById, updateIssue } from './issue';
+import { learnFromAttempt } from './issue-lessons';
 import { notifyCreator } from './issue-notices';
 import { composeIssuePrompt } from './prompt';
 import { loadPullRequest } from './pull-request';
@@ -81,11 +82,16 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       addIssueEvent(db, id, 'branch_pushed', job.branch!);
       break;
     case 'end':
-      endAttempt(ctx, issue, event);
+      endAttempt(ctx, issue, job, event);
   }
 }
 
-function endAttempt(ctx: ServerContext, issue: IssueRow, { outcome, prUrl, error, reply, hasChanges }: JobEnd): void {
+function endAttempt(
+  ctx: ServerContext,
+  issue: IssueRow,
+  job: JobRow,
+  { outcome, prUrl, error, reply, hasChanges }: JobEnd,
+): void {
   const { db } = ctx;
   const { id, title, question } = issue;
   const words = issue.reply_md ?? reply;
@@ -108,6 +114,7 @@ function endAttempt(ctx: ServerContext, issue: IssueRow, { outcome, prUrl, error
     if (isNew || hasChanges) addIssueEvent(db, id, isNew ? 'pull_request_opened' : 'pull_request_updated', prUrl);
     const changes = { pr_url: prUrl, feedback_handled: issue.feedback_in_prompt };
     end({ status: 'in_review', ...changes }, hasChanges ? undefined : 'The agent changed nothing this time.');
+    if (hasChanges) learnFromAttempt(ctx, issue, job, writeup, prUrl);
     notifyCreator(ctx, issue, { kind: 'review', title: `In review: ${title}`, body: writeup });
   } else {
     const sentence = error ?? 'The agent changed nothing, so there is no pull request.';

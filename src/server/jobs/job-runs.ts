@@ -2,6 +2,7 @@ import { ATTACHMENT_DIR } from '../../main/worker/attachments';
 import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
 import type { ServerContext } from '../core/app';
+import { recallFor } from '../memory/recall';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
@@ -35,13 +36,14 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
   async prepare(run) {
     const job = jobOfRun(ctx.db, run.id)!;
     const token = issueRunToken(ctx.db, run);
-    const [{ prompt, attachments = [] }, mcpServers] = await Promise.all([
+    const [{ prompt, attachments = [], memoryQuery = null }, mcpServers] = await Promise.all([
       ownerOf(ctx, job).brief(job),
       toolServersFor(ctx, run, token),
     ]);
+    const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url });
     const notes = [job.repo_url && SCRATCH, job.was_interrupted && INTERRUPTED, job.found_changes && FOUND_CHANGES];
     return {
-      prompt: [prompt, ...notes].filter(Boolean).join('\n\n'),
+      prompt: [prompt, memory, ...notes].filter(Boolean).join('\n\n'),
       attachments: job.repo_url ? [SCRATCH_FILE, ...attachments] : attachments,
       mcpServers,
       env: jobKeys(ctx, job),

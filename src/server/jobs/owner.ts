@@ -48,6 +48,11 @@ export type JobEvent =
   | { kind: 'pushed' }
   | JobEnd;
 
+export interface Brief extends Pick<RunPromptPayload, 'prompt' | 'attachments'> {
+  /** What the team's memory is searched for. Without it the run gets none unasked. */
+  memoryQuery?: string;
+}
+
 export interface Delivery {
   commitMessage: string;
   /** Without it the branch is only pushed. */
@@ -69,7 +74,7 @@ export interface JobOwner {
   /** Whether the run goes on with the place's last conversation. Without it each begins a new one. */
   continuesConversation?(job: JobRow): boolean;
   /** Asked right before the run, and never stored. */
-  brief(job: JobRow): Promise<Pick<RunPromptPayload, 'prompt' | 'attachments'>>;
+  brief(job: JobRow): Promise<Brief>;
   /** Asked when the run has ended well, and again whenever the delivery begins anew. Null delivers nothing. */
   delivery(job: JobRow, run: FinishedRun): Promise<Delivery | null>;
   /** Called within the transaction that stores what happened; the end comes exactly once. */

@@ -49,10 +49,10 @@ interface AuditRow {
 const PAGE = 500;
 
 /** The newest entries, or those before one. */
-export const auditPage = (db: Database, reader: Reader, after?: BrainAuditEntry): BrainAuditEntry[] =>
+export const auditPage = (db: Database, reader: Reader, beforeId?: string): BrainAuditEntry[] =>
   db
     .prepare<unknown[], AuditRow>('SELECT * FROM memory_audit WHERE org_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?')
-    .all(reader.orgId, after ? Number(after.id) : Number.MAX_SAFE_INTEGER, PAGE)
+    .all(reader.orgId, beforeId ? Number(beforeId) : Number.MAX_SAFE_INTEGER, PAGE)
     .map((row) => ({
       id: String(row.seq),
       action: row.action,

@@ -47,15 +47,10 @@ function placeFor(ctx: ServerContext, reader: Reader, target: Target) {
   };
 }
 
-export const createMemory = (
-  ctx: ServerContext,
-  curator: Curator,
-  input: MemoryInput,
-  evidence?: string[],
-): MemoryRow =>
+export const createMemory = (ctx: ServerContext, curator: Curator, input: MemoryInput): MemoryRow =>
   transaction(ctx, () => {
     const author = actorOf(curator);
-    return addMemory(ctx, { ...input, ...placeFor(ctx, curator, input), source: 'human', author, evidence }, author);
+    return addMemory(ctx, { ...input, ...placeFor(ctx, curator, input), source: 'human', author }, author);
   });
 
 function requireWriterOrProposer(ctx: ServerContext, reader: Reader, row: MemoryRow): void {

@@ -186,9 +186,10 @@ async function remove(ctx: ServerContext, account: SupermemoryAccount, copy: Mir
   const answer = z.object({ errors: z.array(z.unknown()).nullish() });
   const body = { ids: [copy.id] };
   const removed =
-    copy.sent_version !== 0 &&
-    (await callSupermemory(ctx, account, copy.tag, { method: 'DELETE', path: '/document', body, answer }));
-  if (removed && removed.errors?.length && copy.resends < MAX_RESENDS) {
+    copy.sent_version === 0
+      ? null
+      : await callSupermemory(ctx, account, copy.tag, { method: 'DELETE', path: '/document', body, answer });
+  if (removed?.errors?.length && copy.resends < MAX_RESENDS) {
     return settle(ctx, copy, { resends: copy.resends + 1 }, Date.now() + supermemoryPatience(ctx).pollMs);
   }
   ctx.db.prepare('DELETE FROM memory_mirror WHERE id = ?').run(copy.id);

@@ -1,8 +1,7 @@
 import { memoryEndpoints } from '../../common/api/memory';
-import type { BrainAuditEntry } from '../../common/memory';
 import type { App, Person, ServerContext } from '../core/app';
 import { Failure, notFound, sentenceFor } from '../core/failure';
-import { logExportSchema, sendLog, sendPieces } from '../core/log-export';
+import { eachAsJson, logExportSchema, sendLog, sendPieces } from '../core/log-export';
 import { serve } from '../core/serve';
 import { requireRoomRole } from '../rooms/room';
 import { isManager, requireManager, workspaceOf } from '../workspaces/workspace-of';
@@ -162,10 +161,10 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
 
   api.get('/brain/:orgId/audit/export', { schema: logExportSchema }, (request, reply) => {
     const by = manager(request);
-    return sendLog<BrainAuditEntry>(reply, request.query.format, {
+    return sendLog(reply, request.query.format, {
       name: 'memory-audit',
       columns: ['id', 'createdAt', 'action', 'actorName', 'actorUserId', 'target'],
-      pageAfter: (last) => auditPage(db, by, last),
+      pageAfter: (id) => eachAsJson(auditPage(db, by, id)),
     });
   });
 

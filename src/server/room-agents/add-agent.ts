@@ -78,13 +78,16 @@ async function findPlace(ctx: ServerContext, person: Person, agentId: string, wa
   if (prepared) return { machineId: machine.id, repoPath: wanted.repoPath, scope, ...prepared };
   // The machine itself knows whether the folder is there and allowed.
   await machineLink(ctx).request(machine.id, 'worker:list-dirs', { path: wanted.repoPath });
-  const branch = await machineLink(ctx)
+  const git = await machineLink(ctx)
     .request(machine.id, 'worker:workspace-git', { repoPath: wanted.repoPath })
     .then(
-      ({ snapshot }) => (snapshot.branch === 'HEAD' ? null : snapshot.branch),
-      () => null,
+      ({ snapshot: { branch, remoteUrl } }) => ({
+        branch: branch === 'HEAD' ? null : branch,
+        originUrl: remoteUrl ?? '',
+      }),
+      () => ({ branch: null, originUrl: '' }),
     );
-  return { machineId: machine.id, repoPath: wanted.repoPath, scope, repoUrl: null, startingRef: null, branch };
+  return { machineId: machine.id, repoPath: wanted.repoPath, scope, repoUrl: null, startingRef: null, ...git };
 }
 
 export async function addAgent(
@@ -124,6 +127,7 @@ export async function addAgent(
       repo_path: host?.folder ?? place.repoPath,
       scope_path: place.scope,
       repo_url: place.repoUrl,
+      origin_url: 'originUrl' in place ? place.originUrl : null,
       starting_ref: place.startingRef || null,
       branch: place.branch,
       auto_create_pr: +wanted.autoCreatePR,

@@ -9,11 +9,12 @@ import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
+import { learnFromRun } from '../memory/learning/learn';
 import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
-import { type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
+import { repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
 import { runOrigins } from '../runs/engine';
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
@@ -127,6 +128,12 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
   if (usage) updateSeat(db, seat.id, { usage: JSON.stringify(recordRunUsage(db, run, usage)) });
+  learnFromRun(ctx, run, {
+    agentName: seat.label,
+    repoUrl: repositoryOf(seat),
+    branch: seat.branch,
+    prUrl: seat.pr_url,
+  });
   setStatus(ctx, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
   broadcastAgents(ctx, roomId);
   afterCommit(ctx, () => {

@@ -22,7 +22,9 @@ export interface CommandCall {
 export interface ChatCommand {
   /** Whether it can be carried out while the agent works. */
   anytime: boolean;
-  /** Called after the person's message is shown; a thrown `Failure` before that refuses it. */
+  /** Called before the person's message is stored: a thrown `Failure` refuses it. */
+  check?(call: Omit<CommandCall, 'messageId'>): void;
+  /** Called after the person's message is shown. */
   run(call: CommandCall): void | Promise<void>;
 }
 
@@ -32,7 +34,6 @@ export const chatCommands = perServer((ctx) => new Map<string, ChatCommand>(ownC
 /** Names that mean this server and never the agent's tool, whether a feature serves them here or not. */
 const RESERVED: Record<string, string> = {
   ask: 'This server has no team memory to ask yet.',
-  remember: 'This server has no team memory yet.',
 };
 
 /** The command that a message begins with; null for words that are the agent's. */

@@ -50,7 +50,7 @@ test('two people watch one agent work, and a third finds it all', async () => {
   expect(run).toMatchObject({
     roomId,
     agentId,
-    prompt: expect.stringMatching(/^Say hello\n\n.* into artifacts\/ .*$/),
+    prompt: expect.stringMatching(/^Say hello\n\n.*plove_search_memory.*\n\n.* into artifacts\/ .*$/),
     mode: 'agent',
     repoPath: NEW_AGENT.repoPath,
   });
@@ -98,7 +98,7 @@ test('what an agent can’t take on is refused before anything is stored', async
     [host, offline, 'More', 'laptop is offline. Start Nuvra there and send it again.'],
     [host, agentId, '/clear', 'Bolt is still working. Wait for it, or stop it first.'],
     [host, offline, '  ', 'Write something first.'],
-    [host, offline, '/remember', 'This server has no team memory yet.'],
+    [host, offline, '/remember', 'Write the fact after /remember.'],
     [watcher, offline, 'More', 'Viewers can’t message agents.'],
   ] as const) {
     window.errors.length = 0;

@@ -3,19 +3,24 @@ import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
 import { followBranch } from '../rooms/follow-branch';
+import { broadcastAgents } from '../rooms/info';
 import { connectionsIn } from '../rooms/people';
 import { roomById } from '../rooms/room';
-import { type SeatRow, seatFolder, seatOf } from '../rooms/seat';
+import { type SeatRow, seatFolder, seatOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { roomChannel, toChannel } from '../runs/messages';
 
-/** The agent's whole change as git sees it in its folder now; the seat follows the branch that it is on. */
+/** The agent's whole change as git sees it in its folder now; the seat follows its branch and its origin. */
 export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<string> {
   const repoPath = seatFolder(seat);
   if (!repoPath) return '';
   const machine = seatMachine(ctx.db, seat, roomById(ctx.db, seat.room_id)!);
   const { snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', { repoPath });
   followBranch(ctx, seat, snapshot.branch);
+  const origin = snapshot.remoteUrl ?? '';
+  if (!seat.repo_url && updateSeat(ctx.db, seat.id, { origin_url: origin }) && (origin || seat.origin_url)) {
+    broadcastAgents(ctx, seat.room_id);
+  }
   return snapshot.diff;
 }
 

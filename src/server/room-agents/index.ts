@@ -4,6 +4,7 @@ import { serveRoomRuns, workEnded } from './agent-runs';
 import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
 import { afterWork, integrateAgent, settleIntegrations } from './integrate';
+import { rememberCommand } from './memory';
 import { roomAgentRoutes } from './routes';
 import { teamTools } from './tools';
 
@@ -20,6 +21,7 @@ export const roomAgents: Feature = {
       anytime: false,
       run: async ({ person, room, seat }) => void (await integrateAgent(ctx, person, room.id, seat.id)),
     });
+    chatCommands(ctx).set('remember', rememberCommand(ctx));
     roomAgentRoutes(api, ctx);
   },
 };

@@ -38,6 +38,10 @@ export const ploveExtras = z
   .object({
     attachmentIds: z.array(id).max(20, 'You can attach up to 20 files.').default([]),
     docIds: z.array(id).max(20, 'You can attach up to 20 docs.').default([]),
+    memory: z
+      .object({ excludeIds: z.array(id), onlyRoom: z.boolean(), includePersonal: z.boolean() })
+      .partial()
+      .optional(),
     space: spaceMeta.optional(),
     echo: z.object({ agentId: id, content: messageText }).optional(),
   })
@@ -172,6 +176,7 @@ export async function messageAgent(
   // A space's composer writes Markdown; the agent gets paths and code as the person typed them.
   const prompt = place ? withoutEscapes(text) : text;
   if (!asked?.command.anytime) requireFree(seat);
+  asked?.command.check?.({ person, room: access.room, seat, rest: asked.rest });
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
   const messageId = transaction(ctx, () => {
     const added = addMessage(ctx, message);
@@ -181,7 +186,7 @@ export async function messageAgent(
       startAgent(ctx, person, access, seat, {
         prompt,
         mode: seat.plan_mode ? 'plan' : 'agent',
-        details: { messageId: added.id, place },
+        details: { messageId: added.id, place, memory: extras.memory },
         focus: prompt,
       });
     }

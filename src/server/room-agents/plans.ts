@@ -29,7 +29,7 @@ export function approvePlan(ctx: ServerContext, person: Person, roomId: string, 
       prompt: `Your plan was approved. Carry it out now.\n\n${plan.content}`,
       mode: 'agent',
       // The result stands where the plan stands.
-      details: origin === 'space' ? { place: { spaceId, threadId } } : {},
+      details: { planId: messageId, ...(origin === 'space' && { place: { spaceId, threadId } }) },
       focus: 'Carrying out its plan',
     });
   });

@@ -13,9 +13,10 @@ import { repliesBefore } from '../spaces/post';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentFor } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
+import { type MemoryDetails, memoryFor } from './memory';
 
 /** What a room's run remembers beside its prompt. */
-export interface RoomRunDetails {
+export interface RoomRunDetails extends MemoryDetails {
   /** The person's message that it answers. */
   messageId?: string;
   wantsMap?: boolean;
@@ -47,6 +48,7 @@ export async function composePrompt(
     handedOver(ctx, run.room_id, message),
     threadBefore(ctx, run.room_id, message),
     wantsMap && (await mapOf(ctx, seat)),
+    await memoryFor(ctx, run, seat, message, detailsOf(run)),
     !isCommand && ARTIFACTS_NOTE,
   ];
   return { prompt: parts.filter(Boolean).join('\n\n'), attachments: files };

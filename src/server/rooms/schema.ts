@@ -108,4 +108,6 @@ export const roomMigrations = [
   'UPDATE seats SET machine_id = NULL WHERE machine_id NOT IN (SELECT id FROM machines);',
   'DROP INDEX rooms_of_org; CREATE INDEX rooms_of_org ON rooms (org_id, status, visibility, active_at, id);',
   'ALTER TABLE rooms ADD COLUMN slack_webhook TEXT;',
+  // The origin of a folder that a person picked: null before its machine has told, empty for none.
+  'ALTER TABLE seats ADD COLUMN origin_url TEXT;',
 ];

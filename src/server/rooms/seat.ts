@@ -22,6 +22,7 @@ export interface SeatRow {
   repo_path: string | null;
   scope_path: string | null;
   repo_url: string | null;
+  origin_url: string | null;
   starting_ref: string | null;
   branch: string | null;
   pr_url: string | null;
@@ -63,18 +64,23 @@ type NewSeat = Pick<
   | 'branch'
   | 'created_by'
 > &
-  Partial<Pick<SeatRow, 'kind' | 'face' | 'scope_path' | 'plan_mode' | 'auto_create_pr' | 'seed_context'>>;
+  Partial<
+    Pick<SeatRow, 'kind' | 'face' | 'scope_path' | 'origin_url' | 'plan_mode' | 'auto_create_pr' | 'seed_context'>
+  >;
 
 export function insertSeat(db: Database, seat: NewSeat): void {
   db.prepare(
     `INSERT INTO seats (id, room_id, label, kind, face, backend, runtime, auth_mode, plan_mode, model_id, machine_id,
-       repo_path, scope_path, repo_url, starting_ref, branch, auto_create_pr, seed_context, created_by, created_at)
+       repo_path, scope_path, repo_url, starting_ref, branch, auto_create_pr, seed_context, created_by, created_at,
+       origin_url)
      VALUES (@id, @room_id, @label, @kind, @face, @backend, @runtime, @auth_mode, @plan_mode, @model_id, @machine_id,
-       @repo_path, @scope_path, @repo_url, @starting_ref, @branch, @auto_create_pr, @seed_context, @created_by, @now)`,
+       @repo_path, @scope_path, @repo_url, @starting_ref, @branch, @auto_create_pr, @seed_context, @created_by, @now,
+       @origin_url)`,
   ).run({
     kind: null,
     face: null,
     scope_path: null,
+    origin_url: null,
     plan_mode: 0,
     auto_create_pr: 0,
     seed_context: 0,
@@ -154,6 +160,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     ...(seat.pr_url && { prUrl: seat.pr_url }),
     ...(seat.auto_create_pr === 1 && { autoCreatePR: true }),
     ...(seat.repo_url && { repoUrl: seat.repo_url }),
+    ...(!seat.repo_url && seat.origin_url && { originUrl: seat.origin_url }),
     ...(isLocal && seat.repo_path && { repoPath: seat.repo_path }),
     hasRepo: Boolean(seat.repo_url || (isLocal && seat.repo_path)),
     ...(seat.scope_path && { scopePath: seat.scope_path }),
@@ -164,3 +171,6 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     ...(seat.usage && { usage: JSON.parse(seat.usage) }),
   };
 }
+
+/** The repository that the agent works on, whether it was cloned for it or a person picked its folder. */
+export const repositoryOf = ({ repo_url, origin_url }: SeatRow) => repo_url || origin_url || null;
