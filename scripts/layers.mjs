@@ -21,7 +21,7 @@ export const LAYERS = {
   ],
   'src/server': [
     ['room-socket', 'site', 'dictation'],
-    ['issues'],
+    ['issues', 'swarms'],
     ['room-agents'],
     ['jobs'],
     ['memory'],

@@ -23,6 +23,7 @@ import { runs } from './runs/index';
 import { site } from './site/index';
 import { skills } from './skills/index';
 import { spaces } from './spaces/index';
+import { swarms } from './swarms/index';
 import { uploads } from './uploads/index';
 import { workspaces } from './workspaces/index';
 
@@ -52,6 +53,7 @@ export const features: Feature[] = [
   memory,
   jobs,
   issues,
+  swarms,
   hosted,
   site,
 ];

@@ -20,7 +20,7 @@ interface Call<Route, E> {
   untilClosed(): AbortSignal;
 }
 
-type Result<E> = E extends { answer: Answer<infer T> } ? T | Promise<T> | TaggedJson<T> : unknown;
+type Result<E> = E extends { answer: Answer<infer T> } ? T | TaggedJson<T> | Promise<T | TaggedJson<T>> : unknown;
 
 export type Handlers<Table> = { [Route in keyof Table]: (call: Call<Route, Table[Route]>) => Result<Table[Route]> };
 

@@ -1,0 +1,200 @@
+/** The books at a cycle's end: what it cost, what it used up, and what follows from a failure. */
+
+import { isActiveSwarmStatus, isTerminalSwarmStatus, MAX_SWARM_TEXT_LENGTH } from '../../common/swarms';
+import type { RunUsage } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import type { JobRow } from '../jobs/job';
+import type { JobEnd } from '../jobs/owner';
+import { type AgentRow, agentById, agentsOf, updateAgent } from './agent';
+import { postQuietly } from './board';
+import { swarmClock } from './clock';
+import { costOf, runSize } from './cost';
+import { type CycleRow, completionOf, updateCycle } from './cycle';
+import { addSwarmEvent } from './event';
+import { ledgerOf } from './ledger';
+import { dueTurns } from './schedule';
+import { beginning, shorten } from './shorten';
+import { loadState } from './state';
+import { endSwarm, pauseSwarm } from './status';
+import { deleteStoredCalls } from './stored-call';
+import { type SwarmRow, swarmById, updateSwarm } from './swarm';
+import { saveTask, taskHeldBy } from './task';
+import { finishTask, releaseTask, threadOf } from './task-steps';
+import { deleteWakesUpTo, wakeOrchestrator } from './wake';
+
+/** After the first and the second failure in a row; the third has no retry. */
+const RETRY_WAITS_MS = [30_000, 120_000];
+const FIRST_BACKOFF_MS = 30_000;
+const MAX_BACKOFF_MS = 10 * 60_000;
+export const MAX_TASK_CYCLES = 3;
+export const STALLS_TO_REPLAN = 2;
+const STALLS_TO_PAUSE = 4;
+const MAX_ERROR = 1000;
+const SILENT = 'The cycle ended without one call of a plove_swarm tool, so nothing of it counts.';
+
+/** Counts the cost of the job's latest run, unless that is done already. */
+export function chargeRun(db: Database, cycle: CycleRow, runId: string | null, usage?: RunUsage): void {
+  if (!runId || runId === cycle.charged_run_id) return;
+  const { usd, tokens } = costOf(usage, runSize(db, runId));
+  const swarm = swarmById(db, cycle.swarm_id)!;
+  updateSwarm(db, swarm.id, { spent_usd: swarm.spent_usd + usd, tokens_used: swarm.tokens_used + tokens });
+  updateAgent(db, cycle.agent_id, { spent_usd: agentById(db, cycle.agent_id)!.spent_usd + usd });
+  updateCycle(db, cycle.id, { charged_run_id: runId });
+}
+
+/** Not one that was called off before its run, nor one that the vendor refused before any answer. */
+function isCounted(db: Database, cycle: CycleRow, { run_id }: JobRow, { outcome, cause, reply }: JobEnd): boolean {
+  if (outcome === 'cancelled') return run_id !== null;
+  if (cause !== 'capacity' && cause !== 'needs_key') return true;
+  return !!(cycle.has_called || reply || (run_id && runSize(db, run_id).hasAnswered));
+}
+
+export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: JobEnd): void {
+  const { db } = ctx;
+  const { swarm_id: swarmId, agent_id: agentId } = cycle;
+  updateCycle(db, cycle.id, { ended_at: Date.now() });
+  if (isCounted(db, cycle, job, end)) {
+    chargeRun(db, cycle, job.run_id, end.usage);
+    updateSwarm(db, swarmId, { cycles_done: swarmById(db, swarmId)!.cycles_done + 1 });
+    updateAgent(db, agentId, { cycles: cycle.number, last_cycle_at: Date.now() });
+  }
+  recordDelivery(db, cycle, job, end);
+
+  const swarm = swarmById(db, swarmId)!;
+  const agent = agentById(db, agentId)!;
+  if (end.outcome === 'cancelled' || isTerminalSwarmStatus(swarm.status)) return;
+  const error = shorten(end.error ?? SILENT, MAX_ERROR);
+  if (end.outcome === 'done' && cycle.has_called) {
+    endWell(ctx, agent, cycle);
+  } else if (end.outcome === 'done') {
+    addSwarmEvent(db, swarmId, 'no_board_contact', SILENT, agentId);
+    const channel = cycle.task_id ? threadOf(cycle.task_id) : agent.role === 'orchestrator' ? 'plan' : 'findings';
+    const bodyMd = beginning(end.reply, MAX_SWARM_TEXT_LENGTH);
+    if (bodyMd) postQuietly(db, swarmId, agent, { channel, kind: 'progress', bodyMd });
+    countFailure(ctx, swarm, agent, error);
+  } else if (end.cause === 'needs_key') {
+    pauseForSetup(ctx, swarm, agentId, error);
+  } else if (end.cause === 'capacity') {
+    backOff(ctx, agent, error);
+  } else if (end.cause === 'lost') {
+    addSwarmEvent(db, swarmId, 'cycle_lost', `${error} Its cycle is repeated.`, agentId);
+  } else {
+    addSwarmEvent(db, swarmId, 'cycle_failed', error, agentId);
+    countFailure(ctx, swarm, agent, error);
+  }
+}
+
+function recordDelivery(db: Database, cycle: CycleRow, { branch }: JobRow, end: JobEnd): void {
+  const swarm = swarmById(db, cycle.swarm_id)!;
+  const agent = agentById(db, cycle.agent_id)!;
+  // However the job ended: the push may have got through.
+  if (end.hasChanges) {
+    updateAgent(db, agent.id, { has_pushed: 1 });
+    if (agent.role === 'integrator') updateSwarm(db, swarm.id, { head: swarm.head + 1 });
+  }
+  if (end.outcome === 'done' && (end.hasChanges || (agent.has_pushed && cycle.completion))) {
+    const channel = cycle.task_id ? threadOf(cycle.task_id) : 'findings';
+    const bodyMd = `The work of ${agent.label} is pushed to the branch \`${branch}\`.`;
+    postQuietly(db, swarm.id, null, { channel, kind: 'progress', bodyMd });
+    addSwarmEvent(db, swarm.id, 'branch_pushed', branch!, agent.id);
+  }
+  if (end.prUrl) {
+    updateSwarm(db, swarm.id, { pr_url: end.prUrl });
+    const bodyMd = `The pull request is open: ${end.prUrl}`;
+    postQuietly(db, swarm.id, null, { channel: 'decisions', kind: 'decision', bodyMd });
+    addSwarmEvent(db, swarm.id, 'pull_request_opened', end.prUrl, agent.id);
+  }
+}
+
+function endWell(ctx: ServerContext, agent: AgentRow, cycle: CycleRow): void {
+  const { db } = ctx;
+  deleteWakesUpTo(db, agent.swarm_id, agent.id, cycle.wake_upto);
+  deleteStoredCalls(db, agent.id);
+  updateSwarm(db, agent.swarm_id, { has_worked: 1 });
+  updateAgent(db, agent.id, {
+    failures: 0,
+    backoffs: 0,
+    last_error: null,
+    read_upto: cycle.post_upto,
+    taskless_cycles: cycle.task_id ? 0 : agent.taskless_cycles + 1,
+  });
+  if (agent.role === 'orchestrator') countStall(ctx, agent, cycle);
+
+  const task = taskHeldBy(db, agent);
+  if (!task) return;
+  const completion = completionOf(cycle);
+  if (completion?.taskId === task.id) {
+    finishTask(db, task, agent, completion);
+  } else if (task.cycles + 1 < MAX_TASK_CYCLES) {
+    saveTask(db, { ...task, cycles: task.cycles + 1 });
+  } else {
+    const resultMd = `Given up: ${agent.label} had ${MAX_TASK_CYCLES} cycles for this task and didn’t complete it.`;
+    finishTask(db, task, null, { resultMd, failed: true });
+  }
+}
+
+function countStall(ctx: ServerContext, orchestrator: AgentRow, cycle: CycleRow): void {
+  const { db } = ctx;
+  const swarm = swarmById(db, cycle.swarm_id)!;
+  const isActive = isActiveSwarmStatus(swarm.status);
+  const state = loadState(db, swarm);
+  // Work that was finished while it still ran is no sign of a stall.
+  const hasNews = state.wakes.some(({ agent_id }) => agent_id === orchestrator.id);
+  const isIdle = isActive && !hasNews && dueTurns(state, swarmClock(ctx).now()).isIdle;
+  const stalls = cycle.is_stuck || isIdle ? swarm.stalls + 1 : 0;
+  updateSwarm(db, swarm.id, { stalls });
+
+  const progress = ledgerOf(db, swarm.id)?.progress;
+  const why = cycle.is_stuck ? `Its own check says: ${progress!.reason}` : 'It left nobody with anything to do.';
+  const text = `The orchestrator has got nowhere in ${stalls} cycles in a row. ${why}`;
+  if (stalls === STALLS_TO_REPLAN) addSwarmEvent(db, swarm.id, 'stall', text);
+  if (stalls < STALLS_TO_PAUSE || !isActive) return;
+  const focus = progress?.nextFocus ? `\n\nWhat it meant to do next: ${progress.nextFocus}` : '';
+  askForHelp(ctx, swarm, `${text}${focus}\n\nPost a directive to say how to go on.`);
+}
+
+function askForHelp(ctx: ServerContext, swarm: SwarmRow, bodyMd: string): void {
+  postQuietly(ctx.db, swarm.id, null, { channel: 'questions', kind: 'question', bodyMd });
+  addSwarmEvent(ctx.db, swarm.id, 'needs_input', bodyMd);
+  pauseSwarm(ctx, swarm, 'needs_input', bodyMd);
+}
+
+export function pauseForSetup(ctx: ServerContext, swarm: SwarmRow, agentId: string, error: string): void {
+  updateAgent(ctx.db, agentId, { last_error: error });
+  if (!isActiveSwarmStatus(swarm.status)) return;
+  addSwarmEvent(ctx.db, swarm.id, 'needs_key', error, agentId);
+  pauseSwarm(ctx, swarm, 'needs_key', error);
+}
+
+function backOff(ctx: ServerContext, agent: AgentRow, error: string): void {
+  const { db } = ctx;
+  const isKnown = agentsOf(db, agent.swarm_id).some(({ state, backoffs }) => state === 'ready' && backoffs > 0);
+  if (!isKnown) addSwarmEvent(db, agent.swarm_id, 'capacity_backoff', `Waiting for the vendor: ${error}`, agent.id);
+  const wait = Math.min(MAX_BACKOFF_MS, FIRST_BACKOFF_MS * 2 ** agent.backoffs);
+  updateAgent(db, agent.id, { backoffs: agent.backoffs + 1, retry_at: swarmClock(ctx).now() + wait });
+}
+
+function countFailure(ctx: ServerContext, swarm: SwarmRow, agent: AgentRow, error: string): void {
+  const { db } = ctx;
+  const wait = RETRY_WAITS_MS[agent.failures];
+  const failed = { failures: agent.failures + 1, last_error: error };
+  updateAgent(
+    db,
+    agent.id,
+    wait ? { ...failed, retry_at: swarmClock(ctx).now() + wait } : { ...failed, state: 'error' },
+  );
+  if (wait) return;
+
+  const text = `@${agent.label} failed ${failed.failures} times in a row: ${error}`;
+  addSwarmEvent(db, swarm.id, 'agent_error', text, agent.id);
+  if (agent.role !== 'orchestrator') {
+    const task = releaseTask(db, agent);
+    const advice = 'Mention it to give it another try, or retire it and spawn another.';
+    wakeOrchestrator(db, swarm.id, `${text} ${task ? `Its task ${task.id} is pending again. ` : ''}${advice}`);
+  } else if (!swarm.has_worked) {
+    endSwarm(ctx, swarm, { status: 'failed', reason: shorten(`The orchestrator couldn’t run: ${error}`, 300), text });
+  } else if (isActiveSwarmStatus(swarm.status)) {
+    askForHelp(ctx, swarm, `${text}\n\nResume the swarm, or post a directive, to let it try again.`);
+  }
+}

@@ -1,0 +1,160 @@
+import { isActiveSwarmStatus } from '../../common/swarms';
+import type { ServerContext } from '../core/app';
+import { perServer } from '../core/per-server';
+import { afterCommit, transaction } from '../core/transaction';
+import { releasePlaces } from '../jobs/place';
+import { addJob } from '../jobs/transitions';
+import { agentById, updateAgent } from './agent';
+import { branchOf, delivers, reviewsBuild } from './branches';
+import { swarmClock } from './clock';
+import { dollars } from './cost';
+import { insertCycle } from './cycle';
+import { addSwarmEvent } from './event';
+import { MAX_CYCLES, type NextStep, nextStep, type Turn } from './schedule';
+import { loadState } from './state';
+import { cancelWaitingCycles, endSwarm, pauseSwarm } from './status';
+import { liveSwarmIds, type SwarmRow, swarmById, touchSwarm, updateSwarm } from './swarm';
+import { taskById, taskHeldBy } from './task';
+import { claimTask } from './task-steps';
+import { wakeOrchestrator } from './wake';
+
+const MINUTE = 60_000;
+/** Among the jobs that wait for the same machine: that of an issue of medium priority. */
+const JOB_PRIORITY = 2;
+/** A timer takes no more than 24 days. */
+const MAX_TIMER_MS = 24 * 60 * MINUTE;
+/** How soon a swarm is looked at again when the store took nothing, as with a full disk. */
+const RETRY_MS = 1000;
+
+const engineOf = perServer((ctx) => {
+  const timers = new Map<string, NodeJS.Timeout>();
+  ctx.onClose(() => timers.forEach(clearTimeout));
+  return { timers, changing: new Set<string>() };
+});
+
+/**
+ * Every change of a swarm goes through here: it is stored in one transaction with all that the schedule makes of it.
+ * A change within another, as when stopping ends a cycle, leaves the schedule to the outer one.
+ */
+export function changeSwarm<T>(ctx: ServerContext, id: string, change: () => T): T {
+  const { changing } = engineOf(ctx);
+  if (changing.has(id)) return change();
+  return transaction(ctx, () => {
+    changing.add(id);
+    try {
+      const result = change();
+      advance(ctx, id);
+      touchSwarm(ctx.db, id);
+      return result;
+    } finally {
+      changing.delete(id);
+    }
+  });
+}
+
+function advance(ctx: ServerContext, id: string): void {
+  for (;;) {
+    const swarm = swarmById(ctx.db, id);
+    if (swarm && !isActiveSwarmStatus(swarm.status)) cancelWaitingCycles(ctx, id);
+    const step = stepOf(ctx, id);
+    if (step.kind === 'rest') {
+      afterCommit(ctx, () => lookAt(ctx, id, step.until));
+      return;
+    }
+    takeStep(ctx, swarm!, step);
+  }
+}
+
+function stepOf(ctx: ServerContext, id: string): NextStep {
+  const swarm = swarmById(ctx.db, id);
+  return swarm ? nextStep(loadState(ctx.db, swarm), swarmClock(ctx).now()) : { kind: 'rest', until: null };
+}
+
+function lookAt(ctx: ServerContext, id: string, time: number | null): void {
+  const { timers } = engineOf(ctx);
+  clearTimeout(timers.get(id));
+  timers.delete(id);
+  if (time === null) return;
+  timers.set(id, setTimeout(look, Math.min(time - swarmClock(ctx).now(), MAX_TIMER_MS), ctx, id).unref());
+}
+
+/** Asks the schedule without a change of the swarm's own. One that has nothing to do stays untouched. */
+function look(ctx: ServerContext, id: string): void {
+  if (!ctx.db.open) return;
+  try {
+    const step = stepOf(ctx, id);
+    if (step.kind === 'rest') lookAt(ctx, id, step.until);
+    else changeSwarm(ctx, id, () => {});
+  } catch (error) {
+    console.error('[server] swarm', error);
+    lookAt(ctx, id, swarmClock(ctx).now() + RETRY_MS);
+  }
+}
+
+export function lookAtSwarms(ctx: ServerContext): void {
+  for (const id of liveSwarmIds(ctx.db)) look(ctx, id);
+}
+
+const WRAP_UP = 'Wrap up: cancel what can be spared, and have the report written and verified with what is known.';
+
+function takeStep(ctx: ServerContext, swarm: SwarmRow, step: Exclude<NextStep, { kind: 'rest' }>): void {
+  const { db } = ctx;
+  const { id } = swarm;
+  const spend = `${dollars(swarm.spent_usd)} of the budget of ${dollars(swarm.budget_usd)} is spent.`;
+  switch (step.kind) {
+    case 'start':
+      startCycle(ctx, swarm, step);
+      break;
+    case 'warn': {
+      const isBudget = step.about === 'budget';
+      const text = isBudget ? spend : 'Nine tenths of the time until the deadline are gone.';
+      updateSwarm(db, id, isBudget ? { warned_budget: swarm.budget_usd } : { warned_deadline: swarm.deadline_at });
+      addSwarmEvent(db, id, `${step.about}_warning`, text);
+      wakeOrchestrator(db, id, `${text} ${WRAP_UP}`, step.about);
+      break;
+    }
+    case 'pause_for_budget':
+      addSwarmEvent(db, id, 'limit_budget', spend);
+      pauseSwarm(ctx, swarm, 'budget', `${spend} Raise it to let the swarm go on.`);
+      break;
+    case 'stop': {
+      const text = step.reason === 'deadline' ? 'The deadline has passed.' : `The swarm has run ${MAX_CYCLES} cycles.`;
+      addSwarmEvent(db, id, `limit_${step.reason}`, text);
+      endSwarm(ctx, swarm, { status: 'stopped', reason: step.reason, text });
+      break;
+    }
+    case 'fail':
+      addSwarmEvent(db, id, 'failed', step.sentence);
+      endSwarm(ctx, swarm, { status: 'failed', reason: step.sentence, text: step.sentence });
+  }
+}
+
+function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Turn): void {
+  const { db } = ctx;
+  const { id, head, repo_url: url } = swarm;
+  const agent = agentById(db, agentId)!;
+  if (taskId) claimTask(db, taskById(db, id, taskId)!, agentId);
+  if (swarm.status === 'planning' && agent.role !== 'orchestrator') updateSwarm(db, id, { status: 'researching' });
+  // What its earlier checks left in the folder would keep that from being brought up to date.
+  if (reviewsBuild(swarm, agent) && agent.head !== head) releasePlaces(ctx, id, agentId);
+  updateAgent(db, agentId, { head });
+  const jobId = addJob(ctx, {
+    origin: 'swarm',
+    orgId: swarm.org_id,
+    personId: swarm.creator_id!,
+    ownerId: id,
+    agentId,
+    backend: agent.backend,
+    modelId: agent.model_id,
+    machineId: swarm.machine_id,
+    ...(url && { repository: { url, startingRef: swarm.starting_ref!, branch: branchOf(swarm, agent) } }),
+    notBefore: Date.now(),
+    priority: JOB_PRIORITY,
+    groupId: id,
+    timeLimitMs: cycleMinutes(agent) * MINUTE,
+  });
+  const task_id = taskHeldBy(db, agent)?.id ?? null;
+  insertCycle(db, { id: jobId, swarm_id: id, agent_id: agentId, number: agent.cycles + 1, task_id, head });
+}
+
+export const cycleMinutes = (agent: Parameters<typeof delivers>[0]) => (delivers(agent) ? 60 : 20);

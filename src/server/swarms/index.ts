@@ -1,0 +1,29 @@
+import { roomTools } from '../agent-tools/tools';
+import type { Feature } from '../core/app';
+import { afterCommit } from '../core/transaction';
+import { originRules } from '../integrations/hub';
+import { jobOwners } from '../jobs/owner';
+import { usageCounters } from '../keys/usage-counters';
+import { lookAtSwarms } from './engine';
+import { swarmRoutes } from './routes';
+import { swarmRunner } from './runner';
+import { swarmMigrations } from './schema';
+import { countSwarmUsage } from './swarm';
+import { swarmToolSets } from './tools/tool-sets';
+
+/** Teams of agents that work on one goal. The server says who runs when and keeps the books; they do the thinking. */
+export const swarms: Feature = {
+  name: 'swarms',
+  migrations: swarmMigrations,
+  register(api, ctx) {
+    jobOwners(ctx).set('swarm', swarmRunner(ctx));
+    originRules(ctx).set('swarm', (run) => ({ place: { swarmId: run.room_id } }));
+    roomTools(ctx).push(...swarmToolSets(ctx));
+    usageCounters(ctx).push((orgId) => countSwarmUsage(ctx.db, orgId));
+    swarmRoutes(api, ctx);
+
+    for (const event of ['listening', 'member-gone', 'machine-removed'] as const) {
+      ctx.events.on(event, () => afterCommit(ctx, () => lookAtSwarms(ctx)));
+    }
+  },
+};

@@ -1,0 +1,76 @@
+import { isActiveSwarmStatus } from '../../common/swarms';
+import type { ServerContext } from '../core/app';
+import type { JobRow } from '../jobs/job';
+import type { JobEvent, JobOwner } from '../jobs/owner';
+import { agentById } from './agent';
+import { delivers } from './branches';
+import { type CycleRow, completionOf, cycleById, updateCycle } from './cycle';
+import { chargeRun, endCycle, pauseForSetup } from './end-cycle';
+import { changeSwarm } from './engine';
+import { addSwarmEvent } from './event';
+import { beginCycle } from './prompt';
+import { swarmById, touchSwarm, updateSwarm } from './swarm';
+import { taskHeldBy } from './task';
+
+/** Each cycle is a job; this turns what becomes of it into the swarm's books. */
+export const swarmRunner = (ctx: ServerContext): JobOwner => ({
+  groupLimit: (swarmId) => swarmById(ctx.db, swarmId)?.max_running ?? 1,
+  restartsLostRuns: true,
+  brief: async (job) => ({ prompt: beginCycle(ctx, job) }),
+
+  async delivery(job) {
+    const { db } = ctx;
+    const swarm = swarmById(db, job.owner_id)!;
+    const agent = agentById(db, job.agent_id)!;
+    if (swarm.phase !== 'build' || !delivers(agent)) return null;
+    const task = taskHeldBy(db, agent);
+    const completion = completionOf(cycleById(db, job.id)!);
+    const isFinished = completion && completion.taskId === task?.id && !completion.failed;
+    const opens = isFinished && agent.role === 'integrator' && !swarm.pr_url;
+    return {
+      commitMessage: task?.title ?? swarm.title,
+      ...(opens && { pullRequest: { title: swarm.title, body: completion.resultMd } }),
+    };
+  },
+
+  onEvent(job, event) {
+    if (event.kind === 'activity') return;
+    const { db } = ctx;
+    const cycle = cycleById(db, job.id);
+    // Its swarm is being deleted.
+    if (!cycle) return;
+    const { swarm_id: swarmId } = cycle;
+    if (event.kind === 'end') {
+      changeSwarm(ctx, swarmId, () => endCycle(ctx, cycle, job, event));
+    } else if (event.kind === 'waiting') {
+      changeSwarm(ctx, swarmId, () => recordWait(ctx, cycle, job, event));
+    } else if (event.kind === 'started') {
+      updateCycle(db, cycle.id, { started_at: Date.now() });
+      // A machine that is always full is told of once; one that was away, each time.
+      const isOver = !job.heard_reasons || swarmById(db, swarmId)!.wait_reason === 'machine_offline';
+      if (isOver) updateSwarm(db, swarmId, { wait_reason: null });
+      touchSwarm(db, swarmId);
+    } else if (event.kind === 'delayed') {
+      addSwarmEvent(db, swarmId, 'delivery_delayed', `${event.text} The server keeps trying.`, cycle.agent_id);
+      touchSwarm(db, swarmId);
+    }
+  },
+});
+
+function recordWait(ctx: ServerContext, cycle: CycleRow, job: JobRow, wait: Extract<JobEvent, { kind: 'waiting' }>) {
+  const { db } = ctx;
+  const { reason, text } = wait;
+  const swarm = swarmById(db, cycle.swarm_id)!;
+  updateCycle(db, cycle.id, { started_at: null });
+  if (reason === 'interrupted') {
+    chargeRun(db, cycle, job.run_id);
+    // The run that follows has to say for itself that the work is finished.
+    updateCycle(db, cycle.id, { completion: null });
+    addSwarmEvent(db, swarm.id, 'cycle_interrupted', text, cycle.agent_id);
+  } else if (reason === 'tool_missing') {
+    pauseForSetup(ctx, swarm, cycle.agent_id, text);
+  } else if (reason !== 'group_full' && reason !== swarm.wait_reason && isActiveSwarmStatus(swarm.status)) {
+    updateSwarm(db, swarm.id, { wait_reason: reason });
+    addSwarmEvent(db, swarm.id, 'capacity_backoff', text);
+  }
+}

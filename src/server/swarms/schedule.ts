@@ -1,0 +1,137 @@
+/** Who runs next. Nothing here reads or writes the store, or asks the time. */
+
+import { isActiveSwarmStatus, isTerminalSwarmStatus, type SwarmRole } from '../../common/swarms';
+import type { AgentRow } from './agent';
+import type { SwarmRow } from './swarm';
+import type { TaskHead } from './task';
+import type { WakeRow } from './wake';
+
+export const MAX_CYCLES = 500;
+const BUDGET_WARNING = 0.8;
+const DEADLINE_WARNING = 0.9;
+export const TASKS_PER_LOOK = 3;
+const MAX_TASKLESS_CYCLES = 3;
+
+type Limits = 'budget_usd' | 'spent_usd' | 'cycles_done' | 'max_running' | 'deadline_at' | 'time_allowed_ms';
+type Agent = Pick<AgentRow, 'id' | 'role' | 'state' | 'retry_at' | 'taskless_cycles'>;
+
+export interface SwarmState {
+  swarm: Pick<SwarmRow, 'status' | 'phase' | 'warned_budget' | 'warned_deadline' | Limits>;
+  /** Oldest first, like the tasks. */
+  agents: Agent[];
+  tasks: TaskHead[];
+  wakes: Pick<WakeRow, 'agent_id' | 'kind' | 'from_agent_id'>[];
+  /** The agents whose cycle waits or runs. */
+  busy: string[];
+  /** Why its creator can't run anything any more. */
+  obstacle: string | null;
+}
+
+export interface Turn {
+  agentId: string;
+  /** The task to claim for it. */
+  taskId?: string;
+}
+
+export type NextStep =
+  | { kind: 'stop'; reason: 'deadline' | 'max_cycles' }
+  | { kind: 'fail'; sentence: string }
+  | { kind: 'pause_for_budget' }
+  | { kind: 'warn'; about: 'budget' | 'deadline' }
+  | ({ kind: 'start' } & Turn)
+  /** Until the next change, or that time. */
+  | { kind: 'rest'; until: number | null };
+
+export const roleFor = (task: Pick<TaskHead, 'role_hint'>, phase: SwarmRow['phase']): SwarmRole =>
+  task.role_hint ?? (phase === 'build' ? 'engineer' : 'researcher');
+
+/** In the order in which they are given out. */
+export function readyTasks<T extends TaskHead>(tasks: T[]): T[] {
+  const done = new Set(tasks.filter(({ status }) => status === 'done').map(({ id }) => id));
+  return tasks
+    .filter(({ status, blocked_by }) => status === 'pending' && blocked_by.every((id) => done.has(id)))
+    .sort((a, b) => a.priority - b.priority);
+}
+
+/** Those that have a reason to run, in their order: who may now, and when the others' waits after a failure end. */
+export function dueTurns({ swarm, agents, tasks, wakes, busy }: SwarmState, now: number) {
+  const turns: Turn[] = [];
+  const waits: number[] = [];
+  const wakesOf = ({ id }: Agent) => wakes.filter(({ agent_id }) => agent_id === id);
+  const mayRun = ({ retry_at }: Agent) => retry_at <= now;
+  const add = (agent: Agent, task?: TaskHead) =>
+    mayRun(agent) ? turns.push({ agentId: agent.id, ...(task && { taskId: task.id }) }) : waits.push(agent.retry_at);
+  const available = agents.filter(({ id, state }) => state === 'ready' && !busy.includes(id));
+
+  const orchestrator = available.find(({ role }) => role === 'orchestrator');
+  const news = (orchestrator ? wakesOf(orchestrator) : []).filter(
+    ({ kind, from_agent_id }) => kind !== 'verification' || !busy.includes(from_agent_id!),
+  );
+  if (news.length >= TASKS_PER_LOOK || news.some(({ kind }) => kind !== 'task_done')) add(orchestrator!);
+
+  const hasAsked = ({ id }: Agent) => wakes.some((wake) => wake.kind === 'question' && wake.from_agent_id === id);
+  const isMentioned = (worker: Agent) =>
+    wakesOf(worker).some(({ from_agent_id }) => !from_agent_id || worker.taskless_cycles < MAX_TASKLESS_CYCLES);
+  const ready = new Set(readyTasks(tasks));
+  const free = new Set<Agent>();
+  for (const worker of available.filter((agent) => agent !== orchestrator && !hasAsked(agent))) {
+    if (tasks.some(({ status, owner_id }) => status === 'claimed' && owner_id === worker.id)) {
+      add(worker);
+    } else if (isMentioned(worker)) {
+      // It runs anyway, so it takes along the task that would wake it next.
+      const task = mayRun(worker) ? [...ready].find((each) => roleFor(each, swarm.phase) === worker.role) : undefined;
+      if (task) ready.delete(task);
+      add(worker, task);
+    } else {
+      free.add(worker);
+    }
+  }
+
+  for (const task of ready) {
+    const fitting = [...free].filter(({ role }) => role === roleFor(task, swarm.phase));
+    const worker = fitting.find(mayRun) ?? fitting[0];
+    if (!worker) continue;
+    free.delete(worker);
+    add(worker, task);
+  }
+  return { turns, waits, isIdle: busy.length + turns.length + waits.length === 0 };
+}
+
+/** Cost is known only at a cycle's end, so each that runs is reckoned at the mean. */
+function hasRoom({ swarm, busy }: SwarmState): boolean {
+  const mean = swarm.spent_usd / Math.max(1, swarm.cycles_done);
+  return (
+    busy.length < swarm.max_running &&
+    swarm.cycles_done + busy.length < MAX_CYCLES &&
+    swarm.spent_usd + mean * busy.length < swarm.budget_usd
+  );
+}
+
+/** The one thing to do now. Whoever has done it asks again, until the answer is to rest. */
+export function nextStep(state: SwarmState, now: number): NextStep {
+  const { swarm, obstacle } = state;
+  const { status, deadline_at: deadline, budget_usd: budget, spent_usd: spent } = swarm;
+  if (deadline === null || isTerminalSwarmStatus(status)) return { kind: 'rest', until: null };
+  if (now >= deadline) return { kind: 'stop', reason: 'deadline' };
+  if (swarm.cycles_done >= MAX_CYCLES) return { kind: 'stop', reason: 'max_cycles' };
+  if (!isActiveSwarmStatus(status)) return { kind: 'rest', until: deadline };
+
+  if (obstacle) return { kind: 'fail', sentence: obstacle };
+  if (spent >= budget) return { kind: 'pause_for_budget' };
+  if (spent >= budget * BUDGET_WARNING && swarm.warned_budget !== budget) return { kind: 'warn', about: 'budget' };
+  const warnAt =
+    swarm.warned_deadline === deadline
+      ? deadline
+      : deadline - Math.round(swarm.time_allowed_ms * (1 - DEADLINE_WARNING));
+  if (now >= warnAt) return { kind: 'warn', about: 'deadline' };
+
+  const { turns, waits, isIdle } = dueTurns(state, now);
+  const orchestrator = state.agents.find(({ role, state }) => role === 'orchestrator' && state === 'ready');
+  if (isIdle && orchestrator) {
+    if (orchestrator.retry_at <= now) turns.push({ agentId: orchestrator.id });
+    else waits.push(orchestrator.retry_at);
+  }
+  return turns[0] && hasRoom(state)
+    ? { kind: 'start', ...turns[0] }
+    : { kind: 'rest', until: Math.min(warnAt, ...waits) };
+}

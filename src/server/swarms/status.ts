@@ -1,0 +1,76 @@
+/** Every change of a swarm's status, with what follows from it. */
+
+import { notificationPreview } from '../../common/notification-preview';
+import type { SwarmPauseReason, SwarmStatus } from '../../common/swarms';
+import type { ServerContext } from '../core/app';
+import { openJobsOf } from '../jobs/job';
+import { releasePlaces } from '../jobs/place';
+import { cancelJob } from '../jobs/transitions';
+import { markSubjectRead, type NewNotice } from '../notices/notice';
+import { broadcastRead, notify } from '../notices/notify';
+import { roleIn } from '../workspaces/workspace-of';
+import { orchestratorOf, reviveAgent } from './agent';
+import { type SwarmRow, updateSwarm } from './swarm';
+
+const MAX_NOTICE = 200;
+
+function notifyCreator(ctx: ServerContext, swarm: SwarmRow, kind: NewNotice['kind'], what: string, text: string) {
+  const { id, org_id: orgId, creator_id: creatorId } = swarm;
+  if (!creatorId || !roleIn(ctx.db, orgId, creatorId)) return;
+  const [title, body] = [`${what}: ${swarm.title}`, notificationPreview(text, MAX_NOTICE)];
+  notify(ctx, [creatorId], { kind, title, body, roomName: 'Swarms', href: `/swarms/${id}`, orgId, subjectId: id });
+}
+
+/** What the swarm waited for is settled, so its notices wait for nobody any more. */
+export const settleNotices = (ctx: ServerContext, swarmId: string) =>
+  broadcastRead(ctx, markSubjectRead(ctx.db, swarmId));
+
+/** Calls off the cycles whose agent hasn't begun. Their reasons stay, so they come again. */
+export function cancelWaitingCycles(ctx: ServerContext, swarmId: string): void {
+  for (const { id, step } of openJobsOf(ctx.db, swarmId)) {
+    if (step === 'waiting' || step === 'preparing') cancelJob(ctx, id);
+  }
+}
+
+/** With a `text` the swarm has paused by itself, and its creator is told why. */
+export function pauseSwarm(ctx: ServerContext, swarm: SwarmRow, reason: SwarmPauseReason, text?: string): void {
+  updateSwarm(ctx.db, swarm.id, { status: 'paused', paused_in: swarm.status, stop_reason: reason });
+  if (text) notifyCreator(ctx, swarm, 'review', reason === 'needs_input' ? 'Needs input' : 'Paused', text);
+}
+
+export function awaitApproval(ctx: ServerContext, swarm: SwarmRow, note: string): void {
+  updateSwarm(ctx.db, swarm.id, { status: 'awaiting_approval', approval_note: note });
+  notifyCreator(ctx, swarm, 'approval', 'Approve the build', note);
+}
+
+/** Lets a swarm go on that was paused or waited for approval. */
+export function continueSwarm(ctx: ServerContext, swarm: SwarmRow, status: SwarmStatus = swarm.paused_in!): void {
+  updateSwarm(ctx.db, swarm.id, { status, paused_in: null, stop_reason: null, stalls: 0 });
+  reviveAgent(ctx.db, orchestratorOf(ctx.db, swarm.id));
+  if (status !== 'awaiting_approval') settleNotices(ctx, swarm.id);
+}
+
+const ENDINGS = {
+  done: ['run_finished', 'Done'],
+  stopped: ['run_finished', 'Stopped'],
+  failed: ['run_failed', 'Failed'],
+} as const;
+
+interface Ending {
+  status: keyof typeof ENDINGS;
+  reason: string;
+  /** For the creator, who needs none when a person has stopped it. */
+  text?: string;
+}
+
+/** Final. Cycles are aborted, but for that of an orchestrator which has declared the swarm done. */
+export function endSwarm(ctx: ServerContext, swarm: SwarmRow, { status, reason, text }: Ending): void {
+  const { db } = ctx;
+  updateSwarm(db, swarm.id, { status, paused_in: null, stop_reason: reason, ended_at: Date.now() });
+  const spared = status === 'done' && orchestratorOf(db, swarm.id).id;
+  for (const job of openJobsOf(db, swarm.id)) if (job.agent_id !== spared) cancelJob(ctx, job.id);
+  releasePlaces(ctx, swarm.id);
+  settleNotices(ctx, swarm.id);
+  const [kind, what] = ENDINGS[status];
+  if (text) notifyCreator(ctx, swarm, kind, what, text);
+}

@@ -1,0 +1,73 @@
+import type { SwarmRole, SwarmTask, SwarmTaskStatus } from '../../common/swarms';
+import type { Database } from '../core/database';
+
+/** What the schedule needs of a task. */
+export interface TaskHead {
+  id: string;
+  status: SwarmTaskStatus;
+  priority: number;
+  role_hint: SwarmRole | null;
+  blocked_by: string[];
+  owner_id: string | null;
+}
+
+export interface TaskRow extends TaskHead {
+  swarm_id: string;
+  cycles: number;
+  updated_at: number;
+  kind: string;
+  title: string;
+  spec: string;
+  result_md: string | null;
+}
+
+type Stored<T> = Omit<T, 'blocked_by'> & { blocked_by: string };
+
+function selectTasks<T>(db: Database, columns: string, where: string, ...values: string[]): T[] {
+  return db
+    .prepare<string[], Stored<T>>(`SELECT ${columns} FROM swarm_tasks WHERE swarm_id = ? ${where} ORDER BY rowid`)
+    .all(...values)
+    .map((row) => ({ ...row, blocked_by: JSON.parse(row.blocked_by) }) as T);
+}
+
+/** Oldest first. */
+export const tasksOf = (db: Database, swarmId: string) => selectTasks<TaskRow>(db, '*', '', swarmId);
+
+export const taskHeadsOf = (db: Database, swarmId: string) =>
+  selectTasks<TaskHead>(db, 'id, status, priority, role_hint, blocked_by, owner_id', '', swarmId);
+
+export const taskById = (db: Database, swarmId: string, id: string): TaskRow | undefined =>
+  selectTasks<TaskRow>(db, '*', 'AND id = ?', swarmId, id)[0];
+
+export const taskHeldBy = (db: Database, agent: { id: string; swarm_id: string }): TaskRow | undefined =>
+  selectTasks<TaskRow>(db, '*', "AND status = 'claimed' AND owner_id = ?", agent.swarm_id, agent.id)[0];
+
+/** Adds the task, or replaces the one with its id. */
+export const saveTask = (db: Database, task: Omit<TaskRow, 'updated_at'>) =>
+  db
+    .prepare(
+      `INSERT INTO swarm_tasks (swarm_id, id, status, priority, role_hint, blocked_by, owner_id, cycles, updated_at,
+         kind, title, spec, result_md)
+       VALUES (@swarm_id, @id, @status, @priority, @role_hint, @blocked_by, @owner_id, @cycles, @updated_at,
+         @kind, @title, @spec, @result_md)
+       ON CONFLICT (swarm_id, id) DO UPDATE SET
+         (status, priority, role_hint, blocked_by, owner_id, cycles, updated_at, kind, title, spec, result_md) =
+         (@status, @priority, @role_hint, @blocked_by, @owner_id, @cycles, @updated_at, @kind, @title, @spec, @result_md)`,
+    )
+    .run({ ...task, blocked_by: JSON.stringify(task.blocked_by), updated_at: Date.now() });
+
+export const isOpenTask = ({ status }: TaskHead) => status === 'pending' || status === 'claimed';
+
+export const taskRecord = (task: TaskRow): SwarmTask => ({
+  id: task.id,
+  kind: task.kind,
+  title: task.title,
+  spec: task.spec,
+  priority: task.priority,
+  status: task.status,
+  blockedBy: task.blocked_by,
+  ownerAgentId: task.owner_id ?? undefined,
+  roleHint: task.role_hint ?? undefined,
+  resultMd: task.result_md ?? undefined,
+  updatedAt: task.updated_at,
+});
