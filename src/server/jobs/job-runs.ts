@@ -36,14 +36,15 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
   async prepare(run) {
     const job = jobOfRun(ctx.db, run.id)!;
     const token = issueRunToken(ctx.db, run);
-    const [{ prompt, attachments = [], memoryQuery = null }, mcpServers] = await Promise.all([
+    const [{ prompt, attachments = [], memoryQuery = null, maxMemoryChars }, mcpServers] = await Promise.all([
       ownerOf(ctx, job).brief(job),
       toolServersFor(ctx, run, token),
     ]);
-    const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url });
+    const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });
     const notes = [job.repo_url && SCRATCH, job.was_interrupted && INTERRUPTED, job.found_changes && FOUND_CHANGES];
+    const additions = [memory, ...notes].filter(Boolean).join('\n\n');
     return {
-      prompt: [prompt, memory, ...notes].filter(Boolean).join('\n\n'),
+      prompt: typeof prompt === 'string' ? [prompt, additions].filter(Boolean).join('\n\n') : prompt(additions),
       attachments: job.repo_url ? [SCRATCH_FILE, ...attachments] : attachments,
       mcpServers,
       env: jobKeys(ctx, job),

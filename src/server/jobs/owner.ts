@@ -48,9 +48,13 @@ export type JobEvent =
   | { kind: 'pushed' }
   | JobEnd;
 
-export interface Brief extends Pick<RunPromptPayload, 'prompt' | 'attachments'> {
-  /** What the team's memory is searched for. Without it the run gets none unasked. */
+export interface Brief extends Pick<RunPromptPayload, 'attachments'> {
+  /** The team's memory and notes on the folder are added at its end. A function is given them, and places them itself. */
+  prompt: string | ((additions: string) => string);
+  /** What the team's memory is searched for. Without it the prompt gets none. */
   memoryQuery?: string;
+  /** The most characters of it, where that is less than the workspace's setting. */
+  maxMemoryChars?: number;
 }
 
 export interface Delivery {

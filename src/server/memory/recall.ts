@@ -1,4 +1,4 @@
-import type { BrainOptions, MemoryOverride } from '../../common/memory';
+import type { MemoryOverride } from '../../common/memory';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode } from '../core/secrets';
@@ -22,6 +22,8 @@ export interface RunSubject {
   query: string | null;
   repoUrl?: string | null;
   override?: MemoryOverride;
+  /** Lowers the workspace's budget, for a prompt that has a limit of its own. */
+  maxChars?: number;
   /** Nothing of it is remembered, or sent to Supermemory. */
   isOffRecord?: boolean;
   /** For a run of a room's agent that an automation started. */
@@ -102,7 +104,7 @@ const BLANK_LINE = 2;
 
 /** Spends the budget: on the pinned first, then at most a quarter on the profile's titles, then on the hits. */
 function withinBudget(
-  { budgetChars }: BrainOptions,
+  budgetChars: number,
   question: Question,
   { pinned, profile, hits }: Record<'pinned' | 'profile' | 'hits', Found[]>,
 ) {
@@ -135,7 +137,14 @@ function withinBudget(
   return { entries: [...titles.values(), ...whole.values()], chars: budgetChars - left, hasProfile: titles.size > 0 };
 }
 
-async function chooseMemory(ctx: ServerContext, run: RunRow, receipt: ReceiptRow, query: string, excludeIds: string[]) {
+async function chooseMemory(
+  ctx: ServerContext,
+  run: RunRow,
+  receipt: ReceiptRow,
+  query: string,
+  { override, maxChars = Infinity }: RunSubject,
+) {
+  const excludeIds = override?.excludeIds ?? [];
   const { db } = ctx;
   const { org_id: orgId } = run;
   const tags: Tag[] = JSON.parse(receipt.tags);
@@ -143,7 +152,7 @@ async function chooseMemory(ctx: ServerContext, run: RunRow, receipt: ReceiptRow
   return transaction(ctx, () => {
     const options = optionsOf(db, orgId);
     const wanted = (all: Found[]) => all.filter(({ id }) => !excludeIds.includes(id));
-    const { entries, ...spent } = withinBudget(options, question, {
+    const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {
       pinned: wanted(pinnedIn(db, orgId, tags)),
       profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
       hits: wanted(hits),
@@ -162,7 +171,7 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
   try {
     const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
     if (subject.query === null) return undefined;
-    const block = await chooseMemory(ctx, run, receipt, subject.query, subject.override?.excludeIds ?? []);
+    const block = await chooseMemory(ctx, run, receipt, subject.query, subject);
     const maySave = !subject.isOffRecord && remembersByItself(ctx.db, run.org_id, receipt.place);
     return [block, `${SEARCH_NOTE}${maySave ? SAVE_NOTE : ''}.`].filter(Boolean).join('\n\n');
   } catch (error) {

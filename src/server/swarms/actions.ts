@@ -16,6 +16,7 @@ import { newId } from '../core/secrets';
 import { checkBase } from '../github/check-base';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { deleteJobsOf } from '../jobs/transitions';
+import { deleteMemoriesOf } from '../memory/changes';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { insertAgent } from './agent';
 import { postAsPerson } from './board';
@@ -194,8 +195,12 @@ export const changeLimits = action({ done: 'changed', from: canStopSwarm }, (ctx
   if (swarm.stop_reason === 'budget' && budgetUsd > swarm.spent_usd) resume(ctx, person, swarm);
 });
 
-export const deleteSwarm = action({ done: 'deleted', from: canDeleteSwarm, restrains: true }, (ctx, _, { id }) => {
-  settleNotices(ctx, id);
-  deleteSwarmRow(ctx.db, id);
-  deleteJobsOf(ctx, id);
-});
+export const deleteSwarm = action(
+  { done: 'deleted', from: canDeleteSwarm, restrains: true },
+  (ctx, _, { id, org_id }) => {
+    deleteMemoriesOf(ctx, org_id, `swarm:${id}`);
+    settleNotices(ctx, id);
+    deleteSwarmRow(ctx.db, id);
+    deleteJobsOf(ctx, id);
+  },
+);

@@ -4,11 +4,12 @@ import { afterCommit } from '../core/transaction';
 import { originRules } from '../integrations/hub';
 import { jobOwners } from '../jobs/owner';
 import { usageCounters } from '../keys/usage-counters';
+import { memoryPlaces } from '../memory/tags';
 import { lookAtSwarms } from './engine';
 import { swarmRoutes } from './routes';
 import { swarmRunner } from './runner';
 import { swarmMigrations } from './schema';
-import { countSwarmUsage } from './swarm';
+import { countSwarmUsage, swarmById } from './swarm';
 import { swarmToolSets } from './tools/tool-sets';
 
 /** Teams of agents that work on one goal. The server says who runs when and keeps the books; they do the thinking. */
@@ -20,6 +21,10 @@ export const swarms: Feature = {
     originRules(ctx).set('swarm', (run) => ({ place: { swarmId: run.room_id } }));
     roomTools(ctx).push(...swarmToolSets(ctx));
     usageCounters(ctx).push((orgId) => countSwarmUsage(ctx.db, orgId));
+    memoryPlaces(ctx).set('swarm', (id) => {
+      const swarm = swarmById(ctx.db, id);
+      return swarm && { orgId: swarm.org_id, name: swarm.title };
+    });
     swarmRoutes(api, ctx);
 
     for (const event of ['listening', 'member-gone', 'machine-removed'] as const) {

@@ -1,8 +1,10 @@
 import type { SwarmPost, SwarmRole } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import type { JobRow } from '../jobs/job';
+import type { Brief } from '../jobs/owner';
 import { type AgentRow, agentById } from './agent';
 import { reportHash } from './artifact';
 import { branchOf, delivers } from './branches';
@@ -55,8 +57,7 @@ const ROLE_PAGES: Record<SwarmRole, string> = {
 };
 
 const MAX_PROMPT = 40_000;
-/** For the lines that a job adds about its folder. */
-const JOB_NOTES = 600;
+const MAX_MEMORY = 8000;
 const MAX_ORDERS = 20;
 /** More would never fit. */
 const MAX_NEW_POSTS = 500;
@@ -197,7 +198,7 @@ function overview({ db, swarm }: Start): Section[] {
   ];
 }
 
-function compose(start: Start): string {
+function compose(start: Start, additions: string): string {
   const { db, swarm, agent, cycle } = start;
   const { role } = agent;
   const first = `You are @${agent.label}, the ${role} of a swarm. Cycle ${cycle.number}.\n\n`;
@@ -233,19 +234,25 @@ function compose(start: Start): string {
       body: swarm.phase === 'build' ? branchesText(db, swarm) : '',
       cut: { order: 6, keep: 1000, rest: 'git branch -r' },
     },
+    { title: 'Also worth knowing', body: additions },
   ];
-  return first + fitSections(sections, MAX_PROMPT - JOB_NOTES - first.length);
+  return first + fitSections(sections, MAX_PROMPT - first.length);
 }
 
 /** All that a cycle knows, since each begins a new conversation. What the prompt holds is what a good end uses up. */
-export function beginCycle(ctx: ServerContext, job: JobRow): string {
+function beginCycle(ctx: ServerContext, job: JobRow, additions: string): string {
   const { db } = ctx;
   return transaction(ctx, () => {
+    const cycle = cycleById(db, job.id);
+    // Looking into the memory has taken its time.
+    if (cycle?.ended_at !== null) throw conflict('This cycle is over.');
     const swarm = swarmById(db, job.owner_id)!;
     const agent = agentById(db, job.agent_id)!;
     const wakes = wakesOf(db, swarm.id).filter(({ agent_id }) => agent_id === agent.id);
-    const cycle = cycleById(db, job.id)!;
-    const prompt = compose({ db, swarm, agent, cycle, wakes, task: taskHeldBy(db, agent), now: swarmClock(ctx).now() });
+    const prompt = compose(
+      { db, swarm, agent, cycle, wakes, task: taskHeldBy(db, agent), now: swarmClock(ctx).now() },
+      additions,
+    );
     updateCycle(db, cycle.id, {
       wake_upto: wakes.at(-1)?.id ?? 0,
       post_upto: lastPostNumber(db, swarm.id),
@@ -254,4 +261,13 @@ export function beginCycle(ctx: ServerContext, job: JobRow): string {
     storePrompt(ctx, job, prompt);
     return prompt;
   });
+}
+
+export function briefOf(ctx: ServerContext, job: JobRow): Brief {
+  const task = taskHeldBy(ctx.db, { id: job.agent_id, swarm_id: job.owner_id });
+  return {
+    prompt: (additions) => beginCycle(ctx, job, additions),
+    memoryQuery: [task?.title, task?.spec, swarmById(ctx.db, job.owner_id)?.goal].filter(Boolean).join('\n'),
+    maxMemoryChars: MAX_MEMORY,
+  };
 }

@@ -1,5 +1,6 @@
 import { isActiveSwarmStatus } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
+import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEvent, JobOwner } from '../jobs/owner';
 import { agentById } from './agent';
@@ -8,7 +9,7 @@ import { type CycleRow, completionOf, cycleById, updateCycle } from './cycle';
 import { chargeRun, endCycle, pauseForSetup } from './end-cycle';
 import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
-import { beginCycle } from './prompt';
+import { briefOf } from './prompt';
 import { swarmById, touchSwarm, updateSwarm } from './swarm';
 import { taskHeldBy } from './task';
 
@@ -16,7 +17,12 @@ import { taskHeldBy } from './task';
 export const swarmRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (swarmId) => swarmById(ctx.db, swarmId)?.max_running ?? 1,
   restartsLostRuns: true,
-  brief: async (job) => ({ prompt: beginCycle(ctx, job) }),
+
+  async brief(job) {
+    // Better now than after an hour of work that can't be pushed.
+    if (delivers(agentById(ctx.db, job.agent_id)!)) await requireRepository(ctx, job);
+    return briefOf(ctx, job);
+  },
 
   async delivery(job) {
     const { db } = ctx;

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { conflict } from '../../core/failure';
+import { learnLater } from '../../memory/learning/learn';
 import { postAsAgent, postQuietly } from '../board';
 import { addSwarmEvent } from '../event';
 import { openGates, outdatedBy, type Verification } from '../gates';
@@ -77,12 +78,22 @@ export const finishTools = [
     input: { summaryMd: text('The conclusion in a few sentences that stand alone. The team’s memory keeps it.') },
     effect: 'sets',
     call(caller, { summaryMd }) {
-      const { ctx, db, swarm, agent } = caller;
+      const { ctx, db, swarm, agent, job } = caller;
       requireGates(caller);
       updateSwarm(db, swarm.id, { conclusion: summaryMd });
       postQuietly(db, swarm.id, agent, { channel: 'decisions', kind: 'decision', bodyMd: summaryMd });
       addSwarmEvent(db, swarm.id, 'done', summaryMd, agent.id);
       endSwarm(ctx, swarm, { status: 'done', reason: 'completed', text: summaryMd });
+      learnLater(ctx, {
+        source: 'swarm_summary',
+        orgId: swarm.org_id,
+        place: `swarm:${swarm.id}`,
+        personId: swarm.creator_id,
+        runId: job.run_id!,
+        request: swarm.goal,
+        reply: summaryMd,
+        repoUrl: swarm.repo_url,
+      });
       return 'The swarm is done. End now.';
     },
   }),

@@ -3,7 +3,7 @@ import type { AgentTool, RoomToolSet, ToolCaller } from '../../agent-tools/tools
 import type { ServerContext } from '../../core/app';
 import { conflict } from '../../core/failure';
 import { hashCode } from '../../core/secrets';
-import { type JobRow, jobOfRun } from '../../jobs/job';
+import { jobOfRun } from '../../jobs/job';
 import { withoutSecrets } from '../../jobs/keys';
 import { agentById } from '../agent';
 import { cycleById, updateCycle } from '../cycle';
@@ -22,7 +22,7 @@ const ALL_TOOLS = [...boardTools, ...taskTools, ...hypothesisTools, ...recordToo
 
 export const toolsOf = (role: SwarmRole) => ALL_TOOLS.filter(({ roles }) => roles.includes(role));
 
-function callerOf(ctx: ServerContext, { run }: ToolCaller): Caller & { job: JobRow } {
+function callerOf(ctx: ServerContext, { run }: ToolCaller): Caller {
   const { db } = ctx;
   const job = run && jobOfRun(db, run.id);
   if (job?.step !== 'running') throw conflict('This cycle is over. End now.');
@@ -30,7 +30,7 @@ function callerOf(ctx: ServerContext, { run }: ToolCaller): Caller & { job: JobR
   return { ctx, db, job, swarm, agent, cycle };
 }
 
-function write(caller: Caller & { job: JobRow }, tool: SwarmTool, args: object, found: unknown): string {
+function write(caller: Caller, tool: SwarmTool, args: object, found: unknown): string {
   const { ctx, db, job, swarm, agent } = caller;
   if (isTerminalSwarmStatus(swarm.status) && tool.name !== 'notes_write')
     throw conflict('The swarm has ended. End now.');

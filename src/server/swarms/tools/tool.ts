@@ -4,6 +4,7 @@ import { pageOffset, textPage } from '../../agent-tools/text-page';
 import type { ServerContext } from '../../core/app';
 import type { Database } from '../../core/database';
 import { conflict } from '../../core/failure';
+import type { JobRow } from '../../jobs/job';
 import type { AgentRow } from '../agent';
 import type { CycleRow } from '../cycle';
 import { shorten } from '../shorten';
@@ -16,6 +17,7 @@ export interface Caller {
   swarm: SwarmRow;
   agent: AgentRow;
   cycle: CycleRow;
+  job: JobRow;
 }
 
 export interface SwarmTool<Input extends z.ZodObject = z.ZodObject, Found = unknown> {
