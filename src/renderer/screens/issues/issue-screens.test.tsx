@@ -1,18 +1,15 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
-import { type ComponentType, useState } from 'react';
+import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Issue } from '../../../common/issues';
 import type { PullRequestFile } from '../../../common/pull-requests';
 import { installDesktop } from '../../testing/desktop';
+import { answers, serve, serveLater } from '../../testing/played-server';
 
 installDesktop();
-/** What the server answers, by method and path without the query. */
-const answers = vi.hoisted(() => new Map<string, (body: never) => unknown>());
 vi.mock('../../api/request', async (original) => ({
   ...(await original<object>()),
-  apiJson: async (address: string, { method = 'GET', body }: { method?: string; body?: never } = {}) =>
-    answers.get(`${method} ${address.split('?')[0]}`)!(body!),
+  apiJson: (await import('../../testing/played-server')).playedJson,
 }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
 vi.mock('../../state/use-workspace-socket');
@@ -22,9 +19,8 @@ vi.mock('../../content/code/highlight', async () => {
   return { askCodeWorker: async ({ patch }: { patch: string }) => [renderDiff(patch, 'line-by-line', false).join('')] };
 });
 
-const { splitHref, TabNavContext } = await import('../../api/tab-nav');
+const { alert, open, press, settle, type, typed } = await import('../../testing/screen-tab');
 const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
-const { TabActiveProvider } = await import('../../lib/on-view');
 const { broadcastScope } = await import('../../state/scope-handlers');
 const { IssueDetailPage } = await import('./issue-detail-page');
 const { IssuePrScreen } = await import('./issue-pr-screen');
@@ -48,47 +44,6 @@ const issue = (fields: Partial<Issue> = {}): Issue => ({
   attachments: [],
   ...fields,
 });
-
-function serve(route: string, answer: unknown) {
-  const handler = vi.fn(async (_body: unknown) => (answer instanceof Error ? Promise.reject(answer) : answer));
-  answers.set(route, handler);
-  return handler;
-}
-
-/** A route that answers when the test says so. */
-function serveLater(route: string) {
-  let resolve: (answer: unknown) => void;
-  const handler = serve(route, new Promise((given) => (resolve = given)));
-  return { handler, answer: (answer: unknown) => act(async () => resolve(answer)) };
-}
-
-const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
-const press = async (name: string | RegExp, role = 'button') => {
-  fireEvent.click(screen.getByRole(role, { name }));
-  await settle();
-};
-const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
-const typed = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
-const alert = () => screen.getByRole('alert').textContent;
-
-async function open(Screen: ComponentType, start: string, startsActive = true) {
-  const tab = { href: start, setActive: (_active: boolean) => {} };
-  function Tab() {
-    const [href, navigate] = useState(start);
-    const [active, setActive] = useState(startsActive);
-    Object.assign(tab, { href, setActive });
-    return (
-      <TabNavContext value={{ tabId: 'tab', ...splitHref(href), params: { id: 'i1' }, navigate } as never}>
-        <TabActiveProvider active={active}>
-          <Screen />
-        </TabActiveProvider>
-      </TabNavContext>
-    );
-  }
-  render(<Tab />);
-  await settle();
-  return tab;
-}
 
 beforeEach(() => {
   vi.useFakeTimers();
