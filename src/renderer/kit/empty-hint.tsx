@@ -3,7 +3,8 @@ import type { ReactNode } from 'react';
 import { GhostRows } from './ghost-rows';
 
 interface Props {
-  icon?: LucideIcon;
+  /** Null for none. */
+  icon?: LucideIcon | null;
   title: string;
   children?: ReactNode;
 }
@@ -12,7 +13,7 @@ interface Props {
 export function EmptyHint({ icon = Brain, title, children }: Props) {
   return (
     <div className="flex flex-col items-center rounded-lg border border-dashed border-line-strong px-4 py-6 text-center">
-      <GhostRows icon={icon} rows={2} compact />
+      <GhostRows icon={icon ?? undefined} rows={2} compact />
       <p className="mt-2 text-ui font-medium text-secondary">{title}</p>
       {children && <div className="mt-1 max-w-90 text-sm text-balance text-muted">{children}</div>}
     </div>

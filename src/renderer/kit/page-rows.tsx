@@ -9,11 +9,13 @@ interface Props<Row> {
   rowKey: (row: Row) => string;
   /** A guess in pixels, the gap to the next row included; drawn rows are measured. */
   rowHeight: number;
+  /** Rows that arrive above the view don't move what is being read. */
+  keepsPlace?: boolean;
   children: (row: Row) => ReactNode;
 }
 
 /** Rows of any height that scroll with the page around them. Of many, only those near the view are drawn. */
-export function PageRows<Row>({ rows, rowKey, rowHeight, children }: Props<Row>) {
+export function PageRows<Row>({ rows, rowKey, rowHeight, keepsPlace = false, children }: Props<Row>) {
   const box = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<{ scroller: Element; top: number } | null>(null);
   const isLong = rows.length * rowHeight > SHORT;
@@ -42,6 +44,19 @@ export function PageRows<Row>({ rows, rowKey, rowHeight, children }: Props<Row>)
     overscan: Math.ceil(240 / rowHeight),
     scrollMargin: place?.top,
     enabled: isLong && place !== null,
+  });
+
+  // The browser's own scroll anchoring gives up on rows that are placed by `top`.
+  const anchor = useRef<{ rows: Row[]; key: unknown; offset: number }>(null);
+  useLayoutEffect(() => {
+    if (!keepsPlace || !place) return;
+    const held = anchor.current;
+    if (held && held.rows !== rows && place.scroller.scrollTop > place.top) {
+      const moved = virtual.measurementsCache[rows.findIndex((row) => rowKey(row) === held.key)];
+      if (moved) place.scroller.scrollTop += moved.start - place.top - held.offset;
+    }
+    const [first] = virtual.getVirtualItems();
+    anchor.current = first ? { rows, key: first.key, offset: first.start - place.top } : null;
   });
 
   if (!isLong) {

@@ -15,9 +15,11 @@ interface Props<Id extends string> {
   active: Id;
   onChange: (id: Id) => void;
   label?: string;
+  /** A count of 0 has its pill too. */
+  showZero?: boolean;
 }
 
-export function Tabs<Id extends string>({ tabs, active, onChange, label }: Props<Id>) {
+export function Tabs<Id extends string>({ tabs, active, onChange, label, showZero = false }: Props<Id>) {
   return (
     <div
       role="tablist"
@@ -45,7 +47,7 @@ export function Tabs<Id extends string>({ tabs, active, onChange, label }: Props
           >
             {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden />}
             {name}
-            {count !== undefined && count > 0 && (
+            {count !== undefined && (count > 0 || showZero) && (
               <span
                 className={cn(
                   'inline-flex h-4 min-w-4 items-center justify-center rounded-full px-1 text-2xs tabular-nums',

@@ -9,3 +9,9 @@ export function saveBlob(blob: Blob, fileName: string): void {
   link.remove();
   URL.revokeObjectURL(url);
 }
+
+/** Saves a response's body under the quoted name in its Content-Disposition, else under `fallbackName`. */
+export async function saveResponse(response: Response, fallbackName: string): Promise<void> {
+  const name = /filename="([^"]+)"/.exec(response.headers.get('Content-Disposition') ?? '')?.[1];
+  saveBlob(await response.blob(), name ?? fallbackName);
+}

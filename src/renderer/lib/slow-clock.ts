@@ -36,6 +36,8 @@ function runOrRest(): void {
 }
 document.addEventListener('visibilitychange', runOrRest);
 
+export const prefersStillness = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
+
 /** Calls `step` at each tick while the element is in view, until the answer is called. */
 export function stepInView(element: Element, step: Mover['step']): () => void {
   const mover = { step, isInView: false };

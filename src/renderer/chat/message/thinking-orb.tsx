@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { stepInView } from '../../lib/slow-clock';
+import { prefersStillness, stepInView } from '../../lib/slow-clock';
 import type { OrbState } from '../timeline/timeline';
 
 /** From lit to dark, as "#rrggbb". */
@@ -96,7 +96,7 @@ export function ThinkingOrb({ state, size = 64, colors, resting = false, 'aria-l
     const shades = shadesOf(colors);
     const step = (now: number) => draw(current, state, size, shades, now / 1000);
     step(performance.now());
-    if (!resting && !matchMedia('(prefers-reduced-motion: reduce)').matches) return stepInView(current, step);
+    if (!resting && !prefersStillness()) return stepInView(current, step);
   }, [resting, state, size, colors]);
 
   const pixels = Math.round(size * (globalThis.devicePixelRatio || 1));

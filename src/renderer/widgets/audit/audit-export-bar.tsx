@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { apiFetch } from '../../api/request';
 import { Button } from '../../kit/button';
 import { StatusLine } from '../../kit/settings/status-line';
-import { saveBlob } from '../../lib/save-blob';
+import { saveResponse } from '../../lib/save-blob';
 import { useAction } from '../../lib/use-action';
 
 const FORMATS = ['csv', 'json'] as const;
@@ -11,8 +11,7 @@ const FAILED = 'Export failed';
 
 async function download(exportPath: string, format: string): Promise<void> {
   const response = await apiFetch(`${exportPath}?format=${format}`, { fallback: FAILED, failure: 'quiet' });
-  const name = /filename="([^"]+)"/.exec(response.headers.get('Content-Disposition') ?? '')?.[1];
-  saveBlob(await response.blob(), name ?? `audit.${format}`);
+  await saveResponse(response, `audit.${format}`);
 }
 
 /** Saves a whole audit log as a file. `exportPath` lies below the API's base. */
