@@ -59,8 +59,9 @@ it('takes a person through workspaces, windows, the palette and find in page', a
   await page.keyboard.type('swarms');
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Swarms' }).waitFor();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+f');
-  await page.keyboard.type('page');
+  await page.keyboard.type('new swarm');
   await page.getByText('1/1').waitFor();
   await page.keyboard.press('Escape');
 

@@ -1,1 +1,114 @@
-export { NotBuilt as SwarmDetailPage } from '../../widgets/page/not-built';
+import { useMemo, useRef, useState } from 'react';
+import { useParams } from '../../api/tab-nav';
+import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
+import { Banner } from '../../kit/banner';
+import { Breadcrumb } from '../../kit/breadcrumb';
+import { LoadError } from '../../kit/load-error';
+import { PageLoading } from '../../kit/page-loading';
+import { composeHref } from '../../navigation/compose-href';
+import { useRouter } from '../../navigation/router';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { SceneLayout } from './detail/scene-layout';
+import { SettingsPanel } from './detail/settings-panel';
+import { SwarmBanner } from './detail/swarm-banners';
+import { swarmCounts } from './detail/swarm-counts';
+import { SwarmHeader } from './detail/swarm-header';
+import { Mission, StatTiles } from './detail/swarm-overview';
+import { type SwarmTab, SwarmTabs } from './detail/swarm-tabs';
+import { useSwarm } from './detail/use-swarm';
+import { useTimeTicks } from './model/relative-time';
+import type { SwarmLayout } from './model/swarm-marks';
+
+const LIST = { label: 'Swarms', href: '/swarms' };
+
+/** One swarm: its state, what can be done with it and what it has produced, as cards or in 3-D. */
+export function SwarmDetailPage() {
+  const { id = '' } = useParams();
+  const router = useRouter();
+  const { resource, actionError, controls, dialog } = useSwarm(id);
+  const snapshot = resource.data;
+  const counts = useMemo(() => snapshot && swarmCounts(snapshot), [snapshot]);
+  const [layout, setLayout] = useState<SwarmLayout>('cards');
+  const [tab, setTab] = useState<SwarmTab>('board');
+  const [isMissionOpen, setMissionOpen] = useState(false);
+  const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const [note, setNote] = useState('');
+  const [hasUnsentPost, setHasUnsentPost] = useState(false);
+  const tabs = useRef<HTMLDivElement>(null);
+  useTimeTicks();
+  if (resource.loading) return <PageLoading>Loading swarm…</PageLoading>;
+
+  const selectScope = (scope: WorkspaceScope) => {
+    writeSelectedWorkspace(scope);
+    const hasUnsentNote = snapshot?.swarm.status === 'awaiting_approval' && note.trim() !== '';
+    if (!hasUnsentPost && !hasUnsentNote) router.push(LIST.href);
+  };
+  const openTab = (next: SwarmTab) => {
+    setTab(next);
+    // In a low window the tabs lie below the view, and the board may be open already.
+    tabs.current?.scrollIntoView({ behavior: 'smooth' });
+  };
+  const errors = (
+    <>
+      {resource.error && <LoadError message={resource.error} onRetry={resource.reload} />}
+      {actionError && actionError !== resource.error && <Banner tone="danger">{actionError}</Banner>}
+    </>
+  );
+
+  return (
+    <DashboardShell onSelectScope={selectScope} onNewTeam={() => {}} createHref={composeHref(snapshot?.swarm.orgId)}>
+      {snapshot && layout === 'scene' ? (
+        <SceneLayout snapshot={snapshot} errors={errors} onExit={() => setLayout('cards')} />
+      ) : (
+        <div className="mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8">
+          <Breadcrumb crumbs={snapshot ? [LIST, { label: snapshot.swarm.title }] : [LIST]} />
+          {snapshot && counts ? (
+            <div className="flex flex-col gap-4 pt-1">
+              <SwarmHeader
+                snapshot={snapshot}
+                controls={controls}
+                onLayoutChange={setLayout}
+                isSettingsOpen={isSettingsOpen}
+                onToggleSettings={() => setSettingsOpen(!isSettingsOpen)}
+              />
+              {errors}
+              {isSettingsOpen && snapshot.canEdit && (
+                <SettingsPanel
+                  swarm={snapshot.swarm}
+                  busy={controls.busy.includes('settings')}
+                  onSave={controls.patch}
+                  onDelete={controls.remove}
+                />
+              )}
+              <SwarmBanner
+                snapshot={snapshot}
+                controls={controls}
+                note={note}
+                onNoteChange={setNote}
+                onOpenTab={openTab}
+              />
+              <Mission
+                goal={snapshot.swarm.goal}
+                isOpen={isMissionOpen}
+                onToggle={() => setMissionOpen(!isMissionOpen)}
+              />
+              <StatTiles snapshot={snapshot} counts={counts} />
+              <SwarmTabs
+                ref={tabs}
+                snapshot={snapshot}
+                counts={counts}
+                tab={tab}
+                onTabChange={setTab}
+                onPosted={resource.reload}
+                onUnsentChange={setHasUnsentPost}
+              />
+            </div>
+          ) : (
+            errors
+          )}
+        </div>
+      )}
+      {dialog}
+    </DashboardShell>
+  );
+}

@@ -1,1 +1,70 @@
-export { NotBuilt as SwarmsPage } from '../../widgets/page/not-built';
+import { Network, Plus } from 'lucide-react';
+import type { Swarm } from '../../../common/swarms';
+import { fetchSwarms } from '../../api/swarms';
+import { Button } from '../../kit/button';
+import { EmptyState } from '../../kit/empty-state';
+import { LoadError } from '../../kit/load-error';
+import { PageHeader } from '../../kit/page-header';
+import { Skeleton } from '../../kit/skeleton';
+import { useRouter } from '../../navigation/router';
+import { NewTeamCard } from '../../widgets/page/create-team-card';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { useListPage } from '../../widgets/page/use-list-page';
+import { SwarmComposeModal } from './compose/swarm-compose-modal';
+import { isLive, swarmsSummary } from './list/swarm-groups';
+import { SwarmList } from './list/swarm-list';
+import { useTimeTicks } from './model/relative-time';
+import { swarmHref } from './model/swarm-formats';
+import { useKeptResource } from './model/use-kept-resource';
+
+const pollInterval = (swarms: Swarm[] | null) => (swarms?.some(isLive) ? 5000 : 20_000);
+
+/** Every swarm of the workspace, and the way to a new one. */
+export function SwarmsPage() {
+  const router = useRouter();
+  const { workspace, search, setParams, shell } = useListPage('/swarms');
+  const swarms = useKeptResource(workspace.scope, (orgId) => fetchSwarms({ orgId }), pollInterval);
+  useTimeTicks();
+
+  const compose = () => setParams({ compose: '1' });
+  const closeDialog = () => setParams({ compose: null });
+  const onCreated = (id: string) => {
+    closeDialog();
+    router.push(swarmHref(id));
+  };
+
+  return (
+    <DashboardShell {...shell}>
+      <div className="mx-auto max-w-[1040px] p-5 @3xl:p-8">
+        <PageHeader
+          title="Swarms"
+          description={swarms.loading ? 'Loading swarms…' : swarms.data && swarmsSummary(swarms.data)}
+          actions={
+            <Button variant="primary" icon={Plus} onClick={compose}>
+              New swarm
+            </Button>
+          }
+        />
+        {swarms.error && (
+          <div className="mb-4">
+            <LoadError message={swarms.error} onRetry={swarms.reload} />
+          </div>
+        )}
+        {swarms.loading && [1, 2, 3].map((row) => <Skeleton key={row} className="mb-2 h-16" />)}
+        {swarms.data?.length === 0 && (
+          <EmptyState icon={Network} title="No swarms" action={<Button onClick={compose}>Launch a swarm</Button>} />
+        )}
+        {swarms.data && <SwarmList swarms={swarms.data} />}
+      </div>
+      {search.get('compose') === '1' && (
+        <SwarmComposeModal
+          orgId={workspace.orgId}
+          workspaceName={workspace.activeOrg?.name ?? 'Personal'}
+          onClose={closeDialog}
+          onCreated={onCreated}
+        />
+      )}
+      <NewTeamCard workspace={workspace} />
+    </DashboardShell>
+  );
+}

@@ -1,0 +1,81 @@
+import { useState } from 'react';
+import type { SwarmInput } from '../../../../common/api/swarms';
+import {
+  DEFAULT_SWARM_BUDGET_USD,
+  DEFAULT_SWARM_MAX_RUNNING,
+  DEFAULT_SWARM_MAX_WORKERS,
+  MIN_SWARM_GOAL_LENGTH,
+} from '../../../../common/swarms';
+import { fetchWorkspaceGithubRepos } from '../../../api/github';
+import { useResource } from '../../../lib/resource';
+import { scopeOf } from '../../../state/scope-of';
+import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
+import { parseCloudBackend, pickReadyBackend } from '../../../widgets/machines/agent-backends';
+import { machineUsable } from '../../../widgets/machines/machine-choice';
+import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
+import { useRunMachines } from '../../../widgets/machines/use-machines';
+
+const DEFAULTS = {
+  title: '',
+  goal: '',
+  repoUrl: '',
+  budget: String(DEFAULT_SWARM_BUDGET_USD),
+  deadlineHours: 24,
+  maxWorkers: DEFAULT_SWARM_MAX_WORKERS,
+  maxRunning: DEFAULT_SWARM_MAX_RUNNING,
+  startNow: true,
+  agentPick: null as AgentBackendChoice | null,
+  /** Null is the cloud. */
+  machineId: null as string | null,
+};
+
+export type SwarmForm = ReturnType<typeof useSwarmForm>;
+
+/** The fields of a new swarm with what they can be chosen from. `input` is null until they make one. */
+export function useSwarmForm(orgId: string | undefined) {
+  const [fields, setFields] = useState(DEFAULTS);
+  const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId }));
+  const { options } = useCloudBackends(orgId);
+  const machines = useRunMachines(orgId);
+
+  const { machineId, maxWorkers } = fields;
+  const preferred = pickReadyBackend(options, 'cursor');
+  const agent = fields.agentPick ?? {
+    backend: preferred?.backend ?? 'cursor',
+    modelId: preferred?.defaultModel || 'auto',
+  };
+  const isAgentReady = machineId
+    ? machines?.some((machine) => machine.id === machineId && machineUsable(machine, agent.backend))
+    : options?.some(({ backend, ready }) => backend === agent.backend && ready);
+  const repo = repos.data?.find(({ url }) => url === fields.repoUrl);
+  const goal = fields.goal.trim();
+  const budgetUsd = Number(fields.budget);
+  const isComplete =
+    goal.length >= MIN_SWARM_GOAL_LENGTH && Number.isFinite(budgetUsd) && budgetUsd >= 1 && isAgentReady;
+
+  const input: SwarmInput = {
+    goal,
+    title: fields.title.trim() || undefined,
+    orgId: orgId ?? null,
+    ...(repo && { repoUrl: repo.url, startingRef: repo.defaultBranch || 'main' }),
+    backend: parseCloudBackend(agent.backend) ?? undefined,
+    modelId: agent.modelId || 'auto',
+    machineId,
+    budgetUsd,
+    deadlineHours: fields.deadlineHours,
+    maxWorkers,
+    // The orchestrator runs beside the workers.
+    maxRunning: Math.min(fields.maxRunning, maxWorkers + 1),
+    autoStart: fields.startNow,
+  };
+  return {
+    ...fields,
+    set: (change: Partial<typeof DEFAULTS>) => setFields((fields) => ({ ...fields, ...change })),
+    repos,
+    repo,
+    options,
+    machines,
+    agent,
+    input: isComplete ? input : null,
+  };
+}

@@ -1,0 +1,129 @@
+import { CirclePause, CircleStop, ShieldCheck } from 'lucide-react';
+import { repoLabel } from '../../../../common/github-repo';
+import {
+  isTerminalSwarmStatus,
+  type SwarmEndReason,
+  type SwarmPauseReason,
+  type SwarmSnapshot,
+} from '../../../../common/swarms';
+import { Markdown } from '../../../content/markdown/markdown';
+import { Banner } from '../../../kit/banner';
+import { Button } from '../../../kit/button';
+import { Input } from '../../../kit/input';
+import { cn } from '../../../lib/cn';
+import { formatUsd } from '../model/swarm-formats';
+import { CARD } from '../model/swarm-marks';
+import type { SwarmControls } from './use-swarm';
+
+const PAUSE_REASONS: Record<string, string> = {
+  budget: 'The budget is used up. Raise it to let the swarm keep going.',
+  needs_input: 'The swarm needs direction. Post a directive on the board — it resumes automatically.',
+  paused_by_user: 'Paused. Running cycles finished; nothing new starts until you resume.',
+  needs_key:
+    "An agent this swarm uses isn't set up (missing key or sandbox). Fix it in Settings → API keys, then resume.",
+} satisfies Record<SwarmPauseReason, string>;
+
+const STOP_REASONS: Record<string, string> = {
+  deadline: 'Stopped at the deadline.',
+  max_cycles: 'Stopped after reaching the cycle cap.',
+  stopped_by_user: 'Stopped manually.',
+  completed: 'Finished — the verifier passed the report.',
+} satisfies Record<SwarmEndReason, string>;
+
+const BUDGET_RAISE = 1.5;
+
+interface Props {
+  snapshot: SwarmSnapshot;
+  controls: SwarmControls;
+  note: string;
+  onNoteChange: (note: string) => void;
+  onOpenTab: (tab: 'board' | 'artifacts') => void;
+}
+
+/** Why the swarm isn't at work, and the way on. */
+export function SwarmBanner(props: Props) {
+  const { status, stopReason } = props.snapshot.swarm;
+  if (status === 'awaiting_approval') return <BuildApproval {...props} />;
+  if (status === 'paused') return <PauseBanner {...props} />;
+  return isTerminalSwarmStatus(status) && stopReason ? <EndBanner {...props} /> : null;
+}
+
+function BuildApproval({ snapshot: { swarm, canEdit }, controls, note, onNoteChange }: Props) {
+  const isBusy = controls.busy.length > 0;
+  const decide = async (action: 'approve' | 'reject') => {
+    if (await controls.act(action, { note })) onNoteChange('');
+  };
+  return (
+    <section aria-label="Build phase approval" className={cn(CARD, 'flex flex-col gap-3 border-warning-line p-4')}>
+      <div className="flex gap-3">
+        <span className="flex size-9 shrink-0 items-center justify-center rounded-md bg-warning-soft text-warning">
+          <ShieldCheck size={16} strokeWidth={1.75} aria-hidden />
+        </span>
+        <div className="min-w-0">
+          <h2 className="font-medium text-ink">Build phase approval</h2>
+          <p className="text-sm text-muted">
+            Research is done. The orchestrator wants to prototype this on {repoLabel(swarm.repoUrl ?? '')} — on
+            branches, ending in one pull request.
+          </p>
+        </div>
+      </div>
+      {swarm.approvalNote && <Markdown content={swarm.approvalNote} />}
+      {canEdit && (
+        <div className="flex gap-2">
+          <Input
+            aria-label="Note for the swarm"
+            placeholder="Optional note for the swarm"
+            readOnly={isBusy}
+            value={note}
+            onChange={(event) => onNoteChange(event.target.value)}
+          />
+          <Button variant="primary" disabled={isBusy} onClick={() => decide('approve')}>
+            Approve build
+          </Button>
+          <Button disabled={isBusy} onClick={() => decide('reject')}>
+            Keep researching
+          </Button>
+        </div>
+      )}
+    </section>
+  );
+}
+
+function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab }: Props) {
+  const { stopReason = '' } = swarm;
+  const budgetUsd = Math.ceil(swarm.budgetUsd * BUDGET_RAISE);
+  const action = (
+    <>
+      {stopReason === 'budget' && canEdit && (
+        <Button size="sm" disabled={controls.busy.length > 0} onClick={() => controls.patch({ budgetUsd })}>
+          Raise to {formatUsd(budgetUsd)}
+        </Button>
+      )}
+      {stopReason === 'needs_input' && (
+        <Button size="sm" onClick={() => onOpenTab('board')}>
+          Open the board
+        </Button>
+      )}
+    </>
+  );
+  return (
+    <Banner tone="warning" icon={CirclePause} action={action}>
+      {PAUSE_REASONS[stopReason] ?? 'Paused.'}
+    </Banner>
+  );
+}
+
+function EndBanner({ snapshot: { swarm, artifacts }, onOpenTab }: Props) {
+  const { status, stopReason = '' } = swarm;
+  const action = artifacts.some(({ kind }) => kind === 'report') && (
+    <Button size="sm" onClick={() => onOpenTab('artifacts')}>
+      Read the report
+    </Button>
+  );
+  const neutral = { icon: CircleStop, className: 'border-line bg-surface text-secondary' };
+  return (
+    <Banner tone="success" action={action} {...(status !== 'done' && neutral)}>
+      {STOP_REASONS[stopReason] ?? `Ended: ${stopReason}`}
+    </Banner>
+  );
+}

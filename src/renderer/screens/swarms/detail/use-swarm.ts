@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import type { SwarmPatch } from '../../../../common/api/swarms';
+import {
+  isActiveSwarmStatus,
+  isTerminalSwarmStatus,
+  type SwarmAction,
+  type SwarmSnapshot,
+} from '../../../../common/swarms';
+import { deleteSwarm, downloadSwarmExport, fetchSwarm, swarmAction, updateSwarm } from '../../../api/swarms';
+import { useConfirm } from '../../../kit/use-confirm';
+import { keepUnchanged } from '../../../lib/keep-unchanged';
+import { failureText, useAnswersFor } from '../../../lib/resource';
+import { useRouter } from '../../../navigation/router';
+import { useKeptResource } from '../model/use-kept-resource';
+
+type Operation = SwarmAction | 'settings' | 'export' | 'delete';
+
+function pollInterval(snapshot: SwarmSnapshot | null): number {
+  if (!snapshot) return 0;
+  const { swarm, agents } = snapshot;
+  if (isActiveSwarmStatus(swarm.status) || agents.some(({ status }) => status === 'running')) return 4000;
+  return isTerminalSwarmStatus(swarm.status) ? 0 : 15_000;
+}
+
+export type SwarmControls = ReturnType<typeof useSwarm>['controls'];
+
+/** One swarm, followed while it can change, and all that a person can do with it. */
+export function useSwarm(id: string) {
+  const resource = useKeptResource(id, fetchSwarm, pollInterval);
+  const router = useRouter();
+  const answersFor = useAnswersFor(id);
+  const { ask, dialog } = useConfirm();
+  // A list: an export or a save may run beside another operation.
+  const [busy, setBusy] = useState<Operation[]>([]);
+  /** Apart from that of the loads, so that no poll wipes it. */
+  const [error, setError] = useState('');
+
+  /** Tells whether it succeeded. */
+  async function run<T>(operation: Operation, request: () => Promise<T>, onDone: (answer: T) => void = () => {}) {
+    setBusy((busy) => [...busy, operation]);
+    setError('');
+    try {
+      await answersFor(request, onDone);
+      return true;
+    } catch (failure) {
+      setError(failureText(failure));
+      return false;
+    } finally {
+      setBusy((busy) => busy.filter((other) => other !== operation));
+    }
+  }
+  const show = (answer: SwarmSnapshot) => resource.update((shown) => keepUnchanged(shown, answer));
+  const act = (action: SwarmAction, body?: { note: string }) => run(action, () => swarmAction(id, action, body), show);
+
+  const stop = async () => {
+    const text = 'Running agents are cancelled and it cannot be resumed.';
+    if (await ask({ title: 'Stop this swarm?', text, action: 'Stop swarm', danger: true })) await act('stop');
+  };
+  const remove = async () => {
+    if (!(await ask({ title: 'Delete this swarm and everything it produced?', action: 'Delete', danger: true })))
+      return;
+    await run(
+      'delete',
+      () => deleteSwarm(id),
+      () => router.push('/swarms'),
+    );
+  };
+
+  const controls = {
+    busy,
+    act,
+    stop,
+    remove,
+    patch: (changes: SwarmPatch) => run('settings', () => updateSwarm(id, changes), show),
+    exportAll: () => run('export', () => downloadSwarmExport(id, 'full')),
+  };
+  return { resource, actionError: error, controls, dialog };
+}

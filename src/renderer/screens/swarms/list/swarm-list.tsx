@@ -1,0 +1,67 @@
+import { Users } from 'lucide-react';
+import { memo, useMemo } from 'react';
+import type { Swarm } from '../../../../common/swarms';
+import { Label } from '../../../kit/label';
+import { PageRows } from '../../../kit/page-rows';
+import { counted } from '../../../lib/counted';
+import { Link } from '../../../navigation/router';
+import { RelativeTime } from '../model/relative-time';
+import { swarmHref } from '../model/swarm-formats';
+import { BudgetMeter, cardRowClass, ModelChip, StatusPill } from '../model/swarm-marks';
+import { type ListRow, listRows } from './swarm-groups';
+
+const ROW_HEIGHT = 65;
+const rowKey = (row: ListRow) => ('swarm' in row ? row.swarm.id : row.label);
+
+/** The swarms by what they need. */
+export function SwarmList({ swarms }: { swarms: Swarm[] }) {
+  const rows = useMemo(() => listRows(swarms), [swarms]);
+  return (
+    <div className="-mt-5">
+      <PageRows rows={rows} rowKey={rowKey} rowHeight={ROW_HEIGHT}>
+        {(row) =>
+          'swarm' in row ? (
+            <SwarmRow {...row} />
+          ) : (
+            <h2 className="px-4 pt-6 pb-2">
+              <Label>
+                {row.label} <span className="ml-1 text-faint tabular-nums">{row.count}</span>
+              </Label>
+            </h2>
+          )
+        }
+      </PageRows>
+    </div>
+  );
+}
+
+const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: Extract<ListRow, { swarm: Swarm }>) {
+  return (
+    <div className={cardRowClass(isFirst, isLast)}>
+      <Link
+        href={swarmHref(swarm.id)}
+        className="flex flex-col gap-x-6 gap-y-2 px-4 py-2.5 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50 @3xl:flex-row @3xl:items-center"
+      >
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center gap-2">
+            <StatusPill status={swarm.status} />
+            <span className="truncate font-medium text-ink">{swarm.title}</span>
+            <ModelChip modelId={swarm.modelId} backend={swarm.backend} className="shrink-0 @max-3xl:max-w-32" />
+          </div>
+          <p className="mt-1 truncate text-sm text-muted">{swarm.goal}</p>
+        </div>
+        <div className="flex items-center gap-4 text-sm text-muted tabular-nums">
+          <span title="Agents running / total" className="flex min-w-11 items-center gap-1">
+            <Users size={14} strokeWidth={1.75} aria-hidden />
+            {swarm.runningAgents ?? 0}/{swarm.totalAgents ?? 0}
+          </span>
+          <span title="Cycles" className="min-w-16">
+            {counted(swarm.cyclesDone, 'cycle')}
+          </span>
+          <BudgetMeter compact spent={swarm.spentUsd} budget={swarm.budgetUsd} />
+          <RelativeTime time={swarm.updatedAt} className="ml-auto min-w-14 text-right text-xs text-faint" />
+        </div>
+      </Link>
+    </div>
+  );
+});

@@ -1,0 +1,113 @@
+import { memo, useEffect, useMemo, useRef } from 'react';
+import type { SwarmAgent, SwarmAgentMessage } from '../../../../common/swarms';
+import { fetchSwarmAgentMessages } from '../../../api/swarms';
+import { Markdown } from '../../../content/markdown/markdown';
+import { Banner } from '../../../kit/banner';
+import { LoadError } from '../../../kit/load-error';
+import { PageRows } from '../../../kit/page-rows';
+import { cn } from '../../../lib/cn';
+import { formatMoment } from '../model/swarm-formats';
+import { CARD, Titled } from '../model/swarm-marks';
+import { useKeptResource } from '../model/use-kept-resource';
+
+const POLL_MS = 4000;
+const ENTRY_HEIGHT = 36;
+const PANEL = cn(CARD, 'px-3 py-2.5');
+
+interface Entry {
+  message: SwarmAgentMessage;
+  startsCycle: boolean;
+}
+
+const entryId = ({ message }: Entry) => message.id;
+
+/** The newest cycle first, each in its own order. */
+const entriesOf = (messages: SwarmAgentMessage[]): Entry[] =>
+  messages
+    .toSorted((a, b) => b.cycle - a.cycle)
+    .map((message, index, all) => ({ message, startsCycle: message.cycle !== all[index - 1]?.cycle }));
+
+/** An agent's brief, notes and cycles, followed while it runs. */
+export function AgentTranscript({ swarmId, agent }: { swarmId: string; agent: SwarmAgent }) {
+  const isRunning = agent.status === 'running';
+  const { data, error, loading, reload } = useKeptResource(
+    agent.id,
+    (agentId) => fetchSwarmAgentMessages(swarmId, agentId),
+    () => (isRunning ? POLL_MS : 0),
+  );
+  // With the count, since a short cycle can begin and end between two snapshots.
+  const stage = `${isRunning} ${agent.cycles}`;
+  const loadedStage = useRef(stage);
+  useEffect(() => {
+    if (loadedStage.current !== stage) void reload();
+    loadedStage.current = stage;
+  }, [stage, reload]);
+  const entries = useMemo(() => entriesOf(data?.messages ?? []), [data?.messages]);
+
+  return (
+    <div className="flex flex-col gap-4">
+      {agent.brief && (
+        <Titled title="Brief">
+          <p className="break-words whitespace-pre-wrap text-secondary">{agent.brief}</p>
+        </Titled>
+      )}
+      <Titled title="Working notes">
+        {data?.notesMd ? (
+          <Markdown content={data.notesMd} className={PANEL} />
+        ) : (
+          <p className="text-muted">No notes yet.</p>
+        )}
+      </Titled>
+      {error && <LoadError message={error} onRetry={reload} />}
+      {loading && <p className="text-muted">Loading transcript…</p>}
+      {data && entries.length === 0 && <p className="text-muted">This agent has not run a cycle yet.</p>}
+      <div className="-mt-4">
+        <PageRows rows={entries} rowKey={entryId} rowHeight={ENTRY_HEIGHT} keepsPlace>
+          {({ message, startsCycle }) => (
+            <div className="pb-1.5">
+              {startsCycle && (
+                <h3 className="pt-4 pb-1.5 font-medium text-ink">
+                  Cycle {message.cycle}{' '}
+                  <span className="ml-1 text-xs font-normal whitespace-nowrap text-faint">
+                    {formatMoment(message.ts)}
+                  </span>
+                </h3>
+              )}
+              <TranscriptItem message={message} />
+            </div>
+          )}
+        </PageRows>
+      </div>
+    </div>
+  );
+}
+
+const TranscriptItem = memo(function TranscriptItem({ message }: { message: SwarmAgentMessage }) {
+  const { role, content, toolName, status } = message;
+  if (role === 'user') {
+    return (
+      <details className="rounded-md border border-line bg-sunken text-sm">
+        <summary className="px-2.5 py-1.5 text-muted hover:text-ink">Cycle prompt from Nuvra</summary>
+        <pre className="max-h-96 overflow-auto px-2.5 pb-2 font-mono break-words whitespace-pre-wrap text-secondary">
+          {content}
+        </pre>
+      </details>
+    );
+  }
+  if (role === 'tool') {
+    return (
+      <p title={content} className="truncate px-1 font-mono text-sm text-secondary">
+        {status === 'running' ? <span className="text-warning-text">…</span> : <span className="text-faint">·</span>}{' '}
+        <span className="text-muted">{toolName}</span> {content}
+      </p>
+    );
+  }
+  if (role === 'error') {
+    return (
+      <Banner tone="danger" className="whitespace-pre-wrap">
+        {content}
+      </Banner>
+    );
+  }
+  return <Markdown content={content} className={PANEL} />;
+});

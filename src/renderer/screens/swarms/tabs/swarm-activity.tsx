@@ -1,0 +1,58 @@
+import { Activity } from 'lucide-react';
+import type { SwarmAgent, SwarmEvent } from '../../../../common/swarms';
+import type { BadgeTone } from '../../../kit/badge';
+import { EmptyHint } from '../../../kit/empty-hint';
+import { PageRows } from '../../../kit/page-rows';
+import { cn } from '../../../lib/cn';
+import { RelativeTime } from '../model/relative-time';
+import { labelFor } from '../model/swarm-formats';
+import { cardRowClass } from '../model/swarm-marks';
+import { TONE_TEXT } from '../model/swarm-meta';
+
+const EVENT_TONE: Record<string, BadgeTone> = {
+  cycle_failed: 'danger',
+  agent_error: 'danger',
+  no_board_contact: 'warning',
+  capacity_backoff: 'warning',
+  stall: 'warning',
+  budget_warning: 'warning',
+  limit_budget: 'danger',
+  limit_deadline: 'danger',
+  limit_max_cycles: 'danger',
+  done: 'success',
+  build_approved: 'success',
+  verification: 'success',
+  agent_spawned: 'accent',
+};
+
+const ROW_HEIGHT = 35;
+const eventId = ({ id }: SwarmEvent) => id;
+
+export function SwarmActivity({ events, agents }: { events: SwarmEvent[]; agents: SwarmAgent[] }) {
+  if (events.length === 0) return <EmptyHint icon={Activity} title="No activity" />;
+  return (
+    <PageRows rows={events} rowKey={eventId} rowHeight={ROW_HEIGHT} keepsPlace>
+      {(event) => {
+        const { kind, message, agentId, createdAt } = event;
+        const agent = message.includes('@') ? '' : labelFor(agents, agentId);
+        return (
+          <div
+            className={cn(
+              cardRowClass(event === events[0], event === events.at(-1)),
+              'flex items-baseline gap-4 px-4 py-2 text-ui',
+            )}
+          >
+            <RelativeTime time={createdAt} className="w-14 shrink-0 text-right text-xs text-faint tabular-nums" />
+            <span className={cn('w-32 shrink-0 truncate font-mono text-xs', TONE_TEXT[EVENT_TONE[kind] ?? 'neutral'])}>
+              {kind}
+            </span>
+            <p className="min-w-0 flex-1 break-words text-ink">
+              {agent && <span className="text-muted">{agent} </span>}
+              {message}
+            </p>
+          </div>
+        );
+      }}
+    </PageRows>
+  );
+}
