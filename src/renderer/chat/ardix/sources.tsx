@@ -9,25 +9,11 @@ import {
   User,
 } from 'lucide-react';
 import { isAppPath } from '../../../common/app-path';
+import type { AskSource } from '../../../common/ask';
 import type { SourceRef } from '../../../common/chat';
 import { isExternalHref } from '../../api/tab-nav';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
-
-/** One numbered source of an answer of Ardix, who cites it as [n]. */
-export interface AskSource {
-  n: number;
-  kind: string;
-  id: string | null;
-  title: string;
-  subtitle: string;
-  snippet: string;
-  /** A web address, a path in the app, or nothing to open. */
-  href?: string | null;
-  at: number | null;
-  score: number;
-  used: boolean;
-}
 
 interface SourceKind {
   label: string;
