@@ -18,7 +18,7 @@ export function useLiveReceipts(orgId: string | null, filter: { agentId?: string
     receipts.update((held) => [receipt, ...(held ?? NONE).filter(({ id }) => id !== receipt.id)]);
   });
   useRoomEvent('memory-context-stale', ({ receiptId }) =>
-    receipts.update((held) => held && held.map((each) => (each.id === receiptId ? { ...each, stale: true } : each))),
+    receipts.update((held) => held?.map((each) => (each.id === receiptId ? { ...each, stale: true } : each)) ?? null),
   );
   return receipts;
 }

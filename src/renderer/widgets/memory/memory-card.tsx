@@ -1,5 +1,5 @@
 import { Archive, ArrowUpRight, Check, LoaderCircle, type LucideIcon, Pencil, Pin, PinOff, X } from 'lucide-react';
-import { memo } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { MemoryItem } from '../../../common/memory';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
@@ -86,16 +86,19 @@ interface TextProps {
   memory: MemoryItem;
   lines: 2 | 3;
   onOpen?: OnMemory;
+  /** Stands above the title. */
+  children?: ReactNode;
 }
 
 /** Title and preview, as one area to click. */
-export const MemoryText = ({ memory, lines, onOpen }: TextProps) => (
+export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
   <button
     type="button"
     disabled={!onOpen}
     onClick={() => onOpen?.(memory)}
     className="block w-full min-w-0 rounded-xs text-left"
   >
+    {children}
     <span className="block truncate font-medium text-ink">{memory.title}</span>
     <span className={cn('mt-0.5 text-ui break-words text-muted', lines === 2 ? 'line-clamp-2' : 'line-clamp-3')}>
       {memory.preview}

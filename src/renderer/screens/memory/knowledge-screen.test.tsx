@@ -1,0 +1,293 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { useState } from 'react';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { MemoryItem } from '../../../common/memory';
+import { installDesktop } from '../../testing/desktop';
+import { alerts, memory, press, requests, resetServer, serve, settle, writes } from '../../testing/memory';
+
+installDesktop();
+vi.mock('../../api/request', async (original) => ({
+  ...(await original<object>()),
+  apiJson: (await import('../../testing/memory')).apiJson,
+}));
+vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
+vi.mock('../../state/use-workspace-socket');
+// jsdom has neither Web Workers nor sizes.
+vi.mock('../../lib/ask-worker', async () => {
+  const { layout } = await import('./knowledge/graph/layout');
+  return { workerQuestions: () => async (graph: never) => layout(graph) };
+});
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
+
+const { splitHref, TabNavContext } = await import('../../api/tab-nav');
+const { clearOrgs } = await import('../../state/orgs-store');
+const { useWorkspaceSocket } = await import('../../state/use-workspace-socket');
+const { KnowledgePage } = await import('./knowledge-screen');
+
+const SETTINGS = { supermemoryConfigured: true, keySource: 'server', autoMemory: 'auto', searchThreshold: 0.25 };
+const overview = (proposed = 0) => ({
+  counts: { active: 0, proposed, byScope: {}, byKind: {} },
+  usage: { month: 'May', total: 0, operations: {} },
+  settings: SETTINGS,
+  repos: [{ repoKey: 'acme-api', repoUrl: 'https://www.github.com/acme/api', count: 2 }],
+  recentReceipts: [],
+});
+
+function serveMemories(...memories: MemoryItem[]) {
+  serve('GET /memories', (query: URLSearchParams) => ({
+    memories: memories.filter(({ status }) => query.get('status')!.includes(status)),
+  }));
+  for (const each of memories) serve(`GET /memories/${each.id}`, { memory: { ...each, content: `All of ${each.id}` } });
+}
+
+async function open(query: string, role = 'admin') {
+  serve('GET /orgs', { orgs: [{ id: 'o', name: 'Team', role }] });
+  function Tab() {
+    const [href, navigate] = useState(`/knowledge?org=o&${query}`);
+    return (
+      <TabNavContext value={{ tabId: 'tab', ...splitHref(href), navigate } as never}>
+        <KnowledgePage />
+      </TabNavContext>
+    );
+  }
+  render(<Tab />);
+  await settle();
+}
+
+async function announce() {
+  act(() => vi.mocked(useWorkspaceSocket).mock.lastCall![1]['memory-updated']!());
+  await settle();
+}
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const typed = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
+const card = (name: string) => within(screen.getByRole('article', { name }));
+const cards = () => screen.queryAllByRole('article').map((each) => each.getAttribute('aria-label'));
+const dialog = () => within(screen.getByRole('dialog'));
+const lists = () => requests.map(([route]) => route).filter((route) => route.startsWith('GET /memories?'));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetServer();
+  clearOrgs();
+  serve('GET /overview', overview());
+  serveMemories();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test.each([
+  ['', 'Overview', false],
+  ['tab=proposals', 'Learned', false],
+  ['tab=none&memory=m', 'Workspace & repos', true],
+  ['tab=mine&memory=m', 'My memory', true],
+  ['tab=activity&memory=m', 'Activity', false],
+])('the address "%s" opens %s', async (query, tab, hasDrawer) => {
+  await open(query);
+  expect(screen.getByRole('tab', { selected: true }).textContent).toBe(tab);
+  expect(screen.queryByRole('dialog') !== null).toBe(hasDrawer);
+});
+
+describe('the browser', () => {
+  test('offers what each status and scope allows, with the pinned ones first', async () => {
+    serveMemories(
+      memory('proposal', { status: 'proposed', pinned: true }),
+      memory('archived', { status: 'archived', pinned: true }),
+      memory('of a repository', { scope: 'repo' }),
+      memory('pinned', { pinned: true }),
+    );
+    await open('tab=memories');
+    await press('All');
+    const offers = (name: string | null) =>
+      card(name!)
+        .getAllByRole('button')
+        .flatMap((button) => button.getAttribute('aria-label')?.split(' ')[0] ?? []);
+    expect(cards().map((name) => [name, ...offers(name)])).toEqual([
+      ['pinned', 'Edit', 'Unpin', 'Archive'],
+      ['proposal', 'Accept', 'Reject', 'Edit'],
+      ['archived'],
+      ['of a repository', 'Edit', 'Pin', 'Promote', 'Archive'],
+    ]);
+  });
+
+  test('asks once after typing pauses, and an older answer never replaces a newer one', async () => {
+    await open('tab=memories');
+    let answerOlder: (answer: unknown) => void;
+    serve('GET /memories', new Promise((resolve) => (answerOlder = resolve)));
+    await press('Decision');
+    serveMemories(memory('newer'));
+    for (const text of ['re', ' retry ']) {
+      type('Search memories', text);
+      await settle(249);
+    }
+    await settle(1);
+    answerOlder!({ memories: [memory('older')] });
+    await settle();
+    expect(cards()).toEqual(['newer']);
+    expect(lists().slice(1)).toEqual([
+      'GET /memories?scope=shared%2Crepo&status=active&kind=decision',
+      'GET /memories?scope=shared%2Crepo&status=active&kind=decision&q=retry',
+    ]);
+  });
+
+  test('edits the whole memory and not its preview, or not at all', async () => {
+    serveMemories(memory('m'), memory('gone'));
+    serve('GET /memories/gone', new Error('Memory not found'));
+    serve('PATCH /memories/m', { memory: memory('m') });
+    await open('tab=memories');
+    await press('Edit', card('gone'));
+    expect([alerts(), screen.queryByRole('dialog')]).toEqual([['Memory not found'], null]);
+
+    await press('Edit', card('m'));
+    type('Title', ' New ');
+    await press('Save changes');
+    expect(writes()).toEqual([
+      ['PATCH /memories/m', { title: 'New', content: 'All of m', kind: 'decision', pinned: false }],
+    ]);
+  });
+
+  test('the editor keeps its text through every refusal, and sends no address that it no longer shows', async () => {
+    serve('POST /memories', new Error('That is not a repository.'));
+    await open('tab=memories');
+    await press('New memory');
+    const refusal = async () => {
+      await press('Save memory');
+      return alerts()[0];
+    };
+    type('Content', 'Three tries');
+    expect(await refusal()).toBe('Title and content are required');
+    type('Title', 'Retries');
+    await press(/^New repository/, screen, 'radio');
+    expect(await refusal()).toBe('Repository URL is required for repository memory');
+    type('Repository', ' nonsense ');
+    expect([await refusal(), typed('Content')]).toEqual(['That is not a repository.', 'Three tries']);
+
+    serve('POST /memories', { memory: memory('m') });
+    await press(/^acme\/api/, screen, 'radio');
+    await press('Save memory');
+    const written = { scope: 'repo', kind: 'decision', title: 'Retries', content: 'Three tries', pinned: false };
+    expect(writes().map(([, body]) => body)).toEqual([
+      { ...written, repoUrl: 'nonsense' },
+      { ...written, scopeId: 'acme-api' },
+    ]);
+    await press('New memory');
+    expect(typed('Title')).toBe('');
+  });
+
+  test('a member’s own memory is only proposed to the workspace', async () => {
+    serveMemories(memory('m', { scope: 'user' }));
+    await open('tab=mine', 'member');
+    await press(/^Promote/);
+    await press('Move');
+    await press('Propose');
+    expect(writes()).toEqual([['POST /memories/m/promote', { scope: 'shared', mode: 'move' }]]);
+  });
+});
+
+describe('the learned feed', () => {
+  test('a proposal replaces its duplicate; checks that fail say so', async () => {
+    serveMemories(memory('p', { status: 'proposed' }));
+    serve('GET /memories/p/similar', new Error('No search.'));
+    serve('GET /memories/p/receipts', new Error('No receipts.'));
+    serve('POST /memories/p/accept', { memory: memory('p') });
+    await open('tab=learned');
+    await press('Review');
+    expect(alerts()).toEqual(['No search.Try again', 'No receipts.Try again']);
+    expect(screen.queryByText(/safe to accept|Not injected/)).toBeNull();
+
+    const hit = { text: 'Alike', similarity: 0.876 };
+    serve('GET /memories/p/similar', {
+      hits: [
+        { ...hit, id: '1', memoryId: 'old' },
+        { ...hit, id: '2' },
+      ],
+    });
+    await press('Try again', within(screen.getByRole('region', { name: 'Similar active memories' })));
+    expect(screen.getAllByText('88% similar')).toHaveLength(2);
+    await press('Accept & supersede');
+    expect(writes()).toEqual([['POST /memories/p/accept', { supersedesId: 'old' }]]);
+    expect(screen.queryByRole('dialog')).toBeNull();
+  });
+
+  test('forgets only after a yes, and keeps what the server refuses to forget', async () => {
+    serveMemories(memory('lesson', { source: 'auto_run' }), memory('written'));
+    await open('tab=learned');
+    const forget = async (answer: string) => {
+      await press('Forget', card('lesson'));
+      await press(answer, dialog());
+    };
+    await forget('Cancel');
+    expect(writes()).toEqual([]);
+    serve('POST /memories/lesson/archive', new Error('Not now.'));
+    await forget('Forget');
+    expect([cards(), alerts()]).toEqual([['lesson'], ['Not now.']]);
+    serve('POST /memories/lesson/archive', { memory: memory('lesson') });
+    await forget('Forget');
+    expect([cards(), alerts()]).toEqual([[], []]);
+  });
+
+  test('its count gives way to the overview’s once it is left', async () => {
+    serveMemories(memory('p', { status: 'proposed' }));
+    await open('tab=learned');
+    screen.getByRole('tab', { name: /^Learned\s*1$/ });
+    await press('Overview', screen, 'tab');
+    serve('GET /overview', overview(2));
+    await announce();
+    screen.getByRole('tab', { name: /^Learned\s*2$/ });
+  });
+});
+
+test('a number field shows what the server stored', async () => {
+  serve('GET /settings', { settings: SETTINGS });
+  await open('tab=settings');
+  const enter = async (text: string, answer: unknown) => {
+    serve('PATCH /settings', answer);
+    type('Similarity threshold', text);
+    fireEvent.blur(screen.getByLabelText('Similarity threshold'));
+    await settle();
+    return typed('Similarity threshold');
+  };
+  const clamped = { settings: { ...SETTINGS, searchThreshold: 0.95 } };
+  expect([await enter('0.97', clamped), await enter('2', clamped), await enter('', new Error('No.'))]).toEqual([
+    '0.95',
+    '0.95',
+    '0.95',
+  ]);
+  expect(writes().map(([, body]) => body)).toEqual([0.97, 2, 0].map((searchThreshold) => ({ searchThreshold })));
+  expect(alerts()).toEqual(['No.']);
+});
+
+test('a member reads the settings and the receipts, and isn’t told that there are none when they failed', async () => {
+  serve('GET /settings', { settings: SETTINGS });
+  serve('GET /receipts', new Error('No receipts.'));
+  await open('tab=settings', 'member');
+  const enabled = screen.getByRole('tabpanel').querySelectorAll(':is(button, input):not(:disabled)');
+  expect([...enabled].map(({ textContent }) => textContent)).toEqual(['Test']);
+
+  await press('Activity', screen, 'tab');
+  expect([alerts(), screen.queryByText('No memory use')]).toEqual([['No receipts.Try again'], null]);
+  expect(requests).not.toContainEqual(['GET /audit']);
+});
+
+test('the graph lights a node’s neighbours, opens a memory and says how many it leaves out', async () => {
+  const node = (id: string, kind = 'note') => ({ id, kind, scope: 'shared', label: id, weight: 1, status: 'active' });
+  const edges = ['a', 'missing'].map((to) => ({ from: 's', to, rel: 'in_scope' }));
+  serve('GET /graph', { graph: { nodes: [node('s', 'scope'), node('a'), node('b')], edges, total: 900 } });
+  serveMemories(memory('a'));
+  await open('tab=graph');
+  screen.getByText(/^2 of 900 memories/);
+  const dots = [...screen.getByRole('img', { name: 'Memory graph' }).querySelectorAll('circle')];
+  fireEvent.pointerOver(dots[0]!);
+  expect(dots.map((dot) => dot.getAttribute('opacity'))).toEqual(['1', '1', '0.2']);
+  fireEvent.click(dots[1]!);
+  await settle();
+  screen.getByRole('dialog', { name: 'a' });
+});

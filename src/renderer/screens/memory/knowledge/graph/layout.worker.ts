@@ -1,0 +1,4 @@
+import { answerQuestions } from '../../../../lib/ask-worker';
+import { layout } from './layout';
+
+answerQuestions(layout);

@@ -1,0 +1,41 @@
+import { AUTO_SOURCES, type MemoryItem, type MemorySource } from '../../../../common/memory';
+import { isWebAddress } from '../../../widgets/memory/memory-labels';
+
+export const SOURCE_LABEL: Partial<Record<MemorySource, string>> = {
+  auto_run: 'From a room run',
+  issue_outcome: 'From an issue',
+  swarm_summary: 'From a swarm',
+  agent_proposed: 'Saved by an agent',
+  connector: 'From a connector',
+  chat_ingest: 'From chat',
+};
+
+const DAY_MS = 86_400_000;
+
+const bucketOf = (age: number) => (age < DAY_MS ? 'Today' : age < 7 * DAY_MS ? 'This week' : 'Earlier');
+
+/** What was learned automatically, newest first, by its age when the list was loaded. */
+export function learnedBuckets(active: MemoryItem[], loadedAt: number): { label: string; memories: MemoryItem[] }[] {
+  const learned = active
+    .filter(({ source }) => AUTO_SOURCES.includes(source))
+    .sort((a, b) => b.createdAt - a.createdAt);
+  return ['Today', 'This week', 'Earlier']
+    .map((label) => ({ label, memories: learned.filter(({ createdAt }) => bucketOf(loadedAt - createdAt) === label) }))
+    .filter(({ memories }) => memories.length > 0);
+}
+
+const PAGES = new Map([
+  ['room', '/room'],
+  ['issue', '/issues'],
+  ['swarm', '/swarms'],
+]);
+
+/** The way to where a memory came from. */
+export function sourceLink({ evidenceRefs = [] }: MemoryItem): { href: string; label: string } | null {
+  for (const reference of evidenceRefs) {
+    const [kind = '', id] = reference.split(':');
+    if (id && PAGES.has(kind)) return { href: `${PAGES.get(kind)}/${encodeURIComponent(id)}`, label: `Open ${kind}` };
+  }
+  const href = evidenceRefs.find(isWebAddress);
+  return href ? { href, label: 'Open PR' } : null;
+}
