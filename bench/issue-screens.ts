@@ -4,7 +4,7 @@ import { callAsPerson } from '../e2e/agent-app';
 import { type DesktopApp, signIn, startDesktopApp } from '../e2e/desktop-app';
 import { openDatabase } from '../src/server/core/database';
 import { type StubGithub, startStubGithub } from '../test/stub-github';
-import { longestTask, painted } from './support/long-tasks';
+import { longestTask, painted, until } from './support/long-tasks';
 
 const ISSUES = 5000;
 const FILES = 300;
@@ -50,8 +50,6 @@ function storeIssues(app: DesktopApp) {
 }
 
 const wait = (ms: number) => `await new Promise((done) => setTimeout(done, ${ms}));`;
-const until = (condition: string) =>
-  `for (let frames = 0; !(${condition}); frames++) { if (frames > 2000) throw new Error('It never came.'); ${painted} }`;
 
 /** React gives an element new props whenever its component renders, also where the page stays the same. */
 const redrawnRows = (page: Page) =>

@@ -2,6 +2,10 @@ import type { Page } from 'playwright-core';
 
 export const painted = 'await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));';
 
+/** A statement for the page that waits, frame by frame, until the expression holds. */
+export const until = (condition: string) =>
+  `for (let frames = 0; !(${condition}); frames++) { if (frames > 2000) throw new Error('It never came.'); ${painted} }`;
+
 /** The longest task of the page, if one took over 50 ms, while a script runs in it. */
 export const longestTask = (page: Page, script: string) =>
   page.evaluate(`(async () => {
