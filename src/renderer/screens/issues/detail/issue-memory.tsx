@@ -16,7 +16,7 @@ interface Props {
 export const IssueMemory = memo(function IssueMemory({ orgId, issueId, repoUrl }: Props) {
   // What an attempt taught is stored after the issue's own last change, so no poll of the issue would bring it.
   const [refreshKey, refresh] = useReducer((count: number) => count + 1, 0);
-  useWorkspaceSocket(orgId, { 'memory-updated': refresh, 'memory-proposal': refresh });
+  useWorkspaceSocket(orgId, { 'memory-updated': refresh, 'memory-proposal': refresh, connect: refresh });
   return (
     <section aria-label="Issue memory">
       <div className="flex items-baseline justify-between gap-4">

@@ -46,7 +46,13 @@ const workspaceScopes = (canManage: boolean, repos: MemoryRepo[] = []): ScopeCho
 export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: Props) {
   const [refreshKey, bump] = useReducer((count: number) => count + 1, 0);
   const { data: overview, error, reload } = useRefreshed(orgId, fetchOverview, refreshKey);
-  useWorkspaceSocket(orgId, { 'memory-updated': bump, 'memory-proposal': bump, 'memory-epoch-bumped': reload });
+  useWorkspaceSocket(orgId, {
+    'memory-updated': bump,
+    'memory-proposal': bump,
+    'memory-epoch-bumped': reload,
+    // What was announced while the connection was down is lost.
+    connect: bump,
+  });
 
   const [feedCount, setFeedCount] = useState<number | null>(null);
   // Once the feed is gone, its count no longer follows new proposals.
