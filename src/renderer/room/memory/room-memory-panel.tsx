@@ -35,7 +35,7 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
   useRoomEvent('memory-updated', onMemoryChanged);
   useRoomEvent('memory-proposal', onMemoryChanged);
 
-  const repoUrl = agent?.repoUrl;
+  const repoUrl = agent?.repoUrl ?? agent?.originUrl;
   const list = { orgId, canManage, refreshKey };
   const readOnly = { ...list, canWrite: false, includeProposed: false };
   return (
