@@ -77,12 +77,15 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
         )}
         {error && <LoadError message={error} onRetry={reload} />}
       </div>
-      <Tabs
-        label="Knowledge"
-        active={tab}
-        onChange={onSelectTab}
-        tabs={TABS.map((each) => (each.id === 'learned' ? { ...each, count: proposals } : each))}
-      />
+      {/* Closer together, all seven fit into the smallest window. */}
+      <div className="@max-2xl:**:[[role=tab]]:px-1.5">
+        <Tabs
+          label="Knowledge"
+          active={tab}
+          onChange={onSelectTab}
+          tabs={TABS.map((each) => (each.id === 'learned' ? { ...each, count: proposals } : each))}
+        />
+      </div>
       <div role="tabpanel" className="@container pt-6">
         {tab === 'overview' && <Overview overview={overview} onOpenTab={onSelectTab} />}
         {tab === 'memories' && (

@@ -12,6 +12,7 @@ import type { KnowledgeTab } from './tabs';
 
 const MAX_REPOS = 8;
 const STATS = 'grid grid-cols-2 gap-3 @3xl:grid-cols-4';
+const NOTHING_YET = ['shared', 'repo', 'room', 'user'].map((scope): [string, number] => [scope, 0]);
 const HOW_IT_WORKS = {
   'Read by context':
     'Session runs read workspace + room + matching repo (personal memory only in the runs that its author directs). Issues read workspace + repo + issue. Swarms read workspace + repo + swarm.',
@@ -37,6 +38,7 @@ export function Overview({ overview, onOpenTab }: Props) {
     );
   }
   const { counts, usage, settings, repos, recentReceipts } = overview;
+  const scopeCounts = Object.entries(counts.byScope);
   return (
     <div className="flex flex-col gap-3">
       <div className={STATS}>
@@ -61,7 +63,7 @@ export function Overview({ overview, onOpenTab }: Props) {
         />
       </div>
       <div className="grid grid-cols-1 gap-3 @3xl:grid-cols-2">
-        <ByScope counts={Object.entries(counts.byScope)} />
+        <ByScope counts={scopeCounts.length > 0 ? scopeCounts : NOTHING_YET} />
         <ByKind counts={Object.entries(counts.byKind)} />
         <SettingsCard
           title="Repositories"

@@ -127,7 +127,7 @@ const ScopeNode = ({ node, at, lit }: NodeProps) => (
 const ScopeLabel = ({ node, at, lit }: NodeProps) => (
   <text
     x={at.x}
-    y={at.y + 30}
+    y={Math.min(at.y + 30, H - 4)}
     textAnchor="middle"
     fontSize={11}
     strokeWidth={4}
