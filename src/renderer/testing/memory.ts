@@ -1,7 +1,6 @@
-/** Records and a played server for the tests of the memory screens. */
-import { act, fireEvent, screen } from '@testing-library/react';
-import { vi } from 'vitest';
+/** For the tests of the memory screens: records, and the played server below the workspace "o". */
 import type { MemoryItem, MemoryReceipt } from '../../common/memory';
+import { answers, requests, serve } from './played-server';
 
 export const memory = (id: string, more: Partial<MemoryItem> = {}): MemoryItem => ({
   id,
@@ -35,37 +34,22 @@ export const receipt = (id: string, more: Partial<MemoryReceipt> = {}): MemoryRe
   ...more,
 });
 
-const answers = new Map<string, unknown>();
-/** Every request as "METHOD path" below the workspace "o", with its query, and its body. */
-export const requests: [route: string, body?: unknown][] = [];
+const BRAIN = '/brain/o';
 
-/** An error is thrown, a function is given the query, and a route without an answer never ends. */
-export const serve = (route: string, answer: unknown): void => void answers.set(route, answer);
+export const serveBrain = (route: string, answer: unknown) => serve(route.replace(' ', ` ${BRAIN}`), answer);
 
-export function resetServer(): void {
-  answers.clear();
-  requests.length = 0;
+/** Lists hold those of the statuses that were asked for, and each one by itself has its content. */
+export function serveMemories(...memories: MemoryItem[]): void {
+  answers.set(`GET ${BRAIN}/memories`, () => {
+    const [route] = requests.at(-1)!;
+    return { memories: memories.filter(({ status }) => route.includes(status)) };
+  });
+  for (const each of memories) {
+    serveBrain(`GET /memories/${each.id}`, { memory: { ...each, content: `All of ${each.id}` } });
+    serveBrain(`GET /memories/${each.id}/receipts`, { receipts: [] });
+  }
 }
 
-/** Stands in for `apiJson`. */
-export async function apiJson(address: string, { method = 'GET', body }: { method?: string; body?: unknown } = {}) {
-  const route = `${method} ${address.replace('/brain/o', '')}`;
-  requests.push(body === undefined ? [route] : [route, body]);
-  const [path = '', query] = route.split('?');
-  const given = answers.get(path) ?? new Promise(() => {});
-  const answer = typeof given === 'function' ? given(new URLSearchParams(query)) : given;
-  if (answer instanceof Error) throw answer;
-  return answer;
-}
+export const asked = () => requests.map(([route, body]) => [route.replace(BRAIN, ''), body] as const);
 
-export const writes = () => requests.filter(([route]) => !route.startsWith('GET'));
-
-/** With fake timers. */
-export const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
-
-export async function press(name: string | RegExp, within: Pick<typeof screen, 'getByRole'> = screen, role = 'button') {
-  fireEvent.click(within.getByRole(role, { name }));
-  await settle();
-}
-
-export const alerts = () => screen.queryAllByRole('alert').map(({ textContent }) => textContent);
+export const writes = () => asked().filter(([route]) => !route.startsWith('GET'));

@@ -5,8 +5,13 @@ import { vi } from 'vitest';
 /** What it answers, by method and path without the query. */
 export const answers = new Map<string, (body: never) => unknown>();
 
-export const playedJson = async (address: string, { method = 'GET', body }: { method?: string; body?: never } = {}) =>
-  answers.get(`${method} ${address.split('?')[0]}`)!(body!);
+/** What it was asked, oldest first: method and address with the query, and the body. */
+export const requests: [route: string, body: unknown][] = [];
+
+export async function playedJson(address: string, { method = 'GET', body }: { method?: string; body?: never } = {}) {
+  requests.push([`${method} ${address}`, body]);
+  return answers.get(`${method} ${address.split('?')[0]}`)!(body!);
+}
 
 export function serve(route: string, answer: unknown) {
   const handler = vi.fn(async (_body: unknown) => (answer instanceof Error ? Promise.reject(answer) : answer));

@@ -6,14 +6,19 @@ import { splitHref, TabNavContext } from '../api/tab-nav';
 import { TabActiveProvider } from '../lib/on-view';
 
 export const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
-export const press = async (name: string | RegExp, role = 'button') => {
-  fireEvent.click(screen.getByRole(role, { name }));
+export const press = async (
+  name: string | RegExp,
+  role = 'button',
+  within: Pick<typeof screen, 'getByRole'> = screen,
+) => {
+  fireEvent.click(within.getByRole(role, { name }));
   await settle();
 };
 export const type = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
 export const typed = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
 export const alert = () => screen.getByRole('alert').textContent;
+export const alerts = () => screen.queryAllByRole('alert').map(({ textContent }) => textContent);
 
 /** The second segment of the address is the screen's `id`. */
 export async function open(Screen: ComponentType, start: string, startsActive = true) {

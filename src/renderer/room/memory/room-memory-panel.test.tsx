@@ -4,15 +4,17 @@ import { EventEmitter } from 'node:events';
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
-import { alerts, memory, press, receipt, resetServer, serve, settle, writes } from '../../testing/memory';
+import { memory, receipt, serveBrain, serveMemories, writes } from '../../testing/memory';
+import { answers, requests } from '../../testing/played-server';
 
 installDesktop();
 vi.mock('../../api/request', async (original) => ({
   ...(await original<object>()),
-  apiJson: (await import('../../testing/memory')).apiJson,
+  apiJson: (await import('../../testing/played-server')).playedJson,
 }));
 
 const { TabNavContext } = await import('../../api/tab-nav');
+const { alerts, press, settle } = await import('../../testing/screen-tab');
 const { setOrgs } = await import('../../state/orgs-store');
 const { RoomContext } = await import('../context/room-context');
 const { RoomMemoryPanel } = await import('./room-memory-panel');
@@ -48,11 +50,12 @@ async function push(event: string, payload?: unknown) {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  resetServer();
+  answers.clear();
+  requests.length = 0;
   setOrgs([{ id: 'o', role: 'member' } as never]);
-  serve('GET /memories', { memories: [memory('m', { scope: 'room' })] });
-  serve('GET /receipts', { receipts: [receipt('first')] });
-  serve('GET /rooms/r/auto-memory', { policy: 'auto', orgPolicy: 'off' });
+  serveMemories(memory('m', { scope: 'room' }));
+  serveBrain('GET /receipts', { receipts: [receipt('first')] });
+  serveBrain('GET /rooms/r/auto-memory', { policy: 'auto', orgPolicy: 'off' });
 });
 afterEach(() => {
   cleanup();
@@ -61,7 +64,7 @@ afterEach(() => {
 
 test('the drawer and the transcript agree on the last run and on whether it is stale', async () => {
   await open();
-  await press('Agent', screen, 'tab');
+  await press('Agent', 'tab');
   const drawer = () => [screen.getByText(/Told in/).textContent, screen.queryByText(/changed afterwards/) !== null];
 
   await push('memory-receipt', receipt('second'));
@@ -76,15 +79,15 @@ test('the drawer and the transcript agree on the last run and on whether it is s
   expect([ofRoom[0], ...drawer()]).toEqual(['second stale', '· Told in second', true]);
   screen.getByRole('tab', { name: /^Agent\s*1$/ });
 
-  serve('GET /receipts', { receipts: [receipt('while offline')] });
+  serveBrain('GET /receipts', { receipts: [receipt('while offline')] });
   await push('room-snapshot');
   expect([ofRoom, drawer()]).toEqual([['while offline'], ['· Told in while offline', false]]);
 });
 
 test('a receipt that failed to load doesn’t read as no run', async () => {
-  serve('GET /receipts', new Error('No receipts.'));
+  serveBrain('GET /receipts', new Error('No receipts.'));
   await open();
-  await press('Agent', screen, 'tab');
+  await press('Agent', 'tab');
   expect([alerts(), screen.queryByText(/hasn't run/)]).toEqual([['No receipts.Try again'], null]);
 });
 
@@ -95,7 +98,7 @@ test('a host who is no admin of the workspace proposes', async () => {
 });
 
 test('auto-remember can’t be turned on against the workspace, only off', async () => {
-  serve('PUT /rooms/r/auto-memory', { policy: 'off' });
+  serveBrain('PUT /rooms/r/auto-memory', { policy: 'off' });
   await open();
   await press('On');
   expect(alerts()[0]).toContain('Ask an admin');
@@ -108,7 +111,7 @@ test('a viewer changes nothing of the room, and sees what others change', async 
   await open('viewer');
   expect(screen.queryByRole('button', { name: /^(Add|Edit|Pin|Archive)/ })).toBeNull();
   expect(screen.getByRole('button', { name: 'Off' }).matches(':disabled')).toBe(true);
-  serve('GET /memories', { memories: [memory('m'), memory('p', { status: 'proposed' })] });
+  serveMemories(memory('m'), memory('p', { status: 'proposed' }));
   await push('memory-proposal');
   expect(screen.getAllByText(/ · 1$/).map(({ textContent }) => textContent)).toEqual([
     'Awaiting review · 1',

@@ -1,15 +1,14 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
-import { useState } from 'react';
+import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { MemoryItem } from '../../../common/memory';
 import { installDesktop } from '../../testing/desktop';
-import { alerts, memory, press, requests, resetServer, serve, settle, writes } from '../../testing/memory';
+import { asked, memory, serveBrain, serveMemories, writes } from '../../testing/memory';
+import { answers, requests, serve } from '../../testing/played-server';
 
 installDesktop();
 vi.mock('../../api/request', async (original) => ({
   ...(await original<object>()),
-  apiJson: (await import('../../testing/memory')).apiJson,
+  apiJson: (await import('../../testing/played-server')).playedJson,
 }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
 vi.mock('../../state/use-workspace-socket');
@@ -26,7 +25,7 @@ vi.stubGlobal(
   },
 );
 
-const { splitHref, TabNavContext } = await import('../../api/tab-nav');
+const { alerts, open: openTab, press, settle, type, typed } = await import('../../testing/screen-tab');
 const { clearOrgs } = await import('../../state/orgs-store');
 const { useWorkspaceSocket } = await import('../../state/use-workspace-socket');
 const { KnowledgePage } = await import('./knowledge-screen');
@@ -40,43 +39,29 @@ const overview = (proposed = 0) => ({
   recentReceipts: [],
 });
 
-function serveMemories(...memories: MemoryItem[]) {
-  serve('GET /memories', (query: URLSearchParams) => ({
-    memories: memories.filter(({ status }) => query.get('status')!.includes(status)),
-  }));
-  for (const each of memories) serve(`GET /memories/${each.id}`, { memory: { ...each, content: `All of ${each.id}` } });
-}
-
 async function open(query: string, role = 'admin') {
   serve('GET /orgs', { orgs: [{ id: 'o', name: 'Team', role }] });
-  function Tab() {
-    const [href, navigate] = useState(`/knowledge?org=o&${query}`);
-    return (
-      <TabNavContext value={{ tabId: 'tab', ...splitHref(href), navigate } as never}>
-        <KnowledgePage />
-      </TabNavContext>
-    );
-  }
-  render(<Tab />);
-  await settle();
+  await openTab(KnowledgePage, `/knowledge?org=o&${query}`);
 }
 
 async function announce() {
   act(() => vi.mocked(useWorkspaceSocket).mock.lastCall![1]['memory-updated']!());
   await settle();
 }
-const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
-const typed = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
 const card = (name: string) => within(screen.getByRole('article', { name }));
 const cards = () => screen.queryAllByRole('article').map((each) => each.getAttribute('aria-label'));
 const dialog = () => within(screen.getByRole('dialog'));
-const lists = () => requests.map(([route]) => route).filter((route) => route.startsWith('GET /memories?'));
+const lists = () =>
+  asked()
+    .map(([route]) => route)
+    .filter((route) => route.startsWith('GET /memories?'));
 
 beforeEach(() => {
   vi.useFakeTimers();
-  resetServer();
+  answers.clear();
+  requests.length = 0;
   clearOrgs();
-  serve('GET /overview', overview());
+  serveBrain('GET /overview', overview());
   serveMemories();
 });
 afterEach(() => {
@@ -121,7 +106,7 @@ describe('the browser', () => {
   test('asks once after typing pauses, and an older answer never replaces a newer one', async () => {
     await open('tab=memories');
     let answerOlder: (answer: unknown) => void;
-    serve('GET /memories', new Promise((resolve) => (answerOlder = resolve)));
+    serveBrain('GET /memories', new Promise((resolve) => (answerOlder = resolve)));
     await press('Decision');
     serveMemories(memory('newer'));
     for (const text of ['re', ' retry ']) {
@@ -140,13 +125,13 @@ describe('the browser', () => {
 
   test('edits the whole memory and not its preview, or not at all', async () => {
     serveMemories(memory('m'), memory('gone'));
-    serve('GET /memories/gone', new Error('Memory not found'));
-    serve('PATCH /memories/m', { memory: memory('m') });
+    serveBrain('GET /memories/gone', new Error('Memory not found'));
+    serveBrain('PATCH /memories/m', { memory: memory('m') });
     await open('tab=memories');
-    await press('Edit', card('gone'));
+    await press('Edit', 'button', card('gone'));
     expect([alerts(), screen.queryByRole('dialog')]).toEqual([['Memory not found'], null]);
 
-    await press('Edit', card('m'));
+    await press('Edit', 'button', card('m'));
     type('Title', ' New ');
     await press('Save changes');
     expect(writes()).toEqual([
@@ -155,7 +140,7 @@ describe('the browser', () => {
   });
 
   test('the editor keeps its text through every refusal, and sends no address that it no longer shows', async () => {
-    serve('POST /memories', new Error('That is not a repository.'));
+    serveBrain('POST /memories', new Error('That is not a repository.'));
     await open('tab=memories');
     await press('New memory');
     const refusal = async () => {
@@ -165,13 +150,13 @@ describe('the browser', () => {
     type('Content', 'Three tries');
     expect(await refusal()).toBe('Title and content are required');
     type('Title', 'Retries');
-    await press(/^New repository/, screen, 'radio');
+    await press(/^New repository/, 'radio');
     expect(await refusal()).toBe('Repository URL is required for repository memory');
     type('Repository', ' nonsense ');
     expect([await refusal(), typed('Content')]).toEqual(['That is not a repository.', 'Three tries']);
 
-    serve('POST /memories', { memory: memory('m') });
-    await press(/^acme\/api/, screen, 'radio');
+    serveBrain('POST /memories', { memory: memory('m') });
+    await press(/^acme\/api/, 'radio');
     await press('Save memory');
     const written = { scope: 'repo', kind: 'decision', title: 'Retries', content: 'Three tries', pinned: false };
     expect(writes().map(([, body]) => body)).toEqual([
@@ -195,22 +180,22 @@ describe('the browser', () => {
 describe('the learned feed', () => {
   test('a proposal replaces its duplicate; checks that fail say so', async () => {
     serveMemories(memory('p', { status: 'proposed' }));
-    serve('GET /memories/p/similar', new Error('No search.'));
-    serve('GET /memories/p/receipts', new Error('No receipts.'));
-    serve('POST /memories/p/accept', { memory: memory('p') });
+    serveBrain('GET /memories/p/similar', new Error('No search.'));
+    serveBrain('GET /memories/p/receipts', new Error('No receipts.'));
+    serveBrain('POST /memories/p/accept', { memory: memory('p') });
     await open('tab=learned');
     await press('Review');
     expect(alerts()).toEqual(['No search.Try again', 'No receipts.Try again']);
     expect(screen.queryByText(/safe to accept|Not injected/)).toBeNull();
 
     const hit = { text: 'Alike', similarity: 0.876 };
-    serve('GET /memories/p/similar', {
+    serveBrain('GET /memories/p/similar', {
       hits: [
         { ...hit, id: '1', memoryId: 'old' },
         { ...hit, id: '2' },
       ],
     });
-    await press('Try again', within(screen.getByRole('region', { name: 'Similar active memories' })));
+    await press('Try again', 'button', within(screen.getByRole('region', { name: 'Similar active memories' })));
     expect(screen.getAllByText('88% similar')).toHaveLength(2);
     await press('Accept & supersede');
     expect(writes()).toEqual([['POST /memories/p/accept', { supersedesId: 'old' }]]);
@@ -221,15 +206,15 @@ describe('the learned feed', () => {
     serveMemories(memory('lesson', { source: 'auto_run' }), memory('written'));
     await open('tab=learned');
     const forget = async (answer: string) => {
-      await press('Forget', card('lesson'));
-      await press(answer, dialog());
+      await press('Forget', 'button', card('lesson'));
+      await press(answer, 'button', dialog());
     };
     await forget('Cancel');
     expect(writes()).toEqual([]);
-    serve('POST /memories/lesson/archive', new Error('Not now.'));
+    serveBrain('POST /memories/lesson/archive', new Error('Not now.'));
     await forget('Forget');
     expect([cards(), alerts()]).toEqual([['lesson'], ['Not now.']]);
-    serve('POST /memories/lesson/archive', { memory: memory('lesson') });
+    serveBrain('POST /memories/lesson/archive', { memory: memory('lesson') });
     await forget('Forget');
     expect([cards(), alerts()]).toEqual([[], []]);
   });
@@ -238,18 +223,18 @@ describe('the learned feed', () => {
     serveMemories(memory('p', { status: 'proposed' }));
     await open('tab=learned');
     screen.getByRole('tab', { name: /^Learned\s*1$/ });
-    await press('Overview', screen, 'tab');
-    serve('GET /overview', overview(2));
+    await press('Overview', 'tab');
+    serveBrain('GET /overview', overview(2));
     await announce();
     screen.getByRole('tab', { name: /^Learned\s*2$/ });
   });
 });
 
 test('a number field shows what the server stored', async () => {
-  serve('GET /settings', { settings: SETTINGS });
+  serveBrain('GET /settings', { settings: SETTINGS });
   await open('tab=settings');
   const enter = async (text: string, answer: unknown) => {
-    serve('PATCH /settings', answer);
+    serveBrain('PATCH /settings', answer);
     type('Similarity threshold', text);
     fireEvent.blur(screen.getByLabelText('Similarity threshold'));
     await settle();
@@ -266,21 +251,21 @@ test('a number field shows what the server stored', async () => {
 });
 
 test('a member reads the settings and the receipts, and isn’t told that there are none when they failed', async () => {
-  serve('GET /settings', { settings: SETTINGS });
-  serve('GET /receipts', new Error('No receipts.'));
+  serveBrain('GET /settings', { settings: SETTINGS });
+  serveBrain('GET /receipts', new Error('No receipts.'));
   await open('tab=settings', 'member');
   const enabled = screen.getByRole('tabpanel').querySelectorAll(':is(button, input):not(:disabled)');
   expect([...enabled].map(({ textContent }) => textContent)).toEqual(['Test']);
 
-  await press('Activity', screen, 'tab');
+  await press('Activity', 'tab');
   expect([alerts(), screen.queryByText('No memory use')]).toEqual([['No receipts.Try again'], null]);
-  expect(requests).not.toContainEqual(['GET /audit']);
+  expect(asked().map(([route]) => route)).not.toContain('GET /audit');
 });
 
 test('the graph lights a node’s neighbours, opens a memory and says how many it leaves out', async () => {
   const node = (id: string, kind = 'note') => ({ id, kind, scope: 'shared', label: id, weight: 1, status: 'active' });
   const edges = ['a', 'missing'].map((to) => ({ from: 's', to, rel: 'in_scope' }));
-  serve('GET /graph', { graph: { nodes: [node('s', 'scope'), node('a'), node('b')], edges, total: 900 } });
+  serveBrain('GET /graph', { graph: { nodes: [node('s', 'scope'), node('a'), node('b')], edges, total: 900 } });
   serveMemories(memory('a'));
   await open('tab=graph');
   screen.getByText(/^2 of 900 memories/);

@@ -1,14 +1,13 @@
 import { useEffect } from 'react';
-import { useSearchParams } from '../../api/tab-nav';
 import { EmptyHint } from '../../kit/empty-hint';
 import { PageHeader } from '../../kit/page-header';
-import { Link, useRouter } from '../../navigation/router';
+import { Link } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { scopeOf } from '../../state/scope-of';
-import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { canManageOrg } from '../../state/workspace-roles';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { useListPage } from '../../widgets/page/use-list-page';
 import { KnowledgeTabs } from './knowledge/knowledge-tabs';
 import { tabOf } from './knowledge/tabs';
 
@@ -28,13 +27,12 @@ export function KnowledgePage() {
 }
 
 function KnowledgeBody() {
-  const search = useSearchParams();
-  const router = useRouter();
-  const askedOrg = search.get('org') || undefined;
-  const workspace = useWorkspaceScope(askedOrg);
+  const { workspace, search, setParams, shell } = useListPage('/knowledge');
   const { orgId, reloadOrgs, selectScope } = workspace;
+  const askedOrg = search.get('org');
   const tab = tabOf(search);
 
+  // The person's role may have changed.
   useEffect(() => {
     reloadOrgs().catch((error) => console.error('[knowledge] workspaces failed', error));
   }, [reloadOrgs]);
@@ -44,16 +42,14 @@ function KnowledgeBody() {
     if (askedOrg) selectScope(scopeOf(askedOrg));
   }, [askedOrg, selectScope]);
 
-  const show = (params: Record<string, string>) => router.replace(`/knowledge?${new URLSearchParams(params)}`);
   return (
     <DashboardShell
+      {...shell}
       onSelectScope={(scope) => {
         selectScope(scope);
         // The workspace and the memory that the address names are the former ones.
-        show({ tab });
+        setParams({ org: null, memory: null, tab });
       }}
-      onNewTeam={() => workspace.setCreatingOrg((isOpen) => !isOpen)}
-      createHref={workspace.sessionCreateHref}
     >
       <div className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
         <PageHeader
@@ -67,7 +63,7 @@ function KnowledgeBody() {
             canManage={canManageOrg(workspace.activeOrg?.role)}
             tab={tab}
             memoryId={search.get('memory') ?? undefined}
-            onSelectTab={(next) => show({ ...Object.fromEntries(search), tab: next })}
+            onSelectTab={(next) => setParams({ tab: next })}
           />
         ) : (
           <EmptyHint title="Knowledge lives in a team">Switch to a team workspace in the sidebar.</EmptyHint>

@@ -4,6 +4,7 @@ import type { MemoryItem } from '../../../common/memory';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { timeAgo } from '../../lib/time-ago';
 import { KindBadge, ScopeBadge, StatusPill } from './memory-badges';
 import { creatorLabel, SOURCE_LABEL } from './memory-labels';
@@ -66,7 +67,7 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
       <div className="mt-auto flex min-h-7 flex-wrap items-center justify-between gap-x-2">
         <p className="min-w-0 truncate text-xs text-muted">
           {creatorLabel(memory)} · {timeAgo(memory.updatedAt)}
-          {usedInRuns > 0 && ` · Used in ${usedInRuns} ${usedInRuns === 1 ? 'run' : 'runs'}`}
+          {usedInRuns > 0 && ` · Used in ${counted(usedInRuns, 'run')}`}
         </p>
         <fieldset
           disabled={busy}

@@ -59,7 +59,7 @@ function PlaceMemories(props: Props) {
   }, [list.data]);
 
   const cards = (memories: MemoryItem[]) => (
-    <PageRows rows={memories} rowKey={idOf} rowHeight={CARD_HEIGHT}>
+    <PageRows keepsPlace rows={memories} rowKey={idOf} rowHeight={CARD_HEIGHT}>
       {(memory) => (
         <div className="pb-2">
           <MemoryCard

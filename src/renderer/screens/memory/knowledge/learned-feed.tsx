@@ -100,7 +100,7 @@ export function LearnedFeed({ orgId, refreshKey, onCountChange }: Props) {
               {label} · {memories.length}
             </Label>
             <Panel>
-              <PageRows rows={memories} rowKey={idOf} rowHeight={100}>
+              <PageRows keepsPlace rows={memories} rowKey={idOf} rowHeight={100}>
                 {(memory) => (
                   <LearnedRow
                     memory={memory}

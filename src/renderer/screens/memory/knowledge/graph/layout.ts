@@ -1,4 +1,5 @@
 import type { MemoryGraphData } from '../../../../../common/memory';
+import { clamp } from '../../../../lib/curves';
 
 /** The drawing area. */
 export const W = 1000;
@@ -15,8 +16,6 @@ interface Body extends Point {
   vx: number;
   vy: number;
 }
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 /** Scopes evenly on an ellipse, and each memory in a ring around its scope. */
 function startPositions({ nodes, edges }: MemoryGraphData): Map<string, Point> {
