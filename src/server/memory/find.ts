@@ -87,10 +87,10 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
   const textOf = ({ title, content }: Found | MemoryRow) => `${title}\n${content}`;
   const outsideTags = isPrivate(db, row.tag) ? [] : [...new Set<Tag>(['shared', row.tag])].filter(reader.reads);
   const outside = await searchOutside(ctx, orgId, outsideTags, textOf(row));
-  const question = questionOf(memoryIndex(db), textOf(row));
+  const question = questionOf(memoryIndex(db, orgId), textOf(row));
   const options = { limit: SIMILAR.candidates, threshold: 0, rerank: false };
   const own = searchMemories(db, orgId, readableTags(db, reader), question, options);
-  const weigh = wordWeights(memoryIndex(db));
+  const weigh = wordWeights(memoryIndex(db, orgId));
   const words = weigh(textOf(row));
   return inTurns(db, orgId, own, outside)
     .map((found) => ({

@@ -56,7 +56,7 @@ const MAX_PREVIEW = 240;
 const MAX_EVIDENCE = 20;
 
 /** It holds the active memories and the proposals. */
-export const memoryIndex = (db: Database): SearchIndex => ({ db, table: 'memory_index' });
+export const memoryIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'memory_index', orgId });
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
@@ -71,8 +71,9 @@ function reindexed(db: Database, id: string): MemoryRow {
   const row = memoryById(db, id)!;
   const { seq, status, title, content, kind } = row;
   const about = [row.author_name, dayOf(row.created_at), kind, kind === 'decision' ? 'decided' : ''].join(' ');
-  if (status === 'active' || status === 'proposed') indexText(memoryIndex(db), seq, { title, body: content, about });
-  else unindexText(memoryIndex(db), seq);
+  if (status === 'active' || status === 'proposed')
+    indexText(memoryIndex(db, row.org_id), seq, { title, body: content, about });
+  else unindexText(memoryIndex(db, row.org_id), seq);
   return row;
 }
 

@@ -64,7 +64,7 @@ export async function findForRun(ctx: ServerContext, receipt: ReceiptRow, tags: 
   const staysHere = receipt.is_off_record || isPrivate(db, receipt.place);
   const outside = staysHere ? [] : await searchOutside(ctx, orgId, tags, text);
   const { searchLimit: limit, searchThreshold: threshold, rerank } = optionsOf(db, orgId);
-  const question = questionOf(memoryIndex(db), text);
+  const question = questionOf(memoryIndex(db, orgId), text);
   const own = searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
   return { question, hits: inTurns(db, orgId, own, outside) };
 }

@@ -40,7 +40,7 @@ const hashed = (orgId: string, words: WeightedWords): WeightedWords =>
 
 /** The active memory or the proposal of that scope that says the same. */
 export function sameFactIn(db: Database, orgId: string, tag: Tag, gist: string): MemoryRow | undefined {
-  const index = memoryIndex(db);
+  const index = memoryIndex(db, orgId);
   const weigh = wordWeights(index);
   const [signature, words] = [signatureOf(gist), weigh(undated(gist))];
   const bySeq = db.prepare<[number], MemoryRow>('SELECT * FROM memories WHERE seq = ?');
@@ -60,7 +60,7 @@ export function sameFactIn(db: Database, orgId: string, tag: Tag, gist: string):
 
 /** Keeps what it takes to know a memory's facts again, and none of its words. */
 export function forgetFacts(db: Database, row: MemoryRow): void {
-  const weigh = wordWeights(memoryIndex(db));
+  const weigh = wordWeights(memoryIndex(db, row.org_id));
   for (const gist of gistsOf(row)) {
     const words = JSON.stringify([...hashed(row.org_id, weigh(undated(gist)))]);
     db.prepare('INSERT INTO forgotten_facts VALUES (?, ?, ?, ?)').run(row.org_id, row.tag, signatureOf(gist), words);
@@ -68,7 +68,7 @@ export function forgetFacts(db: Database, row: MemoryRow): void {
 }
 
 export function isForgotten(db: Database, orgId: string, tags: Tag[], gist: string): boolean {
-  const words = hashed(orgId, wordWeights(memoryIndex(db))(undated(gist)));
+  const words = hashed(orgId, wordWeights(memoryIndex(db, orgId))(undated(gist)));
   return db
     .prepare<unknown[], string>(
       `SELECT words FROM forgotten_facts WHERE org_id = @orgId AND tag ${IN_TAGS} AND signature = @signature`,

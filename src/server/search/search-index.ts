@@ -2,11 +2,16 @@ import type { Database } from '../core/database';
 import { byStem, TOKENIZER } from './stems';
 import { wordsOf } from './words';
 
-/** A full-text table. Its name becomes part of statements, so it is written in the code. */
+/** One workspace's part of a full-text table. The table's name becomes part of statements, so it is written in the code. */
 export interface SearchIndex {
   db: Database;
   table: string;
+  /** What a word weighs depends on this workspace's texts alone. Keeping others' texts out of the hits is up to `where`. */
+  orgId: string;
 }
+
+/** A word that all texts of a workspace hold. It begins with a private-use character, which no other word can hold. */
+const markOf = (orgId: string) => `\ue000${orgId.replace(/[^a-z0-9]/gi, '')}`;
 
 export interface IndexedText {
   title?: string;
@@ -22,10 +27,16 @@ export const createIndexSql = (table: string) =>
   `CREATE VIRTUAL TABLE ${table} USING fts5(title, body, about, near, content='', contentless_delete=1, tokenize='${TOKENIZER}');`;
 
 /** In place of what the row had. Call it in the transaction that changes the text. */
-export function indexText({ db, table }: SearchIndex, rowid: number, { title, body, about, near }: IndexedText): void {
+export function indexText({ db, table, orgId }: SearchIndex, rowid: number, text: IndexedText): void {
+  const [title, body, about, near] = [text.title, text.body, text.about, text.near].map((part) =>
+    wordsOf(part ?? '').join(' '),
+  );
   db.prepare(`INSERT OR REPLACE INTO ${table} (rowid, title, body, about, near) VALUES (?, ?, ?, ?, ?)`).run(
     BigInt(rowid),
-    ...[title, body, about, near].map((text) => wordsOf(text ?? '').join(' ')),
+    title,
+    body,
+    `${about} ${markOf(orgId)}`,
+    near,
   );
 }
 
@@ -39,15 +50,16 @@ const MAX_DRIFT = 0.02;
 const commonWords = new WeakMap<Database, Map<string, { total: number; counts: Map<string, number> }>>();
 
 /** Says in how many texts a phrase of the query language occurs, and what it weighs for that. */
-export function weigher({ db, table }: SearchIndex): (phrase: string) => { count: number; weight: number } {
-  const total = db.prepare<[], number>(`SELECT count(*) FROM ${table}_docsize`).pluck().get()!;
+export function weigher({ db, table, orgId }: SearchIndex): (phrase: string) => { count: number; weight: number } {
   const countOf = db.prepare<[string], number>(`SELECT count(*) FROM ${table} WHERE ${table} MATCH ?`).pluck();
-  const tables = commonWords.get(db) ?? new Map();
-  const cached = tables.get(table);
+  const mark = `"${markOf(orgId)}"`;
+  const total = countOf.get(mark)!;
+  const parts = commonWords.get(db) ?? new Map();
+  const cached = parts.get(table + mark);
   const common = cached && Math.abs(cached.total - total) <= total * MAX_DRIFT ? cached : { total, counts: new Map() };
-  commonWords.set(db, tables.set(table, common));
+  commonWords.set(db, parts.set(table + mark, common));
   return (phrase) => {
-    const count: number = common.counts.get(phrase) ?? countOf.get(phrase)!;
+    const count: number = common.counts.get(phrase) ?? countOf.get(`${phrase} AND ${mark}`)!;
     if (count >= COMMON) common.counts.set(phrase, count);
     return { count, weight: Math.log((total + 100) / Math.max(count, 1)) };
   };

@@ -9,7 +9,7 @@ import { wordsOf } from './words';
 function storeOf(texts: string[]) {
   const db = openDatabase(':memory:');
   db.exec(`CREATE TABLE texts (body TEXT); ${createIndexSql('text_index')}`);
-  const index = { db, table: 'text_index' };
+  const index = { db, table: 'text_index', orgId: 'team' };
   for (const body of texts) {
     indexText(index, Number(db.prepare('INSERT INTO texts VALUES (?)').run(body).lastInsertRowid), { body });
   }
@@ -49,6 +49,12 @@ test('the rerank prefers words that stand together, and the threshold drops weak
   expect(find('feature flag', { rerank: false })).toEqual([apart, together]);
   expect(find('feature flag')).toEqual([together, apart]);
   expect(find('feature for billing exports', { threshold: 0.5 })).toEqual([]);
+});
+
+test('what other workspaces write changes no word’s weight', () => {
+  const { index, find } = storeOf(['payout']);
+  for (let rowid = 2; rowid < 100; rowid++) indexText({ ...index, orgId: 'other' }, rowid, { body: 'payout' });
+  expect(find('inspect failing payouts')).toEqual(['payout']);
 });
 
 test('a text that was replaced or removed is found no more', () => {
