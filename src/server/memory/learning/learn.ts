@@ -3,7 +3,7 @@ import { withoutEscapes } from '../../../common/markdown-escapes';
 import { spaceIdOf } from '../../../common/spaces';
 import { personById } from '../../accounts/people';
 import type { ServerContext } from '../../core/app';
-import type { Database } from '../../core/database';
+import { type Database, isStoreDown } from '../../core/database';
 import { perServer } from '../../core/per-server';
 import { newId } from '../../core/secrets';
 import { afterCommit, transaction } from '../../core/transaction';
@@ -52,11 +52,18 @@ async function workOff(ctx: ServerContext, batch: string): Promise<void> {
   const lessons = lessonsOf(ctx.db, batch, batch.startsWith('space:') ? MAX_POSTS : MAX_RUNS);
   const last = lessons.at(-1)!;
   const notes = mayLearn(ctx, last) ? await distil(ctx, lessons) : null;
-  // The lessons go in the transaction that stores their notes, so a crash neither loses nor repeats them.
-  transaction(ctx, () => {
-    if (!deleteLessons(ctx.db, batch, last.seq) || !mayLearn(ctx, last)) return;
-    keepNotes(ctx, lessons, notes ?? lessons.flatMap(ruleNotes));
-  });
+  try {
+    // The lessons go in the transaction that stores their notes, so a crash neither loses nor repeats them.
+    transaction(ctx, () => {
+      if (!deleteLessons(ctx.db, batch, last.seq) || !mayLearn(ctx, last)) return;
+      keepNotes(ctx, lessons, notes ?? lessons.flatMap(ruleNotes));
+    });
+  } catch (error) {
+    if (!ctx.db.open || isStoreDown(error)) throw error;
+    // Tried again, they would fail again and hold up all that come after them.
+    console.error('[server] learning', error);
+    deleteLessons(ctx.db, batch, last.seq);
+  }
 }
 
 /** Masked before it is cut, which could leave half of a secret. */

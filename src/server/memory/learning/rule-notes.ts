@@ -13,7 +13,12 @@ const MAX_FILES = 15;
 
 /** Its sentences without code blocks, headings and tables. */
 const proseOf = (markdown: string) =>
-  sentencesOf(markdown.replace(/```[\s\S]*?(?:```|$)|^(?:#{1,6} |\|).*/gm, '').replace(/^ *(?:[-*]|\d+\.) /gm, ''));
+  sentencesOf(
+    markdown
+      .replace(/```[\s\S]*?(?:```|$)/g, '')
+      .replace(/^(?:#{1,6} |\|).*/gm, '')
+      .replace(/^ *(?:[-*]|\d+\.) /gm, ''),
+  );
 
 export const titleOf = (text: string) => clip(proseOf(text)[0] ?? text.trim(), MAX_TITLE);
 
