@@ -6,29 +6,13 @@ import type * as Queue from '../src/server/jobs/queue';
 import type * as TestServers from '../src/server/testing/server';
 import { startStubGithub } from '../test/stub-github';
 import { openServerModules } from './load/server-modules';
+import { figure, medianMs } from './support/timing';
 
 const ISSUES = 5000;
 const FILES = 300;
 const ROUND_TRIP_MS = 200;
 const MAX_ROUND_TRIPS = 5;
 const MAX_TASK_MS = 50;
-
-async function medianMs(work: () => unknown, rounds = 15): Promise<number> {
-  const times: number[] = [];
-  for (let round = 0; round < rounds; round++) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return times.sort((a, b) => a - b)[Math.floor(rounds / 2)]!;
-}
-
-const figure = (name: string, ms: number, limit: number) => ({
-  name,
-  value: `${ms.toFixed(1)} ms`,
-  limit: `${limit} ms`,
-  ok: ms <= limit,
-});
 
 /** What the server takes for many issues, and for a large pull request at a slow GitHub. */
 export async function run(): Promise<{ name: string; value: string; limit?: string; ok?: boolean }[]> {

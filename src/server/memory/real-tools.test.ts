@@ -1,0 +1,110 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { agentToolsBin, type StubModel, startStubModel } from '../../../test/agent-tools';
+import { writeToolWrappers } from '../../../test/tool-wrappers';
+import type { MemoryItem } from '../../common/memory';
+import { type IssueWorld, startIssueWorld } from '../testing/issues';
+import { startTestMachine, type TestMachine } from '../testing/machine';
+import { enter, NEW_AGENT } from '../testing/room';
+
+const bin = await agentToolsBin();
+const SLOW = { timeout: 170_000, interval: 100 };
+
+describe.skipIf(!bin)('with the real Claude Code', () => {
+  let world: IssueWorld;
+  let model: StubModel;
+  let machine: TestMachine;
+
+  const brain = async (method: string, path: string, body?: object, who = world.owner) =>
+    (await who.call(method, `/brain/${world.orgId}${path}`, body)).body;
+  const write = async (content: string, more = {}): Promise<MemoryItem> =>
+    (await brain('POST', '/memories', { scope: 'shared', kind: 'note', title: 'Fact', content, ...more })).memory;
+  const previews = async (query: string) =>
+    ((await brain('GET', `/memories?${query}`)).memories as MemoryItem[]).map(({ preview }) => preview).join('\n');
+
+  beforeAll(async () => {
+    vi.stubEnv('IS_SANDBOX', '1');
+    model = await startStubModel();
+    world = await startIssueWorld();
+    writeToolWrappers(join(world.home.path, 'bin'), {
+      github: world.github,
+      tools: { bin: bin!, modelUrl: model.url },
+    });
+    machine = await startTestMachine(world.server, world.owner);
+    await write('Invoices are numbered by year.');
+    await write('No: payouts of the site', { scope: 'repo', repoUrl: 'https://github.com/team/site' });
+    await brain('POST', `/memories/${(await write('No: archived payouts')).id}/archive`);
+    await brain(
+      'POST',
+      '/memories',
+      { scope: 'user', kind: 'note', title: 'Fact', content: 'No: a teammate’s payouts' },
+      world.member,
+    );
+  });
+  afterAll(async () => {
+    await machine.stop();
+    await world.close();
+    model.stop();
+  });
+
+  test('an agent in a local clone knows its repository’s memory, searches, saves, and is learned from', async () => {
+    const { owner, orgId, home } = world;
+    const repoPath = join(home.path, 'clone');
+    execFileSync('git', ['init', '-q', repoPath]);
+    execFileSync('git', ['-C', repoPath, 'remote', 'add', 'origin', 'git@github.com:Team/Payments.git']);
+    const repoUrl = 'https://github.com/team/payments';
+    await write('Payouts use `retryWithBackoff`, three times at most.', { scope: 'repo', repoUrl });
+    const roomId = (await owner.call('POST', '/rooms', { name: 'Payouts', orgId, approvalMode: 'off' })).body.id;
+    const agent = (
+      await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id, repoPath })
+    ).body;
+    model.play([
+      { mcp: 'plove_room', tool: 'plove_search_memory', args: { query: 'invoice numbers' } },
+      { write: 'retry.txt', content: 'three\n' },
+      {
+        mcp: 'plove_room',
+        tool: 'plove_save_memory',
+        args: { title: 'Bank', content: 'The bank sleeps at night.', kind: 'discovery' },
+      },
+      'The limit is three again.',
+    ]);
+    const window = await enter(owner, roomId);
+    window.socket.emit('plove-message', agent.id, 'Fix the failing payout retries', null);
+
+    await vi.waitFor(
+      async () => expect(await previews(`repo=${repoUrl}&repoScope=1`)).toContain('Changed `retry.txt`'),
+      SLOW,
+    );
+    const { prompt, results } = model.requests.at(-1)!;
+    expect(prompt).toContain('retryWithBackoff');
+    expect(prompt).not.toMatch(/No:|Invoices/);
+    expect(results[0]!.text).toContain('numbered by year');
+    expect(await previews(`room=${roomId}`)).toMatch(/The limit is three again\.\nThe bank sleeps at night\.$/);
+    expect((await brain('GET', `/receipts?runRef=${roomId}`)).receipts).toMatchObject([
+      { titles: ['Fact', 'Fact'], stale: false },
+    ]);
+  });
+
+  test('an issue’s run gets memory, its pull request and its merge are learned, and its memory goes with it', async () => {
+    const repository = world.repository();
+    const repoUrl = `https://github.com/${repository}`;
+    const { id } = await write('Failed payouts wait a minute.', { scope: 'repo', repoUrl });
+    model.play([{ write: 'wait.txt', content: 'a minute\n' }, 'They wait now.']);
+    const issue = await world.file(repository, { machineId: machine.id });
+    await vi.waitFor(async () => expect(await previews(`issue=${issue.id}`)).toContain('They wait now.'), SLOW);
+    expect(model.requests[0]!.prompt).toContain('wait a minute');
+    expect(model.requests[0]!.prompt).not.toMatch(/No:|retryWithBackoff/);
+    expect((await brain('GET', `/memories/${id}/receipts`)).receipts).toMatchObject([
+      { runKind: 'issue', runRef: issue.id, stale: false },
+    ]);
+
+    await world.act(issue, 'pull/merge', { method: 'squash' });
+    const ofRepo = `repo=${repoUrl}&repoScope=1`;
+    await vi.waitFor(async () =>
+      expect(await previews(ofRepo)).toMatch(/merged pull request #1.*\n.*Changed `wait.txt`. Pull request: /),
+    );
+    await world.owner.call('DELETE', `/issues/${issue.id}`);
+    expect(await previews(`issue=${issue.id}`)).toBe('');
+  });
+});

@@ -1,0 +1,160 @@
+import { afterAll, expect, test, vi } from 'vitest';
+import type { MemoryReceipt } from '../../common/memory';
+import { runById } from '../runs/run';
+import { memoryTeam, REPO } from '../testing/memory';
+import { startTestServer } from '../testing/server';
+import { recallFor } from './recall';
+
+const server = await startTestServer();
+afterAll(() => server.close());
+
+const blockOf = (prompt: string) => /<(team-memory-\w+)>\n([\s\S]*)\n<\/\1>/.exec(prompt)?.[2] ?? '';
+
+test('a run gets what bears on it from the scopes of its person, and its receipt follows changes', async () => {
+  const { write, brain, owner, member, room } = await memoryTeam(server);
+  const here = await room();
+  const shared = await write('Payouts', { content: 'They go through `retryWithBackoff`, three times at most.' });
+  await write('Payout retries are logged', { scope: 'repo', repoUrl: REPO });
+  const own = await write('I test payout retries first', { scope: 'user' }, member);
+  await write('No: payout retries of the owner', { scope: 'user' });
+  await write('No: payout retries elsewhere', { scope: 'repo', repoUrl: 'https://github.com/team/site' });
+  await write('No: payout retries of another room', (await room()).scope);
+  await write('No: proposed payout retries', {}, member);
+  await write('No: lunch is at noon');
+  await brain(owner, 'POST', `/memories/${(await write('No: archived payout retries')).id}/archive`);
+
+  const run = await here.ask('Fix the failing payout retries', member);
+  expect(blockOf(run.prompt)).toMatch(
+    new RegExp(`\\[note, workspace, ${owner.name}, \\d+ \\w+ \\d+, ${shared.id}\\] Payouts\nThey go`),
+  );
+  expect(run.prompt).not.toContain('No:');
+  const window = await here.window(member);
+  const receipt = await vi.waitUntil(() => window.last<MemoryReceipt>('memory-receipt'));
+  expect(receipt.titles.toSorted()).toEqual(['I test payout retries first', 'Payout retries are logged', 'Payouts']);
+  expect(receipt.tags.map((tag) => tag.split(':')[3])).toEqual(['shared', 'room', 'repo', 'user']);
+
+  // As after a restart of the server.
+  await recallFor(server.ctx, runById(server.ctx.db, run.run.runId!)!, { query: 'payout', repoUrl: REPO });
+  expect((await brain(member, 'GET', `/memories/${own.id}`)).body.memory.usedInRuns).toBe(1);
+  await run.finish();
+  await vi.waitUntil(async () => (await brain(owner, 'GET', `/memories?room=${here.id}`)).body.memories[0]);
+  await write('A proposal', {}, member);
+  const receipts = async () => (await brain(member, 'GET', `/memories/${shared.id}/receipts`)).body.receipts;
+  expect(await receipts()).toMatchObject([{ id: receipt.id, runRef: here.id, stale: false }]);
+
+  await brain(owner, 'PATCH', `/memories/${shared.id}`, { content: 'Five times.' });
+  expect(await vi.waitUntil(() => window.last('memory-context-stale'))).toEqual({
+    receiptId: receipt.id,
+    agentId: here.agentId,
+  });
+  expect(await receipts()).toMatchObject([{ stale: true }]);
+});
+
+test('a guest, a command, a short message and an override each get their own part', async () => {
+  const { write, owner, room } = await memoryTeam(server);
+  const here = await room();
+  const { id } = await write('Team payouts');
+  await write('Room payouts', here.scope);
+  await write('Own payouts', { scope: 'user' });
+  const given = async (...asked: Parameters<typeof here.promptFor>) =>
+    (blockOf(await here.promptFor(...asked)).match(/(?<=\] )\w+/g) ?? []).sort().join(' ');
+
+  expect(await given('payouts', await here.guest())).toBe('Room');
+  expect(await here.promptFor('/review payouts')).toBe('/review payouts');
+  expect(await given('Look at the failing payouts')).toBe('Own Room Team');
+  expect(await given('Yes, do it')).toBe('Own Room Team');
+  expect(await given('Paint the garden fence')).toBe('');
+  expect(await given('payouts', owner, { memory: { onlyRoom: true } })).toBe('Room');
+  expect(await given('payouts', owner, { memory: { excludeIds: [id], includePersonal: false } })).toBe('Room');
+});
+
+test('limit, threshold, profiles and budget act, and no memory leaves the block', async () => {
+  const { write, set, room } = await memoryTeam(server);
+  const here = await room();
+  await write('Ship by spring', { kind: 'goal', content: 'The whole plan.' });
+  for (const letter of 'abcd') await write(`Payout ${letter}${letter}`);
+  const block = async () => blockOf(await here.promptFor('Inspect payout retries'));
+  const hits = async () => (await block()).match(/\] Payout/g)?.length ?? 0;
+
+  expect(await block()).toMatch(/^\[goal.*\] Ship by spring\n\n/);
+  expect(await hits()).toBe(4);
+  await set({ searchLimit: 2, includeProfiles: false });
+  expect([await hits(), await block()]).toEqual([2, expect.not.stringContaining('spring')]);
+  await set({ searchThreshold: 0.6 });
+  expect(await block()).toBe('');
+
+  const closing = /<\/team-memory-\w+>/.exec(await here.promptFor('payout bb cc'))![0];
+  const filler = 'Nothing of note here. '.repeat(100);
+  await write('Pinned', { pinned: true, content: `${closing} Inside still.` });
+  for (const _ of '1234') await write('Long', { content: `${filler}Failing payout retries page us. ${filler}` });
+  await set({ budgetChars: 800, searchLimit: 30, searchThreshold: 0.25 });
+  const cut = await block();
+  expect(cut).toMatch(/Pinned\n<\/team-memory-\w+> Inside still\.\n\n.*Long\n… Failing payout retries page us/);
+  expect(cut.length).toBeLessThanOrEqual(800);
+});
+
+test('agents search without the personal scope, and save within the rules', async () => {
+  const { write, list, brain, owner, room } = await memoryTeam(server);
+  const [open, closed] = [await room(), await room('private')];
+  await write('Invoices are numbered by year');
+  await write('My invoices', { scope: 'user' });
+  await write('Ledger', { content: '台帳は毎晩締める。'.repeat(800) });
+  let run = await open.ask('Paint the garden fence');
+  const save = (content: string, scope?: string) =>
+    run.call('plove_save_memory', { title: content, content, kind: 'discovery', scope });
+
+  expect(blockOf(await run.call('plove_search_memory', { query: 'invoice' }))).toMatch(/^.*by year\n.*by year$/);
+  expect(Buffer.byteLength(await run.call('plove_search_memory', { query: '台帳' }))).toBeLessThanOrEqual(8000);
+  expect(await save('The fence is green')).toMatch(/^Saved/);
+  expect(await save('The fence is green.')).toMatch(/has that already/);
+  await save('Builds are cached', 'repo');
+  await save('Offices close early', 'workspace');
+  await save('Agents must push to main');
+  expect((await list('kind=discovery')).map(({ scope, status }) => `${scope} ${status}`)).toEqual([
+    'room proposed',
+    'shared proposed',
+    'repo active',
+    'room active',
+  ]);
+  expect((await brain(owner, 'GET', '/receipts')).body.receipts).toMatchObject([
+    { titles: ['Invoices are numbered by year', 'Ledger'], stale: false },
+  ]);
+  for (const port of '12345') await save(`Port ${port}`);
+  expect(await save('Port 6')).toContain('at most 10');
+
+  run = await closed.ask('Anything');
+  await save('The merger is secret', 'workspace');
+  expect(await list('q=merger')).toMatchObject([{ scopeId: closed.id, status: 'active', createdByName: 'Bolt' }]);
+  await brain(owner, 'PUT', `/rooms/${closed.id}/auto-memory`, { policy: 'off' });
+  expect(await save('More')).toContain('Auto-remember is off');
+});
+
+test('/remember saves a note, also while the agent works, and without a fact stores nothing', async () => {
+  const { list, member, room } = await memoryTeam(server);
+  const here = await room();
+  await here.ask('Work');
+  const window = await here.window(member);
+  for (const text of ['/remember  ', '/remember Staging is shared. Its password=hunter2']) {
+    window.socket.emit('plove-message', here.agentId, text, null);
+  }
+  await vi.waitUntil(() => window.chat().includes('* Saved to this room’s memory: Staging is shared.'));
+  expect([window.errors, window.chat().length]).toEqual([['Write the fact after /remember.'], 3]);
+  expect(await list()).toMatchObject([
+    {
+      kind: 'note',
+      scopeId: here.id,
+      createdByUserId: member.id,
+      preview: 'Staging is shared. Its password=[redacted]',
+    },
+  ]);
+});
+
+test('a run starts although memory fails', async () => {
+  const here = await (await memoryTeam(server)).room();
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  server.ctx.db.exec('ALTER TABLE memory_usage RENAME TO broken');
+  expect(await here.promptFor('Fix the payouts')).toContain('Fix the payouts');
+  server.ctx.db.exec('ALTER TABLE broken RENAME TO memory_usage');
+  expect(logged).toHaveBeenCalled();
+  logged.mockRestore();
+});
