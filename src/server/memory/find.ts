@@ -5,7 +5,7 @@ import { clip } from '../search/passages';
 import { type Question, questionOf } from '../search/question';
 import { type SearchOptions, search } from '../search/search';
 import { cosine, wordWeights } from '../search/search-index';
-import { type MemoryRow, memoryById, memoryIndex } from './memory';
+import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from './memory';
 import { isPrivate, isTeamWide, type Reader, readableTags } from './reader';
 import { optionsOf, supermemoryKey } from './settings';
 import { type OutsideHit, searchSupermemory, supermemoryPatience } from './supermemory';
@@ -41,7 +41,7 @@ export function searchMemories(
   const bySeq = db.prepare<[number], MemoryRow>('SELECT * FROM memories WHERE seq = ?');
   return search(question, {
     ...options,
-    rows: 'memories m',
+    rows: SEARCHED,
     where: `m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}`,
     params: { orgId, tags: JSON.stringify(tags) },
   }).map(({ rowid, similarity }) => ({ ...bySeq.get(rowid)!, similarity }));

@@ -33,7 +33,7 @@ export function graphOf(
 ): MemoryGraphData {
   const { db } = ctx;
   const { orgId } = reader;
-  const qualifying = `FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND (@repoKey IS NULL OR repo_key = @repoKey)
+  const qualifying = `org_id = @orgId AND tag ${IN_TAGS} AND (@repoKey IS NULL OR repo_key = @repoKey)
     AND (status IN ('active', @also) OR (status = 'archived' AND superseded_by_id IS NOT NULL))`;
   const params = {
     orgId,
@@ -41,10 +41,10 @@ export function graphOf(
     repoKey: filter.repo ? repoKeyIn(db, orgId, filter.repo) : null,
     also: filter.proposed === '1' ? 'proposed' : 'active',
   };
-  const order = "ORDER BY status = 'archived', pinned DESC, used_in_runs DESC, seq DESC";
+  const order = "ORDER BY status <> 'archived' DESC, pinned DESC, used_in_runs DESC, seq DESC";
   const rows = db
     .prepare<unknown[], MemoryRow>(
-      `SELECT * FROM memories WHERE seq IN (SELECT seq ${qualifying} ${order} LIMIT ${MAX_NODES}) ${order}`,
+      `SELECT * FROM memories INDEXED BY memories_by_weight WHERE ${qualifying} ${order} LIMIT ${MAX_NODES}`,
     )
     .all(params);
 
@@ -76,6 +76,6 @@ export function graphOf(
   return {
     nodes,
     edges: shown.flatMap(edgesOf).filter(({ to }) => ids.has(to)),
-    total: db.prepare<unknown[], number>(`SELECT count(*) ${qualifying}`).pluck().get(params)!,
+    total: db.prepare<unknown[], number>(`SELECT count(*) FROM memories WHERE ${qualifying}`).pluck().get(params)!,
   };
 }

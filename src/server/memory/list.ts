@@ -1,7 +1,7 @@
+import { createHash } from 'node:crypto';
 import type { MemoryFilter } from '../../common/api/memory';
 import type { MemoryItem } from '../../common/memory';
 import type { Database } from '../core/database';
-import { hashCode } from '../core/secrets';
 import { TaggedJson } from '../core/tagged-json';
 import { LISTED } from './memory';
 import { type Reader, readableTags } from './reader';
@@ -9,8 +9,9 @@ import { repoKeyIn } from './repos';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
 
 const codesOf = (text: string | undefined) => (text ? text.split(',') : null);
-const isAmong = (column: string, list: string) =>
-  `(@${list} = 'null' OR ${column} IN (SELECT value FROM json_each(@${list})))`;
+
+/** More than a title and a preview can hold. */
+const MAX_WORDS = 200;
 
 /** Newest first. Several places in one filter mean any of them; everything else narrows it down. */
 export function listMemories(
@@ -33,28 +34,32 @@ export function listMemories(
   const tags = (places.length > 0 ? places.filter(reader.reads) : readableTags(db, reader)).filter(
     (tag) => scopes?.includes(scopeOf(tag)) ?? true,
   );
-  const rows = db
-    .prepare<unknown[], string>(
-      `SELECT ${LISTED} FROM memories m WHERE seq IN (
-         SELECT seq FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
-           AND ${isAmong('status', 'statuses')} AND ${isAmong('kind', 'kinds')}
-           AND (@repoKey IS NULL OR repo_key = @repoKey)
-           AND (@author IS NULL OR @author IN (author_id, agent_id, author_name))
-           AND (@words = '[]' OR NOT EXISTS (SELECT 1 FROM json_each(@words) WHERE instr(folded, value) = 0))
-         ORDER BY seq DESC LIMIT @limit)
-       ORDER BY seq DESC`,
+  const words = [...new Set(filter.q?.toLowerCase().match(/\S+/g))].slice(0, MAX_WORDS);
+  const conditions = [
+    filter.status && 'status IN (SELECT value FROM json_each(@statuses))',
+    filter.kind && 'kind IN (SELECT value FROM json_each(@kinds))',
+    repoKey && !isRepoScope && 'repo_key = @repoKey',
+    filter.author && '@author IN (author_id, agent_id, author_name)',
+    ...words.map(() => 'instr(folded, ?)'),
+  ].flatMap((condition) => (condition ? `AND ${condition}` : []));
+  // As bytes, so that megabytes aren't decoded only to be encoded again.
+  const body = db
+    .prepare<unknown[], Buffer>(
+      `SELECT CAST('{"memories":[' || ifnull(group_concat(listed), '') || ']}' AS BLOB) FROM (
+         SELECT ${LISTED} AS listed FROM memories m WHERE seq IN (
+           SELECT seq FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
+             ${conditions.join(' ')} ORDER BY seq DESC LIMIT @limit)
+         ORDER BY seq DESC)`,
     )
     .pluck()
-    .all({
+    .get(...words, {
       orgId,
       tags: JSON.stringify(tags),
       statuses: JSON.stringify(codesOf(filter.status)),
       kinds: JSON.stringify(codesOf(filter.kind)),
-      repoKey: isRepoScope ? null : repoKey,
-      author: filter.author || null,
-      words: JSON.stringify([...new Set(filter.q?.toLowerCase().match(/\S+/g))]),
+      repoKey,
+      author: filter.author,
       limit: filter.limit || -1,
-    });
-  const body = `{"memories":[${rows.join(',')}]}`;
-  return new TaggedJson(hashCode(body), () => Buffer.from(body));
+    })!;
+  return new TaggedJson(createHash('sha1').update(body).digest('base64url'), () => body);
 }

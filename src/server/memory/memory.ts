@@ -58,6 +58,9 @@ const MAX_EVIDENCE = 20;
 /** It holds the active memories and the proposals. */
 export const memoryIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'memory_index', orgId });
 
+/** The `rows` of a search whose conditions name only workspace, scope and status. */
+export const SEARCHED = 'memories m INDEXED BY searched_memories';
+
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /** Every text gets into the table through this, so none gets there with a secret. */

@@ -4,7 +4,7 @@ import { questionOf } from '../search/question';
 import { search } from '../search/search';
 import { cosine, type WeightedWords, wordWeights } from '../search/search-index';
 import { wordsOf } from '../search/words';
-import { type MemoryRow, memoryIndex } from './memory';
+import { type MemoryRow, memoryIndex, SEARCHED } from './memory';
 import { IN_TAGS, type Tag } from './tags';
 
 const SAME = 0.8;
@@ -45,7 +45,7 @@ export function sameFactIn(db: Database, orgId: string, tag: Tag, gist: string):
   const [signature, words] = [signatureOf(gist), weigh(undated(gist))];
   const bySeq = db.prepare<[number], MemoryRow>('SELECT * FROM memories WHERE seq = ?');
   return search(questionOf(index, undated(gist)), {
-    rows: 'memories m',
+    rows: SEARCHED,
     where: 'm.org_id = @orgId AND m.tag = @tag',
     params: { orgId, tag },
     limit: CANDIDATES,

@@ -145,4 +145,7 @@ export const memoryMigrations = [
      due_at INTEGER
    ) STRICT;
    CREATE INDEX mirror_of_org ON memory_mirror (org_id, due_at);`,
+  // So that neither a search nor the graph reads the texts of all that it passes.
+  `CREATE INDEX searched_memories ON memories (seq, org_id, tag, status);
+   CREATE INDEX memories_by_weight ON memories (org_id, status <> 'archived', pinned, used_in_runs);`,
 ];

@@ -45,7 +45,7 @@ export function unindexText({ db, table }: SearchIndex, rowid: number): void {
 }
 
 /** Counting takes as long as a word is common, and a few texts more or less don't change such a word's weight. */
-const COMMON = 200;
+const COMMON = 30;
 const MAX_DRIFT = 0.02;
 const commonWords = new WeakMap<Database, Map<string, { total: number; counts: Map<string, number> }>>();
 

@@ -1,7 +1,7 @@
 import type { Question } from './question';
 
 export interface SearchOptions {
-  /** The table whose rowids the index has, with a name for the other parts: "memories m". */
+  /** The table whose rowids the index has, with a name for the other parts: "memories m". `INDEXED BY` may follow. */
   rows: `${string} ${string}`;
   /** Scopes, status and rights, with named parameters. They count before the limit. */
   where: string;
@@ -36,11 +36,14 @@ export function search(question: Question, options: SearchOptions): SearchHit[] 
   const matches = `SELECT ${table}.rowid AS rowid, ${limitBy ?? "''"} AS part, ${score} AS score
     FROM ${table} CROSS JOIN ${rows} ON ${rows.split(' ')[1]}.rowid = ${table}.rowid
     WHERE ${table} MATCH @searchMatch AND (${where})`;
+  const best = 'ORDER BY score, rowid DESC LIMIT @searchLimit';
+  // A few passes that keep only the best take half as long as a window function, which sorts everything.
   const sql = limitBy
     ? `WITH matches AS MATERIALIZED (${matches})
-       SELECT * FROM (SELECT *, row_number() OVER (PARTITION BY part ORDER BY score, rowid DESC) AS place FROM matches)
-       WHERE place <= @searchLimit`
-    : `${matches} ORDER BY score, 1 DESC LIMIT @searchLimit`;
+       SELECT value ->> 0 AS rowid, value ->> 1 AS score, part FROM (SELECT DISTINCT part FROM matches) parts, json_each(
+         (SELECT json_group_array(json_array(rowid, score))
+          FROM (SELECT rowid, score FROM matches WHERE +part = parts.part ${best})))`
+    : `${matches} ${best}`;
   const found = new Map(
     db
       .prepare<unknown[], { rowid: number; part: string; score: number }>(sql)
