@@ -87,6 +87,8 @@ export async function startStubSupermemory() {
     if (trouble === 'cut') request.socket.destroy();
     else send(found ? 200 : 404, found ?? { error: 'Not found' });
   });
+  // A connection that is closed just as it is used again would be a trouble that no test asked for.
+  server.keepAliveTimeout = 600_000;
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   stub.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return stub;

@@ -138,6 +138,7 @@ test('/remember saves a note, also while the agent works, and without a fact sto
     window.socket.emit('plove-message', here.agentId, text, null);
   }
   await vi.waitUntil(() => window.chat().includes('* Saved to this room’s memory: Staging is shared.'));
+  await vi.waitUntil(() => window.errors[0]);
   expect([window.errors, window.chat().length]).toEqual([['Write the fact after /remember.'], 3]);
   expect(await list()).toMatchObject([
     {

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../../common/chat';
 import { withoutEscapes } from '../../../common/markdown-escapes';
 import { spaceIdOf } from '../../../common/spaces';
+import { isEditTool } from '../../../main/worker/events/edit-diffs';
 import { personById } from '../../accounts/people';
 import type { ServerContext } from '../../core/app';
 import { type Database, isStoreDown } from '../../core/database';
@@ -29,6 +30,7 @@ export const learningPatience = perServer(() => ({ placeMs: 5 * 60_000, spaceMs:
 
 const MAX_TEXT = 6000;
 const MAX_POST = 1500;
+const MAX_FILES = 200;
 const [MAX_RUNS, MAX_POSTS] = [8, 60];
 
 /** Has the queue look for work. */
@@ -91,17 +93,22 @@ export function learnLater(ctx: ServerContext, lesson: Lesson): void {
   queue(ctx, lesson, batch, isTogether ? learningPatience(ctx).placeMs : 0, MAX_TEXT);
 }
 
-/** The files that a run's tool calls changed, from its folder. */
-export const filesChangedBy = (db: Database, { id, folder }: Pick<RunRow, 'id' | 'folder'>): string[] =>
-  db
-    .prepare<[string], string>(
-      "SELECT DISTINCT path FROM messages WHERE run_id = ? AND path IS NOT NULL AND body ->> '$.diffPatch' <> '' LIMIT 200",
-    )
-    .pluck()
-    .all(id)
-    .map((path) =>
-      path.startsWith(`${folder}/`) || path.startsWith(`${folder}\\`) ? path.slice(folder.length + 1) : path,
-    );
+/** The files that a run's edits changed, from its folder. It goes by the tool, since a diff may come after the run's end. */
+export function filesChangedBy(db: Database, { id, folder }: Pick<RunRow, 'id' | 'folder'>): string[] {
+  const isInside = (path: string) => path.startsWith(`${folder}/`) || path.startsWith(`${folder}\\`);
+  return (
+    db
+      .prepare<[string], { path: string; tool: string }>(
+        `SELECT DISTINCT path, ifnull(body ->> '$.toolName', '') AS tool FROM messages
+       WHERE run_id = ? AND path IS NOT NULL AND body ->> '$.status' = 'done'`,
+      )
+      .all(id)
+      .flatMap(({ path, tool }) => (!isEditTool(tool) ? [] : isInside(path) ? path.slice(folder.length + 1) : path))
+      // What lies outside its folder, such as a plan, is no part of the repository.
+      .filter((path, index, all) => !/^(?:\/|[a-z]:[/\\])/i.test(path) && all.indexOf(path) === index)
+      .slice(0, MAX_FILES)
+  );
+}
 
 /** For the end of a run in a room. Only one that did something teaches something, and none with a stranger's text. */
 export function learnFromRun(
