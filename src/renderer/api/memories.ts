@@ -1,5 +1,6 @@
 import type { MemoryInput, MemoryPatch, memoryEndpoints, PromoteTarget, ReceiptFilter } from '../../common/api/memory';
 import type { AutoMemory, BrainOptions, MemoryKind, MemoryScope, MemoryStatus } from '../../common/memory';
+import { readLongList } from '../lib/read-long-list';
 import { saveBlob } from '../lib/save-blob';
 import { client } from './client';
 import { apiFetch, segment } from './request';
@@ -44,7 +45,10 @@ export async function listMemories(orgId: string, filter: MemoryQuery = {}) {
     limit: filter.limit || undefined,
   };
   const fallback = 'Failed to load memories';
-  return (await call('GET /brain/:orgId/memories', { params: { orgId }, query, fallback })).memories;
+  // Every change in the workspace reloads all open lists. Searches are left out: each would stay in the cache.
+  const revalidate = !query.q && !query.kind;
+  const read = (response: Response) => readLongList(response, 'memories');
+  return (await call('GET /brain/:orgId/memories', { params: { orgId }, query, fallback, revalidate, read })).memories;
 }
 
 export const getMemory = async (orgId: string, id: string) =>

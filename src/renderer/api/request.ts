@@ -55,6 +55,8 @@ export interface ApiRequest {
   headers?: Record<string, string>;
   /** Asks with the ETag of the last answer to this path. */
   revalidate?: boolean;
+  /** Parses a successful response, where `json()` won't do. */
+  read?: (response: Response) => Promise<unknown>;
 }
 
 /** The server answered, and said no. Other errors mean that it wasn't reached or its answer couldn't be read. */
@@ -84,11 +86,13 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
   throw new Refusal(await parseApiError(answer, fallback), answer.status);
 }
 
+const readJson = (response: Response, request?: ApiRequest) => request?.read?.(response) ?? response.json();
+
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
   if (request?.revalidate) return (await apiRevalidated(path, request)) as T;
   const answer = await apiFetch(path, request);
-  return (answer.status === 204 ? undefined : await answer.json()) as T;
+  return (answer.status === 204 ? undefined : await readJson(answer, request)) as T;
 }
 
 /** For calls whose answer isn't read. */
@@ -122,7 +126,7 @@ async function apiRevalidated(path: string, request: ApiRequest): Promise<unknow
   const headers = { ...(await authHeaders()), ...(held && { 'If-None-Match': held.etag }) };
   try {
     const answer = await apiFetch(path, { ...request, headers });
-    const [etag, data] = [answer.headers.get('ETag'), await answer.json()];
+    const [etag, data] = [answer.headers.get('ETag'), await readJson(answer, request)];
     if (etag) tagged.set(path, { etag, data });
     return data;
   } catch (error) {

@@ -1,5 +1,5 @@
 import { Archive, ArrowUpRight, Check, LoaderCircle, type LucideIcon, Pencil, Pin, PinOff, X } from 'lucide-react';
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useDeferredValue } from 'react';
 import type { MemoryItem } from '../../../common/memory';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
@@ -34,6 +34,8 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
   const { title, status, usedInRuns } = memory;
   const isProposal = status === 'proposed';
   const source = SOURCE_LABEL[memory.source];
+  // The buttons are most of a card's elements. They follow in a later render, which a card that scrolls by never gets.
+  const isSettled = useDeferredValue(true, false);
   return (
     <article
       aria-label={title}
@@ -64,7 +66,7 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
         )}
       </div>
       <MemoryText memory={memory} lines={compact ? 2 : 3} onOpen={onOpen} />
-      <div className="mt-auto flex min-h-7 flex-wrap items-center justify-between gap-x-2">
+      <div className="mt-auto flex h-7 items-center justify-between gap-x-2">
         <p className="min-w-0 truncate text-xs text-muted">
           {creatorLabel(memory)} · {timeAgo(memory.updatedAt)}
           {usedInRuns > 0 && ` · Used in ${counted(usedInRuns, 'run')}`}
@@ -72,11 +74,11 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
         <fieldset
           disabled={busy}
           className={cn(
-            '-mr-1.5 ml-auto flex gap-0.5',
+            '-mr-1.5 flex shrink-0 gap-0.5',
             !isProposal && 'group-focus-within/card:opacity-100 group-hover/card:opacity-100 lg:opacity-0',
           )}
         >
-          <Actions memory={memory} {...actions} />
+          {isSettled && <Actions memory={memory} {...actions} />}
         </fieldset>
       </div>
     </article>
