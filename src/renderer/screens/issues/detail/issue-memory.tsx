@@ -1,11 +1,11 @@
 import { Brain } from 'lucide-react';
-import { memo, useReducer } from 'react';
+import { memo } from 'react';
 import { SectionHeader } from '../../../kit/section-header';
 import { knowledgeHref } from '../../../navigation/knowledge-href';
 import { Link } from '../../../navigation/router';
 import { useCanManageOrg } from '../../../state/orgs-store';
-import { useWorkspaceSocket } from '../../../state/use-workspace-socket';
 import { ScopeMemoryPanel } from '../../../widgets/memory/scope-memory-panel';
+import { useMemoryChanges } from '../../../widgets/memory/use-memory-changes';
 
 interface Props {
   orgId: string;
@@ -15,8 +15,7 @@ interface Props {
 
 export const IssueMemory = memo(function IssueMemory({ orgId, issueId, repoUrl }: Props) {
   // What an attempt taught is stored after the issue's own last change, so no poll of the issue would bring it.
-  const [refreshKey, refresh] = useReducer((count: number) => count + 1, 0);
-  useWorkspaceSocket(orgId, { 'memory-updated': refresh, 'memory-proposal': refresh, connect: refresh });
+  const refreshKey = useMemoryChanges(orgId);
   return (
     <section aria-label="Issue memory">
       <div className="flex items-baseline justify-between gap-4">

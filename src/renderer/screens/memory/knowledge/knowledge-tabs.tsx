@@ -1,4 +1,4 @@
-import { useReducer, useState } from 'react';
+import { useState } from 'react';
 import type { MemoryRepo } from '../../../../common/memory';
 import { fetchOverview } from '../../../api/memories';
 import { Banner } from '../../../kit/banner';
@@ -7,9 +7,9 @@ import { LoadError } from '../../../kit/load-error';
 import { SectionHeader } from '../../../kit/section-header';
 import { Tabs } from '../../../kit/tabs';
 import { useRefreshed } from '../../../lib/use-refreshed';
-import { useWorkspaceSocket } from '../../../state/use-workspace-socket';
 import { repoLabel } from '../../../widgets/memory/memory-labels';
 import type { ScopeChoice } from '../../../widgets/memory/scope-fields';
+import { useMemoryChanges } from '../../../widgets/memory/use-memory-changes';
 import { ActivityPanel } from './activity-panel';
 import { MemoryGraph } from './graph/memory-graph';
 import { LearnedFeed } from './learned-feed';
@@ -44,15 +44,8 @@ const workspaceScopes = (canManage: boolean, repos: MemoryRepo[] = []): ScopeCho
 
 /** The memory of one workspace, kept current by its socket. */
 export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: Props) {
-  const [refreshKey, bump] = useReducer((count: number) => count + 1, 0);
+  const refreshKey: number = useMemoryChanges(orgId, () => reload());
   const { data: overview, error, reload } = useRefreshed(orgId, fetchOverview, refreshKey);
-  useWorkspaceSocket(orgId, {
-    'memory-updated': bump,
-    'memory-proposal': bump,
-    'memory-epoch-bumped': reload,
-    // What was announced while the connection was down is lost.
-    connect: bump,
-  });
 
   const [feedCount, setFeedCount] = useState<number | null>(null);
   // Once the feed is gone, its count no longer follows new proposals.

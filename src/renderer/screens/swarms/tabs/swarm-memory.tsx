@@ -1,12 +1,10 @@
-import { useReducer } from 'react';
 import { useCanManageOrg } from '../../../state/orgs-store';
-import { useWorkspaceSocket } from '../../../state/use-workspace-socket';
 import { ScopeMemoryPanel } from '../../../widgets/memory/scope-memory-panel';
+import { useMemoryChanges } from '../../../widgets/memory/use-memory-changes';
 
 export function SwarmMemory({ orgId, swarmId, repoUrl }: { orgId: string; swarmId: string; repoUrl?: string }) {
   // The conclusion is stored after the swarm has ended, when nothing is polled any more.
-  const [refreshKey, refresh] = useReducer((count: number) => count + 1, 0);
-  useWorkspaceSocket(orgId, { 'memory-updated': refresh, 'memory-proposal': refresh });
+  const refreshKey = useMemoryChanges(orgId);
   return (
     <div className="flex flex-col gap-3">
       <p className="text-ui text-muted">
