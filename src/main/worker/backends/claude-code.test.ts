@@ -272,3 +272,18 @@ it('measures the context by the agent’s own last call, not by a helper’s or 
   ]);
   expect(events).toMatchObject([{ usage: { inputTokens: 157, contextTokens: 123, contextWindowTokens: 1000 } }]);
 });
+
+describe('a command that the last run left in the background', () => {
+  it('doesn’t end the next run before its prompt is read', () => {
+    const result = { type: 'result', subtype: 'success', is_error: false };
+    const events = read([
+      { ...result, result: '', num_turns: 0, origin: { kind: 'task-notification' } },
+      snapshot('m1', text('The answer.')),
+      { ...result, result: 'The answer.', num_turns: 1 },
+    ]);
+    expect(events).toEqual([
+      { kind: 'assistant_final', text: 'The answer.' },
+      { kind: 'done', result: 'The answer.' },
+    ]);
+  });
+});

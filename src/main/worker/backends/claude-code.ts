@@ -125,7 +125,7 @@ export class ClaudeCodeBackend implements AgentBackend {
         return [{ kind: 'error', message: rewriteClaudeCliError(firstTelling(told, 'Claude Code error')) }];
       }
       case 'result':
-        return parseResult(line, this.lastCall, context);
+        return endsTaskNotice(line) ? [] : parseResult(line, this.lastCall, context);
       default:
         return [];
     }
@@ -322,6 +322,13 @@ function parseInit(line: JsonRecord): AgentEvent[] {
   const catalog = { commands, terminalOnly: texts(line.terminal_slash_commands), skills: texts(line.skills) };
   return [session, { kind: 'cli_commands', catalog }];
 }
+
+/**
+ * News of a background command gets a turn and a result of its own. When the session's last run left such a command
+ * behind, that result comes before the prompt is even read.
+ */
+const endsTaskNotice = (line: JsonRecord): boolean =>
+  asRecord(line.origin)?.kind === 'task-notification' && !line.is_error;
 
 function parseResult(line: JsonRecord, lastCall: ModelCall, context: StreamParseContext): AgentEvent[] {
   context.gotTerminalEvent.value = true;
