@@ -69,6 +69,22 @@ describe('revertFiles', () => {
     expect(read('logo.bin')).toBe('\0mine');
   });
 
+  it.each(['new', 'staged'])('deletes a %s binary file that is as the agent left it', async (state) => {
+    await agentWrites({ 'logo.bin': '\0first' });
+    const shown = await getFileDiff(repo, 'logo.bin');
+    if (state === 'staged') git('add', 'logo.bin');
+    expect(await revertFiles(repo, ['logo.bin'], shown)).toEqual({ reverted: ['logo.bin'], errors: [] });
+    expect(git('status', '--porcelain')).toBe('');
+  });
+
+  it('keeps a huge new file, whose end its diff doesn’t show', async () => {
+    const start = 'x'.repeat(25 * 1024 * 1024);
+    await agentWrites({ 'dump.txt': start });
+    const shown = await getFileDiff(repo, 'dump.txt');
+    write('dump.txt', `${start}mine`);
+    expect((await revertFiles(repo, ['dump.txt'], shown)).reverted).toEqual([]);
+  });
+
   it('puts committed files back, staged, moved or deleted ones too', async () => {
     write('a.txt', 'changed\n');
     git('add', 'a.txt');

@@ -33,7 +33,17 @@ export async function getFileDiff(folder: string, path: string): Promise<string>
     if (diff) return diff;
   }
   if (!(await exists(folder, inRepo)) || (await isTracked(folder, inRepo))) return '';
-  return (await newFileDiff(folder, inRepo, MAX_NEW_FILE)).trim();
+  const diff = (await newFileDiff(folder, inRepo, MAX_NEW_FILE)).trim();
+  return hidesContent(diff) ? withBlobHash(folder, inRepo, diff) : diff;
+}
+
+/** Without a hash the diff of a binary file reads the same whatever the file holds. */
+const hidesContent = (patch: string) => /^Binary files /m.test(patch) && !/^index /m.test(patch);
+
+/** Adds the `index` line that git prints once the new file is staged. */
+async function withBlobHash(folder: string, path: string, diff: string): Promise<string> {
+  const hash = (await git(folder, ['hash-object', '--', path])).trim();
+  return hash ? diff.replace(/^(?=Binary files )/m, `index ${'0'.repeat(hash.length)}..${hash}\n`) : diff;
 }
 
 export interface RevertResult {
@@ -42,11 +52,15 @@ export interface RevertResult {
   errors: string[];
 }
 
-/** Staging a new file gives its diff an `index` line and changes nothing. Of a binary file that line is all there is. */
-const withoutIndexLine = (patch: string) => patch.trim().replace(/^index .*\n(?=--- )/m, '');
-
-/** The diff of a new binary file has neither lines nor a hash, so it reads the same whatever the file holds. */
-const hidesContent = (patch: string) => /^Binary files /m.test(patch) && !/^index /m.test(patch);
+/**
+ * Staging a new file gives its diff an `index` line and changes nothing. Of a binary file that line is all there is, and
+ * git shortens its hashes as it sees fit.
+ */
+const comparable = (patch: string) =>
+  patch
+    .trim()
+    .replace(/^index .*\n(?=--- )/m, '')
+    .replace(/^index (\w{7})\w*\.\.(\w{7})\w*/m, 'index $1..$2');
 
 /**
  * Puts committed files back and deletes those that agents added. What else no commit holds stays: it may be a person's.
@@ -73,11 +87,12 @@ async function revertFile(folder: string, path: string, expectedPatch?: string):
   await gitChecked(folder, ['rev-parse', '--is-inside-work-tree']);
   if (
     expectedPatch !== undefined &&
-    withoutIndexLine(await getFileDiff(folder, path)) !== withoutIndexLine(expectedPatch)
+    comparable(await getFileDiff(folder, path)) !== comparable(expectedPatch)
   ) {
     throw new Error('it was changed or committed since, so it stays as it is');
   }
-  if (expectedPatch !== undefined && hidesContent(expectedPatch)) {
+  // Only the start of a huge new file is in its diff.
+  if (expectedPatch !== undefined && (hidesContent(expectedPatch) || expectedPatch.length > MAX_NEW_FILE)) {
     throw new Error('its diff doesn’t show whether it was changed since, so it stays as it is');
   }
   if (await succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]))) {
