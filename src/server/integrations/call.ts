@@ -1,3 +1,4 @@
+import { INTEGRATION_CATALOG } from '../../common/integration-catalog';
 import type { AuditOutcome, AuditPlace } from '../../common/integrations';
 import { holdAsDraft } from '../agent-tools/drafts';
 import { askAboutCall } from '../agent-tools/gate';
@@ -114,7 +115,9 @@ export async function callOutsideTool(
     transaction(ctx, () => {
       recordCall(ctx, caller, name, found, 'approval_requested');
       const held = { provider: connection.provider, tool: tool.name, connectionId: connection.id };
-      holdAsDraft(ctx, callerOf(run), held, { ...shown, fromLabel: connection.label, args });
+      // A connection that nobody has named carries the name of its app, which is no account.
+      const isNamed = !INTEGRATION_CATALOG.some(({ name }) => name === connection.label);
+      holdAsDraft(ctx, callerOf(run), held, { ...shown, ...(isNamed && { fromLabel: connection.label }), args });
     });
     const text =
       'This waits as a draft until a person has reviewed and sent it. Nothing was sent yet; go on without it.';
