@@ -9,7 +9,7 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
           testTimeout: 30_000,
           hookTimeout: 60_000,
-          setupFiles: ['test/patience.ts'],
+          setupFiles: ['test/patience.ts', 'test/jsdom-gaps.ts'],
           expect: { poll: { timeout: 20_000 } },
         },
       },

@@ -38,10 +38,10 @@ function browserTicks(profile: string): number {
 }
 
 const COUNT_ORB_FRAMES = `{
-  const { clearRect } = CanvasRenderingContext2D.prototype;
-  CanvasRenderingContext2D.prototype.clearRect = function (...box) {
+  const { putImageData } = OffscreenCanvasRenderingContext2D.prototype;
+  OffscreenCanvasRenderingContext2D.prototype.putImageData = function (...args) {
     globalThis.orbFrames++;
-    clearRect.apply(this, box);
+    putImageData.apply(this, args);
   };
 }`;
 
@@ -100,6 +100,7 @@ export async function run() {
         limit: `${MAX_CORE_PERCENT} %`,
         ok: onView.percent <= MAX_CORE_PERCENT,
       },
+      { name: 'Frames of the orb meanwhile, per second', value: String(Math.round((onView.frames * 1000) / WATCH_MS)) },
       resting('Frames of the orb while it is out of view', scrolledUp),
       resting('Frames of the orb while an approval waits', asking),
     ];

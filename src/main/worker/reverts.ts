@@ -85,10 +85,7 @@ async function revertFile(folder: string, path: string, expectedPatch?: string):
   if (path.split('/').some((part) => part.toLowerCase() === '.git')) throw new Error("it belongs to git's own records");
   // Without git's word every file would look new.
   await gitChecked(folder, ['rev-parse', '--is-inside-work-tree']);
-  if (
-    expectedPatch !== undefined &&
-    comparable(await getFileDiff(folder, path)) !== comparable(expectedPatch)
-  ) {
+  if (expectedPatch !== undefined && comparable(await getFileDiff(folder, path)) !== comparable(expectedPatch)) {
     throw new Error('it was changed or committed since, so it stays as it is');
   }
   // Only the start of a huge new file is in its diff.

@@ -5,8 +5,8 @@
  */
 const TICK_MS = 1000 / 15;
 /**
- * A frame redraws the one rectangle around all that has changed, and pulsing dots stand all over the window. What moves
- * this slowly takes every third tick, so that the other frames stay small.
+ * A frame of the page sorts all that is drawn into layers and redraws the one rectangle around all that has changed, and
+ * pulsing dots stand all over the window. What moves this slowly takes every third tick, so that the page rests between.
  */
 const SLOW_MS = 1500;
 const SLOW_TICKS = 3;
@@ -34,7 +34,6 @@ function runOrRest(): void {
     timer = undefined;
   }
 }
-document.addEventListener('visibilitychange', runOrRest);
 
 export const prefersStillness = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
@@ -46,6 +45,7 @@ export function stepInView(element: Element, step: Mover['step']): () => void {
     runOrRest();
   });
   observer.observe(element);
+  document.addEventListener('visibilitychange', runOrRest);
   movers.add(mover);
   return () => {
     observer.disconnect();
@@ -53,6 +53,10 @@ export function stepInView(element: Element, step: Mover['step']): () => void {
     runOrRest();
   };
 }
+
+/** As `stepInView`, at the ticks of what moves slowly. */
+export const stepSlowlyInView = (element: Element, step: Mover['step']): (() => void) =>
+  stepInView(element, (now) => ticks % SLOW_TICKS === 0 && step(now));
 
 /** Pauses every endless CSS animation of the page as it starts, and moves it on by the clock instead. */
 export function stepEndlessAnimations(): void {
@@ -69,13 +73,13 @@ export function stepEndlessAnimations(): void {
     for (const animation of target.getAnimations()) {
       const { iterations, duration } = animation.effect?.getTiming() ?? {};
       if (stops.has(animation) || iterations !== Number.POSITIVE_INFINITY) continue;
-      const every = Number(duration) > SLOW_MS ? SLOW_TICKS : 1;
+      const follow = Number(duration) > SLOW_MS ? stepSlowlyInView : stepInView;
       const start = performance.now() - Number(animation.currentTime);
       animation.pause();
       const step = (now: number) => {
-        if (ticks % every === 0 && !dropIfOver(animation)) animation.currentTime = now - start;
+        if (!dropIfOver(animation)) animation.currentTime = now - start;
       };
-      stops.set(animation, stepInView(target, step));
+      stops.set(animation, follow(target, step));
     }
   };
   document.addEventListener('animationstart', takeOver, true);

@@ -45,7 +45,7 @@ function RowContent({ item, agentId, turn, showAvatar, receipt }: TranscriptRow)
   if (item.type === 'todos') {
     return (
       <div className={cn(SLACK_INDENT, 'pt-3')}>
-        <TodoCard message={item.message} agentLabel={label} />
+        <TodoCard message={item.message} agentLabel={label} agentBusy={place.agentBusy} />
       </div>
     );
   }

@@ -63,7 +63,7 @@ export const AssistantTurn = memo(
 function Chunk({ item, lastReplyId, ...props }: Props & { item: TurnChunk; lastReplyId?: string }) {
   switch (item.type) {
     case 'todos':
-      return <TodoCard message={item.message} agentLabel={props.agentLabel} />;
+      return <TodoCard message={item.message} agentLabel={props.agentLabel} agentBusy={props.agentBusy} />;
     case 'tools':
       return <ToolCallGroup entries={item.entries} orgId={props.orgId} onRevertMessage={props.onRevertMessage} />;
     default:

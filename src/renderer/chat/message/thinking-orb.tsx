@@ -37,12 +37,12 @@ const SHADES = 6;
 const channels = (hex: string) => [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16));
 
 /** From lit to dark, in steps too small to see. */
-function shadesOf(colors: OrbColors): string[] {
+function shadesOf(colors: OrbColors): number[][] {
   const known = colors.map(channels);
   return Array.from({ length: 2 * SHADES + 1 }, (_, step) => {
     const from = Math.min(1, Math.floor(step / SHADES));
     const part = step / SHADES - from;
-    return `rgb(${known[from]!.map((value, i) => value + part * (known[from + 1]![i]! - value)).join(' ')})`;
+    return known[from]!.map((value, i) => value + part * (known[from + 1]![i]! - value));
   });
 }
 
@@ -63,13 +63,27 @@ function motion(state: OrbState, { latitude, longitude }: Dot, seconds: number) 
   }
 }
 
-function draw(canvas: HTMLCanvasElement, state: OrbState, size: number, shades: string[], seconds: number) {
-  const context = canvas.getContext('2d');
-  if (!context) return;
-  const scale = canvas.width / size;
-  context.setTransform(scale, 0, 0, scale, 0, 0);
-  context.clearRect(0, 0, size, size);
-  const radius = size / 2 - 2;
+/** A round dot with a soft edge. Setting its few pixels costs a fraction of having the canvas fill a path. */
+function plot({ data, width }: ImageData, x: number, y: number, radius: number, color: number[], opacity: number) {
+  for (let row = Math.max(0, Math.floor(y - radius)); row < Math.min(width, y + radius); row++) {
+    for (let column = Math.max(0, Math.floor(x - radius)); column < Math.min(width, x + radius); column++) {
+      const distance = Math.sqrt((column + 0.5 - x) ** 2 + (row + 0.5 - y) ** 2);
+      const alpha = 255 * opacity * Math.min(1, radius + 0.5 - distance);
+      const at = 4 * (row * width + column);
+      if (alpha <= data[at + 3]!) continue;
+      data[at] = color[0]!;
+      data[at + 1] = color[1]!;
+      data[at + 2] = color[2]!;
+      data[at + 3] = alpha;
+    }
+  }
+}
+
+function draw(picture: ImageData, state: OrbState, shades: number[][], seconds: number) {
+  picture.data.fill(0);
+  const middle = picture.width / 2;
+  const unit = picture.width / 64;
+  const radius = middle - 2 * unit;
   for (const dot of DOTS) {
     const { turn, reach, glow } = motion(state, dot, seconds);
     const x = Math.cos(dot.latitude) * Math.sin(dot.longitude + turn);
@@ -79,36 +93,36 @@ function draw(canvas: HTMLCanvasElement, state: OrbState, size: number, shades: 
     if (z < -0.15) continue;
     const light = x * LIGHT[0] + y * LIGHT[1] + z * LIGHT[2] + glow;
     const shade = Math.round((0.9 - light) * SHADES * 1.6);
-    context.fillStyle = shades[Math.max(0, Math.min(shades.length - 1, shade))]!;
-    context.globalAlpha = Math.min(1, 0.35 + z);
-    context.beginPath();
-    context.arc(size / 2 + x * reach * radius, size / 2 + y * reach * radius, (size / 64) * (0.75 + 0.75 * z), 0, 7);
-    context.fill();
+    const color = shades[Math.max(0, Math.min(shades.length - 1, shade))]!;
+    const out = reach * radius;
+    plot(picture, middle + x * out, middle + y * out, unit * (0.75 + 0.75 * z), color, Math.min(1, 0.35 + z));
   }
 }
 
 /** A ball of dots that turns while an agent works, in a way that tells what it is doing. */
 export function ThinkingOrb({ state, size = 64, colors, resting = false, 'aria-label': label }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null);
+  const surface = useRef<OffscreenCanvasRenderingContext2D>(null);
 
   useEffect(() => {
     const current = canvas.current!;
+    // An offscreen canvas sends its pictures straight to the screen: the page needs no frame of its own for them.
+    surface.current ??= current.transferControlToOffscreen?.().getContext('2d');
+    const context = surface.current;
+    if (!context) return;
+    const pixels = Math.round(size * devicePixelRatio);
+    Object.assign(context.canvas, { width: pixels, height: pixels });
+    const picture = new ImageData(pixels, pixels);
     const shades = shadesOf(colors);
-    const step = (now: number) => draw(current, state, size, shades, now / 1000);
+    const step = (now: number) => {
+      draw(picture, state, shades, now / 1000);
+      context.putImageData(picture, 0, 0);
+    };
     step(performance.now());
     if (!resting && !prefersStillness()) return stepInView(current, step);
   }, [resting, state, size, colors]);
 
-  const pixels = Math.round(size * (globalThis.devicePixelRatio || 1));
   return (
-    <canvas
-      ref={canvas}
-      role="img"
-      aria-label={label}
-      width={pixels}
-      height={pixels}
-      className="shrink-0"
-      style={{ width: size, height: size }}
-    />
+    <canvas ref={canvas} role="img" aria-label={label} className="shrink-0" style={{ width: size, height: size }} />
   );
 }

@@ -5,7 +5,7 @@ import { Chip } from '../../kit/chip';
 import { cn } from '../../lib/cn';
 import { missingTodosText, resolveMessageTodos, statusLabel, todoSummary } from '../timeline/todos';
 
-export function StatusIcon({ status }: { status: TodoItem['status'] }) {
+export function StatusIcon({ status, resting }: { status: TodoItem['status']; resting?: boolean }) {
   const circle = 'flex size-4 shrink-0 items-center justify-center rounded-full';
   switch (status) {
     case 'completed':
@@ -17,7 +17,7 @@ export function StatusIcon({ status }: { status: TodoItem['status'] }) {
     case 'in_progress':
       return (
         <span aria-hidden className={cn(circle, 'border-[1.5px] border-accent')}>
-          <span className="size-1.5 animate-live rounded-full bg-accent" />
+          <span className={cn('size-1.5 rounded-full bg-accent', !resting && 'animate-live')} />
         </span>
       );
     case 'cancelled':
@@ -37,8 +37,15 @@ const SAVE_STATE = {
   done: ['saved', 'text-success-text'],
 } as const;
 
+interface Props {
+  message: ChatMessage;
+  agentLabel?: string;
+  /** False once the agent has stopped: an item that it left in progress no longer pulses. */
+  agentBusy?: boolean;
+}
+
 /** An agent's to-do list as it last wrote it. */
-export function TodoCard({ message, agentLabel }: { message: ChatMessage; agentLabel?: string }) {
+export function TodoCard({ message, agentLabel, agentBusy }: Props) {
   const todos = resolveMessageTodos(message);
   const [word, tone] = SAVE_STATE[message.status ?? 'done'];
   return (
@@ -60,7 +67,7 @@ export function TodoCard({ message, agentLabel }: { message: ChatMessage; agentL
           {todos.map(({ id, content, status }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: agents give two items the same id
             <li key={`${index} ${id}`} className="flex gap-2.5 pt-0.5">
-              <StatusIcon status={status} />
+              <StatusIcon status={status} resting={agentBusy === false} />
               <span className="min-w-0 flex-1 leading-[18px]">
                 <span
                   className={cn(

@@ -14,7 +14,7 @@ import { UnreadPill } from './unread-pill';
 
 export const WorkingIndicator = ({ size = 14, className }: { size?: number; className?: string }) => (
   <span role="img" aria-label="Working" title="Working…" className={cn('flex shrink-0 text-success', className)}>
-    <LoaderCircle size={size} strokeWidth={2} aria-hidden className="animate-spin" />
+    <LoaderCircle size={size} strokeWidth={2} aria-hidden className="animate-work" />
   </span>
 );
 

@@ -25,7 +25,7 @@ export function CallExtra({ message, confirming, onRevertMessage }: Props) {
       {status === 'streaming' ? (
         <>
           <ElapsedTime since={ts} />
-          <LoaderCircle size={14} aria-label="running" className="animate-spin text-accent" />
+          <LoaderCircle size={14} aria-label="running" className="animate-work text-accent" />
         </>
       ) : status === 'error' ? (
         <span className="text-sm text-danger-text">error</span>
