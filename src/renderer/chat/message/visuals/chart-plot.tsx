@@ -92,7 +92,7 @@ function OverLabels({ props, data }: Props) {
         tickLine={false}
         axisLine={{ stroke: LINE }}
         interval="preserveStartEnd"
-        height={24}
+        height="auto"
       />
       {/* As wide as its longest tick, so that none is cut off. */}
       <YAxis width="auto" tick={TICK} tickLine={false} axisLine={false} tickFormatter={format} />
