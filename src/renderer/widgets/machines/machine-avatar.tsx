@@ -123,6 +123,8 @@ export const MachineAvatar = memo(function MachineAvatar({
   const [a, b, c] = colors;
   const device = { screen: `url(#${id}screen)`, body: `url(#${id}body)`, accent: c };
   const offline = status === 'offline';
+  // Beside a name the glow is too small to be seen moving, and would keep an idle window drawing.
+  const pulses = status === 'online' && size >= 20;
   return (
     <span
       className={cn('inline-block shrink-0', className)}
@@ -157,7 +159,7 @@ export const MachineAvatar = memo(function MachineAvatar({
           {os === 'win32' && <Monitor {...device} />}
           {os !== 'darwin' && os !== 'win32' && <Server {...device} litLeds={litLeds} />}
         </g>
-        <circle cx={53} cy={11} r={7} fill={`url(#${id}glow)`} className={cn(status === 'online' && 'animate-live')} />
+        <circle cx={53} cy={11} r={7} fill={`url(#${id}glow)`} className={cn(pulses && 'animate-live')} />
         <circle cx={53} cy={11} r={3.2} fill={LED[status]} stroke="#fff" strokeOpacity={0.85} strokeWidth={1.2} />
       </svg>
     </span>
