@@ -102,7 +102,9 @@ it.each(['claude-code', 'codex'])(
     model.play({ fail: 400, message: 'The `model` is unknown' });
     await send(page, 'Hello');
     expect(await page.locator('main').getByRole('alert').textContent()).toMatch(/^[^{`]*The model is unknown$/);
-    expect(await page.locator('[data-row]').getByText('is unknown').count()).toBe(1);
+    const said = page.locator('[data-row]').getByText('is unknown');
+    await said.first().waitFor();
+    expect(await said.count()).toBe(1);
   },
   2 * TOOL_MS,
 );
