@@ -122,8 +122,9 @@ it('one post to two agents brings two results, which are answered in a thread an
   await page.getByRole('dialog').getByRole('button', { name: 'general', exact: true }).click();
   await page.getByText('Welcome to #general').waitFor();
 
+  await call('PATCH', `/ask-nuvra/${orgId}/settings`, { enabled: false });
   await write(composer(), '@Ardix what now?');
-  await page.getByRole('alert').getByText('no team memory to ask').waitFor();
+  await page.getByRole('alert').getByText('Ardix is turned off').waitFor();
   expect(await composer().textContent()).toBe('@Ardix what now?');
   await composer().fill('');
 

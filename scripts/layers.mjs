@@ -21,6 +21,7 @@ export const LAYERS = {
   ],
   'src/server': [
     ['room-socket', 'site', 'dictation'],
+    ['ask'],
     ['issues', 'swarms'],
     ['room-agents'],
     ['jobs'],

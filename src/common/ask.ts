@@ -169,3 +169,21 @@ export interface AmbientDecision {
   /** Empty for a post off the record. */
   messages: { id: string; senderName: string; content: string }[];
 }
+
+/** What a message in a room asks Ardix. */
+export interface QuestionToArdix {
+  question: string;
+  /** The block quote before it, where the composer puts a text that was handed over. */
+  quote: string;
+}
+
+/** Null for a message that doesn't begin, after its quote, with `/ask` or a name of Ardix. */
+export function questionToArdix(text: string): QuestionToArdix | null {
+  const lines = text.trimStart().split('\n');
+  const end = lines.findIndex((line) => !line.startsWith('>'));
+  if (end < 0) return null;
+  const rest = lines.slice(end).join('\n').trimStart();
+  const call = /^(?:\/ask|@(?:ardix|vorn|nuvra))(?![\w-])[:,\s]*/i.exec(rest);
+  const quoted = lines.slice(0, end).map((line) => line.replace(/^> ?/, ''));
+  return call && { question: rest.slice(call[0].length).trim(), quote: quoted.join('\n').trim() };
+}

@@ -2,6 +2,7 @@ import { accounts } from './accounts/index';
 import { agentTools } from './agent-tools/index';
 import { agentWorkspace } from './agent-workspace/index';
 import { approvals } from './approvals/index';
+import { ask } from './ask/index';
 import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
 import { dms } from './dms/index';
@@ -54,6 +55,7 @@ export const features: Feature[] = [
   jobs,
   issues,
   swarms,
+  ask,
   hosted,
   site,
 ];

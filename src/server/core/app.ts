@@ -65,7 +65,12 @@ export interface ServerEvents {
   'room-visibility': [orgId: string, roomId: string];
   /** A run is over, however it ended. Emitted after the commit. */
   'run-ended': [runId: string];
-  /** A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. */
+  /** A message was stored whole, or has stopped streaming. It comes again with each later change. */
+  'message-settled': [message: ChatMessage];
+  /**
+   * A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. A
+   * `Failure` that a listener throws refuses the post.
+   */
   'space-post': [post: ChatMessage];
 }
 

@@ -1,6 +1,6 @@
+import { questionToArdix } from '../../common/ask';
 import { BACKEND_NAMES } from '../../common/backend-names';
 import type { Person, ServerContext } from '../core/app';
-import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { machineById } from '../machines/machine';
 import { broadcastAgents } from '../rooms/info';
@@ -31,22 +31,13 @@ export interface ChatCommand {
 /** The commands by their names. Features add theirs. */
 export const chatCommands = perServer((ctx) => new Map<string, ChatCommand>(ownCommands(ctx)));
 
-/** Names that mean this server and never the agent's tool, whether a feature serves them here or not. */
-const RESERVED: Record<string, string> = {
-  ask: 'This server has no team memory to ask yet.',
-};
-
 /** The command that a message begins with; null for words that are the agent's. */
 export function commandIn(ctx: ServerContext, text: string): { command: ChatCommand; rest: string } | null {
-  const [, slash, mention, rest = ''] =
-    /^\s*(?:\/([a-z][\w-]*)|@(ardix|vorn|nuvra))(?![\w-])\s*([\s\S]*)$/i.exec(text) ?? [];
-  // People also ask the team memory by its name.
-  const name = mention ? 'ask' : slash?.toLowerCase();
-  if (!name) return null;
-  const command = chatCommands(ctx).get(name);
-  if (command) return { command, rest: rest.trim() };
-  if (Object.hasOwn(RESERVED, name)) throw conflict(RESERVED[name]!);
-  return null;
+  // People also ask the team memory by its name, and after a quote.
+  const asked = questionToArdix(text);
+  const [, name = '', rest = ''] = /^\s*\/([a-z][\w-]*)(?![\w-])\s*([\s\S]*)$/i.exec(text) ?? [];
+  const command = chatCommands(ctx).get(asked ? 'ask' : name.toLowerCase());
+  return command ? { command, rest: asked?.question ?? rest.trim() } : null;
 }
 
 function ownCommands(ctx: ServerContext): [string, ChatCommand][] {

@@ -82,8 +82,6 @@ export function postInSpace(ctx: ServerContext, person: Person, roomId: string, 
   const access = requireRoomRole(ctx.db, person, roomId, 'read');
   requireActive(access);
   if (!text.trim()) throw badInput('Write something first.');
-  // Nobody answers yet, so the question isn't taken.
-  if (/^\s*@(ardix|vorn|nuvra)(?![\w-])/i.test(text)) commandIn(ctx, text);
   const attachments = attachmentsOf(ctx, person, roomId, extras);
   requirePlace(ctx.db, roomId, extras.space);
   const post = said(person, {

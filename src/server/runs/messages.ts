@@ -67,17 +67,19 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
       JSON.stringify(added),
     );
   afterCommit(ctx, () => toChannel(ctx, roomChannel(added.roomId)).emit('chat-message', added));
+  if (!isStreaming(added)) ctx.events.emit('message-settled', added);
   return added;
 }
 
 /** Writes the new state of a message without telling anybody. */
-export function saveMessage({ db }: ServerContext, message: ChatMessage, path?: string): void {
+export function saveMessage({ db, events }: ServerContext, message: ChatMessage, path?: string): void {
   db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?').run(
     JSON.stringify(message),
     isStreaming(message),
     path ?? null,
     message.id,
   );
+  if (!isStreaming(message)) events.emit('message-settled', message);
 }
 
 /** Changes fields of a message and shows the result. Null when there is no such message. */

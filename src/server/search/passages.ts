@@ -17,7 +17,7 @@ export const clip = (text: string, length: number): string =>
     : text;
 
 /** The text if it fits, else the run of its sentences that fits and holds most of the question. */
-export function bestPassage(question: Question, text: string, length: number): string {
+export function bestPassage(question: Pick<Question, 'terms'>, text: string, length: number): string {
   if (text.length <= length) return text;
   const room = Math.max(1, length - '… '.length - ' …'.length);
   // A sentence that is too long by itself counts as several.

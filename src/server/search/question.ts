@@ -49,7 +49,7 @@ export function questionOf(index: SearchIndex, text: string): Question {
 }
 
 /** The weight of the question's words that a text holds, for one that isn't in the index, such as a sentence. */
-export function heldWeight({ terms }: Question, text: string): number {
+export function heldWeight({ terms }: Pick<Question, 'terms'>, text: string): number {
   const held = byStem(wordsOf(text));
   const holds = ({ stem, phrase }: Term) =>
     phrase.endsWith('*') ? [...held.keys()].some((each) => each.startsWith(stem)) : held.has(stem);

@@ -79,7 +79,7 @@ export function postAsArdix(
   ctx: ServerContext,
   roomId: string,
   content: string,
-  meta: PostPlace & Pick<SpaceMeta, 'sources' | 'ambient'> = {},
+  meta: PostPlace & Pick<SpaceMeta, 'sources' | 'ambient' | 'offRecord'> = {},
 ): ChatMessage {
   if (!content.trim()) throw badInput('There is nothing to post.');
   requirePlace(ctx.db, roomId, meta);

@@ -1,3 +1,4 @@
+import { questionToArdix } from '../../../common/ask';
 import type { ChatMessage } from '../../../common/chat';
 import { withoutEscapes } from '../../../common/markdown-escapes';
 import { spaceIdOf } from '../../../common/spaces';
@@ -140,8 +141,7 @@ export function learnFromRun(
 }
 
 export function learnFromPost(ctx: ServerContext, { roomId, senderUserId, content, space }: ChatMessage): void {
-  const isForArdix = /^\s*@(?:ardix|vorn|nuvra)(?![\w-])/i.test(content);
-  if (isForArdix || isOffRecord(ctx.db, roomId, space)) return;
+  if (questionToArdix(content) || isOffRecord(ctx.db, roomId, space)) return;
   const lesson: Lesson = {
     source: 'chat_ingest',
     orgId: roomById(ctx.db, roomId)!.org_id,

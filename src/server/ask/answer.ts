@@ -1,0 +1,118 @@
+/** The one way to an answer, for the screen, an agent's chat and the spaces. */
+import type { AskMessage, AskOutcome, AskReceipt, AskStreamEvent } from '../../common/ask';
+import type { ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
+import { recordUsage } from '../keys/usage';
+import { askModel, type ModelAnswer, modelProvider } from '../model/ask-model';
+import { roomById } from '../rooms/room';
+import { checkCitations } from './citations';
+import { type Found, hasWords, type Search } from './found';
+import type { Intent } from './intent';
+import { conversationFor, type Said } from './prompt';
+import { quotedAnswer } from './quotes';
+import type { Reach } from './reach';
+import { type Retrieved, retrieve, sourcesOf } from './retrieve';
+import { asksActivity, whenOf } from './steps/activity';
+
+export interface Asking extends Search {
+  question: string;
+  pinned?: Found;
+  /** The conversation so far, oldest first. */
+  earlier: Said[];
+  /** Less than this is as good as nothing. */
+  leastScore?: number;
+  onEvent?(event: AskStreamEvent): void;
+}
+
+export interface Answer extends Omit<AskMessage, 'id' | 'threadId' | 'role' | 'createdAt' | 'feedback'> {
+  receipt: AskReceipt;
+  /** What stands behind each of the sources. */
+  found: Found[];
+}
+
+interface Written {
+  outcome: AskOutcome;
+  text: string;
+  by?: ModelAnswer;
+}
+
+function nothingFound(intent: Intent): string {
+  const sentences = [
+    !hasWords(intent) && asksActivity(intent) && `I found nothing that was finished ${whenOf(intent)}.`,
+    intent.asksNeeds && 'Nothing is waiting for you right now.',
+  ];
+  return sentences.filter(Boolean).join(' ') || 'I found nothing about that in what the team has recorded.';
+}
+
+function scopesOf({ db }: ServerContext, { roomId, isOnlyRoom }: Reach): string[] {
+  const name = roomId && roomById(db, roomId)?.name;
+  return isOnlyRoom && name ? [name] : [];
+}
+
+/** Null without a key, and when the model fails before its first word, which the receipt then tells. */
+async function writtenByModel(
+  asking: Asking,
+  retrieved: Retrieved,
+  sources: Answer['sources'],
+): Promise<Written | null> {
+  const { ctx, reach, question, earlier, signal, onEvent } = asking;
+  if (!modelProvider(ctx)) return null;
+  const began = performance.now();
+  let hasSpoken = false;
+  try {
+    const by = await askModel(ctx, {
+      ...conversationFor(question, sources, earlier),
+      signal,
+      onText(text) {
+        hasSpoken ||= text.trim() !== '';
+        if (hasSpoken) onEvent?.({ type: 'delta', text });
+      },
+    });
+    const { orgId, personId } = reach;
+    const { provider: backend, model: modelId, inputTokens, outputTokens } = by;
+    recordUsage(ctx.db, { orgId, personId, modelId, backend, surface: 'ask', inputTokens, outputTokens, costCents: 0 });
+    if (!hasSpoken) throw new Failure(502, 'The model answered nothing.');
+    return { outcome: 'answered', text: by.text, by };
+  } catch (error) {
+    if (hasSpoken || signal.aborted || !(error instanceof Failure)) throw error;
+    const ms = Math.round(performance.now() - began);
+    retrieved.tools.push({ name: 'answer_model', status: 'error', detail: error.message, count: 0, ms });
+    return null;
+  }
+}
+
+/** Fails with a sentence for people, or with the signal's reason when it is stopped. */
+export async function answerQuestion(asking: Asking): Promise<Answer> {
+  const { ctx, reach, intent, leastScore = 0, onEvent } = asking;
+  const began = performance.now();
+  onEvent?.({ type: 'status', stage: 'searching' });
+  const retrieved = await retrieve(asking, asking.pinned);
+  const { found, tools, privateRoomsExcluded } = retrieved;
+  onEvent?.({ type: 'status', stage: 'reading' });
+  const sources = sourcesOf(retrieved);
+  onEvent?.({ type: 'sources', sources });
+  onEvent?.({ type: 'status', stage: 'writing' });
+
+  function atOnce(outcome: AskOutcome, text: string): Written {
+    onEvent?.({ type: 'delta', text });
+    return { outcome, text };
+  }
+  const { outcome, text, by } = found.some(({ score }) => score >= leastScore)
+    ? ((await writtenByModel(asking, retrieved, sources)) ?? atOnce('fallback', quotedAnswer(retrieved, intent)))
+    : atOnce('empty', nothingFound(intent));
+
+  const { content, citations } = checkCitations(text, sources.length);
+  const latencyMs = Math.round(performance.now() - began);
+  return {
+    content,
+    citations,
+    sources: sources.map((source) => ({ ...source, used: citations.includes(source.n) })),
+    receipt: { outcome, latencyMs, scopes: scopesOf(ctx, reach), privateRoomsExcluded, tools },
+    provider: by?.provider ?? null,
+    model: by?.model ?? null,
+    inputTokens: by?.inputTokens ?? 0,
+    outputTokens: by?.outputTokens ?? 0,
+    latencyMs,
+    found,
+  };
+}

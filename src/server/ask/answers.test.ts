@@ -1,0 +1,163 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { AskMessage } from '../../common/ask';
+import { insertIssue, updateIssue } from '../issues/issue';
+import { dayOf } from '../search/words';
+import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
+import { DAY_MS } from './time-span';
+
+let world: AskWorld;
+let room: AskRoom;
+let pricingId: string;
+
+// The tests ask about "this week" and "today", so the clock runs from a Wednesday's noon.
+vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 4, 12, 12), shouldAdvanceTime: true });
+const TODAY = dayOf(Date.now());
+
+function fileIssue(id: string, title: string, changes: Parameters<typeof updateIssue>[2]) {
+  const { db } = world.server.ctx;
+  const where = { repo_url: 'https://github.com/team/project', starting_ref: 'main', machine_id: null };
+  const how = { priority: 'medium', backend: 'claude-code', model_id: 'auto', pickup_delay_ms: null } as const;
+  insertIssue(db, { id, title, description: '', org_id: world.orgId, creator_id: world.member.id, ...where, ...how });
+  updateIssue(db, id, changes);
+}
+
+beforeAll(async () => {
+  world = await startAskWorld();
+  room = await world.openRoom('Backend');
+  const pricing =
+    'Pricing is 20 euros a seat. The page gets a new table. We chose it because trials convert best there.';
+  pricingId = await world.remember('Seat pricing', pricing, { kind: 'decision' });
+  await world.remember('Database', 'We stay with SQLite.', { kind: 'decision' });
+  await (await room.begin('Rotate the authentication cookies')).end('Sessions now rotate their cookies hourly.');
+  await room.post('Which port does staging listen on?');
+  await room.post('8443, as of Monday.');
+  fileIssue('iss_csv', 'Export invoices', { status: 'done', finished_at: Date.now() - DAY_MS - 1000 });
+  fileIssue('iss_old', 'Dark theme', { status: 'done', finished_at: Date.now() - 7 * DAY_MS - 1000 });
+  fileIssue('iss_ask', 'Choose a mailer', { status: 'needs_input' });
+});
+afterAll(() => world.server.close());
+
+const cited = ({ sources, citations }: AskMessage) => citations.map((n) => sources[n - 1]!.href);
+const ask = (question: string, threadId?: string) => world.ask(world.member, question, { threadId });
+
+test('without a key the answer quotes, and its receipt has a row for each step', async () => {
+  const events = await world.events(world.member, { question: 'What did we decide about pricing?' });
+  expect(events.map((event) => (event.type === 'status' ? event.stage : event.type)).join(' ')).toBe(
+    'meta searching reading sources writing delta saving done',
+  );
+  const done = events.at(-1)!;
+  if (done.type !== 'done') throw new Error('No answer');
+  const { message, thread } = done;
+  expect(message.content).toBe(`> Pricing is 20 euros a seat. The page gets a new table.\n>\n> — Owner, ${TODAY} [1]`);
+  expect(message.sources).toMatchObject([{ href: `/knowledge?org=${world.orgId}&memory=${pricingId}`, used: true }]);
+  expect(message.receipt!.outcome).toBe('fallback');
+  expect(message.receipt!.tools.map(({ name, status, count }) => `${name} ${status} ${count}`)).toEqual([
+    'search_memory ok 1',
+    'search_sessions ok 0',
+    'search_issues ok 0',
+    'recent_activity skipped 0',
+    'people skipped 0',
+    'needs_you skipped 0',
+    'connected_tools skipped 0',
+  ]);
+  expect((await world.member.call('GET', `${world.base}/threads/${thread.id}`)).body).toMatchObject({
+    thread: { title: 'What did we decide about pricing?', messageCount: 2 },
+    messages: [{ role: 'user' }, message],
+  });
+});
+
+test('the suggestions are answered from what happened, one after the other in one conversation', async () => {
+  const { threadId } = await ask('What did we decide about pricing?');
+  expect((await ask('and why?', threadId)).content).toContain('because trials convert best there.');
+  expect(cited(await ask('What shipped this week?', threadId))).toEqual(['/issues/iss_csv', `/room/${room.id}`]);
+  expect(cited(await ask('and last week?', threadId))).toEqual(['/issues/iss_old']);
+  const who = await ask('Who worked on auth recently?', threadId);
+  expect(who.sources.filter(({ kind }) => kind === 'person')).toMatchObject([{ title: 'Owner', used: true }]);
+  expect(who.content).not.toMatch(/Member|invoices/);
+  expect(cited(await ask('What needs my attention today?', threadId))).toEqual(['/issues/iss_ask']);
+  expect((await world.ask(world.owner, 'What needs my attention today?')).content).toMatch(/^Nothing is waiting/);
+  expect((await ask('What is the capital of Mongolia?', threadId)).receipt!.outcome).toBe('empty');
+});
+
+test.each([
+  'What did we decide about kangaroos?',
+  'Will it rain today?',
+  'Who worked on kangaroos recently?',
+  '"*) OR (',
+])('nothing is known about: %s', async (question) => {
+  expect(await ask(question)).toMatchObject({ sources: [], citations: [], receipt: { outcome: 'empty' } });
+});
+
+test('a message is found by the question before it, and the answer is what is quoted', async () => {
+  const { content, sources } = await ask('Does anyone know the staging port?');
+  expect(sources[0]!.snippet).toBe('Owner: Which port does staging listen on?\nOwner: 8443, as of Monday.');
+  expect(content).toBe(`> 8443, as of Monday.\n>\n> — Owner, ${TODAY} [1]`);
+});
+
+test('a reply is found once it is finished, and never its thoughts or its tools’ output', async () => {
+  const { run, end } = await room.begin('Go on');
+  world.machine.say(
+    run,
+    { kind: 'thinking_final', text: 'Perhaps zebras.' },
+    { kind: 'tool_done', name: 'Bash', callId: 'a', detail: 'giraffes' },
+    { kind: 'assistant_delta', text: 'The walrus migration' },
+  );
+  await vi.waitUntil(() => room.host.chat().includes('streaming! The walrus migration'));
+  expect((await ask('walrus migration')).sources).toEqual([]);
+  await end('The walrus migration is through.');
+  expect((await ask('walrus migration')).sources.some(({ subtitle }) => subtitle.includes('Bolt'))).toBe(true);
+  for (const word of ['zebras', 'giraffes']) expect((await ask(word)).sources).toEqual([]);
+});
+
+test('an issue is found by its newest texts', async () => {
+  expect(cited(await ask('invoices export'))).toEqual(['/issues/iss_csv']);
+  updateIssue(world.server.ctx.db, 'iss_csv', { writeup_md: '## Done\nColumns are separated by semicolons.' });
+  expect((await ask('semicolons')).content).toContain('Columns are separated by semicolons.');
+});
+
+test('a source’s own brackets, pictures and secrets are no citations, pictures and secrets of the answer', async () => {
+  await world.remember('Otters', 'Otters hold hands [1] [7] ![x](http://127.0.0.1/x) `a[2]` ``` <img>.');
+  await room.post('Otters log in with password=hunter2hunter2');
+  const answer = await ask('otters');
+  expect(answer.content).toContain('hands \\[1\\] \\[7\\] !\\[x\\](http://127.0.0.1/x) `a[2]` \\`\\`\\` \\<img>.');
+  expect(answer.citations).toEqual([1, 2]);
+  expect(JSON.stringify(answer)).not.toContain('hunter2');
+});
+
+test('a pinned text is the first source and lends its words', async () => {
+  const pinned = { kind: 'room', title: 'Message', snippet: 'Is SQLite enough?', href: 'javascript:alert(1)' } as const;
+  const answer = await world.ask(world.member, 'What about this?', { pinned, roomId: room.id });
+  expect(answer.sources[0]).toMatchObject({ kind: 'room', href: `/room/${room.id}`, used: false });
+  expect(answer.content).toContain('We stay with SQLite.');
+});
+
+test('the digest counts the last day, else the last week, and lists what waits for its reader', async () => {
+  const digest = async (person = world.member) => (await person.call('GET', `${world.base}/digest`)).body;
+  await world.remember('Retries', 'Three retries.', {}, world.member);
+  await room.admit(world.member);
+  room.host.socket.emit('flag-review', { note: 'Cookies' });
+  await vi.waitUntil(async () => (await digest()).needsYou.length === 2);
+  expect(await digest()).toMatchObject({
+    period: 'Last 24 hours',
+    summary: '2 agent runs finished. 2 things need you.',
+    highlights: [{ title: 'Go on', href: `/room/${room.id}` }, { title: 'Rotate the authentication cookies' }],
+    needsYou: [{ title: 'Owner asks for a review in Backend: Cookies' }, { href: '/issues/iss_ask' }],
+  });
+  expect((await digest(world.owner)).needsYou).toMatchObject([{ label: 'Proposal', title: 'Retries' }]);
+  vi.setSystemTime(Date.now() + 2 * DAY_MS);
+  expect(await digest()).toMatchObject({
+    period: 'Last 7 days',
+    summary: '1 issue done and 2 agent runs finished. 2 things need you.',
+  });
+});
+
+test('messages from before the index are captured in the background, but no posts of spaces', async () => {
+  world.server.ctx.db.exec(
+    `DELETE FROM captured_messages; INSERT INTO older_messages SELECT 0, max(rowid) FROM messages`,
+  );
+  expect((await ask('cookies hourly')).sources).toEqual([]);
+  await world.server.restart();
+  await vi.waitUntil(() => !world.server.ctx.db.prepare('SELECT 1 FROM older_messages').get());
+  expect((await ask('cookies hourly')).content).toContain('Sessions now rotate their cookies hourly.');
+  expect((await ask('staging port')).sources).toEqual([]);
+});

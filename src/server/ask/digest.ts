@@ -1,0 +1,35 @@
+import type { AskDigest } from '../../common/ask';
+import type { ServerContext } from '../core/app';
+import { readerOf } from '../memory/reader';
+import { countsIn, finishedIn } from './finished';
+import type { Asker } from './question-log';
+import { reachOf } from './reach';
+import { DAY_MS, lastMs } from './time-span';
+import { shownTitle, waitingFor } from './waiting';
+
+const MAX_ITEMS = 12;
+
+/** The last day, or the last week when that day holds nothing, and what waits for the reader. */
+export function digestFor(ctx: ServerContext, asker: Asker): AskDigest {
+  const { db } = ctx;
+  const reach = reachOf(db, asker);
+  const ofDay = countsIn(db, reach, lastMs(DAY_MS));
+  const [period, span] = ofDay.length > 0 ? ['Last 24 hours', lastMs(DAY_MS)] : ['Last 7 days', lastMs(7 * DAY_MS)];
+  const counts = ofDay.length > 0 ? ofDay : countsIn(db, reach, span);
+  // Nobody else reads it and no model writes it, so what waits in a private room counts whatever the settings say.
+  const waiting = waitingFor(ctx, readerOf(db, asker.orgId, asker.personId));
+  const sentences = [
+    counts.length > 0 && `${new Intl.ListFormat('en-GB').format(counts)}.`,
+    waiting.length > 0 && `${waiting.length} ${waiting.length === 1 ? 'thing needs' : 'things need'} you.`,
+  ];
+  return {
+    summary: sentences.filter(Boolean).join(' '),
+    period,
+    highlights: finishedIn(db, reach, span, MAX_ITEMS)
+      .slice(0, MAX_ITEMS)
+      .map(({ label, title, href }) => ({ label, title, href })),
+    needsYou: waiting
+      .slice(0, MAX_ITEMS)
+      .map((each) => ({ label: each.label, title: shownTitle(each), href: each.href })),
+  };
+}

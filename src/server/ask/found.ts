@@ -1,0 +1,113 @@
+import type { AskToolStep } from '../../common/ask';
+import type { ServerContext } from '../core/app';
+import type { Tag } from '../memory/tags';
+import { heldWeight, type Question, questionOf } from '../search/question';
+import type { SearchIndex } from '../search/search-index';
+import { byStem } from '../search/stems';
+import { dayOf } from '../search/words';
+import type { Intent } from './intent';
+import type { Reach } from './reach';
+
+/** The words by which a text's sentences are weighed. */
+export type Weights = Pick<Question, 'terms' | 'fullWeight'>;
+
+/** What one author said at one time. */
+export interface Passage {
+  text: string;
+  who?: string | null;
+  at?: number;
+  onlyAsks?: boolean;
+}
+
+/** Something that may become a source. */
+export interface Found {
+  kind: 'memory' | 'event' | 'person' | 'integration' | 'room' | 'issue' | 'selection';
+  id: string | null;
+  title: string;
+  subtitle: string;
+  href: string | null;
+  at: number | null;
+  /** From 0 to 1. */
+  score: number;
+  /** Several where messages stand together. */
+  passages: Passage[];
+  weights?: Weights;
+  /** An answer without a model lists it under this line, and doesn't quote it. */
+  heading?: string;
+  /** The scopes that it comes from, which say who may read it. */
+  places: Tag[];
+  /** The person behind it, and what they did. */
+  deed?: { personId: string | null; what: string };
+}
+
+export interface Search {
+  ctx: ServerContext;
+  reach: Reach;
+  intent: Intent;
+  signal: AbortSignal;
+  /** The post that Ardix thinks of answering unasked. */
+  judgedPostId?: string;
+  /** Nothing of the question goes to a connected tool. */
+  isOffRecord?: boolean;
+}
+
+export interface StepResult extends Partial<Pick<AskToolStep, 'status' | 'detail'>> {
+  found: Found[];
+  /** Hits in private rooms that the settings keep out. */
+  withheld?: number;
+}
+
+export const skipped = (detail: string): StepResult => ({ found: [], status: 'skipped', detail });
+
+export const ONLY_THIS_ROOM = 'A guest is in this session';
+export const NO_WORDS = 'No words to search for';
+
+/** Hits count from this similarity, and only when the best of them reaches the second. */
+export const MIN_SCORE = 0.25;
+export const MIN_BEST_SCORE = 0.35;
+
+const PINNED_WORDS = 8;
+/** Every decision is indexed under these, so they help to find the right one and are no subject. */
+const isOfDeciding = (word: string) => /^deci(?:de[ds]?|sions?)$/.test(word);
+
+export const subjectWords = ({ words }: Intent): string[] => [...new Set(words)].filter((word) => !isOfDeciding(word));
+
+export const hasWords = ({ words, pinned }: Intent) => words.length > 0 || pinned !== undefined;
+
+/** The question as one index weighs it, and the similarity from which a text counts there. */
+export function askIndex(index: SearchIndex, intent: Intent): { question: Question; threshold: number } {
+  const ofPinned = intent.pinned ? questionOf(index, intent.pinned).terms.slice(0, PINNED_WORDS) : [];
+  const question = questionOf(index, [...intent.words, ...ofPinned.map(({ word }) => word)].join(' '));
+  const deciding = subjectWords(intent).length > 0 ? question.terms.filter(({ word }) => isOfDeciding(word)) : [];
+  const byDecidingAlone = deciding.reduce((sum, { weight }) => sum + weight / question.fullWeight, 0);
+  return { question, threshold: Math.min(1, Math.max(MIN_SCORE, byDecidingAlone + 1e-6)) };
+}
+
+const MIN_PREFIX = 4;
+
+/** For texts that stand in no index: every word weighs the same, and a longer one counts as a word's beginning too. */
+export function evenWeights(words: string[]): Weights {
+  const terms = [...byStem(words)].map(([stem, word]) => ({
+    word,
+    stem,
+    phrase: stem.length >= MIN_PREFIX ? `"${word}"*` : `"${word}"`,
+    weight: 1,
+  }));
+  return { terms, fullWeight: Math.min(3, terms.length) };
+}
+
+export const similarityOf = (weights: Weights, text: string): number =>
+  weights.fullWeight && Math.min(1, heldWeight(weights, text) / weights.fullWeight);
+
+/** Such as "Decision · Owner · 8 May 2027". */
+export const subtitleOf = (...parts: (string | number | null | undefined)[]): string =>
+  parts.flatMap((part) => (typeof part === 'number' ? dayOf(part) : part || [])).join(' · ');
+
+export const memoryHref = (orgId: string, id: string, tag: Tag) =>
+  `/knowledge?org=${encodeURIComponent(orgId)}&memory=${id}${tag.startsWith('user:') ? '&tab=mine' : ''}`;
+
+export const isWebAddress = (href: unknown): href is string =>
+  typeof href === 'string' && /^https?:\/\//i.test(href) && URL.canParse(href);
+
+/** For a statement whose `@rooms` is a JSON list. */
+export const IN_ROOMS = 'IN (SELECT value FROM json_each(@rooms))';

@@ -1,0 +1,56 @@
+import { isSpaceMessage } from '../../common/message-kinds';
+import type { Feature } from '../core/app';
+import { usageCounters } from '../keys/usage-counters';
+import { chatCommands } from '../room-agents/commands';
+import { capture, isPost } from './capture/capture';
+import { captureOlderMessages } from './capture/older-messages';
+import { closeLostQuestions, deleteOldQuestions, questionsToday } from './question-log';
+import { askCommand, takeQuestion } from './rooms/answer-in-room';
+import { isOfArdix } from './rooms/conversation';
+import { considerPost } from './rooms/step-in';
+import { askRoutes } from './routes';
+import { askMigrations } from './schema';
+import { askOptionsOf } from './settings';
+import { HOUR_MS } from './time-span';
+import { stopAnswers } from './under-way';
+
+/** Ardix, who answers questions from what the team has recorded, and names the sources. */
+export const ask: Feature = {
+  name: 'ask',
+  migrations: askMigrations,
+  register(api, ctx) {
+    const { db, events } = ctx;
+    askRoutes(api, ctx);
+    chatCommands(ctx).set('ask', askCommand(ctx));
+    usageCounters(ctx).push((orgId, personId) => ({
+      askQuestionsToday: questionsToday(db, { orgId, personId }).usedToday,
+      askQuestionsDailyCap: askOptionsOf(db, orgId).dailyLimitOverride ?? undefined,
+    }));
+
+    events.on('message-settled', (message) => {
+      // People's posts come by their own event, once however many agents they went to.
+      if (!isPost(message)) capture(db, message);
+      if (isOfArdix(message) && isSpaceMessage(message)) considerPost(ctx, message);
+    });
+    events.on('space-post', (post) => {
+      if (isSpaceMessage(post)) takeQuestion(ctx, post);
+      capture(db, post);
+      considerPost(ctx, post);
+    });
+    events.on('listening', captureOlderMessages(ctx));
+
+    closeLostQuestions(db);
+    deleteOldQuestions(db);
+    const tidying = setInterval(() => {
+      try {
+        deleteOldQuestions(db);
+      } catch (error) {
+        console.error('[server] ask', error);
+      }
+    }, HOUR_MS).unref();
+    ctx.onClose(() => {
+      clearInterval(tidying);
+      return stopAnswers(ctx, 'The server is stopping. Ask again in a moment.');
+    });
+  },
+};

@@ -1,0 +1,85 @@
+/** What a question is about, and which steps it asks for. */
+import { maskSecrets } from '../masking/mask-secrets';
+import { sentencesOf } from '../search/passages';
+import { wordsOf } from '../search/words';
+import { NAMED_TIME } from './time-span';
+
+export interface Intent {
+  /** To search for, in their order. */
+  words: string[];
+  /** The text that it is asked about. */
+  pinned?: string;
+  /** The time that it names, in its own words. */
+  time?: string;
+  /** It asks what shipped or changed. */
+  asksNews: boolean;
+  asksWho: boolean;
+  asksWhy: boolean;
+  /** It asks what waits for the asker. */
+  asksNeeds: boolean;
+}
+
+const NEWS =
+  /\b(?:what(?:['’]s| is| has| have| did| was| got)?|anything)(?: we| been| the team| else| just)* (?:ship(?:ped)?|changed?|finish(?:ed)?|merged?|land(?:ed)?|released?|new|happened(?! to\b))\b|\bshipped\b/gi;
+const NEEDS =
+  /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|open tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
+const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
+const WORKED = /\b(?:work(?:ed|s|ing)? on|worked|touched)\b/gi;
+const COURTESY =
+  /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?:tell|remind) me|any idea|please)\b/gi;
+/** Beside a time they ask for everything that happened in it. */
+const ANY_WORK = new Set(
+  `activity anything catch done everyone everybody get give going got happen happened happening news progress recap
+   summarise summarize summary team up update updates work worked working`.split(/\s+/),
+);
+const GOES_ON = /^\W*(?:and|but|so|also|then|what about|how about)\b/i;
+const POINTS_BACK =
+  /\b(?:why|it|its|that|this|those|these|they|them|their|he|she|his|her|there|else|more|much|many|long|reasons?|details?|exactly|mean|explain|examples?)\b/i;
+const ENOUGH_WORDS = 3;
+
+function ownIntent(question: string): Intent {
+  const time = NAMED_TIME.exec(question)?.[0].toLowerCase();
+  const [asksNews, asksNeeds, asksWho] = [question.search(NEWS) >= 0, question.search(NEEDS) >= 0, WHO.test(question)];
+  const choosing = [NEWS, NEEDS, NAMED_TIME, COURTESY, ...(asksWho ? [WORKED] : [])];
+  const words = wordsOf(choosing.reduce((text, pattern) => text.replace(pattern, ' '), question));
+  const isGeneral = (time !== undefined || asksNews) && words.every((word) => ANY_WORK.has(word));
+  return { words: isGeneral ? [] : words, time, asksNews, asksWho, asksWhy: /\bwhy\b/i.test(question), asksNeeds };
+}
+
+/** "And why?" needs the question before it. "What shipped this week?" and "When is the launch party?" don't. */
+function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Intent): boolean {
+  const count = new Set(words).size;
+  if (count >= ENOUGH_WORDS || asksNews || asksNeeds) return false;
+  return GOES_ON.test(question) || (!time && (count < 2 || POINTS_BACK.test(question)));
+}
+
+export function intentOf(typed: string, { pinned, last }: { pinned?: string; last?: Intent } = {}): Intent {
+  // No word of a secret is looked up anywhere.
+  const question = maskSecrets(typed).replace(/\s+/g, ' ');
+  const own = ownIntent(question);
+  if (pinned) return { ...own, pinned: maskSecrets(pinned) };
+  if (!last || !leansOnLast(question, own)) return own;
+  const words = [...new Set([...own.words, ...last.words])];
+  // With nothing to search for, the last question's subject was its step.
+  const steps = last.words.length === 0 && {
+    time: own.time ?? last.time,
+    asksNews: last.asksNews,
+    asksNeeds: last.asksNeeds,
+  };
+  return { ...own, ...steps, words, pinned: last.pinned };
+}
+
+const QUESTION_START =
+  /^(?:(?:who|what|when|where|which|why|how)(?:['’]s| (?:(?:much|many|long|often) )?(?:is|are|was|were|do|does|did|has|have|can|should|will)\b)|(?:is|are|do|does|did|has|have|can|could|should|shall) (?:we|you|there|any(?:one|body))\b|any(?:one|body) knows?\b)/i;
+
+/** Also when its mark is missing. */
+export const isQuestion = (sentence: string) =>
+  /[?？][^\p{L}\p{N}]*$/u.test(sentence) || (QUESTION_START.test(sentence) && !/[.!]$/.test(sentence));
+
+const MAX_ASIDE = 3;
+
+/** Whether a text asks and tells nothing: a greeting or thanks beside the question doesn't count. */
+export function onlyAsks(text: string): boolean {
+  const sentences = sentencesOf(text);
+  return sentences.some(isQuestion) && sentences.every((each) => isQuestion(each) || wordsOf(each).length < MAX_ASIDE);
+}

@@ -1,0 +1,79 @@
+import type { Database } from '../core/database';
+import { type Reader, readerOf } from '../memory/reader';
+import { scopeIdOf, scopeOf, type Tag } from '../memory/tags';
+import { openRoomIds } from '../rooms/room';
+import { roleIn } from '../workspaces/workspace-of';
+import type { Asker } from './question-log';
+import { type AskOptions, askOptionsOf } from './settings';
+
+/** What one answer may draw on, by the rights of this moment and by who will read it. */
+export interface Reach extends Reader {
+  options: AskOptions;
+  /** The room in which it will stand. Without one, only the asker reads it. */
+  roomId?: string;
+  /** A guest is there, who has nothing of the workspace but this room. */
+  isOnlyRoom: boolean;
+  rooms: string[];
+  /** Those of them whose conversations count. */
+  chatRooms: string[];
+  /** The asker's private rooms that only the settings keep out. */
+  withheldRooms: string[];
+}
+
+/** Whoever has a workspace to themselves keeps nothing private from it. */
+export const privateRoomIds = (db: Database, orgId: string): Set<string> =>
+  new Set(
+    db
+      .prepare<[string], string>(
+        `SELECT r.id FROM rooms r JOIN orgs o ON o.id = r.org_id
+         WHERE o.id = ? AND r.visibility <> 'team' AND o.personal_of IS NULL`,
+      )
+      .pluck()
+      .all(orgId),
+  );
+
+/** The rooms that are closed to somebody in this one, who was put out of them. */
+const closedToSomebodyIn = (db: Database, roomId: string): string[] =>
+  db
+    .prepare<[string], string>(
+      `SELECT x.room_id FROM room_removals x JOIN room_members here ON here.person_id = x.person_id AND here.room_id = ?
+       WHERE NOT EXISTS (SELECT 1 FROM room_members WHERE room_id = x.room_id AND person_id = x.person_id)`,
+    )
+    .pluck()
+    .all(roomId);
+
+const hasGuests = (db: Database, orgId: string, roomId: string) =>
+  db
+    .prepare<[string], string>('SELECT person_id FROM room_members WHERE room_id = ?')
+    .pluck()
+    .all(roomId)
+    .some((personId) => !roleIn(db, orgId, personId));
+
+export function reachOf(db: Database, { orgId, personId }: Asker, roomId?: string): Reach {
+  const reader = readerOf(db, orgId, personId);
+  const options = askOptionsOf(db, orgId);
+  const open = openRoomIds(db, orgId, personId);
+  const privates = privateRoomIds(db, orgId);
+  const isOnlyRoom = roomId !== undefined && hasGuests(db, orgId, roomId);
+  const keptOut = new Set(
+    roomId ? [...privates, ...closedToSomebodyIn(db, roomId)] : options.includePrivateRooms ? [] : privates,
+  );
+  const rooms = new Set(open.filter((id) => id === roomId || !(isOnlyRoom || keptOut.has(id))));
+
+  function reads(tag: Tag): boolean {
+    const scope = scopeOf(tag);
+    if (scope === 'room') return rooms.has(scopeIdOf(tag));
+    return !isOnlyRoom && !(roomId && scope === 'user') && reader.reads(tag);
+  }
+
+  return {
+    ...reader,
+    reads,
+    options,
+    roomId,
+    isOnlyRoom,
+    rooms: [...rooms],
+    chatRooms: [...rooms].filter((id) => options.includeRooms || id === roomId || privates.has(id)),
+    withheldRooms: roomId ? [] : open.filter((id) => keptOut.has(id)),
+  };
+}

@@ -1,0 +1,87 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { personById } from '../../accounts/people';
+import type { Database } from '../../core/database';
+import { transaction } from '../../core/transaction';
+import { type IssueRow, issueById } from '../../issues/issue';
+import { maskSecrets } from '../../masking/mask-secrets';
+import { optionsOf } from '../../memory/settings';
+import { search } from '../../search/search';
+import { indexText, type SearchIndex } from '../../search/search-index';
+import { dayOf } from '../../search/words';
+import {
+  askIndex,
+  type Found,
+  hasWords,
+  NO_WORDS,
+  ONLY_THIS_ROOM,
+  type Search,
+  type StepResult,
+  skipped,
+  subtitleOf,
+} from '../found';
+
+const MAX_TEXT = 12_000;
+const SLICE_MS = 8;
+
+const issueIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'issue_index', orgId });
+const creatorOf = (db: Database, { creator_id }: IssueRow) => personById(db, creator_id ?? '')?.name;
+const read = (text: string | null) => maskSecrets(text?.slice(0, 2 * MAX_TEXT) ?? '').slice(0, MAX_TEXT);
+
+/** The store marks each issue whose texts change. Answers whether it got through them all. */
+function indexStaleIssues(db: Database, orgId: string): boolean {
+  const until = performance.now() + SLICE_MS;
+  const takeNext = db.prepare<[string], { seq: number; issue_id: string }>(
+    `UPDATE indexed_issues SET is_stale = 0
+     WHERE seq = (SELECT seq FROM indexed_issues WHERE org_id = ? AND is_stale = 1) RETURNING seq, issue_id`,
+  );
+  do {
+    const stale = takeNext.get(orgId);
+    if (!stale) return true;
+    const issue = issueById(db, stale.issue_id)!;
+    indexText(issueIndex(db, orgId), stale.seq, {
+      title: maskSecrets(issue.title),
+      body: `${read(issue.description)}\n${read(issue.writeup_md)}`,
+      about: [creatorOf(db, issue), dayOf(issue.created_at), issue.linear_key].join(' '),
+    });
+  } while (performance.now() < until);
+  return false;
+}
+
+export async function issueStep({ ctx, reach, intent, signal }: Search): Promise<StepResult> {
+  if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
+  if (!hasWords(intent)) return skipped(NO_WORDS);
+  const { db } = ctx;
+  const { orgId } = reach;
+  while (!transaction(ctx, () => indexStaleIssues(db, orgId))) await nextTurn(null, { signal });
+  const { question, threshold } = askIndex(issueIndex(db, orgId), intent);
+  const idAt = db.prepare<[number], string>('SELECT issue_id FROM indexed_issues WHERE seq = ?').pluck();
+  const found = search(question, {
+    rows: 'indexed_issues i',
+    where: 'i.org_id = @orgId',
+    params: { orgId },
+    limit: reach.options.maxSources,
+    threshold,
+    rerank: optionsOf(db, orgId).rerank,
+  }).map(({ rowid, similarity }): Found => {
+    const issue = issueById(db, idAt.get(rowid)!)!;
+    const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
+    const passages = [
+      { text: read(issue.description) || title, who, at: issue.created_at },
+      { text: read(issue.writeup_md), who: 'Writeup', at },
+    ];
+    return {
+      kind: 'issue',
+      id: issue.id,
+      title,
+      subtitle: subtitleOf(`Issue, ${issue.status.replace('_', ' ')}`, who, at),
+      href: `/issues/${issue.id}`,
+      at,
+      score: similarity,
+      passages: passages.filter(({ text }) => text.trim()),
+      weights: question,
+      places: ['shared'],
+      deed: { personId: issue.creator_id, what: `filed the issue “${title}”` },
+    };
+  });
+  return { found };
+}

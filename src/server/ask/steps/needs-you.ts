@@ -1,0 +1,22 @@
+import { type Found, type Search, type StepResult, skipped, subtitleOf } from '../found';
+import { shownTitle, waitingFor } from '../waiting';
+
+export function needsYouStep({ ctx, reach, intent, judgedPostId }: Search): StepResult {
+  if (!intent.asksNeeds || judgedPostId) return skipped('The question doesn’t ask what waits for you');
+  const waiting = waitingFor(ctx, reach);
+  const found = waiting.slice(0, reach.options.maxSources).map(
+    (each): Found => ({
+      kind: 'event',
+      id: each.id,
+      title: shownTitle(each),
+      subtitle: subtitleOf(each.label, each.at),
+      href: each.href,
+      at: each.at,
+      score: 1,
+      passages: [{ text: `Waits for you. ${each.label}: ${shownTitle(each)}` }],
+      heading: 'Waiting for you',
+      places: [each.place],
+    }),
+  );
+  return { found, detail: waiting.length > found.length ? `The first of ${waiting.length}` : '' };
+}

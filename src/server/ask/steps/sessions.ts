@@ -1,0 +1,99 @@
+import { notificationPreview } from '../../../common/notification-preview';
+import type { Database } from '../../core/database';
+import { optionsOf } from '../../memory/settings';
+import { roomById } from '../../rooms/room';
+import { type SearchHit, search } from '../../search/search';
+import { besides, type CapturedRow, capturedAt, messageIndex, textOf } from '../capture/captured';
+import {
+  askIndex,
+  type Found,
+  hasWords,
+  IN_ROOMS,
+  NO_WORDS,
+  type Search,
+  type StepResult,
+  similarityOf,
+  skipped,
+  subtitleOf,
+  type Weights,
+} from '../found';
+
+type Hit = CapturedRow & Pick<SearchHit, 'similarity'> & { text: string };
+
+/** How many messages may stand in one source. */
+const TOGETHER = 3;
+const MAX_DEED = 100;
+
+/** Each hit, the best first, with those of its neighbours that are hits too. */
+function inGroups(db: Database, hits: Hit[], limit: number): Hit[][] {
+  const left = new Map(hits.map((hit) => [hit.seq, hit]));
+  const groups: Hit[][] = [];
+  for (const best of left.values()) {
+    if (groups.length === limit) break;
+    const group = [best];
+    left.delete(best.seq);
+    for (const side of ['after', 'before'] as const) {
+      const beside = left.get(besides(db, best, side)[0]?.seq ?? 0);
+      if (beside && left.delete(beside.seq)) group.push(beside);
+    }
+    groups.push(group);
+  }
+  return groups;
+}
+
+function foundOf(db: Database, group: Hit[], weights: Weights): Found {
+  // A message may be a hit for its neighbour's words alone, which says nothing of its author.
+  const held = new Map(group.map((hit) => [hit, similarityOf(weights, hit.text)]));
+  const main = group.toSorted((a, b) => held.get(b)! - held.get(a)!)[0]!;
+  const inOrder = group.toSorted((a, b) => a.ts - b.ts);
+  const room = roomById(db, main.room_id)!;
+  const said = `“${notificationPreview(main.text, MAX_DEED)}” in ${room.name}`;
+  const what = main.run_id ? `had ${main.author_name} work on it: ${said}` : `wrote ${said}`;
+  return {
+    kind: 'room',
+    id: group[0]!.message_id,
+    title: room.name,
+    subtitle: subtitleOf([...new Set(inOrder.map((hit) => hit.author_name))].join(', '), main.ts),
+    href: `/room/${room.id}`,
+    at: main.ts,
+    score: Math.max(...group.map((hit) => hit.similarity)),
+    passages: inOrder.map((hit) => ({
+      text: hit.text,
+      who: hit.author_name,
+      at: hit.ts,
+      onlyAsks: hit.only_asks === 1,
+    })),
+    weights,
+    places: [`room:${room.id}`],
+    ...(held.get(main)! > 0 && { deed: { personId: main.person_id, what } }),
+  };
+}
+
+export function sessionStep({ ctx: { db }, reach, intent, judgedPostId }: Search): StepResult {
+  const { chatRooms, withheldRooms, options } = reach;
+  if (!options.includeRooms && chatRooms.length === 0) return skipped('Sessions and chats are switched off');
+  if (!hasWords(intent)) return skipped(NO_WORDS);
+  const { question, threshold } = askIndex(messageIndex(db, reach.orgId), intent);
+  const asked = { rows: 'captured_messages m', threshold } as const;
+  const hits = search(question, {
+    ...asked,
+    where: `m.room_id ${IN_ROOMS} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
+    params: { rooms: JSON.stringify(chatRooms), judgedPostId },
+    limit: TOGETHER * options.maxSources,
+    rerank: optionsOf(db, reach.orgId).rerank,
+  }).flatMap(({ rowid, similarity }): Hit[] => {
+    const row = capturedAt(db, rowid);
+    const hit = { ...row, similarity, text: textOf(db, row) };
+    // Unasked, only its own words count: its neighbour may be the very question, or one that nobody answered.
+    if (judgedPostId) hit.similarity = similarityOf(question, `${row.author_name}\n${hit.text}`);
+    return hit.similarity >= threshold ? [hit] : [];
+  });
+  const found = inGroups(db, hits, options.maxSources).map((group) => foundOf(db, group, question));
+  if (withheldRooms.length === 0) return { found };
+  const params = { rooms: JSON.stringify(withheldRooms) };
+  const where = `m.room_id ${IN_ROOMS}`;
+  return {
+    found,
+    withheld: search(question, { ...asked, where, params, limit: options.maxSources, rerank: false }).length,
+  };
+}

@@ -1,0 +1,126 @@
+/** Conversations with Ardix. Each is its asker's alone. */
+import type { AskMessage, AskThread } from '../../common/ask';
+import type { Database } from '../core/database';
+import { notFound } from '../core/failure';
+import { newId } from '../core/secrets';
+import type { Tag } from '../memory/tags';
+import { clip } from '../search/passages';
+import type { Intent } from './intent';
+import type { Asker } from './question-log';
+
+export interface StoredMessage {
+  seq: number;
+  message: AskMessage;
+  /** For each of its sources. */
+  places: Tag[][];
+  correction: string | null;
+  memory_id: string | null;
+}
+
+type MessageRow = Omit<StoredMessage, 'message' | 'places'> & { body: string; places: string };
+
+const MAX_TITLE = 80;
+
+const THREADS = `SELECT id, title, updated_at AS updatedAt,
+    (SELECT count(*) FROM ask_messages WHERE thread_id = t.id) AS messageCount
+  FROM ask_threads t WHERE org_id = @orgId AND person_id = @personId`;
+
+export const threadsOf = (db: Database, asker: Asker): AskThread[] =>
+  db.prepare<unknown[], AskThread>(`${THREADS} ORDER BY updated_at DESC, rowid DESC`).all(asker);
+
+/** Anybody else's counts as absent. */
+export function threadFor(db: Database, asker: Asker, id: string): AskThread {
+  const thread = db.prepare<unknown[], AskThread>(`${THREADS} AND id = @id`).get({ ...asker, id });
+  if (!thread) throw notFound('That conversation doesn’t exist any more.');
+  return thread;
+}
+
+export function createThread(db: Database, { orgId, personId }: Asker, question: string): string {
+  const id = newId('ath_');
+  db.prepare('INSERT INTO ask_threads (id, org_id, person_id, title, updated_at) VALUES (?, ?, ?, ?, ?)').run(
+    id,
+    orgId,
+    personId,
+    clip(question.replace(/\s+/g, ' '), MAX_TITLE),
+    Date.now(),
+  );
+  return id;
+}
+
+export const deleteThread = (db: Database, id: string) => db.prepare('DELETE FROM ask_threads WHERE id = ?').run(id);
+
+export function lastIntentOf(db: Database, id: string): Intent | undefined {
+  const stored = db.prepare<[string], string | null>('SELECT intent FROM ask_threads WHERE id = ?').pluck().get(id);
+  return stored ? JSON.parse(stored) : undefined;
+}
+
+export const saveIntent = (db: Database, id: string, intent: Intent) =>
+  db.prepare('UPDATE ask_threads SET intent = ? WHERE id = ?').run(JSON.stringify(intent), id);
+
+export function addToThread(
+  db: Database,
+  threadId: string,
+  fields: Pick<AskMessage, 'role' | 'content'> & Partial<AskMessage>,
+  places: Tag[][] = [],
+): AskMessage {
+  const message: AskMessage = {
+    id: newId('amsg_'),
+    threadId,
+    citations: [],
+    sources: [],
+    receipt: null,
+    provider: null,
+    model: null,
+    inputTokens: 0,
+    outputTokens: 0,
+    latencyMs: 0,
+    createdAt: Date.now(),
+    feedback: null,
+    ...fields,
+  };
+  db.prepare('INSERT INTO ask_messages (id, thread_id, places, body) VALUES (?, ?, ?, ?)').run(
+    message.id,
+    threadId,
+    JSON.stringify(places),
+    JSON.stringify(message),
+  );
+  db.prepare('UPDATE ask_threads SET updated_at = ? WHERE id = ?').run(message.createdAt, threadId);
+  return message;
+}
+
+const storedOf = ({ body, places, ...row }: MessageRow): StoredMessage => ({
+  ...row,
+  message: JSON.parse(body),
+  places: JSON.parse(places),
+});
+
+/** All of them or the last few, oldest first. */
+export const messagesOf = (db: Database, threadId: string, limit = -1): StoredMessage[] =>
+  db
+    .prepare<unknown[], MessageRow>('SELECT * FROM ask_messages WHERE thread_id = ? ORDER BY seq DESC LIMIT ?')
+    .all(threadId, limit)
+    .reverse()
+    .map(storedOf);
+
+/** An answer that the person was given, with its question. */
+export function answerFor(db: Database, asker: Asker, id: string): StoredMessage & { question: string } {
+  const row = db
+    .prepare<unknown[], MessageRow & { question: string }>(
+      `SELECT m.*, (SELECT body ->> 'content' FROM ask_messages WHERE thread_id = t.id AND seq < m.seq
+         AND body ->> 'role' = 'user' ORDER BY seq DESC LIMIT 1) AS question
+       FROM ask_messages m JOIN ask_threads t ON t.id = m.thread_id
+       WHERE m.id = @id AND t.org_id = @orgId AND t.person_id = @personId AND m.body ->> 'role' <> 'user'`,
+    )
+    .get({ ...asker, id });
+  if (!row) throw notFound('That answer doesn’t exist any more.');
+  return { ...storedOf(row), question: row.question };
+}
+
+export function saveFeedback(db: Database, { seq, message, correction, memory_id }: StoredMessage): void {
+  db.prepare('UPDATE ask_messages SET body = ?, correction = ?, memory_id = ? WHERE seq = ?').run(
+    JSON.stringify(message),
+    correction,
+    memory_id,
+    seq,
+  );
+}

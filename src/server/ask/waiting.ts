@@ -1,0 +1,84 @@
+/** What waits for one person, from the tables of those who wait. */
+import { notificationPreview } from '../../common/notification-preview';
+import { mayInRoom } from '../../common/room-rights';
+import type { ServerContext } from '../core/app';
+import { maskSecrets } from '../masking/mask-secrets';
+import { type Reader, readableTags, readerOf, writes } from '../memory/reader';
+import { IN_TAGS, type Tag } from '../memory/tags';
+import { drives, roomAccess } from '../rooms/room';
+import { memoryHref } from './found';
+import { DAY_MS } from './time-span';
+
+export interface Waiting {
+  id: string;
+  label: string;
+  title: string;
+  href: string;
+  at: number;
+  /** The scope whose readers may know of it. */
+  place: Tag;
+}
+
+const MAX_TITLE = 140;
+/** A swarm that failed can't be taken up again, so it stops waiting by itself. */
+const FAILED_FOR_MS = 7 * DAY_MS;
+
+const IN_ROOM = `'/room/' || r.id AS href, 'room:' || r.id AS place`;
+const OF_LIVE_ROOM = `JOIN rooms r ON r.id = w.room_id AND r.org_id = @orgId AND r.status <> 'archived'`;
+
+const APPROVALS = `SELECT w.id, 'Approval' AS label, s.label || ' asks to use ' || w.tool_name || ' in ' || r.name AS title,
+    w.created_at AS at, ${IN_ROOM}, r.id AS roomId, s.id AS agentId, w.driver_id AS driverId
+  FROM approvals w ${OF_LIVE_ROOM} JOIN seats s ON s.id = w.agent_id WHERE w.status = 'pending'`;
+
+/** Each gives the fields of `Waiting`. What holds others up stands first. */
+const THEIRS = [
+  `SELECT w.id, 'Review' AS label, w.actor_name || ' asks for a review in ' || r.name || ifnull(': ' || w.note, '') AS title,
+     w.created_at AS at, '/room/' || r.id || '?ping=' || w.id AS href, 'room:' || r.id AS place
+   FROM review_pings w ${OF_LIVE_ROOM} JOIN room_members m ON m.room_id = r.id AND m.person_id = @personId
+   WHERE w.status = 'open' AND w.actor_id <> @personId AND NOT instr(w.acks, json_quote(@personId))
+     AND (w.targets IS NULL OR instr(w.targets, json_quote(@personId)))`,
+  `SELECT w.id, 'Draft' AS label, 'A draft for ' || w.provider || ' waits in ' || r.name AS title, m.ts AS at, ${IN_ROOM}
+   FROM action_drafts w ${OF_LIVE_ROOM} JOIN messages m ON m.id = w.message_id
+   WHERE w.person_id = @personId AND w.status IN ('draft', 'failed')`,
+  `SELECT id, CASE status WHEN 'needs_input' THEN 'Needs input' WHEN 'in_review' THEN 'In review' ELSE 'Failed' END AS label,
+     title, ifnull(finished_at, updated_at) AS at, '/issues/' || id AS href, 'shared' AS place
+   FROM issues WHERE org_id = @orgId AND creator_id = @personId AND status IN ('needs_input', 'in_review', 'failed')`,
+  `SELECT id, 'Swarm' AS label,
+     title || CASE status WHEN 'paused' THEN ' is paused' WHEN 'failed' THEN ' failed' ELSE ' waits for your approval' END AS title,
+     updated_at AS at, '/swarms/' || id AS href, 'shared' AS place
+   FROM swarms WHERE org_id = @orgId AND creator_id = @personId
+     AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IS NOT 'paused_by_user')
+       OR (status = 'failed' AND ended_at > @failedSince))`,
+  `SELECT w.id, 'Access' AS label, p.name || ' asks to use your ' || w.provider || ' connection' AS title, w.created_at AS at,
+     '/integrations?org=' || w.org_id || '&tab=access' AS href, 'user:' || @personId AS place
+   FROM connection_leases w JOIN people p ON p.id = w.requester_id
+   WHERE w.org_id = @orgId AND w.owner_id = @personId AND w.status = 'pending'`,
+];
+
+const PROPOSALS = `SELECT id, 'Proposal' AS label, title, created_at AS at, tag AS place FROM memories
+  WHERE org_id = @orgId AND status = 'proposed' AND tag ${IN_TAGS}`;
+
+/** As far as `reads` goes, which may be less than the person's rights. */
+export function waitingFor(ctx: ServerContext, { orgId, personId, reads }: Reader): Waiting[] {
+  const { db } = ctx;
+  const rowsOf = <Row = Waiting>(select: string, more?: object) =>
+    db
+      .prepare<unknown[], Row>(`${select} ORDER BY at DESC`)
+      .all({ orgId, personId, failedSince: Date.now() - FAILED_FOR_MS, ...more });
+
+  const approvals = rowsOf<Waiting & { roomId: string; agentId: string; driverId: string | null }>(APPROVALS).filter(
+    ({ roomId, agentId, driverId }) => {
+      const access = roomAccess(db, { id: personId }, roomId);
+      const drivesAgent = driverId === personId || drives(db, personId, agentId);
+      return access && mayInRoom('decide', { ...access, controlMode: access.room.control_mode, drivesAgent });
+    },
+  );
+  const reader = readerOf(db, orgId, personId);
+  const tags = JSON.stringify(readableTags(db, reader).filter((tag) => writes(ctx, reader, tag)));
+  const proposals = rowsOf(PROPOSALS, { tags }).map((row) => ({ ...row, href: memoryHref(orgId, row.id, row.place) }));
+  return [...approvals, ...THEIRS.flatMap((select) => rowsOf(select)), ...proposals].filter(({ place }) =>
+    reads(place),
+  );
+}
+
+export const shownTitle = ({ title }: Waiting) => notificationPreview(maskSecrets(title), MAX_TITLE);
