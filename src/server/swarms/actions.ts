@@ -16,6 +16,7 @@ import { newId } from '../core/secrets';
 import { checkBase } from '../github/check-base';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { deleteJobsOf } from '../jobs/transitions';
+import { wakeJobs } from '../jobs/wake';
 import { deleteMemoriesOf } from '../memory/changes';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { insertAgent } from './agent';
@@ -181,6 +182,7 @@ export const changeLimits = action({ done: 'changed', from: canStopSwarm }, (ctx
   const { budgetUsd = swarm.budget_usd, maxWorkers = swarm.max_workers, deadlineHours } = patch;
   const maxRunning = Math.min(patch.maxRunning ?? swarm.max_running, maxWorkers + 1);
   updateSwarm(db, id, { budget_usd: budgetUsd, max_workers: maxWorkers, max_running: maxRunning });
+  wakeJobs(ctx);
   if (deadlineHours !== undefined) {
     const allowed = Math.round(deadlineHours * HOUR_MS);
     const deadline_at = swarm.deadline_at && swarmClock(ctx).now() + allowed;

@@ -44,6 +44,12 @@ export const postsOf = (db: Database, swarmId: string, filter: PostFilter = {}):
     .all({ ...ANY_POST, ...filter, swarmId })
     .map((body) => JSON.parse(body));
 
-/** Every post, oldest first, as a JSON list. */
-export const postsJson = (db: Database, swarmId: string): string =>
-  `[${db.prepare('SELECT body FROM swarm_posts WHERE swarm_id = ? ORDER BY number').pluck().all(swarmId).join(',')}]`;
+/** Every post, oldest first, as the items of a JSON list. It can be megabytes, so it never becomes a string here. */
+export const postsJson = (db: Database, swarmId: string): Buffer =>
+  db
+    .prepare<[string], Buffer>(
+      `SELECT CAST(ifnull(group_concat(body), '') AS BLOB)
+       FROM (SELECT body FROM swarm_posts WHERE swarm_id = ? ORDER BY number)`,
+    )
+    .pluck()
+    .get(swarmId)!;

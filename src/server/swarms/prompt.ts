@@ -85,7 +85,7 @@ function situation({ db, swarm, agent, now }: Start): string {
           : 'Nothing in it is ever delivered.'
       }`;
   const phase = swarm.phase === 'build' ? 'Phase: the build, which a person has approved.' : 'Phase: research.';
-  return `${phase} ${place}\n${limitsText(db, swarm, now)}\nThis cycle is stopped after ${cycleMinutes(agent)} minutes.`;
+  return `${phase} ${place}\n${limitsText(db, swarm, now)}\nToday is ${new Date(now).toISOString().slice(0, 10)}. This cycle is stopped after ${cycleMinutes(agent)} minutes.`;
 }
 
 function reasons({ swarm, agent, task, wakes }: Start): string {
@@ -146,11 +146,15 @@ function taskSections({ db, swarm, task }: Start): Section[] {
   ];
 }
 
-function boardSections({ db, swarm, agent }: Start): Section[] {
+function boardSections({ db, swarm, agent, task }: Start): Section[] {
+  // These stand further up already.
+  const results = task?.blocked_by.map((id) => taskById(db, swarm.id, id)!.result_md) ?? [];
   const orders = postsOf(db, swarm.id, { authorRole: 'human', limit: MAX_ORDERS });
   const fresh = postsOf(db, swarm.id, { after: agent.read_upto, limit: MAX_NEW_POSTS }).filter(
-    ({ id, authorRole, authorLabel }) =>
-      !orders.some((order) => order.id === id) && !(authorRole === agent.role && authorLabel === agent.label),
+    ({ id, authorRole, authorLabel, bodyMd }) =>
+      !results.includes(bodyMd) &&
+      !orders.some((order) => order.id === id) &&
+      !(authorRole === agent.role && authorLabel === agent.label),
   );
   const isForYou = ({ mentions, kind }: SwarmPost) =>
     mentions.includes(agent.id) || (agent.role === 'orchestrator' && kind === 'question');
@@ -225,6 +229,12 @@ function compose(start: Start, additions: string): string {
     },
     { title: 'Your brief from the orchestrator', body: agent.brief, isMaterial: true, cut: own(6, 1000) },
     { title: 'Your notes', body: agent.notes_md, isMaterial: true, cut: own(6, 1000) },
+    {
+      title: 'The build that was approved',
+      body: (swarm.phase === 'build' && swarm.approval_note) || '',
+      isMaterial: true,
+      cut: { order: 6, keep: 1000, rest: 'board_read with the channel decisions' },
+    },
     ...taskSections(start),
     { title: 'The ledger', body: ledgerText(ledgerOf(db, swarm.id)), isMaterial: true, cut: own(3, 1000) },
     ...boardSections(start),

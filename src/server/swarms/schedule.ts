@@ -13,7 +13,7 @@ export const TASKS_PER_LOOK = 3;
 const MAX_TASKLESS_CYCLES = 3;
 
 type Limits = 'budget_usd' | 'spent_usd' | 'cycles_done' | 'max_running' | 'deadline_at' | 'time_allowed_ms';
-type Agent = Pick<AgentRow, 'id' | 'role' | 'state' | 'retry_at' | 'taskless_cycles'>;
+type Agent = Pick<AgentRow, 'id' | 'role' | 'state' | 'cycles' | 'retry_at' | 'taskless_cycles'>;
 
 export interface SwarmState {
   swarm: Pick<SwarmRow, 'status' | 'phase' | 'warned_budget' | 'warned_deadline' | Limits>;
@@ -88,7 +88,10 @@ export function dueTurns({ swarm, agents, tasks, wakes, busy }: SwarmState, now:
   }
 
   for (const task of ready) {
-    const fitting = [...free].filter(({ role }) => role === roleFor(task, swarm.phase));
+    // Who has had the fewest turns goes first: each worker was spawned for a reason.
+    const fitting = [...free]
+      .filter(({ role }) => role === roleFor(task, swarm.phase))
+      .sort((a, b) => a.cycles - b.cycles);
     const worker = fitting.find(mayRun) ?? fitting[0];
     if (!worker) continue;
     free.delete(worker);

@@ -44,8 +44,8 @@ export function agentRecords(db: Database, { id, machineId, machineName }: Swarm
   });
 }
 
-/** The snapshot's JSON up to the value of `canEdit`, the only part that depends on who asks. */
-function assemble(db: Database, swarm: Swarm): Buffer {
+/** The snapshot's JSON up to its last post; `canEdit` follows, the only part that depends on who asks. */
+function assemble(db: Database, swarm: Swarm): Buffer[] {
   const { id } = swarm;
   const parts: Omit<SwarmSnapshot, 'posts' | 'canEdit'> = {
     swarm,
@@ -57,11 +57,11 @@ function assemble(db: Database, swarm: Swarm): Buffer {
     artifacts: artifactsOf(db, id),
     events: eventsOf(db, id, MAX_EVENTS),
   };
-  return Buffer.from(`${JSON.stringify(parts).slice(0, -1)},"posts":${postsJson(db, id)},"canEdit":`);
+  return [Buffer.from(`${JSON.stringify(parts).slice(0, -1)},"posts":[`), postsJson(db, id)];
 }
 
 /** By swarm, the one that was asked for last at the end. */
-const cacheOf = perServer(() => new Map<string, { version: string; json: Buffer }>());
+const cacheOf = perServer(() => new Map<string, { version: string; json: Buffer[] }>());
 
 export function snapshotOf(ctx: ServerContext, id: string, canEdit: boolean): TaggedJson<SwarmSnapshot> {
   const swarm = swarmRecord(ctx.db, id);
@@ -73,7 +73,7 @@ export function snapshotOf(ctx: ServerContext, id: string, canEdit: boolean): Ta
     cache.delete(id);
     cache.set(id, { version, json });
     if (cache.size > MAX_CACHED) cache.delete(cache.keys().next().value!);
-    return Buffer.concat([json, Buffer.from(`${canEdit}}`)]);
+    return Buffer.concat([...json, Buffer.from(`],"canEdit":${canEdit}}`)]);
   });
 }
 
