@@ -1,3 +1,5 @@
+export const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+
 export async function medianMs(work: () => unknown, rounds = 15): Promise<number> {
   const times: number[] = [];
   for (let round = 0; round < rounds; round++) {
@@ -5,7 +7,7 @@ export async function medianMs(work: () => unknown, rounds = 15): Promise<number
     await work();
     times.push(performance.now() - start);
   }
-  return times.sort((a, b) => a - b)[Math.floor(rounds / 2)]!;
+  return median(times);
 }
 
 export const figure = (name: string, ms: number, limit: number) => ({
