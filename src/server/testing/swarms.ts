@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import { startStubGithub } from '../../../test/stub-github';
 import { callTool, requestTools } from '../../../test/swarm-calls';
 import { SWARM_GOAL, whoIs } from '../../../test/swarm-script';
-import type { SwarmSnapshot } from '../../common/swarms';
+import { canStopSwarm, type SwarmSnapshot } from '../../common/swarms';
 import type { AgentEvent, RunPromptPayload, RunUsage } from '../../common/worker';
 import { runById } from '../runs/run';
 import { swarmClock } from '../swarms/clock';
@@ -11,6 +11,9 @@ import { lookAtSwarms } from '../swarms/engine';
 import { teamOf } from './integrations';
 import { EMPTY_GIT, playAgents } from './room';
 import { startTestServer, type TestPerson } from './server';
+
+// A test here makes hundreds of requests, also on a busy computer.
+vi.setConfig({ testTimeout: 180_000 });
 
 const SOON = { timeout: 60_000, interval: 5 };
 export const NO_TOKENS = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 };
@@ -131,7 +134,7 @@ export async function startSwarmWorld() {
     /** Frees the machine for the next test. */
     async stopAll(): Promise<void> {
       for (const { id, status } of (await owner.call('GET', `/swarms?orgId=${orgId}`)).body) {
-        if (status !== 'done') await owner.call('POST', `/swarms/${id}/stop`, {});
+        if (canStopSwarm(status)) await owner.call('POST', `/swarms/${id}/stop`, {});
       }
     },
     async close(): Promise<void> {

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import type { SwarmRole } from '../../common/swarms';
+import { dueTurns, type SwarmState } from './schedule';
+import type { TaskHead } from './task';
+import type { WakeKind } from './wake';
+
+const NOW = 1000;
+const agent = (id: string, role: SwarmRole) => ({
+  id,
+  role,
+  state: 'ready' as const,
+  cycles: 0,
+  retry_at: 0,
+  taskless_cycles: 0,
+});
+const AGENTS = [
+  agent('lead', 'orchestrator'),
+  agent('a', 'researcher'),
+  agent('b', 'researcher'),
+  agent('c', 'critic'),
+  agent('e', 'engineer'),
+];
+
+const task = (id: string, more: Partial<TaskHead> = {}): TaskHead => ({
+  id,
+  status: 'pending',
+  priority: 3,
+  role_hint: null,
+  blocked_by: [],
+  owner_id: null,
+  ...more,
+});
+const wake = (agent_id: string, kind: WakeKind, from_agent_id: string | null = null) => ({
+  agent_id,
+  kind,
+  from_agent_id,
+});
+const held = task('t1', { status: 'claimed', owner_id: 'b' });
+const done = wake('lead', 'task_done');
+
+test.each<[string, Partial<SwarmState> & { phase?: 'build' }, string[]]>([
+  ['nobody without a reason', { wakes: [done, done] }, []],
+  ['the orchestrator after three finished tasks', { wakes: [done, done, done] }, ['lead']],
+  [
+    'the orchestrator, then who holds a task, then new tasks',
+    { wakes: [wake('lead', 'news')], tasks: [task('t0'), held] },
+    ['lead', 'b', 'a t0'],
+  ],
+  [
+    'the lowest priority first, then the oldest',
+    { tasks: [task('t1'), task('t2'), task('t3', { priority: 1 })] },
+    ['a t3', 'b t1'],
+  ],
+  [
+    'a task only for its role',
+    { tasks: [task('t1', { role_hint: 'ranker' }), task('t2', { role_hint: 'critic' })] },
+    ['c t2'],
+  ],
+  ['an engineer for a task without a role in the build', { phase: 'build', tasks: [task('t1')] }, ['e t1']],
+  [
+    'no task whose blocker isn’t done',
+    { tasks: [task('t1', { status: 'cancelled' }), task('t2', { blocked_by: ['t1'] })] },
+    [],
+  ],
+  [
+    'a mentioned worker with the ready task, and no second for it',
+    { wakes: [wake('b', 'mention', 'lead')], tasks: [task('t1')] },
+    ['b t1'],
+  ],
+  ['not who waits for an answer', { wakes: [wake('lead', 'question', 'b')], tasks: [held] }, ['lead']],
+  ['nobody twice', { wakes: [wake('lead', 'news')], tasks: [held], busy: ['lead', 'b'] }, []],
+  [
+    'the orchestrator only when the verifier has ended',
+    { wakes: [wake('lead', 'verification', 'c')], busy: ['c'] },
+    [],
+  ],
+  [
+    'another worker than one that waits after a failure',
+    { agents: AGENTS.with(1, { ...AGENTS[1]!, retry_at: NOW + 1 }), tasks: [task('t1')] },
+    ['b t1'],
+  ],
+  [
+    'the worker that has run least',
+    { agents: AGENTS.with(1, { ...AGENTS[1]!, cycles: 1 }), tasks: [task('t1')] },
+    ['b t1'],
+  ],
+])('who is due: %s', (_, { phase = 'research', ...given }, expected) => {
+  const state = { swarm: { phase }, agents: AGENTS, tasks: [], wakes: [], busy: [], ...given } as SwarmState;
+  expect(dueTurns(state, NOW).turns.map(({ agentId, taskId }) => [agentId, taskId].join(' ').trim())).toEqual(expected);
+});
