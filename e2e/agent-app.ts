@@ -26,11 +26,15 @@ export function startAppWithTools(
   });
 }
 
-/** Calls the server as the person who is signed in. */
-export async function callAsPerson(app: DesktopApp, method: string, path: string, body?: object) {
-  const token = await (await app.page()).evaluate(
+/** The token of the person who is signed in. */
+export const tokenOf = async (app: DesktopApp) =>
+  (await app.page()).evaluate(
     async () => (await (globalThis as unknown as { ploveDesktop: PloveDesktop }).ploveDesktop.bootstrap()).auth?.token,
   );
+
+/** Calls the server as the person who is signed in. */
+export async function callAsPerson(app: DesktopApp, method: string, path: string, body?: object) {
+  const token = await tokenOf(app);
   const response = await fetch(`${app.serverUrl}/api${path}`, {
     method,
     headers: { Authorization: `Bearer ${token}`, ...(body && { 'Content-Type': 'application/json' }) },
