@@ -1,3 +1,5 @@
+import { clamp } from '../../../lib/curves';
+
 /** World units with y up. On screen x runs to the lower right and z to the lower left. */
 export type Vec3 = [x: number, y: number, z: number];
 
@@ -7,6 +9,6 @@ export const addVec = (a: Vec3, b: Vec3): Vec3 => [a[0] + b[0], a[1] + b[1], a[2
 
 /** From 0 to 1, flat at both ends: the easing of everything in the scene. */
 export function smootherstep(t: number): number {
-  const x = Math.min(1, Math.max(0, t));
+  const x = clamp(t);
   return x * x * x * (x * (6 * x - 15) + 10);
 }

@@ -1,5 +1,5 @@
 import { useFrame, useThree } from '@react-three/fiber';
-import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type Camera, MathUtils, Vector3 } from 'three';
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 import { prefersStillness } from '../../../../lib/slow-clock';
@@ -65,7 +65,8 @@ export function CameraRig({ focus, orbit, flightMs, locked }: Props) {
   const invalidate = useThree((state) => state.invalidate);
   const flight = useRef<{ from: View; to: View; startedAt: number; ms: number }>(null);
 
-  useEffect(() => {
+  // Before the first frame, which they aim.
+  useLayoutEffect(() => {
     const controls = createControls(camera, canvas);
     controls.addEventListener('change', () => invalidate());
     orbit.current.controls = controls;
