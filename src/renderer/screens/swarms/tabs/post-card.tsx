@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useDeferredValue } from 'react';
 import type { SwarmPost } from '../../../../common/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
 import { Chip } from '../../../kit/chip';
@@ -51,7 +51,7 @@ export const PostCard = memo(function PostCard({ post, mentions, isUnfolded, onT
             'max-h-48 overflow-hidden [mask-image:linear-gradient(#000_144px,transparent_192px)]',
         )}
       >
-        <Markdown content={bodyMd} />
+        <PostBody text={bodyMd} />
       </div>
       {isLong && <ShowMore isOpen={isUnfolded} onToggle={() => onToggle(post.id)} />}
       {refs.length > 0 && (
@@ -66,3 +66,14 @@ export const PostCard = memo(function PostCard({ post, mentions, isUnfolded, onT
     </article>
   );
 });
+
+/** A screenful of posts is parsed in a transition, which yields between them. Till then the text holds its place. */
+function PostBody({ text }: { text: string }) {
+  const isReady = useDeferredValue(true, false);
+  if (isReady) return <Markdown content={text} />;
+  return (
+    <p aria-hidden className="invisible break-words whitespace-pre-line">
+      {text.slice(0, FOLD_LENGTH)}
+    </p>
+  );
+}
