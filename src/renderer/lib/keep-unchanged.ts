@@ -1,20 +1,18 @@
 const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const idOf = (item: unknown, index: number) => (isObject(item) && 'id' in item ? item.id : index);
 
-function keepItems(held: unknown[], next: unknown[]): unknown[] {
-  const heldById = new Map(held.map((item, index) => [idOf(item, index), item]));
-  const kept = next.map((item, index) => keepUnchanged(heldById.get(idOf(item, index)), item));
-  return kept.length === held.length && kept.every((item, index) => item === held[index]) ? held : kept;
-}
-
-function keepFields(held: Record<string, unknown>, next: Record<string, unknown>): Record<string, unknown> {
-  const kept = { ...next };
-  let isSame = Object.keys(held).length === Object.keys(next).length;
-  for (const name in next) {
-    kept[name] = keepUnchanged(held[name], next[name]);
-    isSame &&= kept[name] === held[name];
+/** It allocates nothing: most of an answer's thousands of records end here. */
+function isEqual(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (Array.isArray(a) || Array.isArray(b)) {
+    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+    for (let index = 0; index < a.length; index++) if (!isEqual(a[index], b[index])) return false;
+    return true;
   }
-  return isSame ? held : kept;
+  if (!isObject(a) || !isObject(b)) return false;
+  for (const name in a) if (!isEqual(a[name], b[name])) return false;
+  for (const name in b) if (!(name in a)) return false;
+  return true;
 }
 
 /**
@@ -22,7 +20,11 @@ function keepFields(held: Record<string, unknown>, next: Record<string, unknown>
  * it. The records of a list are matched by their `id`.
  */
 export function keepUnchanged<T>(held: unknown, next: T): T {
-  if (held === next || !isObject(held) || !isObject(next)) return next;
-  if (Array.isArray(held) !== Array.isArray(next)) return next;
-  return (Array.isArray(held) && Array.isArray(next) ? keepItems(held, next) : keepFields(held, next)) as T;
+  if (isEqual(held, next)) return held as T;
+  if (!isObject(held) || !isObject(next)) return next;
+  if (Array.isArray(next)) {
+    const heldById = new Map(Object.values(held).map((item, index) => [idOf(item, index), item]));
+    return next.map((item, index) => keepUnchanged(heldById.get(idOf(item, index)), item)) as T;
+  }
+  return Object.fromEntries(Object.entries(next).map(([name, value]) => [name, keepUnchanged(held[name], value)])) as T;
 }
