@@ -4,12 +4,11 @@ import { callAsPerson } from '../e2e/agent-app';
 import { type DesktopApp, signIn, startDesktopApp } from '../e2e/desktop-app';
 import { openDatabase } from '../src/server/core/database';
 import { type StubGithub, startStubGithub } from '../test/stub-github';
-import { longestTask, painted, until } from './support/long-tasks';
+import { longestTask, painted, taskFigures, until } from './support/long-tasks';
 
 const ISSUES = 5000;
 const FILES = 300;
 const DIFF_LINES = 3000;
-const TASK_MS = 50;
 const POLL_MS = 4000;
 const REPOSITORY = 'acme/payouts';
 const STATUSES = ['done', 'done', 'done', 'draft', 'failed', 'in_review'];
@@ -86,12 +85,7 @@ async function measure(page: Page, touch: () => unknown) {
     [`Switching to a diff of ${DIFF_LINES} lines, and away`]: await longestTask(page, show(1) + show(2)),
   };
   return [
-    ...Object.entries(tasks).map(([name, longest]) => ({
-      name: `${name}: longest task`,
-      value: longest ? `${longest.toFixed(1)} ms` : 'none over the limit',
-      limit: `${TASK_MS} ms`,
-      ok: longest <= TASK_MS,
-    })),
+    ...taskFigures(tasks),
     { name: 'Rows that an unchanged poll redraws', value: String(redrawn), limit: '0', ok: redrawn === 0 },
   ];
 }

@@ -5,11 +5,10 @@ import { type DesktopApp, showPage, signIn, startDesktopApp } from '../e2e/deskt
 import { SCENE, sceneDrawn, watchScenes } from '../e2e/swarm-scene';
 import { openDatabase } from '../src/server/core/database';
 import { fillBigSwarm } from '../src/server/testing/big-swarm';
-import { longestTask, painted } from './support/long-tasks';
+import { longestTask, painted, taskFigures } from './support/long-tasks';
 import { renderedBy } from './support/rendered-by';
 
 const SIZE = { cycles: 500, posts: 2000, tasks: 300, agents: 40 };
-const TASK_MS = 50;
 const FRAME_MS = 2;
 
 const until = (text: string) =>
@@ -51,15 +50,7 @@ async function measureBoard(page: Page, addPost: (body: string) => Promise<unkno
     'Scrolling it': scrolling,
     'A poll with one new post': polling,
   };
-  return [
-    ...Object.entries(tasks).map(([name, longest]) => ({
-      name: `${name}: longest task`,
-      value: longest ? `${longest.toFixed(1)} ms` : 'none over the limit',
-      limit: `${TASK_MS} ms`,
-      ok: longest <= TASK_MS,
-    })),
-    count('Other posts that this poll redraws', rendered - 1),
-  ];
+  return [...taskFigures(tasks), count('Other posts that this poll redraws', rendered - 1)];
 }
 
 /** The median time that our frame callbacks take together, and how often React commits meanwhile. */

@@ -83,7 +83,7 @@ it('a swarm is launched, guided, given more money and approved, and leaves its r
 
   await openTab('Agents');
   await panel().getByText('@merger').click();
-  await page.getByRole('dialog').getByText('git fetch -q origin').waitFor();
+  await page.getByRole('dialog').getByText('git fetch -q origin').first().waitFor();
   await page.keyboard.press('Escape');
 
   const [download] = await Promise.all([page.waitForEvent('download'), button('Export').click()]);

@@ -19,3 +19,14 @@ export const longestTask = (page: Page, script: string) =>
     await new Promise((done) => setTimeout(done, 200));
     return longest;
   })()`) as Promise<number>;
+
+const TASK_MS = 50;
+
+/** The lines of a bench for what `longestTask` has found, by the names of the steps. */
+export const taskFigures = (tasks: Record<string, number>) =>
+  Object.entries(tasks).map(([name, longest]) => ({
+    name: `${name}: longest task`,
+    value: longest ? `${longest.toFixed(1)} ms` : 'none over the limit',
+    limit: `${TASK_MS} ms`,
+    ok: longest <= TASK_MS,
+  }));
