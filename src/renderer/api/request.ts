@@ -1,5 +1,4 @@
 import type { ApiErrorBody } from '../../common/workspaces';
-import { readLargeJson } from '../lib/read-json';
 import { API_BASE } from './platform';
 import { authHeaders } from './token';
 
@@ -87,7 +86,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
   throw new Refusal(await parseApiError(answer, fallback), answer.status);
 }
 
-const readJson = (response: Response, request?: ApiRequest) => request?.read?.(response) ?? readLargeJson(response);
+const readJson = (response: Response, request?: ApiRequest) => request?.read?.(response) ?? response.json();
 
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {

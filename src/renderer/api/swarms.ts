@@ -1,5 +1,6 @@
 import type { SwarmDirective, SwarmInput, SwarmPatch, swarmEndpoints } from '../../common/api/swarms';
 import type { SwarmAction, SwarmExportScope } from '../../common/swarms';
+import { readLargeJson } from '../lib/read-large-json';
 import { saveResponse } from '../lib/save-blob';
 import { client } from './client';
 import { apiFetch, segment, workspaceQuery } from './request';
@@ -10,7 +11,7 @@ export const fetchSwarms = (options?: { orgId?: string }) =>
   call('GET /swarms', { query: workspaceQuery(options?.orgId), revalidate: true, fallback: 'Failed to load swarms' });
 
 export const fetchSwarm = (id: string) =>
-  call('GET /swarms/:id', { params: { id }, revalidate: true, fallback: 'Swarm not found' });
+  call('GET /swarms/:id', { params: { id }, revalidate: true, read: readLargeJson, fallback: 'Swarm not found' });
 
 export const createSwarm = (body: SwarmInput) => call('POST /swarms', { body, fallback: 'Failed to create swarm' });
 
