@@ -1,4 +1,5 @@
 import { serveAccounts } from './stub-github/accounts';
+import { serveActivity } from './stub-github/activity';
 import { serveContents } from './stub-github/contents';
 import type { GithubDescription } from './stub-github/description';
 import { servePulls } from './stub-github/pulls';
@@ -32,6 +33,7 @@ export async function startStubGithub({ description }: { description?: GithubDes
     ...serveContents(router, repositories),
     ...pulls,
     ...serveReviews(router, accounts, pulls),
+    ...serveActivity(router, repositories, pulls),
     violations,
     stop() {
       router.stop();

@@ -9,6 +9,9 @@ export interface Ticket {
   url: string;
   /** 0 none, 1 urgent, 2 high, 3 medium, 4 low. */
   priority: number;
+  createdAt: string;
+  updatedAt: string;
+  state: { name: string };
 }
 
 export type StubLinear = Awaited<ReturnType<typeof startStubLinear>>;
@@ -19,8 +22,43 @@ const failure = (status: number, type: string, message: string) =>
 const SEARCH = 'query ($term: String!) { searchIssues(term: $term, first: 25) { nodes { id identifier title } } }';
 const RECENT = 'query { issues(first: 25, orderBy: updatedAt) { nodes { id identifier title } } }';
 const TICKET = 'query ($id: String!) { issue(id: $id) { id identifier title description url priority } }';
+const SINCE = `query ($filter: IssueFilter, $by: PaginationOrderBy, $after: String) {
+  issues(filter: $filter, orderBy: $by, first: 50, after: $after) {
+    pageInfo { hasNextPage endCursor }
+    nodes { id identifier title description url priorityLabel createdAt updatedAt
+            state { name } team { key name } project { name } assignee { name } creator { name } } } }`;
 
-/** Plays Linear's API on loopback for one key. It knows three queries, word for word, and refuses every other. */
+const PRIORITY_LABELS = ['No priority', 'Urgent', 'High', 'Medium', 'Low'];
+
+interface Since {
+  filter: Record<'createdAt' | 'updatedAt', { gte: string }> & { team?: { key: { eq: string } } };
+  by: 'createdAt' | 'updatedAt';
+  after?: string;
+}
+
+/** Newest first, fifty at a time. */
+function pageSince(tickets: Ticket[], { filter, by, after }: Since) {
+  const teamOf = ({ identifier }: Ticket) => identifier.split('-')[0]!;
+  const found = tickets
+    .filter((ticket) => ticket[by] >= filter[by].gte && (!filter.team || filter.team.key.eq === teamOf(ticket)))
+    .sort((a, b) => a[by].localeCompare(b[by]))
+    .reverse();
+  const start = found.findIndex(({ id }) => id === after) + 1;
+  const page = found.slice(start, start + 50);
+  return {
+    pageInfo: { hasNextPage: start + 50 < found.length, endCursor: page.at(-1)?.id ?? null },
+    nodes: page.map((ticket) => ({
+      ...ticket,
+      priorityLabel: PRIORITY_LABELS[ticket.priority],
+      team: { key: teamOf(ticket), name: 'Team' },
+      project: null,
+      assignee: null,
+      creator: { name: 'Author' },
+    })),
+  };
+}
+
+/** Plays Linear's API on loopback for one key. It knows four queries, word for word, and refuses every other. */
 export async function startStubLinear(key: string) {
   const { url, route, requests, stop } = await startRouter();
   const tickets: Ticket[] = [];
@@ -33,6 +71,7 @@ export async function startStubLinear(key: string) {
     if (headers.authorization !== key) return failure(400, 'authentication error', 'Authentication required');
     if (limit.isUsedUp) return failure(200, 'ratelimited', 'Rate limit exceeded');
     if (query === RECENT) return { data: { issues: nodes([...tickets].reverse()) } };
+    if (query === SINCE) return { data: { issues: pageSince(tickets, variables) } };
     if (query === SEARCH) {
       const fits = ({ identifier, title }: Ticket) =>
         `${identifier} ${title}`.toLowerCase().includes(variables.term.toLowerCase());
@@ -51,7 +90,9 @@ export async function startStubLinear(key: string) {
     stop,
     addTicket(identifier: string, title: string, more: Partial<Ticket> = {}): Ticket {
       const address = `https://linear.app/team/issue/${identifier}`;
-      tickets.push({ id: randomUUID(), identifier, title, description: null, url: address, priority: 0, ...more });
+      const now = new Date().toISOString();
+      const blank = { description: null, priority: 0, state: { name: 'Todo' }, createdAt: now, updatedAt: now };
+      tickets.push({ id: randomUUID(), identifier, title, url: address, ...blank, ...more });
       return tickets.at(-1)!;
     },
   };

@@ -7,12 +7,18 @@ export type StubSlack = Awaited<ReturnType<typeof startStubSlack>>;
 /** Slack's webhook host on loopback. Under "/gone" it refuses, under "/moved" it redirects, under "/silent" it hangs up. */
 export async function startStubSlack() {
   const posts: { path: string; text: string }[] = [];
+  /** So many of the next messages meet a server error. */
+  const outage = { messages: 0 };
   const server = createServer(async (request, response) => {
     const path = request.url!;
     const { text } = (await json(request)) as { text: string };
     if (path.startsWith('/silent')) return void request.socket.destroy();
     if (path.startsWith('/gone')) return void response.writeHead(404).end('no_service');
     if (path.startsWith('/moved')) return void response.writeHead(307, { Location: '/elsewhere' }).end();
+    if (outage.messages > 0) {
+      outage.messages--;
+      return void response.writeHead(500).end();
+    }
     posts.push({ path, text });
     response.end('ok');
   });
@@ -20,6 +26,7 @@ export async function startStubSlack() {
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     posts,
+    outage,
     stop: () => void server.close().closeAllConnections(),
   };
 }

@@ -110,11 +110,11 @@ export function servePulls({ route }: Router, { loginOf }: Accounts, repositorie
   }
 
   route('GET /repos/:owner/:repo/pulls', (request) => {
-    const { state = 'open', head } = request.query;
+    const { state = 'open', head, direction } = request.query;
     const wanted = pullsOf(request)
       .filter((pull) => state === 'all' || pull.state === state)
       .filter((pull) => !head || head === `${request.params.owner}:${pull.head}`);
-    return paged(wanted, request, (page) => page.map(asAnswered));
+    return paged(direction === 'desc' ? wanted.reverse() : wanted, request, (page) => page.map(asAnswered));
   });
 
   route('POST /repos/:owner/:repo/pulls', (request) => {
