@@ -87,6 +87,8 @@ export interface RunGate {
   token: string;
   /** The server's data folder, which is private on a machine that has it. */
   serverFolder?: string;
+  /** The calls of MCP servers are asked about too, as "mcp__…", where the tool's check can see them. */
+  coversServers?: boolean;
 }
 
 /** Of the listed folders that hold a path, the innermost decides. A name may end in `*`. */

@@ -54,7 +54,7 @@ export async function withFolders(
   env: NodeJS.ProcessEnv,
   extra: ExtraFolders = {},
 ): Promise<LocalGate> {
-  const { url, token, serverFolder } = gate;
+  const { url, token, serverFolder, coversServers } = gate;
   const project = await withRealPaths([await repositoryTop(cwd), cwd]);
   const own = await withRealPaths([...project, ...(extra.own ?? []), ...toolFolders(project, env)]);
   const privateFolders = [
@@ -71,5 +71,5 @@ export async function withFolders(
       (name) => join(folder, name),
     ),
   );
-  return { url, token, folders: { own, private: privateFolders }, unreadable };
+  return { url, token, ...(coversServers && { coversServers }), folders: { own, private: privateFolders }, unreadable };
 }

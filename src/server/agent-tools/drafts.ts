@@ -1,14 +1,17 @@
 import type { ActionDraft, ChatMessage } from '../../common/chat';
-import type { ServerContext } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure, notFound } from '../core/failure';
+import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { roomAccess, roomById } from '../rooms/room';
 import { addMessage, changeMessage, messageIn } from '../runs/messages';
-import { runById } from '../runs/run';
+import { type RunRow, runById } from '../runs/run';
 import { roleIn } from '../workspaces/workspace-of';
-import { type HeldCall, toolHub } from './hub';
+import { type HeldCall, toolHub, wordsIn } from './hub';
 import type { ToolCaller } from './tools';
+
+type Decider = Pick<Person, 'id' | 'name'>;
 
 interface DraftRow {
   id: string;
@@ -91,11 +94,16 @@ function move(
   });
 }
 
-function draftIn({ db }: ServerContext, roomId: string, id: string): DraftRow {
-  const row = db
+/** Features whose runs' drafts aren't for everybody in the room to decide about. Each refuses with a sentence. */
+export const draftGuards = perServer<((person: Decider, run: RunRow) => void)[]>(() => []);
+
+function draftIn(ctx: ServerContext, person: Decider, roomId: string, id: string): DraftRow {
+  const row = ctx.db
     .prepare<string[], DraftRow>('SELECT * FROM action_drafts WHERE id = ? AND room_id = ?')
     .get(id, roomId);
   if (!row) throw notFound('That draft doesn’t exist any more.');
+  const { run } = callerBehind(ctx, row);
+  if (run) for (const guard of draftGuards(ctx)) guard(person, run);
   return row;
 }
 
@@ -121,11 +129,11 @@ const heldCall = ({ provider, tool, connection_id }: DraftRow): HeldCall => ({
   connectionId: connection_id,
 });
 
-export function discardDraft(ctx: ServerContext, person: { name: string }, roomId: string, id: string): ActionDraft {
-  const row = draftIn(ctx, roomId, id);
+export function discardDraft(ctx: ServerContext, person: Decider, roomId: string, id: string): ActionDraft {
+  const row = draftIn(ctx, person, roomId, id);
   return transaction(ctx, () => {
     const draft = move(ctx, row, WAITING, { status: 'discarded', decidedByName: person.name });
-    toolHub(ctx).onDiscard(callerBehind(ctx, row), heldCall(row));
+    toolHub(ctx).onDiscard(callerBehind(ctx, row), heldCall(row), 'The draft was discarded.');
     return draft;
   });
 }
@@ -133,22 +141,19 @@ export function discardDraft(ctx: ServerContext, person: { name: string }, roomI
 /** Carries the held call out with the arguments as the person left them. Only the service's yes counts as sent. */
 export async function sendDraft(
   ctx: ServerContext,
-  person: { name: string },
+  person: Decider,
   roomId: string,
   id: string,
   args: Record<string, unknown>,
 ): Promise<ActionDraft> {
-  const row = draftIn(ctx, roomId, id);
+  const row = draftIn(ctx, person, roomId, id);
   move(ctx, row, WAITING, { status: 'sending', args, decidedByName: person.name });
   try {
     const refusal = isStillMember(ctx, row)
       ? undefined
       : 'The person whose connection this would use is no longer a member.';
     const result = await toolHub(ctx).sendHeld(callerBehind(ctx, row), heldCall(row), args, refusal);
-    if (result.isError) {
-      const said = result.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join(' ');
-      throw conflict(said.trim().slice(0, MAX_ERROR) || 'The service refused it.');
-    }
+    if (result.isError) throw conflict(wordsIn(result).slice(0, MAX_ERROR) || 'The service refused it.');
     return move(ctx, row, ['sending'], { status: 'sent' });
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] draft', error);

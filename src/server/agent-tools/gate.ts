@@ -1,6 +1,9 @@
 import { askRoom, isAllowedForSession, whyHeld } from '../approvals/approvals';
+import { ONLY_SUGGESTS } from '../approvals/modes';
 import type { ServerContext } from '../core/app';
+import { forbidden } from '../core/failure';
 import { roomById } from '../rooms/room';
+import { automationOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
 import type { AgentTool, ToolCaller } from './tools';
 
@@ -20,6 +23,7 @@ export async function passGate(
   signal: AbortSignal,
 ): Promise<Held | null> {
   if (tool.effect !== 'change') return null;
+  if (automationOf(run)?.mode === 'suggest_only') throw forbidden(ONLY_SUGGESTS);
   // Other runs have no room whose people could be asked.
   const room = roomById(ctx.db, roomId);
   if (!run || room?.approval_mode !== 'all' || isAllowedForSession(ctx.db, room.id, tool.name)) return null;

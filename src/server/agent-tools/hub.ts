@@ -8,6 +8,12 @@ import { type AgentTool, agentTool, type ToolCaller } from './tools';
 export type ToolResult = CallToolResult;
 export type ToolArguments = Record<string, unknown>;
 
+export const wordsIn = ({ content }: ToolResult): string =>
+  content
+    .flatMap((part) => (part.type === 'text' ? part.text : []))
+    .join(' ')
+    .trim();
+
 /** A tool of an outside service. */
 export interface HubTool {
   provider: string;
@@ -20,7 +26,7 @@ export interface HubTool {
   inputSchema(): unknown;
 }
 
-/** A call that waits as a draft. It goes through this connection or not at all. */
+/** A call that waits for a person. It goes through this connection or not at all. */
 export interface HeldCall {
   provider: string;
   tool: string;
@@ -33,7 +39,8 @@ export interface ToolHub {
   call(caller: ToolCaller, name: string, args: ToolArguments, signal: AbortSignal): Promise<ToolResult>;
   /** With a `refusal` the attempt is only recorded, and fails with that sentence. */
   sendHeld(caller: ToolCaller, held: HeldCall, args: ToolArguments, refusal?: string): Promise<ToolResult>;
-  onDiscard(caller: ToolCaller, held: HeldCall): void;
+  /** The held call won't be made, for this reason. */
+  onDiscard(caller: ToolCaller, held: HeldCall, why: string): void;
 }
 
 const notConnected = () => Promise.reject(notFound('No outside service is connected.'));

@@ -14,4 +14,6 @@ export const agentToolMigrations = [
    CREATE INDEX action_drafts_of_room ON action_drafts (room_id);`,
   `ALTER TABLE action_drafts ADD COLUMN connection_id TEXT NOT NULL DEFAULT '';
    ALTER TABLE action_drafts ADD COLUMN run_id TEXT;`,
+  `CREATE INDEX action_drafts_of_run ON action_drafts (run_id);
+   CREATE INDEX unsent_action_drafts ON action_drafts (org_id) WHERE status IN ('draft', 'sending', 'failed');`,
 ];

@@ -5,10 +5,12 @@ import { asRecord } from '../../main/worker/events/json';
 import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
+import { automationOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
 import { isAllowedForSession } from './approvals';
 import { isDangerous, type LocalCall, readCall } from './danger';
 import { staysInOwnFolders, touchesPrivate } from './folders';
+import { FOREIGN_SERVER, isOurServerTool, isServerTool, ONLY_SUGGESTS, onlyReadsOwn, TOO_DANGEROUS } from './modes';
 
 const path = z.string().max(32_000);
 
@@ -64,8 +66,12 @@ export async function judgeCall(
   { tool, input, machine }: z.output<typeof gateRequest>,
   host: string,
 ): Promise<Verdict> {
+  // Ours have a check of their own.
+  if (isServerTool(tool)) return isOurServerTool(tool) ? { allow: true } : { allow: false, reason: FOREIGN_SERVER };
   const room = roomById(ctx.db, run.room_id);
-  if (!room || room.approval_mode === 'off') return { allow: true };
+  const isWatched = room !== undefined && room.approval_mode !== 'off';
+  const mode = automationOf(run)?.mode ?? 'auto';
+  if (!isWatched && mode === 'auto') return { allow: true };
 
   const folders = machine?.folders ?? { own: [run.folder], private: [] };
   const place = {
@@ -76,8 +82,18 @@ export async function judgeCall(
   const named = readCall(input, tool, place);
   const call = { ...named, paths: [...new Set([...named.paths, ...(machine?.paths ?? [])])] };
 
+  const isPrivate = touchesPrivate(call, folders, [ctx.serverUrl(), ctx.webUrl(), `http://${host}`]);
+  // An automation's mode refuses what nobody is there to decide; the room's own approvals hold for the rest.
+  if (mode === 'suggest_only' && (isPrivate || !onlyReadsOwn(tool, call, folders))) {
+    return { allow: false, reason: ONLY_SUGGESTS };
+  }
+  if (mode === 'approval' && (isPrivate || (!READING_TOOL.test(tool) && (await isRisky(ctx, run, call))))) {
+    return { allow: false, reason: TOO_DANGEROUS };
+  }
+  if (!isWatched) return { allow: true };
+
   const mustWait = async () => {
-    if (touchesPrivate(call, folders, [ctx.serverUrl(), ctx.webUrl(), `http://${host}`])) return true;
+    if (isPrivate) return true;
     if (isAllowedForSession(ctx.db, room.id, tool)) return false;
     if (READING_TOOL.test(tool)) return room.approval_mode === 'all' && !staysInOwnFolders(call, folders);
     return room.approval_mode === 'all' || isRisky(ctx, run, call);

@@ -4,11 +4,13 @@ import type { RunGate } from '../../common/worker';
 import type { App, ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { untilClosed } from '../core/until-closed';
+import { isRestricted } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
 import { serverUrlFor } from '../runs/server-url';
 import { callingRun, forRunsOnly } from '../runs/token';
 import { askRoom, whyHeld } from './approvals';
 import { gateRequest, judgeCall } from './gate';
+import { isServerTool } from './modes';
 import { noteQuestion } from './unasked';
 import { judgeUnattendedCall } from './unattended';
 
@@ -20,6 +22,7 @@ export const gateFor = (ctx: ServerContext, run: RunRow, token: string): RunGate
   url: `${serverUrlFor(ctx, run)}/api${GATE_PATH}`,
   token,
   serverFolder: resolve(ctx.config.dataDir),
+  ...(isRestricted(run) && { coversServers: true }),
 });
 
 /** Several times what a model can write in one answer, and little enough to judge at once. */
@@ -49,8 +52,8 @@ export function approvalRoutes(api: App, ctx: ServerContext): void {
     async (request, reply) => {
       const left = untilClosed(reply);
       const run = callingRun(db, request);
-      if (run.origin !== 'room') return judgeUnattendedCall(request.body);
-      noteQuestion(ctx, run.id);
+      if (!['room', 'automation'].includes(run.origin)) return judgeUnattendedCall(request.body);
+      if (!isServerTool(request.body.tool)) noteQuestion(ctx, run.id);
       const verdict = await judgeCall(ctx, run, request.body, request.host);
       if ('allow' in verdict) return verdict;
       // Its tool has given up meanwhile, and nobody needs to decide.

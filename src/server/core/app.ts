@@ -65,6 +65,11 @@ export interface ServerEvents {
   'room-visibility': [orgId: string, roomId: string];
   /** A run is over, however it ended. Emitted after the commit. */
   'run-ended': [runId: string];
+  /** A run's tool has edited or run something without asking first, as it was told to. Emitted after the commit. */
+  'acted-unasked': [runId: string];
+  /** A connection to an outside service was removed. */
+  'connection-removed': [connectionId: string];
+  /** A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. */
   /** A message was stored whole, or has stopped streaming. It comes again with each later change. */
   'message-settled': [message: ChatMessage];
   /**

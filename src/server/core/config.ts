@@ -44,6 +44,8 @@ export interface ServerConfig {
   sandboxApi: string;
   /** Where tickets are imported from. */
   linearApi: string;
+  /** Where Sentry's events are asked for. */
+  sentryApi: string;
   /** GitHub's site, where people allow access and install the App. */
   githubWeb: string;
   /** Serves the files of repositories, outside the API's rate limit. */
@@ -73,6 +75,7 @@ export interface ServerConfig {
 }
 
 export const DEFAULT_PORT = 4774;
+export const GITHUB_API = 'https://api.github.com';
 export const LINEAR_API = 'https://api.linear.app/graphql';
 const OPENAI_API = 'https://api.openai.com';
 
@@ -149,9 +152,10 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     slackHooks: address(env.NUVRA_SLACK_HOOKS) ?? 'https://hooks.slack.com',
     // Not through `address`, whose refusal would print the secret.
     slackWebhookUrl: setting(env.SLACK_WEBHOOK_URL),
-    githubApi: address(env.NUVRA_GITHUB_API) ?? 'https://api.github.com',
+    githubApi: address(env.NUVRA_GITHUB_API) ?? GITHUB_API,
     sandboxApi: address(env.NUVRA_SANDBOX_API) ?? 'https://api.blaxel.ai/v0',
     linearApi: address(env.NUVRA_LINEAR_API) ?? LINEAR_API,
+    sentryApi: address(env.NUVRA_SENTRY_API) ?? 'https://sentry.io',
     githubWeb: address(env.NUVRA_GITHUB_WEB) ?? 'https://github.com',
     githubRaw: address(env.NUVRA_GITHUB_RAW) ?? 'https://raw.githubusercontent.com',
     githubOauth: githubClient(env.NUVRA_GITHUB_CLIENT_ID, env.NUVRA_GITHUB_CLIENT_SECRET),

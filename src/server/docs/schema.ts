@@ -44,4 +44,5 @@ export const docMigrations = [
    CREATE TRIGGER unindex_doc AFTER DELETE ON docs BEGIN
      DELETE FROM doc_search WHERE rowid = old.seq;
    END;`,
+  'CREATE INDEX docs_of_automation ON docs (automation_id) WHERE automation_id IS NOT NULL;',
 ];

@@ -11,6 +11,7 @@ import { transaction } from '../core/transaction';
 import { personBehind } from '../rooms/person-behind';
 import { roomById } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
+import { purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import type { RunOriginName, RunRow } from '../runs/run';
 import { type DocRow, versionOf } from './doc';
@@ -19,7 +20,7 @@ import { listDocs } from './list';
 import { type DocAccess, docAccess, isPersonalWorkspace, requireEdit } from './rights';
 import { createDoc, type DocAuthor, saveDoc } from './write';
 
-/** Who writes the docs of runs without a room, as the feature that starts those runs names them. */
+/** Who writes the docs of runs that no person started in a room, as the feature that starts them names them. */
 export const docAuthors = perServer<Partial<Record<RunOriginName, (run: RunRow) => DocAuthor>>>(() => ({}));
 
 const MAX_LISTED = 30;
@@ -78,8 +79,8 @@ export function docTools(ctx: ServerContext): RoomToolSet {
 
   function authorOf(caller: ToolCaller): DocAuthor {
     const { run, roomId, agentId } = caller;
-    if (hasRoom(caller)) return { label: seatOf(db, roomId, agentId).label };
-    return (run && docAuthors(ctx)[run.origin]?.(run)) ?? { label: 'Agent' };
+    const named = run && docAuthors(ctx)[purposeOf(run)]?.(run);
+    return named ?? { label: hasRoom(caller) ? seatOf(db, roomId, agentId).label : 'Agent' };
   }
 
   const read = agentTool({

@@ -5,8 +5,8 @@ import type { IntegrationAuditEntry } from '../../common/integrations';
 import { connectApp, hubOf, teamOf, textOf, toolClientOf } from '../testing/integrations';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { addAuditEntry } from './audit';
-import { callOutsideTool, type OutsideCaller } from './call';
+import { addAuditEntry, whileWaiting } from './audit';
+import { callOutsideTool, type OutsideCaller, recordCall } from './call';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -252,8 +252,12 @@ test('a call is in the audit before it is answered, and is cancelled with its ru
 
 test('a call that waited when the server went down has an ending in the audit', async () => {
   await grant('own');
-  await serverCall(WRITE, { writes: async () => 'denied' });
-  void serverCall(WRITE, { place: { issueId: 'i1' }, writes: () => new Promise(() => {}) });
+  const { hub, decide } = await startRun('all');
+  await Promise.all([hub.call(WRITE), decide(false)]);
+  // As a server leaves it that is killed: one that stops ends its waits by itself.
+  const caller = { orgId, personId: owner.id, place: { issueId: 'i1' } };
+  const entry = recordCall(server.ctx, caller, WRITE, undefined, 'approval_requested');
+  void whileWaiting(server.ctx.db, entry, () => new Promise(() => {}));
   await server.restart();
   await server.restart();
   expect(await outcomes()).toBe('approval_requested blocked approval_requested blocked');
@@ -265,10 +269,10 @@ test('without a room nothing is written unless the caller’s origin says so; ou
   await grant('own');
   await setPolicy({ externalWrites: 'allow' });
   expect(await serverCall(WRITE, { place: { issueId: 'i1' } })).toMatch(/can’t write/);
-  expect(await serverCall(WRITE, { writes: async () => 'denied' })).toMatch(/denied/);
+  expect(await serverCall(WRITE, { writes: () => {} })).toMatch(/waits/);
   expect(await serverCall(READ, { providers: ['github'] })).toMatch(/isn’t among/);
   expect(await serverCall(READ, { personId: (await server.person('Guest')).id })).toMatch(/no such tool/);
-  await serverCall(WRITE, { writes: async () => 'approved' });
+  await serverCall(WRITE, { writes: 'allow' });
   await serverCall(WRITE, { writes: 'allow', teamOnly: true });
   expect(tokensSent()).toEqual(['own', 'read_write']);
   expect((await audit())[0]).toMatchObject({ issueId: 'i1', outcome: 'blocked' });

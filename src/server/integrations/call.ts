@@ -2,7 +2,7 @@ import { INTEGRATION_CATALOG } from '../../common/integration-catalog';
 import type { AuditOutcome, AuditPlace } from '../../common/integrations';
 import { holdAsDraft } from '../agent-tools/drafts';
 import { askAboutCall } from '../agent-tools/gate';
-import type { ToolArguments, ToolResult } from '../agent-tools/hub';
+import type { HeldCall, ToolArguments, ToolResult } from '../agent-tools/hub';
 import { callerOf } from '../agent-tools/tools';
 import { isAllowedForSession, whyHeld } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
@@ -18,13 +18,13 @@ import { OutsideError } from './outside/outside-error';
 import { ToolRefusal } from './outside/session';
 import { policyOf } from './policy';
 import { sendCall } from './sessions';
-import { asDraft } from './tool-effect';
+import { asDraft, asLaterDraft } from './tool-effect';
 
 const MAX_NAME = 200;
 const TOOL_ERROR = 'The tool answered with an error.';
 
-type Decision = 'approved' | 'denied' | 'expired';
-type AskForWrite = (name: string, args: ToolArguments, signal: AbortSignal) => Promise<Decision>;
+/** Keeps a call for a person to decide about, however much later. */
+type StoreWrite = (call: HeldCall, args: ToolArguments) => void;
 
 /** Somebody who calls outside tools: a run, or server code that works for a person. */
 export interface OutsideCaller extends Grantee {
@@ -32,10 +32,10 @@ export interface OutsideCaller extends Grantee {
   /** What the audit names beside the room. */
   place?: Omit<AuditPlace, 'roomId'>;
   /**
-   * Stands in for the policy's "allow" and "approval": writes go through, are refused, or wait for this function,
-   * where they don't become a draft. Without it a room's run goes by the policy, and any other caller writes nothing.
+   * Stands in for the policy's "allow" and "approval": writes go through, are refused, or are handed to this
+   * function, where they don't become a draft. Without it a room's run goes by the policy, and any other caller writes nothing.
    */
-  writes?: 'allow' | 'refuse' | AskForWrite;
+  writes?: 'allow' | 'refuse' | StoreWrite;
 }
 
 export interface CallOptions {
@@ -74,12 +74,13 @@ function writeRule(ctx: ServerContext, caller: OutsideCaller, name: string) {
   if (writes === 'refuse' || (!writes && !room)) {
     return { refusal: 'This run can’t write to outside services. Say what you would have sent.' };
   }
-  if (typeof writes === 'function') return { ask: writes, drafts: true };
+  if (typeof writes === 'function') return { store: writes, drafts: true };
   const drafts = !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
   const isHeld = drafts || (room !== undefined && room.approval_mode !== 'off');
   if (!room || !isHeld || isAllowedForSession(ctx.db, room.id, name)) return { drafts };
   // A card belongs to a run.
-  const ask: AskForWrite = async (_name, args, signal) => (run ? askAboutCall(ctx, run, name, args, signal) : 'denied');
+  const ask = async (args: ToolArguments, signal: AbortSignal) =>
+    run ? askAboutCall(ctx, run, name, args, signal) : ('denied' as const);
   return { ask, drafts };
 }
 
@@ -106,15 +107,15 @@ export async function callOutsideTool(
   if (found.refusal) refuse(found.refusal);
   if (!found.tool.is_write) return carryOut(ctx, caller, found, args, signal);
 
-  const { refusal, ask, drafts } = writeRule(ctx, caller, name);
+  const { refusal, ask, store, drafts } = writeRule(ctx, caller, name);
   if (refusal) refuse(refusal);
   const { run } = caller;
   const { connection, tool } = found;
-  const shown = drafts && !wasHeld && asDraft(tool.remote_name, args);
+  const held = { provider: connection.provider, tool: tool.name, connectionId: connection.id };
+  const shown = drafts && !wasHeld && (store ? asLaterDraft : asDraft)(tool.remote_name, args);
   if (shown && run) {
     transaction(ctx, () => {
       recordCall(ctx, caller, name, found, 'approval_requested');
-      const held = { provider: connection.provider, tool: tool.name, connectionId: connection.id };
       // A connection that nobody has named carries the name of its app, which is no account.
       const isNamed = !INTEGRATION_CATALOG.some(({ name }) => name === connection.label);
       holdAsDraft(ctx, callerOf(run), held, { ...shown, ...(isNamed && { fromLabel: connection.label }), args });
@@ -123,10 +124,17 @@ export async function callOutsideTool(
       'This waits as a draft until a person has reviewed and sent it. Nothing was sent yet; go on without it.';
     return { content: [{ type: 'text', text }] };
   }
+  if (store && !wasHeld) {
+    transaction(ctx, () => {
+      recordCall(ctx, caller, name, found, 'approval_requested');
+      store(held, args);
+    });
+    return { content: [{ type: 'text', text: 'This waits for a person’s approval. You will be told how it went.' }] };
+  }
   if (!ask || wasHeld) return carryOut(ctx, caller, found, args, signal);
 
   const entry = recordCall(ctx, caller, name, found, 'approval_requested');
-  const decision = await whileWaiting(ctx.db, entry, () => ask(name, args, signal));
+  const decision = await whileWaiting(ctx.db, entry, () => ask(args, signal));
   if (decision !== 'approved') refuse(whyHeld(decision));
   // Anything may have changed while it waited.
   return callOutsideTool(ctx, caller, name, args, { signal, approvedFor: connection.id });

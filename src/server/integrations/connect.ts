@@ -127,6 +127,7 @@ export async function changeConnection(
 export function disconnect(ctx: ServerContext, row: ConnectionRow): void {
   transaction(ctx, () => {
     revokeLeasesOf(ctx, row.id);
+    ctx.events.emit('connection-removed', row.id);
     deleteConnection(ctx.db, row.id);
     broadcast(ctx, row.org_id, 'integration-status');
   });

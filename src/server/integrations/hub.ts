@@ -5,6 +5,7 @@ import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { roomById } from '../rooms/room';
+import { purposeOf } from '../runs/automation-terms';
 import type { RunOriginName, RunRow } from '../runs/run';
 import { callOutsideTool, type OutsideCaller, recordCall } from './call';
 import { inputSchemaOf } from './connection-tool';
@@ -24,7 +25,7 @@ export function connectionHub(ctx: ServerContext): ToolHub {
     personId,
     roomId: roomById(db, roomId)?.id,
     run,
-    ...(run && originRules(ctx).get(run.origin)?.(run)),
+    ...(run && originRules(ctx).get(purposeOf(run))?.(run)),
   });
 
   function recordUnsent(from: ToolCaller, { provider, tool, connectionId }: HeldCall, error: string): void {
@@ -53,6 +54,6 @@ export function connectionHub(ctx: ServerContext): ToolHub {
       const name = fullToolName(held.provider, held.tool);
       return callOutsideTool(ctx, outsideCaller(caller), name, args, { approvedFor: held.connectionId });
     },
-    onDiscard: (caller, held) => recordUnsent(caller, held, 'The draft was discarded.'),
+    onDiscard: recordUnsent,
   };
 }

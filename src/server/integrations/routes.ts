@@ -9,6 +9,7 @@ import { auditLog, listAudit } from './audit';
 import { catalogPage } from './catalog';
 import { changeConnection, connectWithToken, disconnect, NO_MANAGED_SERVICE, testConnection } from './connect';
 import { connectionIn, connectionToKeep, listConnections } from './connection';
+import { eventSource } from './event-source';
 import { bundleFor } from './grants';
 import { decideLease, listLeases, requestLease, revokeLease } from './lease';
 import { changePolicy, NO_HOSTED_TOOLS, policyOf } from './policy';
@@ -49,10 +50,9 @@ export function integrationRoutes(api: App, ctx: ServerContext): void {
       connection: await changeConnection(ctx, joined(call), kept(call), call.body),
     }),
     'DELETE /integrations/:orgId/connections/:id': (call) => disconnect(ctx, kept(call)),
-    'GET /integrations/:orgId/connections/:id/trigger-types': (call) => {
-      connectionIn(db, joined(call).id, call.params.id);
-      throw conflict('This server doesn’t listen to the events of connections yet.');
-    },
+    'GET /integrations/:orgId/connections/:id/trigger-types': (call) => ({
+      types: eventSource(ctx).typesOf(connectionIn(db, joined(call).id, call.params.id)),
+    }),
     'POST /integrations/:orgId/custom/oauth/start': async (call) => ({
       url: await startSignIn(ctx, call.person.id, managed(call).id, call.body),
     }),

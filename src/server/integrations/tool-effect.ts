@@ -4,6 +4,8 @@ const READING = ['get', 'list', 'search', 'read', 'find', 'fetch'];
 const WRITING = ['create', 'update', 'delete', 'set', 'add', 'send', 'write'];
 const SPEAKING = ['send', 'post', 'reply', 'comment', 'tweet'];
 const TEXT_ARGUMENTS = ['body', 'text', 'message', 'content'];
+const OTHER_TEXTS = ['subject', 'title', 'comment', 'description'];
+const FINAL = ['delete', 'remove', 'merge', 'close', 'archive'];
 
 const wordsOf = (name: string) =>
   name
@@ -18,13 +20,21 @@ export function isWriteTool(name: string, readOnlyHint?: boolean): boolean {
   return !READING.includes(first) || others.some((word) => WRITING.includes(word));
 }
 
+function shownAs(name: string, { subject }: Record<string, unknown>): Pick<ActionDraft, 'kind' | 'title'> {
+  const title = wordsOf(name)
+    .join(' ')
+    .replace(/^./, (letter) => letter.toUpperCase());
+  return typeof subject === 'string' ? { kind: 'email', title: subject || title } : { kind: 'message', title };
+}
+
 /** How a write that sends words to people is shown as a draft; null for any other. */
-export function asDraft(name: string, args: Record<string, unknown>): Pick<ActionDraft, 'kind' | 'title'> | null {
-  const words = wordsOf(name);
+export function asDraft(name: string, args: Record<string, unknown>) {
   const hasText = TEXT_ARGUMENTS.some((key) => typeof args[key] === 'string');
-  if (!hasText || !words.some((word) => SPEAKING.includes(word))) return null;
-  const title = words.join(' ').replace(/^./, (letter) => letter.toUpperCase());
-  return typeof args.subject === 'string'
-    ? { kind: 'email', title: args.subject || title }
-    : { kind: 'message', title };
+  return hasText && wordsOf(name).some((word) => SPEAKING.includes(word)) ? shownAs(name, args) : null;
+}
+
+/** The same where nobody is there to approve: any write with a text for people, unless that only comes along. */
+export function asLaterDraft(name: string, args: Record<string, unknown>) {
+  const hasText = [...TEXT_ARGUMENTS, ...OTHER_TEXTS].some((key) => typeof args[key] === 'string' && args[key].trim());
+  return hasText && !wordsOf(name).some((word) => FINAL.includes(word)) ? shownAs(name, args) : null;
 }

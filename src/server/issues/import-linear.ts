@@ -4,10 +4,11 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, Failure, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { checkBase, type WorkBase } from '../github/check-base';
+import { LinearUnusable } from '../integrations/linear-api';
 import { addBatchItem, type Batch, requireRoomInBatch } from './batch';
 import { fileIssue } from './create';
 import { filedIssue, issueOfTicket } from './issue';
-import { type LinearTicket, LinearUnusable, linearFor } from './linear';
+import { type LinearTicket, linearFor } from './linear';
 
 /** How many tickets are asked for side by side. */
 const AT_ONCE = 5;
@@ -29,6 +30,8 @@ export interface LinearImport {
   repoUrl: string;
   startingRef: string;
   autoStart?: boolean;
+  /** The providers that the run which asks is limited to. */
+  providers?: string[];
 }
 
 /** An id holds something that looks like a key. */
@@ -41,7 +44,12 @@ export async function importTickets(
   batch: Batch,
   wanted: LinearImport,
 ): Promise<LinearImportResult> {
-  const linear = linearFor(ctx, { orgId: batch.org_id, personId: person.id, roomId: batch.room_id ?? undefined });
+  const linear = linearFor(ctx, {
+    orgId: batch.org_id,
+    personId: person.id,
+    roomId: batch.room_id ?? undefined,
+    providers: wanted.providers,
+  });
   const names = [...new Set(wanted.identifiers.map((text) => ticketName(text.trim())).filter(Boolean))];
   if (names.length === 0) throw badInput('Add Linear identifiers (e.g. PER-9) or pick issues from search');
   const base = await checkBase(ctx, batch.org_id, wanted.repoUrl, wanted.startingRef);

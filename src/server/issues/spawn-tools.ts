@@ -62,14 +62,14 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
       }),
       effect: 'change',
       async call(caller, { title, description, priority, ...input }) {
-        const { person, batch, name } = spawnerOf(ctx, caller);
+        const { person, batch, name, autoStart } = spawnerOf(ctx, caller);
         const { repoUrl, startingRef } = await wantedBase(ctx, caller, input);
         const base = await checkBase(ctx, caller.orgId, repoUrl, startingRef);
         requireRoomInBatch(ctx.db, batch);
         return transaction(ctx, () => {
           const content = { org_id: caller.orgId, title, description, priority, ...base };
           const { id, ...issue } = filedIssue(
-            fileIssue(ctx, person, content, { how: `By ${name}, for ${person.name}` }),
+            fileIssue(ctx, person, content, { autoStart, how: `By ${name}, for ${person.name}` }),
           );
           addBatchItem(ctx.db, batch, { issueId: id, title, outcome: 'created' });
           return { issueId: id, ...issue };
@@ -83,9 +83,11 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
       input: z.object({ identifiers: z.array(z.string().max(2000)).min(1).max(100), ...place }),
       effect: 'change',
       async call(caller, { identifiers, ...input }) {
-        const { person, batch } = spawnerOf(ctx, caller);
+        const { person, batch, autoStart, providers } = spawnerOf(ctx, caller);
         const result = await importTickets(ctx, person, batch, {
           identifiers,
+          autoStart,
+          providers,
           ...(await wantedBase(ctx, caller, input)),
         });
         return { ...result, errors: result.errors.map(({ error }) => error) };

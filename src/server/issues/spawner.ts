@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
+import { automationOf, isRestricted } from '../runs/automation-terms';
 import { roleIn } from '../workspaces/workspace-of';
 import type { Batch } from './batch';
 
@@ -18,5 +19,7 @@ export function spawnerOf(ctx: ServerContext, { run, personId, orgId, roomId, ag
   const seat = run.origin === 'room' ? seatOf(ctx.db, roomId, agentId) : undefined;
   const name = seat?.label ?? 'an automation';
   const batch: Batch = { id: run.id, org_id: orgId, room_id: seat?.room_id ?? null, title: `Started by ${name}` };
-  return { person: personBehind(ctx.db, personId), batch, name };
+  // What an automation files that asks first waits for a person too.
+  const autoStart = isRestricted(run) ? false : undefined;
+  return { person: personBehind(ctx.db, personId), batch, name, autoStart, providers: automationOf(run)?.providers };
 }

@@ -8,6 +8,7 @@ import { addAgent } from '../room-agents/add-agent';
 import { messageAgent } from '../room-agents/messaging';
 import { requireRoomRole, roomAccess } from '../rooms/room';
 import { type SeatRow, seatOf } from '../rooms/seat';
+import { automationOf } from '../runs/automation-terms';
 import { runEngine } from '../runs/engine';
 import type { RunRow } from '../runs/run';
 import { addBatchItem, failItem, isSpawnedAgent, requireRoomInBatch, setItemAgent } from './batch';
@@ -36,7 +37,8 @@ async function addHelper(ctx: ServerContext, person: Person, orgId: string, call
 export function workerTool(ctx: ServerContext): RoomToolSet {
   const { db } = ctx;
 
-  const isFor = ({ org_id, room_id, agent_id, person_id }: RunRow) =>
+  const isFor = ({ org_id, room_id, agent_id, person_id, details }: RunRow) =>
+    !automationOf({ details }) &&
     pickupSettings(db, org_id).allowAgentSpawn &&
     !isSpawnedAgent(db, agent_id) &&
     person_id !== null &&

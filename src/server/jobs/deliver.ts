@@ -9,6 +9,7 @@ import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { MachineAway, machineLink } from '../machines/link';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
+import { listPublished } from '../uploads/artifacts';
 import { explainGitFailure } from './git-failure';
 import { updateJob } from './job';
 import { withoutSecrets } from './keys';
@@ -52,7 +53,11 @@ async function deliver(ctx: ServerContext, step: Step): Promise<string | undefin
   const { job, wait } = step;
   const place = placeOf(ctx.db, job)!;
   const readFile = (path: string) => readPlaceFile(ctx, step, place, path);
-  const delivery = await wait(ownerOf(ctx, job).delivery(job, { reply: replyOf(ctx, job), readFile }));
+  const listArtifacts = async () => {
+    const { id } = await reachMachine(ctx, step, place);
+    return wait(listPublished(ctx, { machine_id: id, folder: place.folder! }, () => {}));
+  };
+  const delivery = await wait(ownerOf(ctx, job).delivery(job, { reply: replyOf(ctx, job), readFile, listArtifacts }));
   if (!delivery || !job.repo_url) return undefined;
 
   const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder!, branch: job.branch! };

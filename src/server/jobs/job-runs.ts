@@ -1,8 +1,11 @@
 import { ATTACHMENT_DIR } from '../../main/worker/attachments';
 import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
+import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
+import { afterCommit } from '../core/transaction';
 import { recallFor } from '../memory/recall';
+import { isRestricted } from '../runs/automation-terms';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
@@ -41,6 +44,7 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
       toolServersFor(ctx, run, token),
     ]);
     const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });
+    if (isRestricted(run)) expectQuestions(ctx, run.id);
     const notes = [job.repo_url && SCRATCH, job.was_interrupted && INTERRUPTED, job.found_changes && FOUND_CHANGES];
     const additions = [memory, ...notes].filter(Boolean).join('\n\n');
     return {
@@ -48,17 +52,20 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
       attachments: job.repo_url ? [SCRATCH_FILE, ...attachments] : attachments,
       mcpServers,
       env: jobKeys(ctx, job),
-      ...(job.repo_url && { gate: gateFor(ctx, run, token) }),
+      ...((job.repo_url || isRestricted(run)) && { gate: gateFor(ctx, run, token) }),
     };
   },
 
   onEvent(run, event) {
+    if (event.kind === 'end') forgetQuestions(ctx, run.id);
     const job = jobOfRun(ctx.db, run.id);
     if (job?.step !== 'running') return;
     if (event.kind === 'session') {
       updatePlace(ctx.db, placeOf(ctx.db, job)!.id, { session_id: event.sessionId, session_backend: job.backend });
     } else if (event.kind === 'activity') {
       emitJobEvent(ctx, job, { ...event, task: event.task && withoutSecrets(ctx, job, event.task) });
+    } else if (event.kind === 'acted') {
+      if (actedUnasked(ctx, run.id, event.tool)) afterCommit(ctx, () => ctx.events.emit('acted-unasked', run.id));
     } else if (event.kind === 'end') {
       afterRun(ctx, job, run, event);
     }

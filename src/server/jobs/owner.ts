@@ -2,6 +2,7 @@ import type { RunPromptPayload, RunUsage } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
+import type { AutomationTerms } from '../runs/automation-terms';
 import type { JobOrigin, JobOutcome, JobRow } from './job';
 
 export type WaitReason = 'group_full' | 'machine_offline' | 'machine_full' | 'tool_missing' | 'interrupted';
@@ -67,6 +68,8 @@ export interface FinishedRun {
   reply: string;
   /** A file of the agent's folder; null for one that isn't there or is too large. */
   readFile(path: string): Promise<{ mime: string; bytes: Buffer } | null>;
+  /** The paths of the files that the agent left for people. */
+  listArtifacts(): Promise<string[]>;
 }
 
 /** What a feature that has work done says about it, and hears of it. Machines, git and keys aren't its business. */
@@ -77,6 +80,8 @@ export interface JobOwner {
   restartsLostRuns: boolean;
   /** Whether the run goes on with the place's last conversation. Without it each begins a new one. */
   continuesConversation?(job: JobRow): boolean;
+  /** Of an automation's job: what is kept with its run, and holds for it. */
+  termsOf?(job: JobRow): AutomationTerms;
   /** Asked right before the run, and never stored. */
   brief(job: JobRow): Promise<Brief>;
   /** Asked when the run has ended well, and again whenever the delivery begins anew. Null delivers nothing. */

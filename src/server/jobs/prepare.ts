@@ -85,6 +85,6 @@ function startRun(ctx: ServerContext, job: JobRow, place: PlaceRow, folder: stri
     folder,
     sessionId: (continues && place.session_id) || '',
     prompt: '',
-    details: { jobId: job.id },
+    details: { jobId: job.id, automation: ownerOf(ctx, job).termsOf?.(job) },
   });
 }

@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { purposeOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { asReference, entryOf, headOf } from './block';
@@ -26,8 +27,6 @@ export interface RunSubject {
   maxChars?: number;
   /** Nothing of it is remembered, or sent to Supermemory. */
   isOffRecord?: boolean;
-  /** For a run of a room's agent that an automation started. */
-  isAutomation?: boolean;
 }
 
 /** The scopes that the run reads, as far as the person behind it may. */
@@ -36,7 +35,8 @@ export function tagsOfRun(db: Database, run: RunRow, { tags }: Pick<ReceiptRow, 
 }
 
 function beginReceipt(db: Database, run: RunRow, subject: RunSubject): ReceiptRow {
-  const { query, repoUrl, override = {}, isOffRecord, isAutomation = run.origin === 'automation' } = subject;
+  const { query, repoUrl, override = {}, isOffRecord } = subject;
+  const isAutomation = purposeOf(run) === 'automation';
   const place: Tag = run.origin === 'automation' ? 'shared' : `${run.origin}:${run.room_id}`;
   const repoKey = repoKeyFor(db, run.org_id, repoUrl);
   const isPersonal = run.origin === 'room' && !isAutomation && override.includePersonal !== false;

@@ -15,6 +15,7 @@ import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
 import { repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
+import { automationOf, isRestricted } from '../runs/automation-terms';
 import { runOrigins } from '../runs/engine';
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
@@ -66,7 +67,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
         toolServersFor(ctx, run, token),
       ]);
       // Read again: waking a hosted agent takes long enough for somebody to change it.
-      const isHeld = roomById(db, room.id)?.approval_mode !== 'off';
+      const isHeld = roomById(db, room.id)?.approval_mode !== 'off' || isRestricted(run);
       recordRunGate(db, run.id, isHeld);
       if (isHeld) expectQuestions(ctx, run.id);
       return {
@@ -98,6 +99,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
             const { label } = seatOf(db, roomId, agentId);
             const content = `${label} acts without asking: its tool on that machine has no check that could hold its edits and commands back. Update the tool there, or work with another one.`;
             addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
+            afterCommit(ctx, () => ctx.events.emit('acted-unasked', run.id));
           }
           break;
         case 'edit':
@@ -147,6 +149,8 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
         if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
       });
     }
+    // An automation sends notices of its own.
+    if (automationOf(run)) return;
     // Whoever started it may have been put out of the room since.
     const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
     if (outcome === 'aborted' || !run.person_id || !access) return;

@@ -3,6 +3,7 @@ import { parseQuestionToolArgs } from '../../main/worker/events/questions';
 import { agentTool, type RoomToolSet } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { automationOf } from '../runs/automation-terms';
 import { addMessage } from '../runs/messages';
 
 const question = z.object({
@@ -44,6 +45,7 @@ export function questionTools(ctx: ServerContext): RoomToolSet {
     instructions:
       'When you need a decision or facts from the people in this session, also while planning, ask with plove_ask_questions and then end your turn.',
     origins: ['room'],
+    isFor: (run) => !automationOf(run),
   };
 }
 

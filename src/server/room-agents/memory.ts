@@ -12,6 +12,7 @@ import { answersOffRecord, isOffRecord } from '../memory/off-record';
 import { readerOf } from '../memory/reader';
 import { recallFor } from '../memory/recall';
 import { repositoryOf, type SeatRow, seatOf } from '../rooms/seat';
+import { automationOf } from '../runs/automation-terms';
 import { addMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { wordsOf } from '../search/words';
@@ -23,8 +24,6 @@ export interface MemoryDetails {
   memory?: MemoryOverride;
   /** The plan that it carries out. */
   planId?: string;
-  /** An automation started it: it gets no personal memory, and teaches nothing. */
-  isAutomation?: boolean;
 }
 
 const MIN_WORDS = 3;
@@ -52,18 +51,19 @@ export async function memoryFor(
   run: RunRow,
   seat: SeatRow,
   message: ChatMessage | undefined,
-  { memory, planId, isAutomation }: MemoryDetails,
+  { memory, planId }: MemoryDetails,
 ): Promise<string | undefined> {
   const { db } = ctx;
   // Seats from before origins were kept ask once.
   if (!seat.repo_url && seat.origin_url === null) {
     await Promise.race([readDiff(ctx, seat).catch(() => {}), sleep(ORIGIN_WAIT_MS, null, { ref: false })]);
   }
+  const automation = automationOf(run);
+  const ownQuery = () => (run.prompt.startsWith('/') ? null : searchText(ctx, run, message));
   return recallFor(ctx, run, {
-    query: run.prompt.startsWith('/') ? null : searchText(ctx, run, message),
+    query: automation ? automation.memoryQuery : ownQuery(),
     repoUrl: repositoryOf(seatOf(db, seat.room_id, seat.id)),
     override: memory,
-    isAutomation,
     isOffRecord:
       isOffRecord(db, run.room_id, message?.space) ||
       answersOffRecord(db, planId ?? message?.space?.handoff?.messageId),

@@ -66,7 +66,7 @@ function attachmentsOf(ctx: ServerContext, person: Person, roomId: string, extra
   return [...files, ...docs];
 }
 
-const said = (
+export const said = (
   person: Person,
   message: Omit<NewMessage, 'role' | 'senderName' | 'senderColor' | 'senderUserId'>,
 ): NewMessage => ({

@@ -6,12 +6,13 @@ import type { RunPromptPayload } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
+import type { AutomationTerms } from '../runs/automation-terms';
 import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
 import { repliesBefore } from '../spaces/post';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
-import { attachmentFor } from '../uploads/run-attachment';
+import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
 import { type MemoryDetails, memoryFor } from './memory';
 
@@ -22,6 +23,7 @@ export interface RoomRunDetails extends MemoryDetails {
   wantsMap?: boolean;
   /** Where its result is posted, when it began in a space. */
   place?: PostPlace;
+  automation?: AutomationTerms;
 }
 
 export const detailsOf = (run: RunRow): RoomRunDetails => JSON.parse(run.details ?? '{}');
@@ -51,7 +53,7 @@ export async function composePrompt(
     await memoryFor(ctx, run, seat, message, detailsOf(run)),
     !isCommand && ARTIFACTS_NOTE,
   ];
-  return { prompt: parts.filter(Boolean).join('\n\n'), attachments: files };
+  return { prompt: parts.filter(Boolean).join('\n\n'), attachments: [...files, ...(await automationFiles(ctx, run))] };
 }
 
 async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessage | undefined) {

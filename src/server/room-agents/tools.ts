@@ -6,6 +6,7 @@ import type { ServerContext } from '../core/app';
 import { conflict, notFound } from '../core/failure';
 import { personBehind } from '../rooms/person-behind';
 import { type SeatRow, seatsOf } from '../rooms/seat';
+import { automationOf } from '../runs/automation-terms';
 import { messagesBefore } from '../runs/messages';
 import { messageAgent } from './messaging';
 
@@ -57,6 +58,8 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
       input: z.object({ agent: z.string(), message: z.string().min(1) }),
       effect: 'change',
       async call(caller, { agent, message }) {
+        // Neither its mode nor its limits would hold for the other agent.
+        if (automationOf(caller.run)) throw conflict('An automation can’t give work to other agents. Do it yourself.');
         const seat = teammate(caller, agent);
         // It counts as the person's own message.
         const person = personBehind(db, caller.personId);

@@ -2,6 +2,7 @@ import type { AgentUsage } from '../../common/rooms';
 import type { RunUsage } from '../../common/worker';
 import type { Database } from '../core/database';
 import { recordUsage } from '../keys/usage';
+import { purposeOf } from './automation-terms';
 import type { RunRow } from './run';
 
 /**
@@ -26,7 +27,7 @@ export function recordRunUsage(db: Database, run: RunRow, counted: RunUsage): Ag
     personId: run.person_id,
     modelId: run.model_id,
     backend: run.backend,
-    surface: run.origin,
+    surface: purposeOf(run),
     inputTokens: usage.inputTokens + usage.cacheReadTokens + usage.cacheWriteTokens,
     outputTokens: usage.outputTokens,
     costCents: Math.max(0, (counted.costUsd ?? 0) * 100),

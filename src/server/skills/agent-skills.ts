@@ -2,11 +2,20 @@ import { z } from 'zod';
 import { SKILL_ENTRY_FILE } from '../../common/skill-files';
 import type { AttachedSkill } from '../../common/skills';
 import { pageOffset, textPage } from '../agent-tools/text-page';
-import { agentTool, type RoomToolSet } from '../agent-tools/tools';
+import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
-import { dropOldRevisions, filesOf, SEEN_COLUMNS, type SeenSkill, type SkillRow, skillRecord } from './skill';
+import { automationOf } from '../runs/automation-terms';
+import {
+  dropOldRevisions,
+  filesOf,
+  SEEN_COLUMNS,
+  type SeenSkill,
+  type SkillRow,
+  skillRecord,
+  skillsFor,
+} from './skill';
 
 /** The skills of an agent as they were at their pins, in the order in which they were attached. */
 const pinnedSkills = (db: Database, agentId: string) =>
@@ -58,15 +67,23 @@ export function skillsNote(db: Database, agentId: string): string | undefined {
   return `These skills are attached to you. Read those that fit the work with plove_read_skill before you begin:\n${skills.join('\n')}`;
 }
 
+/** Those that an automation's instructions name, in their latest revision, as far as its person may read them now. */
+function namedSkills(db: Database, { run, personId, orgId }: ToolCaller) {
+  const ids = automationOf(run)?.skillIds ?? [];
+  if (ids.length === 0) return [];
+  const named = skillsFor(db, { id: personId }, { id: orgId }).filter(({ id }) => ids.includes(id));
+  return named.map(({ id, name, revision }) => ({ id, name, latestName: name, pinned: revision }));
+}
+
 export function skillTools({ db }: ServerContext): RoomToolSet {
   const readSkill = agentTool({
     name: 'plove_read_skill',
     description:
-      'Reads a skill that is attached to you, by its name: instructions from your team for a kind of work. Without a file you get its SKILL.md and the names of its other files.',
+      'Reads a skill that is attached to you or that your instructions name, by its name or id: instructions from your team for a kind of work. Without a file you get its SKILL.md and the names of its other files.',
     input: z.object({ skill: z.string(), file: z.string().optional(), offset: pageOffset }),
     effect: 'read',
-    call({ agentId }, { skill: wanted, file, offset }) {
-      const attached = pinnedSkills(db, agentId);
+    call(caller, { skill: wanted, file, offset }) {
+      const attached = [...namedSkills(db, caller), ...pinnedSkills(db, caller.agentId)];
       const name = wanted.trim().toLowerCase();
       // People see a renamed skill under its new name, and may call it so.
       const skill =
@@ -88,7 +105,7 @@ export function skillTools({ db }: ServerContext): RoomToolSet {
   });
   return {
     tools: [readSkill],
-    origins: ['room'],
+    origins: ['room', 'automation'],
     instructions: 'When a prompt names skills that are attached to you, read those that fit with plove_read_skill.',
   };
 }

@@ -16,7 +16,7 @@ const MAX_FILES = 50;
 const MAX_FOLDERS = 10;
 const MAX_SIZE = `${MAX_WHOLE_BYTES >> 20} MB`;
 
-/** What every run of a room is told. */
+/** What every run of a room or an automation is told. */
 export const ARTIFACTS_NOTE = `Put files that are meant for people (reports, pictures, exports; up to ${MAX_SIZE} each) into ${FOLDER}/ in your folder: they get them after your turn.`;
 
 export interface ArtifactRow {
@@ -41,10 +41,14 @@ const artifactUrl = (roomId: string, agentId: string, path: string) =>
 
 type LeaveOut = (path: string, reason: string) => void;
 
-const inFolder = (path: string) => path.slice(FOLDER.length + 1);
+export const inFolder = (path: string) => path.slice(FOLDER.length + 1);
 
 /** The files to copy, from the top down. */
-async function listPublished(ctx: ServerContext, run: RunRow, leaveOut: LeaveOut): Promise<string[]> {
+export async function listPublished(
+  ctx: ServerContext,
+  run: Pick<RunRow, 'machine_id' | 'folder'>,
+  leaveOut: LeaveOut,
+): Promise<string[]> {
   const list = async (path: string) =>
     (await machineLink(ctx).request(run.machine_id, 'worker:workspace-dir', { repoPath: run.folder, path })).entries;
 
@@ -123,6 +127,13 @@ async function copyArtifacts(ctx: ServerContext, run: RunRow): Promise<ChatAttac
 /** An address in the text that means a file of the agent's own folder. */
 const OWN_FILE = /(\]\(\s*<?)(?:\/opt\/cursor\/|\.\/)?artifacts\/([^)\s>]+)/g;
 
+/** Points the links to the agent's own files to their copies, as far as `urlOf` knows one. */
+export const withArtifactLinks = (text: string, urlOf: (path: string) => string | undefined): string =>
+  text.replace(OWN_FILE, (whole, before: string, encoded: string) => {
+    const url = urlOf(decode(encoded));
+    return url ? before + url : whole;
+  });
+
 /** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
 export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
   const added = await copyArtifacts(ctx, run);
@@ -134,11 +145,10 @@ export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise
     .map(({ body }): ChatMessage => JSON.parse(body))
     .filter(({ content, status }) => content && status === 'done');
   replies.forEach((reply, index) => {
-    const content = reply.content.replace(OWN_FILE, (whole, before: string, encoded: string) => {
-      const path = decode(encoded);
+    const content = withArtifactLinks(reply.content, (path) => {
       const hash = known.get(path);
       // Windows cache a picture by its address, so a rewritten file needs a new one.
-      return hash ? `${before}${artifactUrl(run.room_id, run.agent_id, path)}&v=${hash.slice(0, 12)}` : whole;
+      return hash && `${artifactUrl(run.room_id, run.agent_id, path)}&v=${hash.slice(0, 12)}`;
     });
     const attachments = index === 0 && added.length > 0 ? added : undefined;
     if (attachments || content !== reply.content) {

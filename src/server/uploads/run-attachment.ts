@@ -1,11 +1,30 @@
 import { ATTACHMENT_DIR } from '../../main/worker/attachments';
 import type { ServerContext } from '../core/app';
+import { automationOf } from '../runs/automation-terms';
+import type { RunRow } from '../runs/run';
 import { readStoredFile } from './file-store';
 
-/** A stored file as it goes along with a run, into the agent's folder. */
-export async function attachmentFor(ctx: ServerContext, ownerId: string, { id, name }: { id: string; name: string }) {
-  const bytes = await readStoredFile(ctx, ownerId, id);
+interface StoredFile {
+  id: string;
+  name: string;
+}
+
+/** Where a stored file lies in the agent's folder. */
+export function attachmentPath({ id, name }: StoredFile): string {
   // Two files may have one name, and a dot at its end means something to some systems.
   const label = name.replace(/\.{2,}/g, '.').replace(/[. ]+$/, '') || 'file';
-  return { relPath: `${ATTACHMENT_DIR}/${id.slice(-6)}-${label}`, data: bytes.toString('base64') };
+  return `${ATTACHMENT_DIR}/${id.slice(-6)}-${label}`;
 }
+
+/** A stored file as it goes along with a run. */
+export async function attachmentFor(ctx: ServerContext, ownerId: string, file: StoredFile) {
+  const bytes = await readStoredFile(ctx, ownerId, file.id);
+  return { relPath: attachmentPath(file), data: bytes.toString('base64') };
+}
+
+/** Holds the uploads of all automations: one is made before its automation, and several may name it. */
+export const AUTOMATION_UPLOADS = 'automation-uploads';
+
+/** The files that the instructions of an automation's run name; none for any other run. */
+export const automationFiles = (ctx: ServerContext, run: RunRow) =>
+  Promise.all((automationOf(run)?.files ?? []).map((file) => attachmentFor(ctx, AUTOMATION_UPLOADS, file)));

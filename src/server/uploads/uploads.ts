@@ -35,26 +35,33 @@ export function uploadIn(db: Database, roomId: string, id: string): UploadRow {
   return upload;
 }
 
-/** Takes a file that came as a data URL; an empty one counts as an empty file. */
-export async function keepUpload(
-  ctx: ServerContext,
-  personId: string,
-  roomId: string,
-  file: { name: string; mime: string; data: string },
-): Promise<ChatAttachment> {
+export interface SentFile {
+  name: string;
+  mime: string;
+  data: string;
+}
+
+/** Reads a file that came as a data URL; an empty one counts as an empty file. */
+export function readSentFile(file: SentFile) {
   const comma = file.data.indexOf(',');
   if (file.data && !/^data:[^,]*;base64$/.test(file.data.slice(0, Math.max(0, comma)))) {
     throw badInput('That file didn’t arrive whole. Try again.');
   }
-  const bytes = Buffer.from(file.data.slice(comma + 1), 'base64');
-  const row: UploadRow = {
-    id: newId('file_'),
-    room_id: roomId,
-    person_id: personId,
+  return {
     name: plainFileName(file.name),
     mime: plainMime(file.mime || (/^data:([^;,]+)/.exec(file.data)?.[1] ?? '')),
-    size: bytes.length,
+    bytes: Buffer.from(file.data.slice(comma + 1), 'base64'),
   };
+}
+
+export async function keepUpload(
+  ctx: ServerContext,
+  personId: string,
+  roomId: string,
+  file: SentFile,
+): Promise<ChatAttachment> {
+  const { bytes, ...about } = readSentFile(file);
+  const row: UploadRow = { id: newId('file_'), room_id: roomId, person_id: personId, ...about, size: bytes.length };
   await storeFile(ctx, roomId, row.id, bytes);
   ctx.db
     .prepare(

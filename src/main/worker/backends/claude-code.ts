@@ -15,6 +15,7 @@ import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { writePrivateFile } from './private-file';
 
 const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit|Read|Grep|Glob';
+const OTHER_SERVERS = '^mcp__(?!plove_(room|hub)__).*';
 const SIGN_IN_HELP =
   "Claude Code has no usable login in Nuvra's worker. `claude auth status` in Terminal can still show logged in " +
   '(Foundry / third-party). Quit Nuvra completely and reopen it, or run `claude auth login` in Terminal while Nuvra ' +
@@ -86,7 +87,8 @@ export class ClaudeCodeBackend implements AgentBackend {
     if (ours.length > 0) args.push(`--allowedTools=${ours.map((name) => `mcp__${name}`).join(',')}`);
     if (gate) {
       const hook = { type: 'command', command: gateHookCommand(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
-      const PreToolUse = [{ matcher: GATED_TOOLS, hooks: [hook] }];
+      const matchers = gate.coversServers ? [GATED_TOOLS, OTHER_SERVERS] : [GATED_TOOLS];
+      const PreToolUse = matchers.map((matcher) => ({ matcher, hooks: [hook] }));
       // A file that the prompt names as @path is read without any hook.
       const deny = (gate.unreadable ?? []).map(denyReadRule);
       const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse }, permissions: { deny } });

@@ -42,7 +42,7 @@ export class CodexBackend implements AgentBackend {
       const table = pairs.map(({ header, variable }) => `${quoted(header)}=${quoted(variable)}`).join(', ');
       if (table) args.push('-c', `${key}.env_http_headers={${table}}`);
     }
-    if (gate) args.push(...gateArgs(gateHookCommand(runDir, gate)));
+    if (gate) args.push(...gateArgs(gateHookCommand(runDir, gate), gate.coversServers));
     if (sessionId) args.push('resume', sessionId);
     return [...args, ...(MISREAD_PROMPT.test(prompt) ? ['--'] : []), prompt];
   }
@@ -88,11 +88,11 @@ type ItemStage = 'item.started' | 'item.updated' | 'item.completed';
 
 const quoted = (text: string) => JSON.stringify(text);
 
-function gateArgs(command: string): string[] {
+function gateArgs(command: string, coversServers = false): string[] {
   const hook = `{type="command", command=${quoted(command)}, timeout=${GATE_TIMEOUT_SECONDS}, onFailure="block"}`;
   return [
     '-c',
-    `hooks.PreToolUse=[{matcher="^(Bash|apply_patch|Edit|Write|view_image)$", hooks=[${hook}]}]`,
+    `hooks.PreToolUse=[{matcher="^(Bash|apply_patch|Edit|Write|view_image${coversServers ? '|mcp__.*' : ''})$", hooks=[${hook}]}]`,
     // What is typed into a shell that is already open passes no hook, so there are no such shells.
     '-c',
     'features.unified_exec_tty=false',

@@ -116,11 +116,14 @@ async function decide() {
 }
 `;
 
-const OPENCODE_PLUGIN = (gateFile: string) => `${ASK}
+const OPENCODE_PLUGIN = (gateFile: string, coversServers = false) => `${ASK}
 export const Gate = async ({ directory } = {}) => ({
   'tool.execute.before': async ({ tool }, { args }) => {
-    if (!/^(bash|shell|edit|multiedit|write|patch|apply_patch|read|grep|glob)$/.test(tool)) return;
-    const { allow, reason } = await ask(${JSON.stringify(gateFile)}, tool, args, directory);
+    const isGated = /^(bash|shell|edit|multiedit|write|patch|apply_patch|read|grep|glob)$/.test(tool);
+    // A server's tool has the server's name and an underscore before its own.
+    const isOfServer = ${coversServers} && tool.includes('_') && !/^plove_(room|hub)_/.test(tool);
+    if (!isGated && !isOfServer) return;
+    const { allow, reason } = await ask(${JSON.stringify(gateFile)}, isGated ? tool : 'mcp__' + tool, args, directory);
     if (!allow) throw new Error(reason);
   },
 });
@@ -136,7 +139,7 @@ export function gateHookCommand(runDir: string, gate: LocalGate): string {
 
 /** The address of the plugin that makes OpenCode ask. */
 export function opencodeGatePlugin(runDir: string, gate: LocalGate): string {
-  const plugin = OPENCODE_PLUGIN(writeGateFile(runDir, gate));
+  const plugin = OPENCODE_PLUGIN(writeGateFile(runDir, gate), gate.coversServers);
   return pathToFileURL(writePrivateFile(runDir, 'gate-plugin.mjs', plugin)).href;
 }
 
