@@ -22,7 +22,7 @@ export const LAYERS = {
   'src/server': [
     ['room-socket', 'site', 'dictation'],
     ['ask'],
-    ['issues', 'swarms'],
+    ['issues', 'swarms', 'automations'],
     ['room-agents'],
     ['jobs'],
     ['memory'],

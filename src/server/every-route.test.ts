@@ -106,6 +106,32 @@ async function workspaceWithRoom(person: TestPerson, name: string) {
   return { orgId, roomId: (await person.call('POST', '/rooms', { name, orgId })).body.id as string };
 }
 
+/** A rule that has fired, with what only an agent's run would have beside it. */
+async function automationWithHistory(orgId: string) {
+  const actions = [{ type: 'notify', recipients: 'owner', channels: ['in_app'], title: 'Classified' }];
+  const rule = {
+    orgId,
+    prompt: 'Classified',
+    mode: 'auto',
+    backend: 'cursor',
+    notificationOnly: true,
+    triggers: [],
+    actions,
+  };
+  const { id } = (await owner.call('POST', '/automations', rule)).body.automation;
+  const runId: string = (await owner.call('POST', `/automations/${id}/run`, {})).body.runs[0].id;
+  server.ctx.db
+    .prepare("INSERT INTO automation_approvals VALUES ('aapr_1', ?, 'a', 'Classified', '', 0, 0, 0, '{}')")
+    .run(runId);
+  return {
+    automations: id,
+    runs: runId,
+    approvals: 'aapr_1',
+    deliveries: (await owner.call('GET', `/automations/${id}/deliveries`)).body.deliveries[0].id,
+    uploads: (await owner.call('POST', '/automations/uploads', { name: 'Classified', data: '' })).body.attachment.id,
+  };
+}
+
 beforeAll(async () => {
   github = await startStubGithub();
   github.repositories.push({ fullName: 'team/project' });
@@ -140,6 +166,7 @@ beforeAll(async () => {
     rooms: roomId,
     auth: roomId,
     agents: agentId,
+    ...(await automationWithHistory(orgId)),
     machines: machineId,
     members: owner.id,
     dms: owner.id,

@@ -3,6 +3,7 @@ import { agentTools } from './agent-tools/index';
 import { agentWorkspace } from './agent-workspace/index';
 import { approvals } from './approvals/index';
 import { ask } from './ask/index';
+import { automations } from './automations/index';
 import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
 import { dms } from './dms/index';
@@ -55,6 +56,7 @@ export const features: Feature[] = [
   jobs,
   issues,
   swarms,
+  automations,
   ask,
   hosted,
   site,

@@ -69,7 +69,6 @@ export interface ServerEvents {
   'acted-unasked': [runId: string];
   /** A connection to an outside service was removed. */
   'connection-removed': [connectionId: string];
-  /** A person's post in a space was stored; of a post to several agents this is the first copy, and the only event. */
   /** A message was stored whole, or has stopped streaming. It comes again with each later change. */
   'message-settled': [message: ChatMessage];
   /**

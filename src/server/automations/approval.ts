@@ -1,0 +1,51 @@
+import { type HeldCall, toolHub } from '../agent-tools/hub';
+import { callerOf } from '../agent-tools/tools';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { markSubjectRead } from '../notices/notice';
+import { broadcastRead } from '../notices/notify';
+import { runById } from '../runs/run';
+import type { AutomationRunRow } from './run';
+
+/** A call that a run wanted to make, kept for a person to decide about. */
+export interface ApprovalRow {
+  id: string;
+  run_id: string;
+  provider: string;
+  tool: string;
+  connection_id: string;
+  is_pending: number;
+  created_at: number;
+  expires_at: number;
+  args: string;
+}
+
+export const approvalById = (db: Database, id: string) =>
+  db.prepare<[string], ApprovalRow>('SELECT * FROM automation_approvals WHERE id = ?').get(id);
+
+export const pendingApprovalOf = (db: Database, runId: string) =>
+  db
+    .prepare<[string], ApprovalRow>('SELECT * FROM automation_approvals WHERE run_id = ? AND is_pending = 1')
+    .get(runId);
+
+export const heldCallOf = ({ provider, tool, connection_id }: ApprovalRow): HeldCall => ({
+  provider,
+  tool,
+  connectionId: connection_id,
+});
+
+/** As whom the run's last turn called. */
+export const callerOfRun = (db: Database, run: AutomationRunRow) => callerOf(runById(db, run.turn_id!)!);
+
+export function closeApproval(ctx: ServerContext, id: string): void {
+  ctx.db.prepare('UPDATE automation_approvals SET is_pending = 0 WHERE id = ?').run(id);
+  broadcastRead(ctx, markSubjectRead(ctx.db, id));
+}
+
+/** The call that the run waits with, if it does, will never be made. */
+export function dropApproval(ctx: ServerContext, run: AutomationRunRow, why: string): void {
+  const approval = pendingApprovalOf(ctx.db, run.id);
+  if (!approval) return;
+  closeApproval(ctx, approval.id);
+  toolHub(ctx).onDiscard(callerOfRun(ctx.db, run), heldCallOf(approval), why);
+}

@@ -1,0 +1,48 @@
+import type { RunArtifact } from '../../common/automations';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { newId } from '../core/secrets';
+import type { FinishedRun } from '../jobs/owner';
+import { inFolder, nameOf, withArtifactLinks } from '../uploads/artifacts';
+import { removeStoredFile, storeFile } from '../uploads/file-store';
+import type { AutomationRunRow } from './run';
+
+interface ArtifactRow {
+  id: string;
+  path: string;
+  mime: string;
+  size: number;
+}
+
+const rowsOf = (db: Database, runId: string) =>
+  db.prepare<[string], ArtifactRow>('SELECT * FROM automation_artifacts WHERE run_id = ? ORDER BY path').all(runId);
+
+const urlOf = (runId: string, id: string) => `/api/automations/runs/${runId}/artifacts/${id}`;
+
+/** The copies of what a fresh agent left for people. */
+export const artifactsOfRun = (db: Database, runId: string): RunArtifact[] =>
+  rowsOf(db, runId).map(({ id, path, mime, size }) => ({ id, name: nameOf(path), mime, size, url: urlOf(runId, id) }));
+
+export function withRunFiles(db: Database, runId: string, reply: string): string {
+  const ids = new Map(rowsOf(db, runId).map(({ path, id }) => [path, id]));
+  return withArtifactLinks(reply, (path) => (ids.has(path) ? urlOf(runId, ids.get(path)!) : undefined));
+}
+
+/** Copies them before the place goes. Can be repeated. */
+export async function keepArtifacts(ctx: ServerContext, run: AutomationRunRow, finished: FinishedRun): Promise<void> {
+  const kept = rowsOf(ctx.db, run.id).map(({ path }) => path);
+  for (const path of await finished.listArtifacts()) {
+    const file = !kept.includes(inFolder(path)) && (await finished.readFile(path));
+    if (!file) continue;
+    const id = newId('art_');
+    await storeFile(ctx, run.automation_id, id, file.bytes);
+    try {
+      ctx.db
+        .prepare('INSERT INTO automation_artifacts (id, run_id, path, mime, size) VALUES (?, ?, ?, ?, ?)')
+        .run(id, run.id, inFolder(path), file.mime, file.bytes.length);
+    } catch (error) {
+      await removeStoredFile(ctx, run.automation_id, id);
+      throw error;
+    }
+  }
+}

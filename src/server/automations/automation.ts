@@ -1,0 +1,70 @@
+import type { AutomationMode } from '../../common/automations';
+import type { AgentBackendKind } from '../../common/worker';
+import type { Database } from '../core/database';
+import { updateRow } from '../core/update-row';
+
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
+export const DAY_MS = 24 * HOUR_MS;
+
+/** What people set. A run keeps them as they were when it began. */
+export interface Settings {
+  notification_only: number;
+  name: string;
+  prompt: string;
+  mode: AutomationMode;
+  backend: AgentBackendKind;
+  model_id: string;
+  machine_id: string | null;
+  room_id: string | null;
+  agent_id: string | null;
+  tool_scopes: string;
+  max_runs_per_day: number;
+  approval_ttl_hours: number;
+  max_run_minutes: number;
+  actions: string;
+}
+
+export interface AutomationRow extends Settings {
+  id: string;
+  org_id: string;
+  owner_id: string;
+  actor_id: string;
+  is_orphaned: number;
+  is_deleted: number;
+  enabled: number;
+  prompt_version: number;
+  updated_at: number;
+}
+
+export const automationById = (db: Database, id: string) =>
+  db.prepare<[string], AutomationRow>('SELECT * FROM automations WHERE id = ? AND is_deleted = 0').get(id);
+
+/** Newest first. */
+export const automationsIn = (db: Database, orgId: string) =>
+  db
+    .prepare<[string], AutomationRow>(
+      'SELECT * FROM automations WHERE org_id = ? AND is_deleted = 0 ORDER BY rowid DESC',
+    )
+    .all(orgId);
+
+export const insertAutomation = (
+  db: Database,
+  row: Settings & Pick<AutomationRow, 'id' | 'org_id' | 'owner_id' | 'enabled'>,
+) =>
+  db
+    .prepare<[object], AutomationRow>(
+      `INSERT INTO automations (id, org_id, owner_id, actor_id, enabled, notification_only, name, prompt, mode, backend,
+         model_id, machine_id, room_id, agent_id, tool_scopes, max_runs_per_day, approval_ttl_hours, max_run_minutes,
+         actions, updated_at)
+       VALUES (@id, @org_id, @owner_id, @owner_id, @enabled, @notification_only, @name, @prompt, @mode, @backend,
+         @model_id, @machine_id, @room_id, @agent_id, @tool_scopes, @max_runs_per_day, @approval_ttl_hours,
+         @max_run_minutes, @actions, @now) RETURNING *`,
+    )
+    .get({ ...row, now: Date.now() })!;
+
+export const updateAutomation = (db: Database, id: string, changes: Partial<AutomationRow>) =>
+  updateRow(db, 'automations', id, changes);
+
+export const automationPath = (id: string, query?: Record<string, string>) =>
+  `/automations/${id}${query ? `?${new URLSearchParams(query)}` : ''}`;

@@ -1,0 +1,105 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
+import { HOUR_MS, MINUTE_MS } from './automation';
+import { expireApprovals, failLostCalls } from './decisions';
+import { settleRoomRuns, startWaitingRuns } from './dispatch';
+import { lookAtDueFeeds } from './feeds';
+import { sendDueLetters } from './outbox';
+import { removeSomeHistory } from './remove';
+import { fireDueSchedules } from './schedules';
+import { removeLooseUploads } from './uploads';
+import { clockSignal, clockState, errands, reportFault } from './wake';
+
+/** Computers sleep and clocks are set, which a timer doesn't notice. */
+const MAX_WAIT_MS = MINUTE_MS;
+/** For what is due and has to wait for its turn, or for a store that takes nothing. */
+const RETRY_MS = 1000;
+
+const nextTime = (db: Database) =>
+  db
+    .prepare<[], number | null>(
+      `SELECT min(at) FROM (
+         SELECT min(next_run_at) AS at FROM automation_triggers WHERE next_run_at IS NOT NULL
+         UNION ALL SELECT min(next_look_at) FROM automation_feeds
+         UNION ALL SELECT min(next_try_at) FROM automation_deliveries WHERE next_try_at IS NOT NULL
+         UNION ALL SELECT min(expires_at) FROM automation_approvals WHERE is_pending = 1
+         UNION ALL SELECT min(deadline_at) FROM automation_runs INDEXED BY live_automation_runs
+           WHERE step IS NOT NULL AND step = 'agent' AND room_id IS NOT NULL)`,
+    )
+    .pluck()
+    .get() ?? Number.POSITIVE_INFINITY;
+
+/** One timer over the stored times. Everything that waits is a row, so a new server goes on by looking. */
+export const automationClock = perServer((ctx) => {
+  const state = clockState(ctx);
+  let isWoken = false;
+  let looking: Promise<void> | null = null;
+  let timer: NodeJS.Timeout | undefined;
+  let sweptAt = 0;
+  let waitMs = RETRY_MS;
+
+  async function sweepUploads(): Promise<void> {
+    if (Date.now() - sweptAt < HOUR_MS) return;
+    sweptAt = Date.now();
+    await removeLooseUploads(ctx);
+  }
+
+  function planNextLook(): void {
+    waitMs = nextTime(ctx.db) - Date.now();
+  }
+
+  const chores = [
+    settleRoomRuns,
+    expireApprovals,
+    fireDueSchedules,
+    lookAtDueFeeds,
+    startWaitingRuns,
+    sendDueLetters,
+    removeSomeHistory,
+    sweepUploads,
+    planNextLook,
+  ];
+
+  async function lookWhileWoken(): Promise<void> {
+    while (state.isOpen && isWoken) {
+      await nextTurn();
+      isWoken = false;
+      for (const chore of chores) {
+        try {
+          if (state.isOpen) await chore(ctx);
+        } catch (error) {
+          // The others go on; this one is tried again.
+          reportFault(ctx, error);
+        }
+      }
+    }
+    looking = null;
+    clearTimeout(timer);
+    if (state.isOpen) timer = setTimeout(wake, waitMs > 0 ? Math.min(waitMs, MAX_WAIT_MS) : RETRY_MS).unref();
+  }
+
+  function wake(): void {
+    isWoken = true;
+    if (state.isOpen) looking ??= lookWhileWoken();
+  }
+
+  clockSignal(ctx).on('wake', wake);
+  ctx.events.on('listening', () => {
+    state.isOpen = true;
+    failLostCalls(ctx);
+    wake();
+  });
+  ctx.onClose(() => {
+    state.isOpen = false;
+    clearTimeout(timer);
+  });
+
+  return {
+    /** Looks now, and waits until all that was due has been done. */
+    async catchUp(): Promise<void> {
+      wake();
+      while (looking || errands(ctx).size > 0) await Promise.all([looking, ...errands(ctx).values()]);
+    },
+  };
+});

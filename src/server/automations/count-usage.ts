@@ -1,0 +1,17 @@
+import type { PlanUsage } from '../../common/api/keys';
+import { DEFAULT_AUTOMATION_POLICY } from '../../common/automations';
+import type { Database } from '../core/database';
+import { DAY_MS } from './automation';
+
+/** Rules have no agent, so neither they nor their fires count. */
+export const countAutomationUsage = (db: Database, orgId: string): PlanUsage => ({
+  ...db
+    .prepare<[object], PlanUsage>(
+      `SELECT (SELECT count(*) FROM automations WHERE org_id = @orgId AND is_deleted = 0 AND notification_only = 0)
+           AS automations,
+         (SELECT count(*) FROM automation_runs WHERE org_id = @orgId AND created_at > @since AND turn_id IS NOT NULL)
+           AS automationRunsLastDay`,
+    )
+    .get({ orgId, since: Date.now() - DAY_MS }),
+  automationRunsPerDayDefault: DEFAULT_AUTOMATION_POLICY.maxRunsPerDay,
+});

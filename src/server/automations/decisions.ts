@@ -1,0 +1,160 @@
+import type { ChatMessage } from '../../common/chat';
+import { fullToolName } from '../../common/integrations';
+import { truncateDetail } from '../../common/tool-detail';
+import { type HeldCall, type ToolArguments, toolHub, wordsIn } from '../agent-tools/hub';
+import type { Person, ServerContext } from '../core/app';
+import { conflict, Failure, sentenceFor } from '../core/failure';
+import { newId } from '../core/secrets';
+import { afterCommit, transaction } from '../core/transaction';
+import type { OriginRules } from '../integrations/hub';
+import { automationOf } from '../runs/automation-terms';
+import { addMessage, changeMessage } from '../runs/messages';
+import type { RunRow } from '../runs/run';
+import { addActivity } from './activity';
+import { type ApprovalRow, callerOfRun, closeApproval, heldCallOf } from './approval';
+import { automationPath, HOUR_MS, MINUTE_MS } from './automation';
+import { asUntrusted } from './prompt';
+import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
+import { endRun, leaveAgent, tellKeepers } from './transitions';
+import { clockState, reportFault, runErrand } from './wake';
+
+/** What a run's mode and scopes mean for its calls to outside services. */
+export function outsideRules(ctx: ServerContext, turn: RunRow): OriginRules {
+  const { id, name, runId, mode, providers } = automationOf(turn)!;
+  const store = (call: HeldCall, args: ToolArguments) => askForApproval(ctx, runId, turn, call, args);
+  return {
+    place: { automationId: id, automationRunId: runId, automationName: name },
+    providers,
+    writes: mode === 'approval' ? store : mode === 'auto' ? 'allow' : 'refuse',
+  };
+}
+
+/** Stores the call and stops the agent: the wait holds no process, and outlasts a restart. */
+function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: HeldCall, args: ToolArguments): void {
+  const { db } = ctx;
+  const run = automationRunById(db, runId);
+  if (run?.step !== 'agent' || run.turn_id !== turn.id) throw conflict('This run is over.');
+  const id = newId('aapr_');
+  const now = Date.now();
+  db.prepare(
+    `INSERT INTO automation_approvals (id, run_id, provider, tool, connection_id, args, created_at, expires_at)
+     VALUES (@id, @runId, @provider, @tool, @connectionId, @args, @now, @expiresAt)`,
+  ).run({
+    ...call,
+    id,
+    runId,
+    args: JSON.stringify(args),
+    now,
+    expiresAt: now + settingsOfRun(run).approval_ttl_hours * HOUR_MS,
+  });
+
+  const shownCall = db
+    .prepare<string[], string>(
+      "SELECT id FROM messages WHERE run_id = ? AND streaming = 1 AND body ->> '$.integration.tool' = ? ORDER BY ts",
+    )
+    .pluck()
+    .get(turn.id, call.tool);
+  // Whoever approves should see it go on, however little time was left.
+  const time_left_ms = Math.max(run.deadline_at! - now, MINUTE_MS / 2);
+  leaveAgent(ctx, run, { step: 'asking', status: 'awaiting_approval', time_left_ms });
+  if (shownCall) changeMessage(ctx, shownCall, { status: 'done', content: 'Held for a person’s approval.' });
+
+  const toolName = fullToolName(call.provider, call.tool);
+  addActivity(db, run.automation_id, 'approval_requested', toolName, runId);
+  tellKeepers(ctx, run, (name) => ({
+    kind: 'approval',
+    title: `${name} asks to use ${toolName}`,
+    body: JSON.stringify(args).slice(0, 200),
+    href: automationPath(run.automation_id, { tab: 'approvals' }),
+    subjectId: id,
+  }));
+}
+
+/** Makes exactly the stored call, and has the agent go on with its answer. */
+async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: ApprovalRow): Promise<void> {
+  const { provider, tool } = approval;
+  const caller = callerOfRun(ctx.db, run);
+  const args = JSON.parse(approval.args);
+  const { isError, text } = await toolHub(ctx)
+    .sendHeld(caller, heldCallOf(approval), args)
+    .then(
+      (result) => ({ isError: result.isError === true, text: wordsIn(result) }),
+      (error) => {
+        if (!(error instanceof Failure)) reportFault(ctx, error);
+        return { isError: true, text: sentenceFor(error) };
+      },
+    );
+  // A server that stops cuts the call off, which is no answer of the service.
+  if (isError && !clockState(ctx).isOpen) return;
+  transaction(ctx, () => {
+    const now = automationRunById(ctx.db, run.id);
+    if (!now) return;
+    const shown: Partial<ChatMessage> = { toolName: tool, integration: { server: 'plove_hub', provider, tool } };
+    addMessage(
+      ctx,
+      {
+        ...shown,
+        roomId: caller.roomId,
+        agentId: caller.agentId,
+        role: 'tool',
+        content: truncateDetail(text),
+        status: isError ? 'error' : 'done',
+      },
+      { runId: run.turn_id!, callId: approval.id },
+    );
+    if (now.step !== 'calling') return;
+    const outcome = isError ? 'but it failed' : 'so don’t make it again';
+    const answer = `A person approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ arguments: args, answer: text })}\n\nGo on with your instructions from there. Any other call that was open when you were stopped may not have been made.`;
+    updateRun(ctx.db, run.id, { step: 'waiting', answer });
+  });
+}
+
+function expire(ctx: ServerContext, runId: string): void {
+  const run = automationRunById(ctx.db, runId)!;
+  transaction(ctx, () => {
+    addActivity(ctx.db, run.automation_id, 'approval_expired', undefined, runId);
+    endRun(ctx, runId, { status: 'failed', error: 'Nobody decided about its call in time, so it wasn’t made.' });
+  });
+}
+
+/** Whoever comes second changes nothing. */
+export function decide(ctx: ServerContext, person: Person, approval: ApprovalRow, isApproved: boolean): void {
+  const { db } = ctx;
+  if (!approval.is_pending) return;
+  const run = automationRunById(db, approval.run_id)!;
+  if (approval.expires_at <= Date.now()) {
+    expire(ctx, run.id);
+    throw conflict('That request has expired.');
+  }
+  transaction(ctx, () => {
+    addActivity(
+      db,
+      run.automation_id,
+      isApproved ? 'approval_approved' : 'approval_denied',
+      `By ${person.name}`,
+      run.id,
+    );
+    if (!isApproved) return endRun(ctx, run.id, { status: 'cancelled', why: `${person.name} denied its call.` });
+    closeApproval(ctx, approval.id);
+    updateRun(db, run.id, { step: 'calling', status: 'running' });
+    afterCommit(ctx, () => void runErrand(ctx, approval.id, () => makeCall(ctx, run, approval)));
+  });
+}
+
+export function expireApprovals(ctx: ServerContext): void {
+  const overdue = ctx.db
+    .prepare<[number], string>('SELECT run_id FROM automation_approvals WHERE is_pending = 1 AND expires_at <= ?')
+    .pluck()
+    .all(Date.now());
+  for (const runId of overdue) expire(ctx, runId);
+}
+
+/** Nobody knows whether a call arrived that was on its way when the server went down, and it is never made twice. */
+export function failLostCalls(ctx: ServerContext): void {
+  const lost = ctx.db
+    .prepare<[], string>("SELECT id FROM automation_runs WHERE step IS NOT NULL AND step = 'calling'")
+    .pluck()
+    .all();
+  const error = 'The server was restarted while the approved call was being made. Check whether it arrived.';
+  for (const id of lost) endRun(ctx, id, { status: 'failed', error });
+}

@@ -1,0 +1,88 @@
+import type { ServerContext } from '../core/app';
+import { isStoreDown } from '../core/database';
+import { Failure, sentenceFor } from '../core/failure';
+import { transaction } from '../core/transaction';
+import { runById } from '../runs/run';
+import { automationById } from './automation';
+import { startFreshAgent, timeIsUp } from './fresh-agent';
+import { endingOfTurn, freeSeat, startRoomAgent } from './room-agent';
+import { type AutomationRunRow, automationRunById, settingsOfRun } from './run';
+import { completeRule, endRun, fixSettings } from './transitions';
+import { pacer, reportFault } from './wake';
+
+/** Of one machine, or of this server. The others wait here, where that costs the queue of jobs nothing. */
+const MAX_OPEN_JOBS = 16;
+
+const LIVE = 'automation_runs r INDEXED BY live_automation_runs';
+
+/** Ends the runs whose room's agent has ended, or has used up their time. The jobs see to that for their own. */
+export function settleRoomRuns(ctx: ServerContext): void {
+  const runs = ctx.db
+    .prepare<[], AutomationRunRow>(
+      `SELECT * FROM ${LIVE} WHERE step IS NOT NULL AND step = 'agent' AND room_id IS NOT NULL`,
+    )
+    .all();
+  for (const run of runs) {
+    const turn = runById(ctx.db, run.turn_id!)!;
+    if (turn.ended_at !== null) endRun(ctx, run.id, endingOfTurn(ctx, turn));
+    else if (run.deadline_at! <= Date.now()) endRun(ctx, run.id, timeIsUp(run));
+  }
+}
+
+function startRun(ctx: ServerContext, waiting: AutomationRunRow): void {
+  const automation = automationById(ctx.db, waiting.automation_id)!;
+  const hasBegun = waiting.started_at !== null;
+  if (!hasBegun && automation.notification_only) {
+    completeRule(ctx, automation, waiting);
+    return;
+  }
+  const settings = hasBegun ? settingsOfRun(waiting) : automation;
+  const seat = settings.room_id ? freeSeat(ctx, waiting.org_id, settings) : undefined;
+  if (seat === null) return;
+  const run = hasBegun ? waiting : fixSettings(ctx.db, automation, waiting);
+  if (seat) startRoomAgent(ctx, run, seat);
+  else startFreshAgent(ctx, run);
+}
+
+/** Starts the oldest waiting run of each automation that has none at work. One that asks a person holds up no other. */
+export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
+  const { db } = ctx;
+  const pace = pacer();
+  const openJobs = new Map(
+    db
+      .prepare<[], [string | null, number]>(
+        "SELECT machine_id, count(*) FROM jobs WHERE ended_at IS NULL AND origin = 'automation' GROUP BY machine_id",
+      )
+      .raw()
+      .all(),
+  );
+  const next = db
+    .prepare<[], { id: string; machine_id: string | null; room_id: string | null; started_at: number | null }>(
+      `SELECT run.id, run.started_at, a.machine_id, a.room_id FROM (
+         SELECT min(seq) FILTER (WHERE step = 'waiting') AS seq FROM ${LIVE} WHERE step IS NOT NULL
+         GROUP BY automation_id HAVING total(step IN ('agent', 'calling')) = 0
+       ) first JOIN automation_runs run USING (seq) JOIN automations a ON a.id = run.automation_id ORDER BY seq`,
+    )
+    .all();
+  for (const { id, machine_id, room_id, started_at } of next) {
+    if (!room_id && started_at === null) {
+      const open = openJobs.get(machine_id) ?? 0;
+      if (open >= MAX_OPEN_JOBS) continue;
+      openJobs.set(machine_id, open + 1);
+    }
+    await pace();
+    const run = automationRunById(db, id);
+    // An approval may have come in between.
+    const isBusy = db.prepare(
+      `SELECT 1 FROM ${LIVE} WHERE automation_id = ? AND step IS NOT NULL AND step = 'calling'`,
+    );
+    if (run?.step !== 'waiting' || isBusy.get(run.automation_id)) continue;
+    try {
+      transaction(ctx, () => startRun(ctx, run));
+    } catch (error) {
+      if (isStoreDown(error)) throw error;
+      if (!(error instanceof Failure)) reportFault(ctx, error);
+      endRun(ctx, id, { status: 'failed', error: sentenceFor(error) });
+    }
+  }
+}

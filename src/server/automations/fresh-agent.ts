@@ -1,0 +1,84 @@
+import type { ServerContext } from '../core/app';
+import { jobById } from '../jobs/job';
+import type { JobEnd, JobOwner } from '../jobs/owner';
+import { addJob } from '../jobs/transitions';
+import { automationOf } from '../runs/automation-terms';
+import { runById } from '../runs/run';
+import { automationFiles } from '../uploads/run-attachment';
+import { addActivity } from './activity';
+import { keepArtifacts, withRunFiles } from './artifacts';
+import { promptFor, termsFor } from './prompt';
+import { type AutomationRunRow, automationRunById, beginTurn, keepPrompt, settingsOfRun, updateRun } from './run';
+import { endRun, markStarted, type RunEnding } from './transitions';
+
+/** Hands the run to the jobs. After an approval the next job finds the place and the conversation of the last. */
+export function startFreshAgent(ctx: ServerContext, run: AutomationRunRow): void {
+  const { actor_id, backend, model_id, machine_id } = settingsOfRun(run);
+  const job_id = addJob(ctx, {
+    origin: 'automation',
+    orgId: run.org_id,
+    personId: actor_id,
+    ownerId: run.id,
+    agentId: 'agent',
+    backend,
+    modelId: model_id,
+    machineId: machine_id,
+    notBefore: run.created_at,
+    priority: 2,
+    groupId: run.automation_id,
+    timeLimitMs: run.time_left_ms!,
+  });
+  updateRun(ctx.db, run.id, { step: 'agent', job_id });
+}
+
+export function timeIsUp(run: AutomationRunRow): RunEnding {
+  const minutes = settingsOfRun(run).max_run_minutes;
+  return {
+    status: 'failed',
+    error: `The run was stopped at its limit of ${minutes} minute${minutes === 1 ? '' : 's'}.`,
+  };
+}
+
+export function freshAgents(ctx: ServerContext): JobOwner {
+  const { db } = ctx;
+
+  function endingOf(run: AutomationRunRow, { outcome, reply, error, cause }: JobEnd): RunEnding {
+    if (outcome === 'done') return { status: 'completed', output: withRunFiles(db, run.id, reply) };
+    if (outcome === 'cancelled') return { status: 'cancelled' };
+    if (cause === 'timeout') return timeIsUp(run);
+    const advice = cause === 'lost' ? ' It isn’t started again, since it may have sent something.' : '';
+    return { status: 'failed', error: `${error}${advice}` };
+  }
+
+  return {
+    groupLimit: () => 1,
+    restartsLostRuns: false,
+    continuesConversation: () => true,
+    termsOf: (job) => termsFor(automationRunById(db, job.owner_id)!),
+
+    async brief(job) {
+      const turn = runById(db, job.run_id!)!;
+      const own = promptFor(db, automationRunById(db, job.owner_id)!);
+      return {
+        prompt: (additions) => keepPrompt(db, turn.id, `${own}\n\n${additions}`.trim()),
+        memoryQuery: automationOf(turn)!.memoryQuery ?? undefined,
+        attachments: await automationFiles(ctx, turn),
+      };
+    },
+
+    async delivery(job, finished) {
+      await keepArtifacts(ctx, automationRunById(db, job.owner_id)!, finished);
+      return null;
+    },
+
+    onEvent(job, event) {
+      const run = automationRunById(db, job.owner_id);
+      if (run?.job_id !== job.id) return;
+      if (event.kind === 'waiting') addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
+      else if (event.kind === 'started') markStarted(db, run);
+      else if (event.kind === 'end') endRun(ctx, run.id, endingOf(run, event));
+      else if (event.kind === 'prepared')
+        beginTurn(db, run, { id: jobById(db, job.id)!.run_id!, prompt: promptFor(db, run) });
+    },
+  };
+}

@@ -1,0 +1,67 @@
+import { draftGuards } from '../agent-tools/drafts';
+import { roomTools } from '../agent-tools/tools';
+import type { Feature } from '../core/app';
+import { docAuthors } from '../docs/tools';
+import { eventSource } from '../integrations/event-source';
+import { originRules } from '../integrations/hub';
+import { jobOwners } from '../jobs/owner';
+import { usageCounters } from '../keys/usage-counters';
+import { machineLink } from '../machines/link';
+import { automationOf, isRestricted } from '../runs/automation-terms';
+import { runById } from '../runs/run';
+import { automationById, automationsIn } from './automation';
+import { automationClock } from './clock';
+import { countAutomationUsage } from './count-usage';
+import { outsideRules } from './decisions';
+import { switchOffTriggersOf } from './feeds';
+import { freshAgents } from './fresh-agent';
+import { removeFilesOf } from './remove';
+import { managedAutomation } from './rights';
+import { automationRoutes } from './routes';
+import { pauseAutomationsOf } from './save';
+import { automationMigrations } from './schema';
+import { eventTypesOf, triggerTypeOf } from './sources/catalog';
+import { automationTools } from './tools';
+import { endRun } from './transitions';
+import { wakeClock } from './wake';
+
+const ACTS_UNASKED =
+  'The agent’s tool acted without asking first, so the automation’s mode can’t hold and the run was stopped. Update the tool, or choose another.';
+
+/** Instructions that an agent follows on a schedule or on an outside event, with no window open. */
+export const automations: Feature = {
+  name: 'automations',
+  migrations: automationMigrations,
+  register(api, ctx) {
+    const { db, events } = ctx;
+    automationClock(ctx);
+    automationRoutes(api, ctx);
+    jobOwners(ctx).set('automation', freshAgents(ctx));
+    originRules(ctx).set('automation', (turn) => outsideRules(ctx, turn));
+    roomTools(ctx).push(automationTools(ctx));
+    usageCounters(ctx).push((orgId) => countAutomationUsage(db, orgId));
+    eventSource(ctx).typesOf = (connection) => eventTypesOf(ctx, connection).map(triggerTypeOf);
+    docAuthors(ctx).automation = (turn) => {
+      const { id, name } = automationOf(turn)!;
+      return { label: name, automation: { id, name } };
+    };
+    draftGuards(ctx).push((person, turn) => {
+      // What a deleted automation left in a room falls to the room.
+      const automation = automationById(db, automationOf(turn)?.id ?? '');
+      if (automation) managedAutomation(db, person, automation.id);
+    });
+
+    const wake = () => wakeClock(ctx);
+    machineLink(ctx).events.on('ready', wake);
+    for (const event of ['run-ended', 'machine-changed', 'machine-removed'] as const) events.on(event, wake);
+    events.on('acted-unasked', (turnId) => {
+      const turn = runById(db, turnId)!;
+      if (isRestricted(turn)) endRun(ctx, automationOf(turn)!.runId, { status: 'failed', error: ACTS_UNASKED });
+    });
+    events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
+    events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
+    events.on('workspace-ending', (orgId) => {
+      for (const { id } of automationsIn(db, orgId)) removeFilesOf(ctx, id);
+    });
+  },
+};

@@ -1,0 +1,50 @@
+import { isAppPath } from '../../common/app-path';
+import type { AutomationAction, AutomationDelivery, NotifyAction, SpacePostAction } from '../../common/automations';
+import type { ServerContext } from '../core/app';
+import { newId } from '../core/secrets';
+import { automationPath } from './automation';
+import { asMarkdownText, fillTemplate } from './event-record';
+import { type AutomationRunRow, eventOfRun, settingsOfRun } from './run';
+import { wakeClock } from './wake';
+
+/** An action with its texts filled in. An empty body or message stands for the run's summary. */
+export type Letter = (NotifyAction | SpacePostAction) & { title: string };
+
+const MAX_TITLE = 200;
+const MAX_TEXT = 20_000;
+
+const isWebAddress = (href: string) => /^https?:\/\/\S+$/i.test(href) && URL.canParse(href);
+
+function letterFor(run: AutomationRunRow, name: string, action: AutomationAction): Letter {
+  const event = eventOfRun(run);
+  const fill = (template: string, write?: (text: string) => string) =>
+    fillTemplate(template, event, write).trim().slice(0, MAX_TEXT);
+  if (action.type === 'space_post') return { ...action, title: name, message: fill(action.message, asMarkdownText) };
+  const href = fill(action.href);
+  return {
+    ...action,
+    title: fill(action.title).replace(/\s+/g, ' ').slice(0, MAX_TITLE) || name,
+    body: fill(action.body),
+    href: isAppPath(href) || isWebAddress(href) ? href : runPath(run),
+  };
+}
+
+export const runPath = ({ automation_id, id }: AutomationRunRow) =>
+  automationPath(automation_id, { tab: 'runs', run: id });
+
+/** Puts what the run's actions send into the outbox, in the transaction that ends it. */
+export function storeLetters(ctx: ServerContext, run: AutomationRunRow): void {
+  const { name, actions } = settingsOfRun(run);
+  const insert = ctx.db.prepare(
+    `INSERT INTO automation_deliveries (id, automation_id, run_id, channel, letter, next_try_at, created_at)
+     VALUES (?, ?, ?, ?, ?, @now, @now)`,
+  );
+  for (const action of JSON.parse(actions) as AutomationAction[]) {
+    const letter = JSON.stringify(letterFor(run, name, action));
+    const channels: AutomationDelivery['channel'][] = action.type === 'notify' ? action.channels : ['space'];
+    for (const channel of new Set(channels)) {
+      insert.run(newId('dlv_'), run.automation_id, run.id, channel, letter, { now: Date.now() });
+    }
+  }
+  wakeClock(ctx);
+}

@@ -1,0 +1,144 @@
+import { automationEndpoints } from '../../common/api/automations';
+import { isOpenDraft } from '../../common/automations';
+import { discardDraft, sendDraft } from '../agent-tools/drafts';
+import type { App, Person, ServerContext } from '../core/app';
+import { conflict, notFound } from '../core/failure';
+import { hashCode } from '../core/secrets';
+import { serve } from '../core/serve';
+import { TaggedJson } from '../core/tagged-json';
+import { transaction } from '../core/transaction';
+import { markSubjectRead } from '../notices/notice';
+import { broadcastRead } from '../notices/notify';
+import { readStoredFile, sendFile } from '../uploads/file-store';
+import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
+import { workspaceOf } from '../workspaces/workspace-of';
+import { approvalById } from './approval';
+import { artifactsOfRun } from './artifacts';
+import { decide } from './decisions';
+import { type DraftHead, draftRecords, draftsOfRuns } from './drafts';
+import { deliveriesOf, deliveryById, tryDelivery } from './outbox';
+import { loadRecurrence } from './recurrence';
+import { deleteAutomation } from './remove';
+import { managedAutomation, requireSeesRun, visibleAutomation } from './rights';
+import { automationRunById } from './run';
+import { runDetail } from './run-detail';
+import { addTrigger, changeAutomation, changeTrigger, createAutomation, removeTrigger } from './save';
+import { listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
+import { suggestTemplate } from './suggest-template';
+import { endRun, limitSentence, queueRun, runsLeft } from './transitions';
+import { addUpload, readableUpload } from './uploads';
+
+/** For polls, which mostly find nothing new. */
+function tagged<T>(answer: T): TaggedJson<T> {
+  const json = JSON.stringify(answer);
+  return new TaggedJson(hashCode(json), () => Buffer.from(json));
+}
+
+export function automationRoutes(api: App, ctx: ServerContext): void {
+  const { db } = ctx;
+  const snapshot = (person: Person, id: string) => snapshotOf(db, person, visibleAutomation(db, person, id));
+
+  function runFor(person: Person, runId: string | undefined, require = visibleAutomation) {
+    const run = runId ? automationRunById(db, runId) : undefined;
+    require(db, person, run?.automation_id);
+    return run!;
+  }
+
+  /** Makes a change for one of its managers, and answers how the automation stands after it. */
+  async function change(person: Person, id: string, work: (automation: ReturnType<typeof managedAutomation>) => void) {
+    await loadRecurrence();
+    work(managedAutomation(db, person, id));
+    return snapshot(person, id);
+  }
+
+  /** A draft that somebody has dealt with already is answered as it is. */
+  async function dealWithDraft(person: Person, runId: string, draftId: string, deal: (draft: DraftHead) => unknown) {
+    requireSeesRun(db, person, runFor(person, runId, managedAutomation));
+    const draft = draftsOfRuns(db, [runId]).find(({ id }) => id === draftId);
+    if (!draft) throw notFound('That draft doesn’t exist any more.');
+    if (isOpenDraft(draft)) await deal(draft);
+    if (!draftsOfRuns(db, [runId]).some(isOpenDraft)) broadcastRead(ctx, markSubjectRead(db, runId));
+    return { draft: draftRecords(db, [draft])[0]! };
+  }
+
+  serve(api, automationEndpoints, {
+    'GET /automations': ({ person, query }) =>
+      tagged({ automations: listAutomations(db, person, workspaceOf(db, person, query.orgId).id) }),
+    'POST /automations': async ({ person, body }) => {
+      await loadRecurrence();
+      return snapshotOf(db, person, createAutomation(ctx, person, body));
+    },
+    'GET /automations/run-targets': ({ person, query }) => ({
+      rooms: runTargets(db, person, workspaceOf(db, person, query.orgId).id),
+    }),
+    'GET /automations/event-notifications': ({ person, query }) => ({
+      rules: listRules(db, person, workspaceOf(db, person, query.orgId).id),
+    }),
+    'POST /automations/event-notifications/suggest-template': ({ person, body, untilClosed }) =>
+      suggestTemplate(ctx, person, body, untilClosed()),
+    'POST /automations/uploads': async ({ person, body }) => ({ attachment: await addUpload(ctx, person.id, body) }),
+
+    'GET /automations/:id': ({ person, params }) => tagged(snapshot(person, params.id)),
+    'PATCH /automations/:id': ({ person, params, body }) =>
+      change(person, params.id, (automation) => changeAutomation(ctx, person, automation, body)),
+    'DELETE /automations/:id': ({ person, params }) => deleteAutomation(ctx, managedAutomation(db, person, params.id)),
+    'POST /automations/:id/run': ({ person, params }) => {
+      const automation = managedAutomation(db, person, params.id);
+      if (!automation.enabled) throw conflict('This automation is paused. Resume it to run it.');
+      if (runsLeft(db, automation) <= 0) throw conflict(limitSentence(automation));
+      transaction(ctx, () => queueRun(ctx, automation, { source: 'manual', message: `By ${person.name}` }));
+      return snapshot(person, params.id);
+    },
+
+    'POST /automations/:id/triggers': ({ person, params, body }) =>
+      change(person, params.id, (automation) => addTrigger(ctx, person, automation, body)),
+    'PATCH /automations/:id/triggers/:triggerId': ({ person, params, body }) =>
+      change(person, params.id, (automation) => changeTrigger(ctx, person, automation, params.triggerId, body)),
+    'DELETE /automations/:id/triggers/:triggerId': ({ person, params }) =>
+      change(person, params.id, (automation) => removeTrigger(ctx, person, automation, params.triggerId)),
+
+    'GET /automations/:id/deliveries': ({ person, params }) => ({
+      deliveries: deliveriesOf(db, visibleAutomation(db, person, params.id).id),
+    }),
+    'POST /automations/deliveries/:deliveryId/retry': ({ person, params }) => {
+      managedAutomation(db, person, deliveryById(db, params.deliveryId)?.automation_id);
+      return tryDelivery(ctx, params.deliveryId);
+    },
+
+    'GET /automations/runs/:runId': ({ person, params }) => runDetail(db, person, runFor(person, params.runId)),
+    'POST /automations/runs/:runId/cancel': ({ person, params }) => {
+      const run = runFor(person, params.runId, managedAutomation);
+      endRun(ctx, run.id, { status: 'cancelled', why: `Cancelled by ${person.name}.` });
+      return snapshot(person, run.automation_id);
+    },
+    'POST /automations/runs/:runId/drafts/:draftId/send': ({ person, params, body }) =>
+      dealWithDraft(person, params.runId, params.draftId, ({ transcript_id, id }) =>
+        sendDraft(ctx, person, transcript_id, id, body.args),
+      ),
+    'POST /automations/runs/:runId/drafts/:draftId/discard': ({ person, params }) =>
+      dealWithDraft(person, params.runId, params.draftId, ({ transcript_id, id }) =>
+        discardDraft(ctx, person, transcript_id, id),
+      ),
+    'POST /automations/approvals/:approvalId/decision': ({ person, params, body }) => {
+      const approval = approvalById(db, params.approvalId);
+      const run = runFor(person, approval?.run_id, managedAutomation);
+      requireSeesRun(db, person, run);
+      decide(ctx, person, approval!, body.decision === 'approve');
+      return snapshot(person, run.automation_id);
+    },
+  });
+
+  api.get<{ Params: { id: string } }>('/automations/uploads/:id', async ({ person, params }, reply) => {
+    const upload = readableUpload(db, person.id, params.id);
+    return sendFile(reply, upload, await readStoredFile(ctx, AUTOMATION_UPLOADS, upload.id));
+  });
+  api.get<{ Params: { runId: string; artifactId: string } }>(
+    '/automations/runs/:runId/artifacts/:artifactId',
+    async ({ person, params }, reply) => {
+      const run = runFor(person, params.runId);
+      const artifact = artifactsOfRun(db, run.id).find(({ id }) => id === params.artifactId);
+      if (!artifact) throw notFound('That file is gone.');
+      return sendFile(reply, artifact, await readStoredFile(ctx, run.automation_id, artifact.id));
+    },
+  );
+}

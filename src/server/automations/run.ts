@@ -1,0 +1,83 @@
+import type { AutomationRunStatus } from '../../common/automations';
+import type { AgentBackendKind } from '../../common/worker';
+import type { Database } from '../core/database';
+import { updateRow } from '../core/update-row';
+import type { Settings } from './automation';
+import type { Payload } from './event-record';
+
+/** What lists read of a run. */
+export interface RunHead {
+  seq: number;
+  id: string;
+  automation_id: string;
+  source: 'manual' | 'schedule' | 'composio';
+  status: AutomationRunStatus;
+  backend: AgentBackendKind;
+  room_id: string | null;
+  created_at: number;
+  started_at: number | null;
+  finished_at: number | null;
+  summary: string | null;
+  error: string | null;
+}
+
+export const RUN_HEAD =
+  'r.seq, r.id, r.automation_id, r.source, r.status, r.backend, r.room_id, r.created_at, r.started_at, r.finished_at, r.summary, r.error';
+
+export interface AutomationRunRow extends RunHead {
+  org_id: string;
+  trigger_id: string | null;
+  scheduled_for: number | null;
+  concurrency_key: string | null;
+  step: 'waiting' | 'agent' | 'asking' | 'calling' | null;
+  job_id: string | null;
+  turn_id: string | null;
+  time_left_ms: number | null;
+  deadline_at: number | null;
+  settings: string | null;
+  event: string | null;
+  answer: string | null;
+  output: string | null;
+}
+
+export interface RunSettings extends Settings {
+  actor_id: string;
+  files: { id: string; name: string }[];
+}
+
+/** Of a run that has begun. */
+export const settingsOfRun = ({ settings }: AutomationRunRow): RunSettings => JSON.parse(settings!);
+export const eventOfRun = ({ event }: AutomationRunRow): Payload | null => JSON.parse(event ?? 'null');
+
+export const automationRunById = (db: Database, id: string) =>
+  db.prepare<[string], AutomationRunRow>('SELECT * FROM automation_runs WHERE id = ?').get(id);
+
+export const updateRun = (db: Database, id: string, changes: Partial<AutomationRunRow>) =>
+  updateRow(db, 'automation_runs', id, changes);
+
+export const liveRunsOf = (db: Database, automationId: string) =>
+  db
+    .prepare<[string], AutomationRunRow>(
+      'SELECT * FROM automation_runs INDEXED BY live_automation_runs WHERE automation_id = ? AND step IS NOT NULL',
+    )
+    .all(automationId);
+
+export interface TurnRow {
+  id: string;
+  prompt: string;
+}
+
+export const turnsOf = (db: Database, runId: string) =>
+  db.prepare<[string], TurnRow>('SELECT id, prompt FROM automation_turns WHERE run_id = ? ORDER BY rowid').all(runId);
+
+/** Notes the agent's run that has just been started for this one; its time runs from now. */
+export function beginTurn(db: Database, run: AutomationRunRow, { id, prompt }: TurnRow): void {
+  db.prepare('INSERT INTO automation_turns (id, run_id, prompt) VALUES (?, ?, ?)').run(id, run.id, prompt);
+  updateRun(db, run.id, { turn_id: id, deadline_at: Date.now() + run.time_left_ms! });
+}
+
+/** For a prompt that has grown on its way to the agent. Answers it. */
+export function keepPrompt(db: Database, turnId: string, prompt: string): string {
+  updateRow(db, 'automation_turns', turnId, { prompt });
+  return prompt;
+}

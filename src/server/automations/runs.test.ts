@@ -1,0 +1,352 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type AutomationWorld, FOLDER, startAutomationWorld } from '../testing/automations';
+import { connectApp, hubOf } from '../testing/integrations';
+import { enter } from '../testing/room';
+import { HOUR_MS, MINUTE_MS } from './automation';
+
+let world: AutomationWorld;
+beforeEach(async () => {
+  world = await startAutomationWorld();
+});
+afterEach(() => world.close());
+
+const post = (path: string, body: object = {}, person = world.owner) =>
+  person.call('POST', `/automations/${path}`, body);
+const calls = () => world.tracker.calls.map(({ name }) => name);
+const audit = async (): Promise<{ outcome: string }[]> =>
+  (await world.owner.call('GET', `/integrations/${world.orgId}/audit`)).body.audit.reverse();
+
+/** Starts a run on a fresh agent or a room's. */
+async function start(more: Record<string, unknown> = {}) {
+  const automation = await world.create(more);
+  const runId = await world.run(automation);
+  return { automation, runId, agent: await world.agentOf((more.roomId as string) ?? runId) };
+}
+
+describe.each(['a fresh agent', 'a room’s agent that is set to plan'])('on %s', (runner) => {
+  const place = async () => (runner === 'a fresh agent' ? {} : world.seat({ approvalMode: 'off' }, { planMode: true }));
+
+  test.each([
+    // read, drafted write, other write, edit, command, dangerous command, our own tool, the computer's own server
+    ['auto', 'done done done done done done done done'],
+    ['approval', 'done draft approval done done refused done refused'],
+    ['suggest_only', 'done refused refused refused refused refused refused refused'],
+  ])('the mode %s holds as it was at the start', async (mode, expected) => {
+    const { automation, runId, agent } = await start({ mode, ...(await place()) });
+    expect(agent.run.mode).toBe('agent');
+    await world.owner.call('PATCH', `/automations/${automation.id}`, {
+      mode: mode === 'auto' ? 'suggest_only' : 'auto',
+    });
+
+    const local = async (tool: string, input: object) => ((await agent.ask(tool, input)).allow ? 'done' : 'refused');
+    async function outside(tool: string, args: object) {
+      await agent.use(tool, args).catch(() => {});
+      const { drafts, approvals } = await world.read(automation);
+      if (calls().includes(tool)) return 'done';
+      return approvals.length > 0 ? 'approval' : tool === 'create_comment' && drafts.length > 0 ? 'draft' : 'refused';
+    }
+    const onMachine = [
+      await local('Write', { file_path: 'a.txt', content: '' }),
+      await local('Bash', { command: 'npm test' }),
+      await local('Bash', { command: 'rm -rf build' }),
+      /^Created/.test(await agent.call('plove_create_doc', { title: 'Log', content: 'One' })) ? 'done' : 'refused',
+      await local('mcp__mail__send', {}),
+    ];
+    const atService = [
+      await outside('list_issues', {}),
+      await outside('create_comment', { comment: 'Please add a repro.' }),
+      await outside('delete_issue', { id: 'ENG-1' }),
+    ];
+    expect([...atService, ...onMachine].join(' ')).toBe(expected);
+    expect((await audit())[0]).toMatchObject({ automationId: automation.id, automationRunId: runId });
+  });
+
+  test('an approval outlasts a restart; its call is made once, and the conversation goes on', async () => {
+    const where: { roomId?: string } = await place();
+    const { automation, runId, agent } = await start({ mode: 'approval', ...where });
+    world.machine.say(
+      agent.run,
+      { kind: 'session', sessionId: 'talk-1' },
+      { kind: 'assistant_final', text: 'Deleting.' },
+    );
+    await vi.waitUntil(async () => (await world.detail(runId)).transcript.length > 1);
+    await agent.use('delete_issue', { id: 'ENG-1' });
+    await vi.waitUntil(() => world.machine.aborts.length > 0);
+    expect(await world.notices(world.owner)).toMatchObject([
+      { kind: 'approval', href: expect.stringMatching(/tab=approvals/) },
+    ]);
+
+    // It holds up no other run.
+    const other = await world.run(automation);
+    (await world.agentOf(where.roomId ?? other)).end();
+    await world.until(other, 'completed');
+
+    await world.pass(23 * HOUR_MS, { restart: true });
+    const [approval] = (await world.read(automation)).approvals;
+    expect(approval).toMatchObject({
+      runId,
+      toolName: 'linear__delete_issue',
+      detail: expect.stringContaining('ENG-1'),
+    });
+    const decide = (decision: string, person = world.owner) =>
+      post(`approvals/${approval!.id}/decision`, { decision }, person);
+    expect((await decide('approve', world.member)).status).toBe(403);
+    await Promise.all([decide('approve'), decide('approve')]);
+    expect((await decide('deny')).body.approvals).toEqual([]);
+
+    const again = await world.agentOf(where.roomId ?? runId);
+    expect(again.run).toMatchObject({ sessionId: 'talk-1', prompt: expect.stringContaining('Deleted.') });
+    again.end('All tidy.');
+    const { outputText, transcript } = await world.until(runId, 'completed');
+    expect(outputText).toBe('All tidy.');
+    const prompt = where.roomId ? 'room_turn' : 'user';
+    expect(transcript.map(({ kind }) => kind)).toEqual([
+      prompt,
+      'assistant',
+      'tool_start',
+      'tool_done',
+      prompt,
+      'assistant',
+    ]);
+    expect(world.tracker.calls).toMatchObject([{ name: 'delete_issue', args: { id: 'ENG-1' } }]);
+  });
+
+  test('a tool that acts without asking is stopped', async () => {
+    const { runId, agent } = await start({ mode: 'suggest_only', ...(await place()) });
+    world.machine.say(agent.run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'rm a' });
+    expect((await world.until(runId, 'failed')).error).toMatch(/without asking/);
+    await vi.waitUntil(() => world.machine.aborts.length > 0);
+  });
+
+  test('runs go one at a time; a cancelled one shows its open call as failed', async () => {
+    const where: { roomId?: string } = await place();
+    const { automation, runId, agent } = await start(where);
+    const second = await world.run(automation);
+    world.machine.say(agent.run, { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'sleep 100' });
+    await vi.waitUntil(async () => (await world.detail(runId)).transcript.length > 1);
+    await world.settle();
+    expect((await world.detail(second)).status).toBe('queued');
+
+    await Promise.all([post(`runs/${runId}/cancel`), post(`runs/${runId}/cancel`)]);
+    expect((await world.until(runId, 'cancelled')).transcript.at(-1)).toMatchObject({
+      kind: 'tool_done',
+      isError: true,
+    });
+    (await world.agentOf(where.roomId ?? second)).fail('The model is out of order.');
+    expect((await world.until(second, 'failed')).error).toBe('The model is out of order.');
+    expect(world.machine.aborts).toHaveLength(1);
+    expect(await world.notices(world.owner)).toMatchObject([
+      { kind: 'run_failed', href: expect.stringContaining(second) },
+    ]);
+  });
+});
+
+test('only a plain read in its own folder passes where it only suggests', async () => {
+  const { agent } = await start({ mode: 'suggest_only' });
+  const passing = ['ls', 'ls -la src', 'head -n 20 a.txt', `cat '${FOLDER}/report (1).txt'`];
+  const refused = [
+    'cat a > b',
+    'cat a; rm b',
+    'cat $(rm b)',
+    'cat "`rm b`"',
+    'cat ../other',
+    'cat ~/.ssh/id_rsa',
+    'ls /',
+    'cat a\nrm b',
+    './cat a',
+    'lsof',
+  ];
+  const allowed: string[] = [];
+  for (const command of [...passing, ...refused])
+    if ((await agent.ask('Bash', { command })).allow) allowed.push(command);
+  expect(allowed).toEqual(passing);
+  expect((await agent.ask('Read', { file_path: '/etc/passwd' })).allow).toBe(false);
+});
+
+test('“Only these tools” hides and refuses the others, and the workspace’s ban on writes holds in every mode', async () => {
+  await connectApp(world.owner, world.orgId, world.tracker.url, { provider: 'github' });
+  const { agent } = await start({ toolScopes: ['github'] });
+  const hub = await hubOf(agent.run);
+  expect((await hub.search()).tools.map(({ name }) => name.split('__')[0])).toEqual(['github', 'github', 'github']);
+  expect(await agent.use('list_issues')).toMatch(/isn’t among/);
+  expect(
+    await agent.call('plove_import_linear_issues', { identifiers: ['ENG-1'], repoUrl: 'https://github.com/a/b' }),
+  ).toMatch(/isn’t among/);
+  await world.owner.call('PATCH', `/integrations/${world.orgId}/policy`, { externalWrites: 'disabled' });
+  expect((await hub.call('github__delete_issue')).isError).toBe(true);
+  expect(calls()).toEqual([]);
+});
+
+test('drafts outlive their run, and one is sent once, as it was edited', async () => {
+  const { automation, runId, agent } = await start({ mode: 'approval' });
+  await agent.use('create_comment', { body: 'First' });
+  await agent.use('create_comment', { body: 'Second' });
+  agent.end();
+  const { drafts, openDrafts } = await world.until(runId, 'completed');
+  expect(openDrafts).toBe(2);
+  expect(await world.notices(world.owner)).toMatchObject([
+    { kind: 'approval', href: expect.stringMatching(/tab=drafts/) },
+  ]);
+
+  await world.pass(100 * HOUR_MS, { restart: true });
+  const send = (person = world.admin) =>
+    post(`runs/${runId}/drafts/${drafts[0]!.id}/send`, { args: { body: 'Edited' } }, person);
+  expect((await send(world.member)).status).toBe(403);
+  await Promise.all([send(), send()]);
+  expect((await send()).body.draft).toMatchObject({ status: 'sent', decidedByName: 'Admin', runId });
+  expect(world.tracker.calls).toMatchObject([{ name: 'create_comment', args: { body: 'Edited' } }]);
+  const list = await world.member.call('GET', `/automations?orgId=${world.orgId}`);
+  expect(list.body.automations).toMatchObject([{ openDrafts: 1, runs: [{ id: runId, openDrafts: 1 }] }]);
+  await post(`runs/${runId}/drafts/${drafts[1]!.id}/discard`);
+  expect((await world.read(automation)).drafts.map(({ status }) => status)).toEqual(['sent', 'discarded']);
+});
+
+test.each([
+  ['denied', 'cancelled'],
+  ['expired', 'failed'],
+] as const)('a call that is %s ends the run without it', async (fate, status) => {
+  const { automation, runId, agent } = await start({ mode: 'approval' });
+  await agent.use('delete_issue');
+  const path = `approvals/${(await world.read(automation)).approvals[0]!.id}/decision`;
+  if (fate === 'denied') await post(path, { decision: 'deny' });
+  else await world.pass(24 * HOUR_MS);
+  await post(path, { decision: 'approve' });
+  await world.until(runId, status);
+  expect(calls()).toEqual([]);
+  expect((await audit()).map(({ outcome }) => outcome)).toEqual(['approval_requested', 'blocked']);
+});
+
+test('an approved call that a restart cut off is not made again, nor is a lost run started again', async () => {
+  world.tracker.tools[2]!.call = () => new Promise(() => {});
+  const { automation, runId, agent } = await start({ mode: 'approval' });
+  await agent.use('delete_issue');
+  await post(`approvals/${(await world.read(automation)).approvals[0]!.id}/decision`, { decision: 'approve' });
+  const lost = await start();
+  await vi.waitUntil(() => calls().length > 0);
+  world.machine.socket.disconnect();
+  expect((await world.until(lost.runId, 'failed')).error).toMatch(/isn’t started again/);
+  await world.server.restart();
+  expect((await world.until(runId, 'failed')).error).toMatch(/Check whether it arrived/);
+  expect(calls()).toEqual(['delete_issue']);
+});
+
+test('a run waits for a busy seat, can’t pass its work on, and ends at its time limit', async () => {
+  const seat = await world.seat();
+  const window = await enter(world.owner, seat.roomId);
+  window.socket.emit('plove-message', seat.roomAgentId, 'Work', null);
+  const busy = await world.agentOf(seat.roomId);
+  const runId = await world.run(await world.create({ ...seat, prompt: '/integrate', policy: { maxRunMinutes: 0 } }));
+  await world.settle();
+  expect((await world.detail(runId)).status).toBe('queued');
+  busy.end();
+
+  const agent = await world.agentOf(seat.roomId);
+  expect(agent.run.prompt).toMatch(/^You are running.*\/integrate/s);
+  expect((await agent.tools()).filter((name) => /ask_questions|spawn_worker|create_automation/.test(name))).toEqual([]);
+  expect(await agent.call('plove_handoff_to_agent', { agent: 'Other', message: 'Do it' })).toMatch(/can’t give work/);
+  vi.setSystemTime(Date.now() + MINUTE_MS);
+  await world.settle();
+  expect((await world.detail(runId)).error).toBe('The run was stopped at its limit of 1 minute.');
+});
+
+test('the run of a private room’s agent shows nothing to people outside it', async () => {
+  const { admin } = world;
+  const [seat, open] = [await world.seat({ visibility: 'private', name: 'Classified' }), await world.seat()];
+  const actions = [
+    { type: 'notify', recipients: 'everyone', channels: ['in_app'] },
+    { type: 'space_post', roomId: open.roomId },
+  ];
+  const { automation, runId, agent } = await start({ ...seat, mode: 'approval', actions });
+  await agent.use('create_comment', { body: 'Classified' });
+  agent.end('Classified');
+  const { drafts } = await world.until(runId, 'completed');
+  const asking = await world.run(automation);
+  await (await world.agentOf(seat.roomId)).use('delete_issue', { id: 'Classified' });
+  await world.settle();
+
+  const seen = [
+    await world.read(automation, admin),
+    await world.detail(runId, admin),
+    await world.detail(asking, admin),
+    (await admin.call('GET', `/automations?orgId=${world.orgId}`)).body,
+    await world.notices(admin),
+    (await enter(admin, open.roomId)).messages,
+  ];
+  expect(JSON.stringify(seen)).not.toContain('Classified');
+  expect(seen.slice(-2)).toMatchObject([[{ kind: 'automation_finished' }, {}], [{ senderName: 'Ardix' }]]);
+  const { approvals, runs } = await world.read(automation);
+  expect(runs[1]).toMatchObject({ outputText: 'Classified' });
+  expect((await post(`approvals/${approvals[0]!.id}/decision`, { decision: 'approve' }, admin)).status).toBe(403);
+  expect((await post(`runs/${runId}/drafts/${drafts[0]!.id}/send`, { args: {} }, admin)).status).toBe(403);
+  expect(calls()).toEqual([]);
+});
+
+test('an automation’s draft in a room is not for every editor to send', async () => {
+  const seat = await world.seat();
+  const { runId, agent } = await start({ ...seat, mode: 'approval' });
+  await agent.use('create_comment', { body: 'Hello' });
+  const path = `/rooms/${seat.roomId}/action-drafts/${(await world.detail(runId)).drafts[0]!.id}/send`;
+  expect((await world.member.call('POST', path, { args: {} })).status).toBe(403);
+  expect((await world.owner.call('POST', path, { args: {} })).body.draft.status).toBe('sent');
+});
+
+test('what the instructions name is there, with the team’s memory, and later runs are told of the doc', async () => {
+  const { owner, member, orgId } = world;
+  const skillOf = async (person: typeof owner, content: string): Promise<string> => {
+    const files = [{ path: 'SKILL.md', content }];
+    const { body } = await person.call('POST', `/skills?org=${orgId}`, {
+      name: 'Triage',
+      visibility: 'private',
+      files,
+    });
+    return body.skill.id;
+  };
+  const [own, foreign] = [await skillOf(owner, 'Ask for a repro.'), await skillOf(member, 'Classified')];
+  const file = (await post('uploads', { name: 'notes.txt', mime: '', data: 'data:text/plain;base64,aGk=' })).body
+    .attachment;
+  await owner.call('POST', `/brain/${orgId}/memories`, {
+    scope: 'shared',
+    kind: 'note',
+    title: 'Triage',
+    content: 'Payouts go first.',
+  });
+  const prompt = [
+    'Triage the payouts.',
+    ...[own, foreign].map((id) => `Use the skill "Triage" (id ${id.replace('_', '\\_')}). Before you follow it, …`),
+    `Attached file "notes.txt" (id ${file.id}, text/plain).`,
+  ].join('\n\n');
+
+  const { automation, runId, agent } = await start({ prompt });
+  expect(await agent.call('plove_read_skill', { skill: own })).toBe('Ask for a repro.');
+  expect(await agent.call('plove_read_skill', { skill: foreign })).toMatch(/no skill/);
+  expect(agent.run.attachments).toMatchObject([{ data: 'aGk=' }]);
+  expect(agent.run.prompt).toContain(agent.run.attachments![0]!.relPath);
+  expect(agent.run.prompt).toContain('Payouts go first.');
+  expect(await agent.tools()).toEqual(expect.arrayContaining(['plove_spawn_issue', 'plove_import_linear_issues']));
+  await agent.call('plove_create_doc', { title: 'Triage log', content: 'One' });
+  agent.end();
+  expect((await world.until(runId, 'completed')).transcript[0]).toEqual({ kind: 'user', text: agent.run.prompt });
+
+  const { trackingDoc } = await world.read(automation, member);
+  expect(trackingDoc).toMatchObject({ title: 'Triage log', version: 1 });
+  expect((await world.agentOf(await world.run(automation))).run.prompt).toContain(trackingDoc!.id);
+  const { body } = await owner.call('GET', `/orgs/${orgId}/entitlements`);
+  expect(body.usage).toMatchObject({ automations: 1, automationRunsLastDay: 2 });
+});
+
+test('an agent in a room creates an automation, paused, on its own tool and machine', async () => {
+  const { roomId, roomAgentId } = await world.seat({}, { backend: 'codex' });
+  (await enter(world.owner, roomId)).socket.emit('plove-message', roomAgentId, 'Review new issues', null);
+  const agent = await world.agentOf(roomId);
+  const [{ connectionId, events }] = JSON.parse(await agent.call('plove_list_event_types', {}));
+  const trigger = { kind: 'composio_event', connectionId, triggerSlug: events[0].triggerSlug };
+  const answer = await agent.call('plove_create_automation', { name: 'Review', prompt: 'Review it.', trigger });
+  const { automation } = await world.read({ id: /\(\/automations\/(\w+)\)/.exec(answer)![1]! });
+  expect(automation).toMatchObject({
+    enabled: false,
+    mode: 'approval',
+    executorBackend: 'codex',
+    executorMachineId: 'laptop',
+  });
+  expect(await world.notices(world.owner)).toMatchObject([{ kind: 'automation_created' }]);
+});

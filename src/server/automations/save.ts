@@ -1,0 +1,264 @@
+import type {
+  ParsedAutomationInput,
+  ParsedAutomationPatch,
+  TriggerInput,
+  TriggerPatch,
+} from '../../common/api/automations';
+import { nameText } from '../../common/api/name-text';
+import { DEFAULT_AUTOMATION_POLICY, MAX_AUTOMATION_TRIGGERS } from '../../common/automations';
+import { notificationPreview } from '../../common/notification-preview';
+import type { Person, ServerContext } from '../core/app';
+import { badInput, notFound } from '../core/failure';
+import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
+import { notify } from '../notices/notify';
+import { isManager, membersOf, workspaceOf } from '../workspaces/workspace-of';
+import { addActivity } from './activity';
+import {
+  type AutomationRow,
+  automationById,
+  automationPath,
+  automationsIn,
+  insertAutomation,
+  type Settings,
+  updateAutomation,
+} from './automation';
+import { requireActions, requireConnection, requireRunner } from './rights';
+import { settingsOfRun } from './run';
+import { cancelRuns, isQueued, requeueRuns } from './transitions';
+import {
+  armTriggers,
+  checkTrigger,
+  deleteTrigger,
+  insertTrigger,
+  settingsOf,
+  type TriggerRow,
+  type TriggerSettings,
+  triggerById,
+  triggersOf,
+  updateTrigger,
+} from './trigger';
+import { nameFiles } from './uploads';
+
+// Schedules must be loaded for whatever can switch one on.
+
+function firstWords(prompt: string): string {
+  const words = nameText.parse(notificationPreview(prompt)).split(' ').slice(0, 8).join(' ');
+  return notificationPreview(words, 60).replace(/[.,:;]$/, '') || 'Automation';
+}
+
+/** The settings with what a request says of them. */
+function withChanges(before: Settings, patch: ParsedAutomationPatch): Settings {
+  const { policy = {}, toolScopes, actions } = patch;
+  const prompt = patch.prompt ?? before.prompt;
+  const idOf = (wanted: string | null | undefined, held: string | null) =>
+    wanted === undefined ? held : wanted || null;
+  const scopes = toolScopes && [...new Set(toolScopes.filter(Boolean).map((scope) => scope.toLowerCase()))].sort();
+  return {
+    notification_only: patch.notificationOnly === undefined ? before.notification_only : +patch.notificationOnly,
+    name: (patch.name ?? before.name) || firstWords(prompt),
+    prompt,
+    mode: patch.mode ?? before.mode,
+    backend: patch.backend ?? before.backend,
+    model_id: (patch.modelId ?? before.model_id) || 'auto',
+    machine_id: idOf(patch.machineId, before.machine_id),
+    room_id: idOf(patch.roomId, before.room_id),
+    agent_id: idOf(patch.roomAgentId, before.agent_id),
+    tool_scopes: scopes ? JSON.stringify(scopes) : before.tool_scopes,
+    max_runs_per_day: policy.maxRunsPerDay ?? before.max_runs_per_day,
+    approval_ttl_hours: policy.approvalTtlHours ?? before.approval_ttl_hours,
+    max_run_minutes: policy.maxRunMinutes ?? before.max_run_minutes,
+    actions: actions ? JSON.stringify(actions) : before.actions,
+  };
+}
+
+const BLANK: Settings = {
+  notification_only: 0,
+  name: '',
+  prompt: '',
+  mode: 'approval',
+  backend: 'cursor',
+  model_id: '',
+  machine_id: null,
+  room_id: null,
+  agent_id: null,
+  tool_scopes: '[]',
+  max_runs_per_day: DEFAULT_AUTOMATION_POLICY.maxRunsPerDay,
+  approval_ttl_hours: DEFAULT_AUTOMATION_POLICY.approvalTtlHours,
+  max_run_minutes: DEFAULT_AUTOMATION_POLICY.maxRunMinutes,
+  actions: '[]',
+};
+
+/** One that an agent makes for the person is paused, and they are told of it too. */
+export function createAutomation(ctx: ServerContext, person: Person, input: ParsedAutomationInput, agent?: string) {
+  const { db } = ctx;
+  const orgId = workspaceOf(db, person, input.orgId).id;
+  const settings = withChanges(BLANK, input);
+  requireRunner(db, person, orgId, settings);
+  requireActions(db, person, orgId, input.actions ?? []);
+  const triggers = input.triggers.map((wanted) => checkTrigger(ctx, person, orgId, wanted));
+  return transaction(ctx, () => {
+    const automation = insertAutomation(db, {
+      ...settings,
+      id: newId('auto_'),
+      org_id: orgId,
+      owner_id: person.id,
+      enabled: +!agent,
+    });
+    const { id, name } = automation;
+    nameFiles(db, person.id, id, settings.prompt);
+    for (const [index, trigger] of triggers.entries()) insertTrigger(db, id, trigger, input.triggers[index]!.enabled);
+    armTriggers(ctx, automation);
+    addActivity(db, id, 'created', agent ? `By ${agent}, for ${person.name}` : `By ${person.name}`);
+    const told = membersOf(ctx, orgId).filter((member) => (member.userId === person.id ? agent : isManager(member)));
+    notify(
+      ctx,
+      told.map(({ userId }) => userId),
+      {
+        kind: 'automation_created',
+        title: `${agent ?? person.name} created the automation “${name}”`,
+        body: agent ? 'It is paused until somebody has reviewed and resumed it.' : notificationPreview(settings.prompt),
+        href: automationPath(id),
+        roomName: '',
+        orgId,
+      },
+    );
+    return automation;
+  });
+}
+
+/** Whoever says what the runs do, or where, lends them their own rights: else their words would reach another's. */
+function actAs(ctx: ServerContext, person: Person, automation: AutomationRow): void {
+  requireRunner(ctx.db, person, automation.org_id, automation);
+  if (!updateAutomation(ctx.db, automation.id, { actor_id: person.id })) return;
+  addActivity(ctx.db, automation.id, 'updated', `Runs now act as ${person.name}.`);
+  requeueRuns(ctx, automation.id);
+}
+
+const WHAT_RUNS_DO = ['prompt', 'mode', 'tool_scopes', 'machine_id', 'room_id', 'agent_id', 'notification_only'];
+
+function changeSettings(ctx: ServerContext, person: Person, before: AutomationRow, patch: ParsedAutomationPatch): void {
+  const { db } = ctx;
+  const { id } = before;
+  const settings = withChanges(before, patch);
+  const changed = (Object.keys(settings) as (keyof Settings)[]).filter((key) => settings[key] !== before[key]);
+  if (changed.length === 0) return;
+  requireActions(db, person, before.org_id, patch.actions ?? [], JSON.parse(before.actions));
+  const hasNewPrompt = changed.includes('prompt');
+  if (hasNewPrompt) nameFiles(db, person.id, id, settings.prompt);
+  updateAutomation(db, id, {
+    ...settings,
+    prompt_version: before.prompt_version + +hasNewPrompt,
+    updated_at: Math.max(Date.now(), before.updated_at + 1),
+  });
+  addActivity(db, id, 'updated', `By ${person.name}`);
+  if (changed.some((key) => WHAT_RUNS_DO.includes(key))) actAs(ctx, person, { ...before, ...settings });
+  requeueRuns(ctx, id);
+}
+
+function setEnabled(ctx: ServerContext, person: Person, id: string, enabled: boolean): void {
+  const { db } = ctx;
+  if (!updateAutomation(db, id, { enabled: +enabled })) return;
+  const automation = automationById(db, id)!;
+  const adopts = enabled && automation.is_orphaned === 1;
+  addActivity(db, id, enabled ? 'resumed' : 'paused', `By ${person.name}${adopts ? ', who owns it now' : ''}`);
+  if (adopts) {
+    actAs(ctx, person, automation);
+    updateAutomation(db, id, { owner_id: person.id, is_orphaned: 0 });
+  }
+  if (!enabled) cancelRuns(ctx, id, 'The automation was paused.', isQueued);
+  armTriggers(ctx, automation);
+}
+
+export function changeAutomation(
+  ctx: ServerContext,
+  person: Person,
+  automation: AutomationRow,
+  patch: ParsedAutomationPatch,
+) {
+  transaction(ctx, () => {
+    changeSettings(ctx, person, automation, patch);
+    if (patch.enabled !== undefined) setEnabled(ctx, person, automation.id, patch.enabled);
+  });
+}
+
+/** Nothing goes on in the name of somebody who has left. */
+export function pauseAutomationsOf(ctx: ServerContext, orgId: string, personId: string): void {
+  const why = 'Its owner, or whoever its runs act as, has left the workspace.';
+  for (const { id, owner_id, actor_id } of automationsIn(ctx.db, orgId)) {
+    const isTheirs = owner_id === personId || actor_id === personId;
+    cancelRuns(ctx, id, why, (run) => isTheirs || (run.settings !== null && settingsOfRun(run).actor_id === personId));
+    if (!isTheirs) continue;
+    updateAutomation(ctx.db, id, { enabled: 0, is_orphaned: 1 });
+    armTriggers(ctx, { id, enabled: 0 });
+    addActivity(ctx.db, id, 'paused', `${why} Whoever resumes it becomes its owner.`);
+  }
+}
+
+export function addTrigger(ctx: ServerContext, person: Person, automation: AutomationRow, wanted: TriggerInput): void {
+  const { db } = ctx;
+  if (triggersOf(db, automation.id).length >= MAX_AUTOMATION_TRIGGERS) {
+    throw badInput(`An automation may have ${MAX_AUTOMATION_TRIGGERS} triggers at most.`);
+  }
+  const settings = checkTrigger(ctx, person, automation.org_id, wanted);
+  transaction(ctx, () => {
+    insertTrigger(db, automation.id, settings, wanted.enabled);
+    addActivity(db, automation.id, 'trigger_added', `By ${person.name}`);
+    if (settings.kind !== 'manual') actAs(ctx, person, automation);
+    armTriggers(ctx, automation);
+  });
+}
+
+const timesOf = (settings: TriggerSettings) => settings.kind === 'schedule' && `${settings.rrule} ${settings.timezone}`;
+
+function changeTriggerSettings(
+  ctx: ServerContext,
+  person: Person,
+  automation: AutomationRow,
+  trigger: TriggerRow,
+  wanted: TriggerPatch,
+) {
+  const before = settingsOf(trigger);
+  // An editor leaves out the key that was emptied.
+  const kept = { ...before, ...(wanted.triggerSlug !== undefined && { concurrencyKey: '' }) };
+  const settings = checkTrigger(ctx, person, automation.org_id, { ...kept, ...wanted });
+  if (!updateTrigger(ctx.db, trigger.id, { settings: JSON.stringify(settings) })) return false;
+  if (timesOf(settings) !== timesOf(before))
+    updateTrigger(ctx.db, trigger.id, { anchor_at: Date.now(), next_run_at: null });
+  actAs(ctx, person, automation);
+  return true;
+}
+
+export function changeTrigger(
+  ctx: ServerContext,
+  person: Person,
+  automation: AutomationRow,
+  id: string,
+  patch: TriggerPatch,
+) {
+  const { db } = ctx;
+  const trigger = triggerById(db, id);
+  if (trigger?.automation_id !== automation.id) throw notFound('That trigger doesn’t exist any more.');
+  const { enabled = trigger.enabled === 1, ...wanted } = patch;
+  transaction(ctx, () => {
+    const isChanged = Object.keys(wanted).length > 0 && changeTriggerSettings(ctx, person, automation, trigger, wanted);
+    const settings = settingsOf(triggerById(db, id)!);
+    const isSwitched = updateTrigger(db, id, { enabled: +enabled });
+    if (!isChanged && !isSwitched) return;
+    if (enabled && settings.kind === 'composio_event') {
+      const { actor_id, org_id } = automationById(db, automation.id)!;
+      requireConnection(db, { id: actor_id }, org_id, settings.connectionId);
+    }
+    const what = isChanged ? 'By' : `Switched ${enabled ? 'on' : 'off'} by`;
+    addActivity(db, automation.id, 'trigger_updated', `${what} ${person.name}`);
+    armTriggers(ctx, automation);
+  });
+}
+
+export function removeTrigger(ctx: ServerContext, person: Person, automation: AutomationRow, id: string): void {
+  if (triggerById(ctx.db, id)?.automation_id !== automation.id) return;
+  transaction(ctx, () => {
+    deleteTrigger(ctx.db, id);
+    addActivity(ctx.db, automation.id, 'trigger_removed', `By ${person.name}`);
+  });
+}

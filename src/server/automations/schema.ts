@@ -1,0 +1,192 @@
+export const automationMigrations = [
+  `CREATE TABLE automations (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     owner_id TEXT NOT NULL,
+     -- Whose rights the runs have: whoever last changed what they do.
+     actor_id TEXT NOT NULL,
+     -- One of the two has left the workspace.
+     is_orphaned INTEGER NOT NULL DEFAULT 0,
+     -- Nobody sees it any more, and its history is being removed.
+     is_deleted INTEGER NOT NULL DEFAULT 0,
+     enabled INTEGER NOT NULL,
+     notification_only INTEGER NOT NULL,
+     name TEXT NOT NULL,
+     mode TEXT NOT NULL,
+     backend TEXT NOT NULL,
+     model_id TEXT NOT NULL,
+     machine_id TEXT,
+     room_id TEXT,
+     agent_id TEXT,
+     tool_scopes TEXT NOT NULL,
+     max_runs_per_day INTEGER NOT NULL,
+     approval_ttl_hours INTEGER NOT NULL,
+     max_run_minutes INTEGER NOT NULL,
+     prompt_version INTEGER NOT NULL DEFAULT 1,
+     updated_at INTEGER NOT NULL,
+     actions TEXT NOT NULL,
+     prompt TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX automations_of_org ON automations (org_id);
+   CREATE INDEX deleted_automations ON automations (id) WHERE is_deleted = 1;
+
+   -- One question to an outside service, for all triggers that listen with the same settings.
+   CREATE TABLE automation_feeds (
+     id TEXT PRIMARY KEY,
+     connection_id TEXT NOT NULL REFERENCES connections (id) ON DELETE CASCADE,
+     slug TEXT NOT NULL,
+     settings TEXT NOT NULL,
+     -- How far it has read, as JSON; null before the first look.
+     place TEXT,
+     failures INTEGER NOT NULL DEFAULT 0,
+     next_look_at INTEGER NOT NULL,
+     UNIQUE (connection_id, slug, settings)
+   ) STRICT;
+   CREATE INDEX automation_feeds_by_time ON automation_feeds (next_look_at);
+   CREATE TABLE automation_seen (
+     feed_id TEXT NOT NULL REFERENCES automation_feeds (id) ON DELETE CASCADE,
+     item_id TEXT NOT NULL,
+     state TEXT NOT NULL,
+     seen_at INTEGER NOT NULL,
+     PRIMARY KEY (feed_id, item_id)
+   ) STRICT, WITHOUT ROWID;
+
+   CREATE TABLE automation_triggers (
+     id TEXT PRIMARY KEY,
+     automation_id TEXT NOT NULL REFERENCES automations (id) ON DELETE CASCADE,
+     enabled INTEGER NOT NULL,
+     -- Its kind with what that needs, as JSON.
+     settings TEXT NOT NULL,
+     -- When its rule or zone last changed.
+     anchor_at INTEGER NOT NULL,
+     -- These two are set only while it and its automation are on.
+     next_run_at INTEGER,
+     feed_id TEXT REFERENCES automation_feeds (id) ON DELETE SET NULL,
+     -- Its feed has been looked at since it joined: what comes now is new to it.
+     is_listening INTEGER NOT NULL DEFAULT 0,
+     is_failing INTEGER NOT NULL DEFAULT 0,
+     last_fired_at INTEGER
+   ) STRICT;
+   CREATE INDEX automation_triggers_of_automation ON automation_triggers (automation_id);
+   CREATE INDEX automation_triggers_by_time ON automation_triggers (next_run_at) WHERE next_run_at IS NOT NULL;
+   CREATE INDEX automation_triggers_of_feed ON automation_triggers (feed_id) WHERE feed_id IS NOT NULL;
+
+   CREATE TABLE automation_runs (
+     seq INTEGER PRIMARY KEY,
+     -- Of a fresh agent also the owner of its jobs and its transcript.
+     id TEXT NOT NULL UNIQUE,
+     automation_id TEXT NOT NULL REFERENCES automations (id) ON DELETE CASCADE,
+     org_id TEXT NOT NULL,
+     trigger_id TEXT,
+     source TEXT NOT NULL,
+     scheduled_for INTEGER,
+     concurrency_key TEXT,
+     status TEXT NOT NULL DEFAULT 'queued',
+     -- 'waiting' for its turn, with its 'agent', 'asking' a person, 'calling' what they approved; null when it is over.
+     step TEXT DEFAULT 'waiting',
+     backend TEXT NOT NULL,
+     -- Where a room's agent does it.
+     room_id TEXT,
+     job_id TEXT,
+     -- The agent's latest run.
+     turn_id TEXT,
+     time_left_ms INTEGER,
+     deadline_at INTEGER,
+     created_at INTEGER NOT NULL,
+     started_at INTEGER,
+     finished_at INTEGER,
+     summary TEXT,
+     error TEXT,
+     -- The automation's settings when it began, and the event that started it, as JSON.
+     settings TEXT,
+     event TEXT,
+     -- What its agent is to be told when it goes on after an approval.
+     answer TEXT,
+     output TEXT
+   ) STRICT;
+   CREATE INDEX automation_runs_in_order ON automation_runs (automation_id, seq);
+   CREATE INDEX automation_runs_by_time ON automation_runs (automation_id, created_at);
+   CREATE INDEX automation_runs_of_org ON automation_runs (org_id, created_at);
+   CREATE INDEX live_automation_runs ON automation_runs (automation_id, step) WHERE step IS NOT NULL;
+   CREATE UNIQUE INDEX automation_run_of_time ON automation_runs (trigger_id, scheduled_for)
+     WHERE scheduled_for IS NOT NULL;
+
+   -- The runs of an agent that make up an automation's run.
+   CREATE TABLE automation_turns (
+     id TEXT PRIMARY KEY,
+     run_id TEXT NOT NULL REFERENCES automation_runs (id) ON DELETE CASCADE,
+     prompt TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX automation_turns_of_run ON automation_turns (run_id);
+
+   CREATE TABLE automation_approvals (
+     id TEXT PRIMARY KEY,
+     run_id TEXT NOT NULL REFERENCES automation_runs (id) ON DELETE CASCADE,
+     provider TEXT NOT NULL,
+     tool TEXT NOT NULL,
+     connection_id TEXT NOT NULL,
+     is_pending INTEGER NOT NULL DEFAULT 1,
+     created_at INTEGER NOT NULL,
+     expires_at INTEGER NOT NULL,
+     args TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX automation_approvals_of_run ON automation_approvals (run_id);
+   CREATE INDEX pending_automation_approvals ON automation_approvals (expires_at) WHERE is_pending = 1;
+
+   CREATE TABLE automation_artifacts (
+     -- Also the name of the file on disk.
+     id TEXT PRIMARY KEY,
+     run_id TEXT NOT NULL REFERENCES automation_runs (id) ON DELETE CASCADE,
+     path TEXT NOT NULL,
+     mime TEXT NOT NULL,
+     size INTEGER NOT NULL,
+     UNIQUE (run_id, path)
+   ) STRICT;
+
+   CREATE TABLE automation_deliveries (
+     seq INTEGER PRIMARY KEY,
+     id TEXT NOT NULL UNIQUE,
+     automation_id TEXT NOT NULL,
+     run_id TEXT NOT NULL REFERENCES automation_runs (id) ON DELETE CASCADE,
+     channel TEXT NOT NULL,
+     status TEXT NOT NULL DEFAULT 'pending',
+     attempts INTEGER NOT NULL DEFAULT 0,
+     -- Null when nothing more is tried.
+     next_try_at INTEGER,
+     last_error TEXT,
+     sent_at INTEGER,
+     created_at INTEGER NOT NULL,
+     -- The action with its texts filled in, as JSON.
+     letter TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX automation_deliveries_in_order ON automation_deliveries (automation_id, seq);
+   CREATE INDEX automation_deliveries_of_run ON automation_deliveries (run_id);
+   CREATE INDEX open_automation_deliveries ON automation_deliveries (next_try_at) WHERE next_try_at IS NOT NULL;
+
+   CREATE TABLE automation_activity (
+     seq INTEGER PRIMARY KEY AUTOINCREMENT,
+     automation_id TEXT NOT NULL REFERENCES automations (id) ON DELETE CASCADE,
+     kind TEXT NOT NULL,
+     message TEXT,
+     run_id TEXT,
+     created_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE INDEX automation_activity_in_order ON automation_activity (automation_id, seq);
+
+   CREATE TABLE automation_uploads (
+     -- Also the name of the file on disk.
+     id TEXT PRIMARY KEY,
+     person_id TEXT NOT NULL,
+     name TEXT NOT NULL,
+     mime TEXT NOT NULL,
+     size INTEGER NOT NULL,
+     -- When it came, or an automation last stopped naming it.
+     touched_at INTEGER NOT NULL
+   ) STRICT;
+   CREATE TABLE automation_files (
+     automation_id TEXT NOT NULL REFERENCES automations (id) ON DELETE CASCADE,
+     upload_id TEXT NOT NULL REFERENCES automation_uploads (id),
+     PRIMARY KEY (automation_id, upload_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE INDEX automation_files_by_upload ON automation_files (upload_id);`,
+];

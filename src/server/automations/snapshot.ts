@@ -1,0 +1,209 @@
+import {
+  type Automation,
+  type AutomationApproval,
+  type AutomationListItem,
+  type AutomationRun,
+  type AutomationSnapshot,
+  type EventNotificationRule,
+  isOpenDraft,
+  type RunTargetRoom,
+} from '../../common/automations';
+import { fullToolName } from '../../common/integrations';
+import { mayInRoom } from '../../common/room-rights';
+import type { Person } from '../core/app';
+import type { Database } from '../core/database';
+import { docAccess } from '../docs/rights';
+import { drives, roomAccess, roomIdsIn } from '../rooms/room';
+import { seatsOf } from '../rooms/seat';
+import { activityOf } from './activity';
+import { pendingApprovalOf } from './approval';
+import { type AutomationRow, automationsIn } from './automation';
+import { type DraftHead, draftRecords, draftsOfRuns, unsentDraftsIn } from './drafts';
+import { trackingDocOf } from './prompt';
+import { mayManage, seesRun } from './rights';
+import { automationRunById, RUN_HEAD, type RunHead } from './run';
+import { type TriggerRow, triggerRecord, triggersOf } from './trigger';
+
+const MAX_RUNS = 50;
+
+type InRoom = { room_id: string | null };
+
+/** `seesRun` for the many runs of one request. */
+function sightOf(db: Database, person: Person): (run: InRoom) => boolean {
+  const known = new Map<string | null, boolean>();
+  return (run) => {
+    if (!known.has(run.room_id)) known.set(run.room_id, seesRun(db, person, run));
+    return known.get(run.room_id)!;
+  };
+}
+
+function groupBy<T>(rows: T[], keyOf: (row: T) => string): (key: string) => T[] {
+  const groups = new Map<string, T[]>();
+  for (const row of rows) {
+    if (!groups.has(keyOf(row))) groups.set(keyOf(row), []);
+    groups.get(keyOf(row))!.push(row);
+  }
+  return (key) => groups.get(key) ?? [];
+}
+const byAutomation = <T extends { automation_id: string }>(rows: T[]) => groupBy(rows, (row) => row.automation_id);
+
+const automationRecord = (row: AutomationRow, latest: RunHead | undefined): Automation => ({
+  id: row.id,
+  orgId: row.org_id.startsWith('pers_') ? null : row.org_id,
+  name: row.name,
+  prompt: row.prompt,
+  promptVersion: row.prompt_version,
+  mode: row.mode,
+  enabled: row.enabled === 1,
+  notificationOnly: row.notification_only === 1,
+  executorBackend: row.backend,
+  executorModelId: row.model_id,
+  executorMachineId: row.machine_id,
+  toolScopes: JSON.parse(row.tool_scopes),
+  policy: {
+    maxRunsPerDay: row.max_runs_per_day,
+    approvalTtlHours: row.approval_ttl_hours,
+    maxRunMinutes: row.max_run_minutes,
+  },
+  actions: JSON.parse(row.actions),
+  updatedAt: row.updated_at,
+  lastRunAt: latest?.created_at ?? null,
+});
+
+/** `drafts` are those of the run that the reader may see. */
+export const runRecord = (run: RunHead, isSeen: boolean, drafts: DraftHead[]): AutomationRun => ({
+  id: run.id,
+  status: run.status,
+  source: run.source,
+  createdAt: run.created_at,
+  startedAt: run.started_at,
+  finishedAt: run.finished_at,
+  summary: (isSeen && run.summary) || undefined,
+  error: (isSeen && run.error) || undefined,
+  openDrafts: drafts.filter(isOpenDraft).length,
+  executorBackend: run.backend,
+});
+
+function approvalsOf(db: Database, runs: RunHead[]): AutomationApproval[] {
+  return runs
+    .flatMap(({ id, status }) => (status === 'awaiting_approval' && pendingApprovalOf(db, id)) || [])
+    .map(({ id, run_id, provider, tool, args, created_at }) => ({
+      id,
+      runId: run_id,
+      toolName: fullToolName(provider, tool),
+      detail: args === '{}' ? '' : JSON.stringify(JSON.parse(args), null, 2),
+      createdAt: created_at,
+    }));
+}
+
+/** The same few statements however many automations the workspace has. */
+function itemsIn(db: Database, person: Person, orgId: string, areRules: boolean): AutomationListItem[] {
+  const sees = sightOf(db, person);
+  const all = <T>(sql: string) => db.prepare<[object], T>(sql).all({ orgId });
+  const triggers = byAutomation(
+    all<TriggerRow>(
+      'SELECT t.* FROM automations a JOIN automation_triggers t ON t.automation_id = a.id WHERE a.org_id = @orgId ORDER BY t.rowid',
+    ),
+  );
+  const runsOf = byAutomation(
+    all<RunHead>(
+      `SELECT ${RUN_HEAD} FROM automation_runs r WHERE seq IN (
+         SELECT (SELECT max(seq) FROM automation_runs WHERE automation_id = a.id) FROM automations a WHERE org_id = @orgId
+         UNION ALL SELECT seq FROM automations a CROSS JOIN automation_runs live INDEXED BY live_automation_runs
+           ON live.automation_id = a.id AND step IS NOT NULL WHERE a.org_id = @orgId
+       ) ORDER BY seq DESC`,
+    ),
+  );
+  const draftsOf = byAutomation(unsentDraftsIn(db, orgId).filter(sees));
+  return automationsIn(db, orgId)
+    .filter(({ notification_only }) => (notification_only === 1) === areRules)
+    .map((row) => {
+      const [runs, drafts] = [runsOf(row.id), draftsOf(row.id)];
+      const ofRun = groupBy(drafts, ({ run_id }) => run_id);
+      return {
+        automation: automationRecord({ ...row, prompt: '' }, runs[0]),
+        triggers: triggers(row.id).map(triggerRecord),
+        runs: runs.map((run) => runRecord(run, sees(run), ofRun(run.id))),
+        approvals: approvalsOf(db, runs.filter(sees)),
+        openDrafts: drafts.filter(isOpenDraft).length,
+      };
+    });
+}
+
+export const listAutomations = (db: Database, person: Person, orgId: string) => itemsIn(db, person, orgId, false);
+
+export const listRules = (db: Database, person: Person, orgId: string): EventNotificationRule[] =>
+  itemsIn(db, person, orgId, true).map(({ automation, triggers }) => ({ automation, triggers }));
+
+function runsAs(db: Database, person: Person, { room_id, agent_id }: AutomationRow): AutomationSnapshot['runsAs'] {
+  if (!room_id) return undefined;
+  const room = roomAccess(db, person, room_id)?.room;
+  if (!room) return { roomId: room_id, roomName: 'a private session', agentLabel: 'An agent' };
+  const agentLabel = seatsOf(db, room_id).find(({ id }) => id === agent_id)?.label ?? 'A removed agent';
+  return { roomId: room_id, roomName: room.name, agentLabel };
+}
+
+function trackingDocFor(db: Database, person: Person, { id, actor_id }: AutomationRow) {
+  const doc = trackingDocOf(db, id, actor_id)?.doc;
+  if (!doc || !docAccess(db, person, doc.id)) return undefined;
+  return { id: doc.id, title: doc.title, updatedAt: doc.updated_at, version: doc.version };
+}
+
+/** It is polled, so it reads no more of a long history than it shows. */
+export function snapshotOf(db: Database, person: Person, automation: AutomationRow): AutomationSnapshot {
+  const { id } = automation;
+  const sees = sightOf(db, person);
+  const heads = (rest: string) =>
+    db.prepare<[string], RunHead>(`SELECT ${RUN_HEAD} FROM automation_runs r ${rest}`).all(id);
+  const runs = heads(`WHERE automation_id = ? ORDER BY seq DESC LIMIT ${MAX_RUNS}`);
+  const asking = heads(
+    "INDEXED BY live_automation_runs WHERE automation_id = ? AND step IS NOT NULL AND step = 'asking'",
+  );
+  const shownIds = runs.map((run) => run.id);
+  const older = unsentDraftsIn(db, automation.org_id).filter(
+    (draft) => draft.automation_id === id && !shownIds.includes(draft.run_id),
+  );
+  const drafts = [...older, ...draftsOfRuns(db, shownIds)].filter(sees);
+  const ofRun = groupBy(drafts, ({ run_id }) => run_id);
+  const withResult = runs.find((run) => run.summary !== null && sees(run));
+  return {
+    automation: automationRecord(automation, runs[0]),
+    triggers: triggersOf(db, id).map(triggerRecord),
+    runs: runs.map((run) => ({
+      ...runRecord(run, sees(run), ofRun(run.id)),
+      ...(run === withResult && { outputText: automationRunById(db, run.id)!.output! }),
+    })),
+    approvals: approvalsOf(db, asking.filter(sees)),
+    events: activityOf(db, id).map((entry) => ({
+      id: String(entry.seq),
+      kind: entry.kind,
+      message: (sees(entry) && entry.message) || undefined,
+      runId: entry.run_id ?? undefined,
+      createdAt: entry.created_at,
+    })),
+    drafts: draftRecords(db, drafts),
+    canManage: mayManage(db, person, automation),
+    runsAs: runsAs(db, person, automation),
+    trackingDoc: trackingDocFor(db, person, automation),
+  };
+}
+
+/** The rooms that the person can post in, each with the agents that they may direct. */
+export function runTargets(db: Database, person: Person, orgId: string): RunTargetRoom[] {
+  return roomIdsIn(db, orgId)
+    .flatMap((id) => roomAccess(db, person, id) ?? [])
+    .filter(({ role, room }) => role !== 'viewer' && room.status !== 'archived')
+    .sort((a, b) => b.room.active_at - a.room.active_at)
+    .map(({ room, ...standing }) => ({
+      id: room.id,
+      name: room.name,
+      agents: seatsOf(db, room.id)
+        .filter(({ id, status }) => {
+          const drivesAgent = drives(db, person.id, id);
+          return (
+            status !== 'stopped' && mayInRoom('direct', { ...standing, controlMode: room.control_mode, drivesAgent })
+          );
+        })
+        .map(({ id, label }) => ({ id, label })),
+    }));
+}

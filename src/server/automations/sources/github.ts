@@ -1,0 +1,220 @@
+import { z } from 'zod';
+import { GITHUB_API } from '../../core/config';
+import { conflict, Failure } from '../../core/failure';
+import { GithubAway, type GithubResponse, sendToGithub } from '../../github/client';
+import { credentialsOf } from '../../integrations/credentials';
+import { type EventType, type Item, type Look, MAX_PAGES, payloadOf } from './event-type';
+
+const PAGE = 50;
+
+const SETTINGS = {
+  owner: { title: 'Owner', description: 'The account or organization on GitHub.', isRequired: true },
+  repo: { title: 'Repository', description: 'Its name, without the owner.', isRequired: true },
+};
+
+const projectOf = ({ settings }: Look<unknown>) => `${settings.owner}/${settings.repo}`;
+
+function ask(look: Look<unknown>, path: string, etag?: string): Promise<GithubResponse> {
+  const { token, isVendorHosted } = credentialsOf(look.ctx, look.connectionId);
+  const { githubApi } = look.ctx.config;
+  // The secret of somebody's own server isn't GitHub's to see.
+  if (!isVendorHosted && githubApi === GITHUB_API) {
+    throw conflict(
+      'That GitHub connection leads to a server of its own. Connect GitHub with a token under Integrations.',
+    );
+  }
+  return sendToGithub(`${githubApi}/repos/${projectOf(look)}/${path}`, { token, etag });
+}
+
+function read<T>(look: Look<unknown>, { status, body, headers }: GithubResponse, schema: z.ZodType<T>): T {
+  if (status === 401)
+    throw conflict('GitHub no longer accepts the connection’s token. Give it a new one under Integrations.');
+  if (
+    status === 429 ||
+    (status === 403 && (headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0'))
+  ) {
+    throw new GithubAway('GitHub’s rate limit is used up.');
+  }
+  if (status === 403 || status === 404)
+    throw conflict(`GitHub has no ${projectOf(look)} that the connection may read.`);
+  if (status !== 200) throw new GithubAway();
+  const parsed = schema.safeParse(body);
+  if (!parsed.success) throw new Failure(502, 'GitHub’s answer can’t be read.');
+  return parsed.data;
+}
+
+const etagOf = ({ headers }: GithubResponse) => headers.get('etag') ?? undefined;
+
+const account = z.object({ login: z.string().optional() }).nullish();
+const branch = z.object({ ref: z.string() }).optional();
+const entries = z.array(
+  z.object({
+    number: z.number(),
+    title: z.string(),
+    body: z.string().nullish(),
+    html_url: z.string(),
+    state: z.string(),
+    created_at: z.string().optional(),
+    draft: z.boolean().optional(),
+    user: account,
+    assignee: account,
+    labels: z.array(z.union([z.string(), z.object({ name: z.string() })])).catch([]),
+    head: branch,
+    base: branch,
+    pull_request: z.unknown().optional(),
+  }),
+);
+
+interface NumberPlace {
+  number: number;
+  etag?: string;
+}
+
+/** Pull requests and issues, whatever has become of them since. */
+const lookByNumber = (list: 'pulls' | 'issues') => async (look: Look<NumberPlace>) => {
+  const { place } = look;
+  const path = (page: number) => `${list}?state=all&sort=created&direction=desc&per_page=${PAGE}&page=${page}`;
+  const first = await ask(look, path(1), place?.etag);
+  if (place && first.status === 304) return { place, items: [] };
+  let page = read(look, first, entries);
+  const found = [...page];
+  for (let next = 2; place && next <= MAX_PAGES && page.length === PAGE && page.at(-1)!.number > place.number; next++) {
+    page = read(look, await ask(look, path(next)), entries);
+    found.push(...page);
+  }
+  const items = found
+    .filter(({ number, pull_request }) => place && number > place.number && !pull_request)
+    .sort((a, b) => a.number - b.number)
+    .map(
+      (entry): Item => ({
+        id: String(entry.number),
+        isNews: true,
+        payload: payloadOf({
+          title: entry.title,
+          summary: `#${entry.number} ${entry.title}`,
+          url: entry.html_url,
+          key: `#${entry.number}`,
+          number: entry.number,
+          project: projectOf(look),
+          status: entry.state,
+          actor: entry.user?.login,
+          assignee: entry.assignee?.login,
+          labels: entry.labels.map((label) => (typeof label === 'string' ? label : label.name)),
+          draft: entry.draft,
+          head: entry.head?.ref,
+          base: entry.base?.ref,
+          createdAt: entry.created_at,
+          description: entry.body,
+        }),
+      }),
+    );
+  const number = Math.max(place?.number ?? 0, ...found.map((entry) => entry.number));
+  return { place: { number, etag: etagOf(first) }, items };
+};
+
+const commits = z.array(
+  z.object({
+    sha: z.string().regex(/^[0-9a-f]+$/),
+    html_url: z.string(),
+    author: account,
+    commit: z.object({
+      message: z.string(),
+      author: z.object({ name: z.string().optional(), date: z.string().optional() }).nullish(),
+    }),
+  }),
+);
+
+interface HeadPlace {
+  /** Null while the repository is empty. */
+  head: string | null;
+  etag?: string;
+}
+
+/** A push brings older commits too, so they can't be found by date. */
+async function commitsBetween(look: Look<HeadPlace>, last: string | null, head: string) {
+  if (!last) return read(look, await ask(look, `commits?sha=${head}&per_page=${PAGE}`), commits).reverse();
+  const compared = await ask(look, `compare/${last}...${head}`);
+  // The history was rewritten.
+  return compared.status === 404 ? [] : read(look, compared, z.object({ commits })).commits;
+}
+
+async function lookForCommits(look: Look<HeadPlace>) {
+  const { place } = look;
+  const newest = await ask(look, 'commits?per_page=1', place?.etag);
+  if (place && newest.status === 304) return { place, items: [] };
+  const head = newest.status === 409 ? null : (read(look, newest, commits)[0]?.sha ?? null);
+  const found = place && head && head !== place.head ? await commitsBetween(look, place.head, head) : [];
+  const items = found.map(({ sha, html_url, author, commit }): Item => {
+    const title = commit.message.split('\n', 1)[0]!;
+    const key = sha.slice(0, 7);
+    return {
+      id: sha,
+      isNews: true,
+      payload: payloadOf({
+        title,
+        summary: `${key} ${title}`,
+        url: html_url,
+        key,
+        sha,
+        project: projectOf(look),
+        actor: author?.login ?? commit.author?.name,
+        createdAt: commit.author?.date,
+        description: commit.message,
+      }),
+    };
+  });
+  return { place: { head, etag: etagOf(newest) }, items };
+}
+
+const SAMPLE = {
+  title: 'Retry failed payouts',
+  summary: '#42 Retry failed payouts',
+  key: '#42',
+  number: 42,
+  project: 'team/project',
+  status: 'open',
+  actor: 'author',
+  assignee: 'assignee',
+  labels: ['bug'],
+  createdAt: '2027-05-08T09:00:00Z',
+  description: 'A payout that fails is never tried again.',
+};
+const WEB = 'https://github.com/team/project';
+const SHA = '6dcb09b5b57875f334f61aebed695e2e4193db5e';
+
+export const GITHUB_EVENTS: EventType[] = [
+  {
+    slug: 'GITHUB_PULL_REQUEST_EVENT',
+    name: 'Pull request opened',
+    description: 'A pull request was opened in the repository.',
+    settings: SETTINGS,
+    sample: { ...SAMPLE, url: `${WEB}/pull/42`, draft: false, head: 'retry-payouts', base: 'main' },
+    look: lookByNumber('pulls'),
+  },
+  {
+    slug: 'GITHUB_ISSUE_ADDED_EVENT',
+    name: 'Issue opened',
+    description: 'An issue was opened in the repository.',
+    settings: SETTINGS,
+    sample: { ...SAMPLE, url: `${WEB}/issues/42` },
+    look: lookByNumber('issues'),
+  },
+  {
+    slug: 'GITHUB_COMMIT_EVENT',
+    name: 'New commit',
+    description: 'A commit has reached the repository’s default branch.',
+    settings: SETTINGS,
+    sample: {
+      title: SAMPLE.title,
+      summary: `6dcb09b ${SAMPLE.title}`,
+      url: `${WEB}/commit/${SHA}`,
+      key: '6dcb09b',
+      sha: SHA,
+      project: SAMPLE.project,
+      actor: SAMPLE.actor,
+      createdAt: SAMPLE.createdAt,
+      description: `${SAMPLE.title}\n\n${SAMPLE.description}`,
+    },
+    look: lookForCommits,
+  },
+];

@@ -1,0 +1,195 @@
+import { isOpenDraft } from '../../common/automations';
+import { notificationPreview } from '../../common/notification-preview';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
+import { releasePlaces } from '../jobs/place';
+import { cancelJob } from '../jobs/transitions';
+import type { NewNotice } from '../notices/notice';
+import { notify } from '../notices/notify';
+import { runEngine } from '../runs/engine';
+import { runById } from '../runs/run';
+import { roleIn } from '../workspaces/workspace-of';
+import { activityOf, addActivity } from './activity';
+import { dropApproval } from './approval';
+import { type AutomationRow, automationById, automationPath, DAY_MS, MINUTE_MS } from './automation';
+import { draftsOfRuns } from './drafts';
+import { asMarkdownText, type Payload } from './event-record';
+import { runPath, storeLetters } from './letters';
+import { seesRun } from './rights';
+import { type AutomationRunRow, automationRunById, liveRunsOf, type RunSettings, updateRun } from './run';
+import { updateTrigger } from './trigger';
+import { filesOf } from './uploads';
+import { wakeClock } from './wake';
+
+const SUMMARY_LENGTH = 200;
+
+/** How many more runs the automation may have now. One that was cancelled before it began doesn't count. */
+export const runsLeft = (db: Database, { id, max_runs_per_day }: AutomationRow): number =>
+  max_runs_per_day -
+  db
+    .prepare<unknown[], number>(
+      `SELECT count(*) FROM automation_runs WHERE automation_id = ? AND created_at > ?
+       AND (status <> 'cancelled' OR started_at IS NOT NULL)`,
+    )
+    .pluck()
+    .get(id, Date.now() - DAY_MS)!;
+
+export const limitSentence = ({ max_runs_per_day: most }: AutomationRow) =>
+  `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.`;
+
+/** Said once, however many more fires the limit keeps back. */
+export function noteLimit(db: Database, automation: AutomationRow): void {
+  if (activityOf(db, automation.id, 1)[0]?.kind === 'run_skipped') return;
+  addActivity(db, automation.id, 'run_skipped', limitSentence(automation));
+}
+
+export interface Fire {
+  source: AutomationRunRow['source'];
+  /** For the activity. */
+  message?: string;
+  triggerId?: string;
+  scheduledFor?: number;
+  event?: Payload;
+  concurrencyKey?: string;
+}
+
+/** Makes a run, in the caller's transaction, which has asked the daily limit. That of a rule is over at once. */
+export function queueRun(ctx: ServerContext, automation: AutomationRow, fire: Fire): void {
+  const { db } = ctx;
+  const { source, message, triggerId = null, scheduledFor = null, event, concurrencyKey = null } = fire;
+  const run = db
+    .prepare<[object], AutomationRunRow>(
+      `INSERT INTO automation_runs (id, automation_id, org_id, trigger_id, source, scheduled_for, concurrency_key,
+         backend, event, created_at)
+       VALUES (@runId, @id, @org_id, @triggerId, @source, @scheduledFor, @concurrencyKey, @backend, @event, @now)
+       ON CONFLICT DO NOTHING RETURNING *`,
+    )
+    .get({
+      ...automation,
+      runId: newId('arun_'),
+      triggerId,
+      source,
+      scheduledFor,
+      concurrencyKey,
+      event: JSON.stringify(event) ?? null,
+      now: Date.now(),
+    });
+  // A clock that was set back brings a time again.
+  if (!run) return;
+  if (triggerId) updateTrigger(db, triggerId, { last_fired_at: Date.now() });
+  addActivity(db, automation.id, triggerId ? 'trigger_fired' : 'run_queued', message, run.id);
+  wakeClock(ctx);
+  if (automation.notification_only) completeRule(ctx, automation, run);
+}
+
+/** A rule has no agent: its actions are all that happens. */
+export function completeRule(ctx: ServerContext, automation: AutomationRow, run: AutomationRunRow): void {
+  fixSettings(ctx.db, automation, run);
+  updateRun(ctx.db, run.id, { started_at: Date.now() });
+  endRun(ctx, run.id, { status: 'completed', output: asMarkdownText(JSON.parse(run.event ?? '{}').summary ?? '') });
+}
+
+/** From here on the run goes by the settings as they are now. */
+export function fixSettings(db: Database, automation: AutomationRow, run: AutomationRunRow): AutomationRunRow {
+  const settings: RunSettings = { ...automation, files: filesOf(db, automation.id) };
+  updateRun(db, run.id, {
+    settings: JSON.stringify(settings),
+    backend: automation.backend,
+    room_id: automation.notification_only ? null : automation.room_id,
+    time_left_ms: automation.max_run_minutes * MINUTE_MS,
+  });
+  return automationRunById(db, run.id)!;
+}
+
+export function markStarted(db: Database, run: AutomationRunRow): void {
+  if (run.started_at !== null) return;
+  updateRun(db, run.id, { status: 'running', started_at: Date.now() });
+  addActivity(db, run.automation_id, 'run_started', undefined, run.id);
+}
+
+/** Moves the run to another step and ends whatever its agent does, whose end is then no news. */
+export function leaveAgent(ctx: ServerContext, run: AutomationRunRow, next: Partial<AutomationRunRow>): void {
+  updateRun(ctx.db, run.id, { ...next, job_id: null, deadline_at: null });
+  if (run.job_id) cancelJob(ctx, run.job_id);
+  const turn = run.turn_id ? runById(ctx.db, run.turn_id) : undefined;
+  if (turn?.ended_at === null) runEngine(ctx).abort(turn.room_id, turn.agent_id);
+  wakeClock(ctx);
+}
+
+/** Tells the owner of something that needs them, and whoever the run acts as. */
+export function tellKeepers(
+  ctx: ServerContext,
+  run: AutomationRunRow,
+  notice: (name: string) => Omit<NewNotice, 'roomName'>,
+) {
+  const automation = automationById(ctx.db, run.automation_id);
+  if (!automation) return;
+  const people = [automation.owner_id, automation.actor_id].filter((id) => roleIn(ctx.db, run.org_id, id));
+  const told = { ...notice(automation.name), roomName: '', orgId: run.org_id };
+  for (const id of new Set(people)) {
+    if (seesRun(ctx.db, { id }, run)) notify(ctx, [id], told);
+    else if (told.kind === 'run_failed') notify(ctx, [id], { ...told, body: '' });
+  }
+}
+
+export type RunEnding =
+  { status: 'completed'; output: string } | { status: 'failed'; error: string } | { status: 'cancelled'; why?: string };
+
+/** Ends a run in whatever step it is; one that has ended stays as it is. */
+export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void {
+  const { db } = ctx;
+  transaction(ctx, () => {
+    const run = automationRunById(db, id);
+    if (!run?.step) return;
+    const output = (ending.status === 'completed' && ending.output.trim()) || null;
+    const error = ending.status === 'failed' ? ending.error : null;
+    const why = ending.status === 'cancelled' ? ending.why : (error ?? undefined);
+    dropApproval(ctx, run, why ?? 'The run has ended.');
+    const summary = output && [...output.slice(0, 2 * SUMMARY_LENGTH)].slice(0, SUMMARY_LENGTH).join('');
+    leaveAgent(ctx, run, {
+      status: ending.status,
+      step: null,
+      finished_at: Date.now(),
+      output,
+      summary,
+      error,
+      answer: null,
+    });
+    releasePlaces(ctx, id);
+    addActivity(db, run.automation_id, `run_${ending.status}`, why, id);
+    if (ending.status === 'completed') storeLetters(ctx, run);
+    if (error) {
+      const body = notificationPreview(error);
+      tellKeepers(ctx, run, (name) => ({ kind: 'run_failed', title: `${name} failed`, body, href: runPath(run) }));
+    }
+    const drafts = draftsOfRuns(db, [id]).filter(isOpenDraft).length;
+    if (drafts === 0) return;
+    tellKeepers(ctx, run, (name) => ({
+      kind: 'approval',
+      title: `${name} left ${drafts === 1 ? 'a draft' : `${drafts} drafts`} for you`,
+      body: 'Nothing is sent until you have reviewed it.',
+      href: automationPath(run.automation_id, { tab: 'drafts' }),
+      subjectId: id,
+    }));
+  });
+}
+
+export function cancelRuns(
+  ctx: ServerContext,
+  automationId: string,
+  why: string,
+  which = (_: AutomationRunRow) => true,
+) {
+  for (const run of liveRunsOf(ctx.db, automationId)) if (which(run)) endRun(ctx, run.id, { status: 'cancelled', why });
+}
+
+export const isQueued = ({ status }: AutomationRunRow) => status === 'queued';
+
+/** Runs that only wait for their machine haven't begun, so new settings apply to them too. */
+export function requeueRuns(ctx: ServerContext, automationId: string): void {
+  for (const run of liveRunsOf(ctx.db, automationId)) {
+    if (isQueued(run) && run.job_id) leaveAgent(ctx, run, { step: 'waiting' });
+  }
+}
