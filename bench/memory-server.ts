@@ -4,22 +4,11 @@ import type * as Recall from '../src/server/memory/recall';
 import type { RunRow } from '../src/server/runs/run';
 import type * as TestServers from '../src/server/testing/server';
 import { openServerModules } from './load/server-modules';
+import { wordAt, words } from './support/made-up-words';
 import { figure, medianMs } from './support/timing';
 
 const MEMORIES = 20_000;
-const VOCABULARY = 30_000;
 const REPO = 'https://github.com/team/project';
-
-let seed = 1;
-function random(): number {
-  seed = (seed * 48_271) % 2_147_483_647;
-  return seed / 2_147_483_647;
-}
-
-/** Made-up words, a few of them common and most of them rare, as in a language. */
-const wordAt = (rank: number) => `w${rank.toString(36)}x`;
-const words = (count: number) =>
-  Array.from({ length: count }, () => wordAt(Math.floor(20 * (VOCABULARY / 20) ** random())));
 
 /** What choosing a run's memory and the screens' requests take in a large store. */
 export async function run(): Promise<{ name: string; value: string; limit?: string; ok?: boolean }[]> {
