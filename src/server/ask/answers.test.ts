@@ -71,6 +71,8 @@ test('the suggestions are answered from what happened, one after the other in on
   expect((await ask('and why?', threadId)).content).toContain('because trials convert best there.');
   expect(cited(await ask('What shipped this week?', threadId))).toEqual(['/issues/iss_csv', `/room/${room.id}`]);
   expect(cited(await ask('and last week?', threadId))).toEqual(['/issues/iss_old']);
+  expect(cited(await ask('Which issues shipped this week?'))).toEqual(['/issues/iss_csv']);
+  expect((await ask('What changed in pricing?')).sources).toMatchObject([{ kind: 'memory' }]);
   const who = await ask('Who worked on auth recently?', threadId);
   expect(who.sources.filter(({ kind }) => kind === 'person')).toMatchObject([{ title: 'Owner', used: true }]);
   expect(who.content).not.toMatch(/Member|invoices/);
@@ -83,6 +85,7 @@ test.each([
   'What did we decide about kangaroos?',
   'Will it rain today?',
   'Who worked on kangaroos recently?',
+  'How are parcels shipped?',
   '"*) OR (',
 ])('nothing is known about: %s', async (question) => {
   expect(await ask(question)).toMatchObject({ sources: [], citations: [], receipt: { outcome: 'empty' } });
@@ -92,6 +95,13 @@ test('a message is found by the question before it, and the answer is what is qu
   const { content, sources } = await ask('Does anyone know the staging port?');
   expect(sources[0]!.snippet).toBe('Owner: Which port does staging listen on?\nOwner: 8443, as of Monday.');
   expect(content).toBe(`> 8443, as of Monday.\n>\n> — Owner, ${TODAY} [1]`);
+});
+
+test('a thread’s first reply is found by its root, whatever was posted in between', async () => {
+  const { id: threadId } = await room.post('Where do the backups go?');
+  await room.post('Coffee is ready.');
+  await room.post('To the cold bucket.', { threadId });
+  expect((await ask('backups')).content).toMatch(/^> To the cold bucket\.\n[^>]*>\n> — Owner[^>]*$/);
 });
 
 test('a reply is found once it is finished, and never its thoughts or its tools’ output', async () => {

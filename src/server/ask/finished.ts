@@ -58,7 +58,17 @@ const KINDS: Kind[] = [
         (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id
          WHERE c.run_id = r.id ORDER BY c.ts DESC LIMIT 1) AS text
       FROM runs r WHERE org_id = @orgId AND state = 'done' AND room_id ${IN_ROOMS}
-        AND EXISTS (SELECT 1 FROM captured_messages WHERE run_id = r.id)`,
+        AND EXISTS (SELECT 1 FROM captured_messages WHERE run_id = r.id)
+        AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = r.id)`,
+  },
+  {
+    label: 'Automation',
+    nouns: ['automation run completed', 'automation runs completed'],
+    select: `SELECT r.id, a.name AS title, r.summary AS text, '/automations/' || a.id || '?tab=runs&run=' || r.id AS href,
+        r.finished_at AS at, NULL AS personId, ifnull('room:' || r.room_id, 'shared') AS place
+      FROM automation_runs r JOIN automations a ON a.id = r.automation_id
+      WHERE r.org_id = @orgId AND r.status = 'completed' AND a.is_deleted = 0 AND a.notification_only = 0
+        AND (r.room_id IS NULL OR r.room_id ${IN_ROOMS})`,
   },
 ];
 

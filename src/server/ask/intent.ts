@@ -19,8 +19,20 @@ export interface Intent {
   asksNeeds: boolean;
 }
 
-const NEWS =
-  /\b(?:what(?:['’]s| is| has| have| did| was| got)?|anything)(?: we| been| the team| else| just)* (?:ship(?:ped)?|changed?|finish(?:ed)?|merged?|land(?:ed)?|released?|new|happened(?! to\b))\b|\bshipped\b/gi;
+const FINISHED = '(?:shipped|changed|finished|merged|landed|released)';
+const NEWS = new RegExp(
+  [
+    `(?:what(?:['’]s| has| have| was| got)?|anything)(?: we| been| the team| else| just)* ${FINISHED}`,
+    'what did (?:we|the team) (?:ship|change|finish|merge|land|release)',
+    "(?:what['’]s|what is|anything) new",
+    'what happened(?=\\W*$)',
+  ]
+    .map((phrase) => `\\b${phrase}\\b`)
+    .join('|'),
+  'gi',
+);
+/** As in "Which issues shipped today?". Without a time they are words like any other. */
+const FINISHED_THEN = new RegExp(`\\b(?:${FINISHED}|happened)\\b`, 'gi');
 const NEEDS =
   /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|open tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
 const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
@@ -40,7 +52,7 @@ const ENOUGH_WORDS = 3;
 function ownIntent(question: string): Intent {
   const time = NAMED_TIME.exec(question)?.[0].toLowerCase();
   const [asksNews, asksNeeds, asksWho] = [question.search(NEWS) >= 0, question.search(NEEDS) >= 0, WHO.test(question)];
-  const choosing = [NEWS, NEEDS, NAMED_TIME, COURTESY, ...(asksWho ? [WORKED] : [])];
+  const choosing = [NEWS, NEEDS, NAMED_TIME, COURTESY, ...(asksWho ? [WORKED] : []), ...(time ? [FINISHED_THEN] : [])];
   const words = wordsOf(choosing.reduce((text, pattern) => text.replace(pattern, ' '), question));
   const isGeneral = (time !== undefined || asksNews) && words.every((word) => ANY_WORK.has(word));
   return { words: isGeneral ? [] : words, time, asksNews, asksWho, asksWhy: /\bwhy\b/i.test(question), asksNeeds };

@@ -20,7 +20,7 @@ export interface Reach extends Reader {
   withheldRooms: string[];
 }
 
-/** Whoever has a workspace to themselves keeps nothing private from it. */
+/** For the screen, where whoever has a workspace to themselves keeps nothing private from it. */
 export const privateRoomIds = (db: Database, orgId: string): Set<string> =>
   new Set(
     db
@@ -32,15 +32,16 @@ export const privateRoomIds = (db: Database, orgId: string): Set<string> =>
       .all(orgId),
   );
 
-/** The rooms that are closed to somebody in this one, who was put out of them. */
-const closedToSomebodyIn = (db: Database, roomId: string): string[] =>
+/** What not everybody in a room may read, now or when they are invited: private rooms, and those they were put out of. */
+const closedToSomebodyIn = (db: Database, orgId: string, roomId: string): string[] =>
   db
-    .prepare<[string], string>(
-      `SELECT x.room_id FROM room_removals x JOIN room_members here ON here.person_id = x.person_id AND here.room_id = ?
+    .prepare<unknown[], string>(
+      `SELECT id FROM rooms WHERE org_id = ? AND visibility <> 'team' UNION
+       SELECT x.room_id FROM room_removals x JOIN room_members here ON here.person_id = x.person_id AND here.room_id = ?
        WHERE NOT EXISTS (SELECT 1 FROM room_members WHERE room_id = x.room_id AND person_id = x.person_id)`,
     )
     .pluck()
-    .all(roomId);
+    .all(orgId, roomId);
 
 const hasGuests = (db: Database, orgId: string, roomId: string) =>
   db
@@ -55,9 +56,7 @@ export function reachOf(db: Database, { orgId, personId }: Asker, roomId?: strin
   const open = openRoomIds(db, orgId, personId);
   const privates = privateRoomIds(db, orgId);
   const isOnlyRoom = roomId !== undefined && hasGuests(db, orgId, roomId);
-  const keptOut = new Set(
-    roomId ? [...privates, ...closedToSomebodyIn(db, roomId)] : options.includePrivateRooms ? [] : privates,
-  );
+  const keptOut = new Set(roomId ? closedToSomebodyIn(db, orgId, roomId) : options.includePrivateRooms ? [] : privates);
   const rooms = new Set(open.filter((id) => id === roomId || !(isOnlyRoom || keptOut.has(id))));
 
   function reads(tag: Tag): boolean {

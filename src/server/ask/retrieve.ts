@@ -62,7 +62,7 @@ export async function retrieve(search: Search, pinned?: Found): Promise<Retrieve
     await step('search_sessions', sessionStep),
     await step('search_issues', issueStep),
   ];
-  const activity = await step('recent_activity', activityStep);
+  const activity = await step('recent_activity', () => activityStep(search, texts.flat()));
   const people = await step('people', () => peopleStep(search, [...activity, ...texts.flat()]));
   const waiting = await step('needs_you', needsYouStep);
   const outside = await step('connected_tools', connectedToolStep);

@@ -6,6 +6,7 @@ import { maskSecrets } from '../masking/mask-secrets';
 import { type Reader, readableTags, readerOf, writes } from '../memory/reader';
 import { IN_TAGS, type Tag } from '../memory/tags';
 import { drives, roomAccess } from '../rooms/room';
+import { isManager } from '../workspaces/workspace-of';
 import { memoryHref } from './found';
 import { DAY_MS } from './time-span';
 
@@ -30,8 +31,15 @@ const APPROVALS = `SELECT w.id, 'Approval' AS label, s.label || ' asks to use ' 
     w.created_at AS at, ${IN_ROOM}, r.id AS roomId, s.id AS agentId, w.driver_id AS driverId
   FROM approvals w ${OF_LIVE_ROOM} JOIN seats s ON s.id = w.agent_id WHERE w.status = 'pending'`;
 
+const OF_AUTOMATION = `JOIN automations a ON a.id = r.automation_id AND a.org_id = @orgId AND a.is_deleted = 0`;
+const ofRun = (tab: string) =>
+  `'/automations/' || a.id || '?tab=${tab}' AS href, ifnull('room:' || r.room_id, 'shared') AS place`;
+
 /** Each gives the fields of `Waiting`. What holds others up stands first. */
 const THEIRS = [
+  `SELECT w.id, 'Approval' AS label, a.name || ' asks to use ' || w.tool AS title, w.created_at AS at, ${ofRun('approvals')}
+   FROM automation_approvals w JOIN automation_runs r ON r.id = w.run_id ${OF_AUTOMATION}
+   WHERE w.is_pending = 1 AND (a.owner_id = @personId OR @isManager)`,
   `SELECT w.id, 'Review' AS label, w.actor_name || ' asks for a review in ' || r.name || ifnull(': ' || w.note, '') AS title,
      w.created_at AS at, '/room/' || r.id || '?ping=' || w.id AS href, 'room:' || r.id AS place
    FROM review_pings w ${OF_LIVE_ROOM} JOIN room_members m ON m.room_id = r.id AND m.person_id = @personId
@@ -39,7 +47,11 @@ const THEIRS = [
      AND (w.targets IS NULL OR instr(w.targets, json_quote(@personId)))`,
   `SELECT w.id, 'Draft' AS label, 'A draft for ' || w.provider || ' waits in ' || r.name AS title, m.ts AS at, ${IN_ROOM}
    FROM action_drafts w ${OF_LIVE_ROOM} JOIN messages m ON m.id = w.message_id
-   WHERE w.person_id = @personId AND w.status IN ('draft', 'failed')`,
+   WHERE w.person_id = @personId AND w.status IN ('draft', 'failed')
+     AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = w.run_id)`,
+  `SELECT w.id, 'Draft' AS label, a.name || ' left a draft for ' || w.provider AS title, r.created_at AS at, ${ofRun('drafts')}
+   FROM action_drafts w JOIN automation_turns t ON t.id = w.run_id JOIN automation_runs r ON r.id = t.run_id ${OF_AUTOMATION}
+   WHERE @personId IN (a.owner_id, w.person_id) AND w.status IN ('draft', 'failed')`,
   `SELECT id, CASE status WHEN 'needs_input' THEN 'Needs input' WHEN 'in_review' THEN 'In review' ELSE 'Failed' END AS label,
      title, ifnull(finished_at, updated_at) AS at, '/issues/' || id AS href, 'shared' AS place
    FROM issues WHERE org_id = @orgId AND creator_id = @personId AND status IN ('needs_input', 'in_review', 'failed')`,
@@ -59,12 +71,16 @@ const PROPOSALS = `SELECT id, 'Proposal' AS label, title, created_at AS at, tag 
   WHERE org_id = @orgId AND status = 'proposed' AND tag ${IN_TAGS}`;
 
 /** As far as `reads` goes, which may be less than the person's rights. */
-export function waitingFor(ctx: ServerContext, { orgId, personId, reads }: Reader): Waiting[] {
+export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }: Reader): Waiting[] {
   const { db } = ctx;
+  const params = {
+    orgId,
+    personId,
+    isManager: +(role !== null && isManager({ role })),
+    failedSince: Date.now() - FAILED_FOR_MS,
+  };
   const rowsOf = <Row = Waiting>(select: string, more?: object) =>
-    db
-      .prepare<unknown[], Row>(`${select} ORDER BY at DESC`)
-      .all({ orgId, personId, failedSince: Date.now() - FAILED_FOR_MS, ...more });
+    db.prepare<unknown[], Row>(`${select} ORDER BY at DESC`).all({ ...params, ...more });
 
   const approvals = rowsOf<Waiting & { roomId: string; agentId: string; driverId: string | null }>(APPROVALS).filter(
     ({ roomId, agentId, driverId }) => {

@@ -3,30 +3,12 @@ import type { AskRequest } from '../../common/api/ask';
 import type { AskMessage, AskStreamEvent } from '../../common/ask';
 import type { ChatMessage, SpaceMeta } from '../../common/chat';
 import type { ServerConfig } from '../core/config';
+import { askEvents } from './ask-events';
 import { teamOf } from './integrations';
 import { enter, NEW_AGENT, playAgents, type TestWindow } from './room';
 import { startTestServer, type TestPerson } from './server';
 
-/** The events of an answer as they arrive. A refusal is thrown as its status and sentence. */
-export async function* askEvents(
-  url: string,
-  { token }: Pick<TestPerson, 'token'>,
-  orgId: string,
-  request: AskRequest,
-): AsyncGenerator<AskStreamEvent> {
-  const response = await fetch(`${url}/api/ask-nuvra/${orgId}/ask`, {
-    method: 'POST',
-    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-    body: JSON.stringify(request),
-  });
-  if (!response.ok) throw new Error(`${response.status} ${((await response.json()) as { error: string }).error}`);
-  let rest = '';
-  for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
-    const frames = (rest + text).split('\n\n');
-    rest = frames.pop()!;
-    for (const frame of frames) yield JSON.parse(frame.slice('data: '.length));
-  }
-}
+const SOON = { interval: 5 };
 
 /** A team of an owner and a member, with space chat captured and a machine whose agents say what they are told. */
 export async function startAskWorld(config?: Partial<ServerConfig>) {
@@ -50,22 +32,26 @@ export async function startAskWorld(config?: Partial<ServerConfig>) {
     return last.message;
   }
 
-  /** Emits something, and answers the first new message that fits. A refusal is thrown. */
-  async function send(window: TestWindow, fits: (message: ChatMessage) => boolean, event: string, ...args: unknown[]) {
+  /** Emits a message, and answers it once it is shown. A refusal is thrown. */
+  async function send(window: TestWindow, text: string, event: string, ...args: unknown[]): Promise<ChatMessage> {
     const [known, errors] = [new Set(window.messages.map(({ id }) => id)), window.errors.length];
     window.socket.emit(event, ...args);
-    const shown = () => window.messages.find((message) => !known.has(message.id) && fits(message));
-    await vi.waitUntil(() => shown() || window.errors.length > errors, { interval: 5 });
+    const shown = () => window.messages.find(({ id, content }) => !known.has(id) && content === text);
+    await vi.waitUntil(() => shown() || window.errors.length > errors, SOON);
     if (!shown()) throw new Error(window.errors.at(-1));
     return shown()!;
   }
+
+  const answerTo = (window: TestWindow, question: ChatMessage) =>
+    vi.waitUntil(() => window.messages.find(({ senderName, ts }) => senderName === 'Ardix' && ts > question.ts), SOON);
 
   async function openRoom(name: string, visibility = 'team') {
     const id: string = (await owner.call('POST', '/rooms', { name, orgId, visibility })).body.id;
     const seat = { ...NEW_AGENT, machineId: machine.id };
     const agentId: string = (await owner.call('POST', `/rooms/${id}/agents`, seat)).body.id;
     const host = await enter(owner, id);
-    const isAnswer = ({ senderName }: ChatMessage) => senderName === 'Ardix';
+    const post = (text: string, space: SpaceMeta = {}, window = host) =>
+      send(window, text, 'space-message', text, { space });
     return {
       id,
       agentId,
@@ -75,18 +61,17 @@ export async function startAskWorld(config?: Partial<ServerConfig>) {
         await person.call('POST', `/auth/invite/${code}/join`);
         return enter(person, id);
       },
-      post: (text: string, space: SpaceMeta = {}, window = host) =>
-        send(window, ({ content }) => content === text, 'space-message', text, { space }),
+      post,
       /** What Ardix answers to a post. */
-      askInSpace: (text: string, space: SpaceMeta = {}, window = host) =>
-        send(window, isAnswer, 'space-message', text, { space }),
+      askInSpace: async (text: string, space?: SpaceMeta, window = host) =>
+        answerTo(window, await post(text, space, window)),
       /** What Ardix answers in the agent's chat. */
-      askInChat: (text: string, window = host) => send(window, isAnswer, 'plove-message', agentId, text),
+      askInChat: async (text: string) => answerTo(host, await send(host, text, 'plove-message', agentId, text)),
       /** A run that is under way. */
       async begin(request: string, space?: SpaceMeta) {
-        const prompt = machine.nextPrompt();
+        const earlier = machine.prompts.length;
         host.socket.emit('plove-message', agentId, request, { space });
-        const run = await prompt;
+        const run = await vi.waitUntil(() => machine.prompts[earlier], SOON);
         await vi.waitUntil(() => host.statuses[agentId] === 'running');
         return {
           run,

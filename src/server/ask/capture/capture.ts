@@ -2,7 +2,7 @@
 import { questionToArdix } from '../../../common/ask';
 import type { ChatMessage } from '../../../common/chat';
 import { isSpaceMessage } from '../../../common/message-kinds';
-import { type PostPlace, spaceIdOf } from '../../../common/spaces';
+import type { PostPlace } from '../../../common/spaces';
 import { type Database, isStoreDown } from '../../core/database';
 import { answersOffRecord, isOffRecord } from '../../memory/off-record';
 import { remembersByItself, roomPolicy } from '../../memory/settings';
@@ -11,7 +11,7 @@ import { roomById } from '../../rooms/room';
 import { messageIn, messageRow } from '../../runs/messages';
 import { runById } from '../../runs/run';
 import { onlyAsks } from '../intent';
-import { addCaptured, type CapturedRow, capturedOf, plainText } from './captured';
+import { addCaptured, type CapturedRow, capturedOf, conversationOf, plainText } from './captured';
 
 type Origin = Pick<CapturedRow, 'author_name' | 'person_id' | 'run_id'> & { place?: PostPlace };
 
@@ -51,7 +51,7 @@ function captureIfWanted(db: Database, message: ChatMessage): void {
     ...author,
     message_id: id,
     room_id: roomId,
-    conversation: place ? `#${spaceIdOf(place)} ${place.threadId ?? ''}` : (agentId ?? ''),
+    conversation: conversationOf(place, agentId),
     ts,
     only_asks: +onlyAsks(plainText(message)),
   });

@@ -1,6 +1,7 @@
 /** The index of messages. Each stands in it with its author, its date and the messages beside it. */
 import type { ChatMessage } from '../../../common/chat';
 import { withoutEscapes } from '../../../common/markdown-escapes';
+import { type PostPlace, spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { messageRow } from '../../runs/messages';
@@ -41,14 +42,30 @@ export const capturedAt = (db: Database, seq: number) =>
 export const capturedOf = (db: Database, messageId: string) =>
   db.prepare<[string], CapturedRow>('SELECT * FROM captured_messages WHERE message_id = ?').get(messageId);
 
-/** The captured messages on one side of it in its conversation, the nearest first. */
-export const besides = (db: Database, row: CapturedRow, side: 'before' | 'after', limit = 1): CapturedRow[] =>
+const THREAD = 'thread:';
+
+/** Where a post stands, or else the agent whose chat it is. */
+export function conversationOf(place: PostPlace | undefined, agentId = ''): string {
+  if (!place) return agentId;
+  return place.threadId ? THREAD + place.threadId : `space:${spaceIdOf(place)}`;
+}
+
+const nearest = (db: Database, row: CapturedRow, side: 'before' | 'after') =>
   db
     .prepare<unknown[], CapturedRow>(
       `SELECT * FROM captured_messages WHERE room_id = ? AND conversation = ?
-       AND ${side === 'before' ? 'ts < ? ORDER BY ts DESC' : 'ts > ? ORDER BY ts'} LIMIT ?`,
+       AND ${side === 'before' ? 'ts < ? ORDER BY ts DESC' : 'ts > ? ORDER BY ts'} LIMIT 1`,
     )
-    .all(row.room_id, row.conversation, row.ts, limit);
+    .get(row.room_id, row.conversation, row.ts);
+
+/** What a message follows. A thread's first reply follows its root. */
+export const messageBefore = (db: Database, row: CapturedRow): CapturedRow | undefined =>
+  nearest(db, row, 'before') ??
+  (row.conversation.startsWith(THREAD) ? capturedOf(db, row.conversation.slice(THREAD.length)) : undefined);
+
+/** What may answer a message: the first reply of its thread, else the next one. */
+export const messageAfter = (db: Database, row: CapturedRow): CapturedRow | undefined =>
+  nearest(db, { ...row, conversation: THREAD + row.message_id }, 'after') ?? nearest(db, row, 'after');
 
 /** Adds a message, and indexes it and its two neighbours, who have a new one now. */
 export function addCaptured(db: Database, orgId: string, columns: Omit<CapturedRow, 'seq'>): void {
@@ -58,12 +75,21 @@ export function addCaptured(db: Database, orgId: string, columns: Omit<CapturedR
        VALUES (@message_id, @room_id, @conversation, @ts, @author_name, @person_id, @run_id, @only_asks) RETURNING *`,
     )
     .get(columns)!;
-  const before = besides(db, added, 'before', 2).reverse();
-  const rows = [...before, added, ...besides(db, added, 'after', 2)];
-  const texts = rows.map((row) => textOf(db, row));
-  for (const [at, { seq, author_name, ts }] of rows.entries()) {
-    if (Math.abs(at - before.length) > 1) continue;
-    const near = [texts[at - 1], texts[at + 1]].map((text = '') => text.slice(0, MAX_NEIGHBOUR)).join('\n');
-    indexText(messageIndex(db, orgId), seq, { body: texts[at]!, about: `${author_name} ${dayOf(ts)}`, near });
+  const texts = new Map<number, string>();
+  function read(row: CapturedRow | undefined): string {
+    if (row && !texts.has(row.seq)) texts.set(row.seq, textOf(db, row));
+    return row ? texts.get(row.seq)! : '';
   }
+  function index(row: CapturedRow, ...neighbours: (CapturedRow | undefined)[]): void {
+    const near = neighbours.map((each) => read(each).slice(0, MAX_NEIGHBOUR)).join('\n');
+    indexText(messageIndex(db, orgId), row.seq, {
+      body: read(row),
+      about: `${row.author_name} ${dayOf(row.ts)}`,
+      near,
+    });
+  }
+  const [before, after] = [messageBefore(db, added), nearest(db, added, 'after')];
+  if (before?.conversation === added.conversation) index(before, messageBefore(db, before), added);
+  if (after) index(after, added, nearest(db, after, 'after'));
+  index(added, before, after);
 }

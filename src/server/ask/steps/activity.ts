@@ -46,23 +46,21 @@ const foundOf = (
   deed: { personId, what: `${label.toLowerCase()}: “${title}”` },
 });
 
-export function activityStep({ ctx: { db }, reach, intent, judgedPostId }: Search): StepResult {
+/** `hits` are those of the searches before it. */
+export function activityStep({ ctx: { db }, reach, intent, judgedPostId }: Search, hits: Found[]): StepResult {
   if (!asksActivity(intent)) return skipped('The question doesn’t ask what happened');
   const { maxSources } = reach.options;
   const weights = evenWeights(subjectWords(intent));
   const isNarrowed = weights.terms.length > 0;
-  const all = finishedIn(db, reach, spanNamed(timeOf(intent)), isNarrowed ? MAX_NARROWED : maxSources);
   const heading = `Finished ${whenOf(intent)}`;
-  const scored = all.map((each) =>
-    foundOf(each, isNarrowed ? similarityOf(weights, `${each.who ?? ''} ${each.title} ${each.text}`) : 1, heading),
-  );
-  let found = scored.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score);
-  // Whoever asks what shipped gets the list, whatever else they say. "Will it rain today?" doesn't.
-  if (intent.asksNews && !judgedPostId) {
-    found = (found.length > 0 ? found : scored).map((each) => ({
-      ...each,
-      score: Math.max(each.score, MIN_BEST_SCORE),
-    }));
+  const all = finishedIn(db, reach, spanNamed(timeOf(intent)), isNarrowed ? MAX_NARROWED : maxSources).map((each) => {
+    const words = [each.label, each.who, each.title, each.text].join(' ');
+    return foundOf(each, isNarrowed ? similarityOf(weights, words) : 1, heading);
+  });
+  let found = all.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score);
+  // Whoever asks what shipped gets a list, unless their other words have found something. "Will it rain today?" gets none.
+  if (intent.asksNews && !judgedPostId && hits.every(({ score }) => score < MIN_BEST_SCORE)) {
+    found = (found.length > 0 ? found : all).map((each) => ({ ...each, score: Math.max(each.score, MIN_BEST_SCORE) }));
   }
   return { found: found.slice(0, maxSources), detail: heading };
 }

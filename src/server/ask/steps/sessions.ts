@@ -3,7 +3,7 @@ import type { Database } from '../../core/database';
 import { optionsOf } from '../../memory/settings';
 import { roomById } from '../../rooms/room';
 import { type SearchHit, search } from '../../search/search';
-import { besides, type CapturedRow, capturedAt, messageIndex, textOf } from '../capture/captured';
+import { type CapturedRow, capturedAt, messageAfter, messageBefore, messageIndex, textOf } from '../capture/captured';
 import {
   askIndex,
   type Found,
@@ -32,8 +32,8 @@ function inGroups(db: Database, hits: Hit[], limit: number): Hit[][] {
     if (groups.length === limit) break;
     const group = [best];
     left.delete(best.seq);
-    for (const side of ['after', 'before'] as const) {
-      const beside = left.get(besides(db, best, side)[0]?.seq ?? 0);
+    for (const row of [messageAfter(db, best), messageBefore(db, best)]) {
+      const beside = left.get(row?.seq ?? 0);
       if (beside && left.delete(beside.seq)) group.push(beside);
     }
     groups.push(group);
