@@ -47,7 +47,14 @@ const runPrompt = z.object({
     )
     .default({}),
   env: z.record(z.string(), z.string()).default({}),
-  gate: z.object({ url: z.string(), token: z.string(), serverFolder: z.string().optional() }).optional(),
+  gate: z
+    .object({
+      url: z.string(),
+      token: z.string(),
+      serverFolder: z.string().optional(),
+      coversServers: z.boolean().optional(),
+    })
+    .optional(),
 });
 
 /** Many senders write null for a field that they leave out. */

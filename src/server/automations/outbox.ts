@@ -109,25 +109,28 @@ function sendToSlack(ctx: ServerContext, run: AutomationRunRow, { title, body, h
   return postToSlack(ctx, escapeSlack(lines.filter(Boolean).join('\n')), room && slackWebhookOf(ctx, room));
 }
 
-/** The attempt is counted first, so that a server which dies in it leaves the next one planned. */
 async function attempt(ctx: ServerContext, { id, run_id, channel, letter, attempts }: DeliveryRow): Promise<void> {
   const { db } = ctx;
   const pause = PAUSES_MS[attempts];
-  updateDelivery(db, id, { attempts: attempts + 1, next_try_at: Date.now() + (pause ?? HOUR_MS) });
+  const counted = { attempts: attempts + 1, next_try_at: Date.now() + (pause ?? HOUR_MS) };
   try {
     const run = automationRunById(db, run_id)!;
-    if (channel === 'slack') await sendToSlack(ctx, run, JSON.parse(letter));
+    if (channel === 'slack') {
+      // Counted first, so that a server which dies in it leaves the next attempt planned.
+      updateDelivery(db, id, counted);
+      await sendToSlack(ctx, run, JSON.parse(letter));
+    }
     transaction(ctx, () => {
       if (channel === 'in_app') sendInApp(ctx, run, JSON.parse(letter));
       if (channel === 'space') postInSpace(ctx, run, JSON.parse(letter));
-      updateDelivery(db, id, { status: 'sent', sent_at: Date.now(), next_try_at: null, last_error: null });
+      updateDelivery(db, id, { ...counted, status: 'sent', sent_at: Date.now(), next_try_at: null, last_error: null });
     });
   } catch (error) {
     if (!(error instanceof Failure)) reportFault(ctx, error);
     // Waiting doesn't bring a webhook or a right.
     const isOver = pause === undefined || (error instanceof Failure && error.status < 500);
     const next = isOver ? { status: 'failed' as const, next_try_at: null } : { status: 'retrying' as const };
-    updateDelivery(db, id, { ...next, last_error: sentenceFor(error) });
+    updateDelivery(db, id, { ...counted, ...next, last_error: sentenceFor(error) });
   }
 }
 
