@@ -111,6 +111,28 @@ describe.each(['a fresh agent', 'a room’s agent that is set to plan'])('on %s'
     expect(world.tracker.calls).toMatchObject([{ name: 'delete_issue', args: { id: 'ENG-1' } }]);
   });
 
+  test('a run gets nobody’s personal memory, only proposes, and teaches nothing', async () => {
+    const memories = `/brain/${world.orgId}/memories`;
+    for (const scope of ['shared', 'user']) {
+      await world.owner.call('POST', memories, {
+        scope,
+        kind: 'note',
+        title: 'Payouts',
+        content: `Payouts of ${scope}.`,
+      });
+    }
+    const { runId, agent } = await start({ prompt: 'Check the payouts.', ...(await place()) });
+    expect(agent.run.prompt.match(/Payouts of \w+/g)).toEqual(['Payouts of shared']);
+    expect(
+      await agent.call('plove_save_memory', { title: 'Banks', content: 'They rest on Sundays.', kind: 'discovery' }),
+    ).toMatch(/^Proposed/);
+    world.machine.say(agent.run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'ls' });
+    agent.end();
+    await world.until(runId, 'completed');
+    expect(world.server.ctx.db.prepare('SELECT 1 FROM memory_lessons').get()).toBeUndefined();
+    expect((await world.owner.call('GET', memories)).body.memories).toHaveLength(3);
+  });
+
   test('a tool that acts without asking is stopped', async () => {
     const { runId, agent } = await start({ mode: 'suggest_only', ...(await place()) });
     world.machine.say(agent.run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'rm a' });

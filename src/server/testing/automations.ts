@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { expect, vi } from 'vitest';
 import { type StubTool, startStubMcp } from '../../../test/stub-mcp';
 import type { AutomationRunDetail, AutomationRunStatus, AutomationSnapshot } from '../../common/automations';
@@ -114,11 +115,16 @@ export async function startAutomationWorld(config: Partial<ServerConfig> = {}) {
     },
     /** Waits until all that is due has been done. */
     settle: () => automationClock(server.ctx).catchUp(),
+    async unplug(): Promise<void> {
+      const link = machineLink(server.ctx);
+      const gone = link.online('laptop') && once(link.events, 'gone');
+      world.machine.socket.disconnect();
+      await gone;
+    },
     /** Sets the clock, where it then stands still. The machine is off meanwhile, as its socket would take it for a sleep. */
     async setTime(at: number | string, { restart = false } = {}): Promise<void> {
       await world.settle();
-      world.machine.socket.disconnect();
-      await vi.waitUntil(() => !machineLink(server.ctx).online('laptop'));
+      await world.unplug();
       vi.setSystemTime(at);
       if (restart) await server.restart();
       await world.settle();

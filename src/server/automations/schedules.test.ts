@@ -1,0 +1,99 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
+
+let world: AutomationWorld;
+/** Midnight in UTC. */
+let midnight: number;
+beforeEach(async () => {
+  world = await startAutomationWorld();
+  midnight = Math.ceil(Date.now() / DAY_MS) * DAY_MS;
+  await world.setTime(midnight);
+});
+afterEach(() => world.close());
+
+const schedule = (misfirePolicy: string, rrule = 'FREQ=DAILY;BYHOUR=9;BYMINUTE=0') => ({
+  triggers: [{ kind: 'schedule', enabled: true, rrule, timezone: 'UTC', misfirePolicy }],
+});
+/** The hours since midnight that its runs stand for. */
+const hoursOf = ({ id }: { id: string }) =>
+  world.server.ctx.db
+    .prepare<[string], number>('SELECT scheduled_for FROM automation_runs WHERE automation_id = ? ORDER BY seq')
+    .pluck()
+    .all(id)
+    .map((at) => (at - midnight) / HOUR_MS);
+const missed = async (automation: { id: string }) =>
+  (await world.read(automation)).events.filter(({ kind }) => kind === 'trigger_missed').map(({ message }) => message);
+
+test.each([
+  ['off', true],
+  ['asleep', false],
+])('each policy after three days %s', async (_, restart) => {
+  const made = [];
+  for (const policy of ['skip', 'run_once', 'catch_up']) made.push(await world.create(schedule(policy)));
+  made.push(await world.create({ ...schedule('catch_up'), policy: { maxRunsPerDay: 2 } }));
+  await world.pass(3 * DAY_MS, { restart });
+
+  expect(made.map(hoursOf)).toEqual([[], [57], [9, 33, 57], [9, 33]]);
+  expect(await Promise.all(made.slice(0, 3).map(missed))).toEqual([
+    ['3 missed times were left out.'],
+    ['2 missed times were left out.'],
+    [],
+  ]);
+  const { triggers, runs } = await world.read(made[2]!);
+  expect(triggers[0]!.nextRunAt).toBe(midnight + 81 * HOUR_MS);
+  const first = new Date(midnight).toISOString().slice(0, 10);
+  expect((await world.agentOf(runs.at(-1)!.id)).run.prompt).toContain(`the scheduled time ${first} 09:00`);
+});
+
+test('a time has one run, also when the clock is set back, and none while the last one is still queued', async () => {
+  const automation = await world.create(schedule('skip', 'FREQ=HOURLY'));
+  await world.pass(HOUR_MS - 1);
+  expect(hoursOf(automation)).toEqual([]);
+  await world.pass(2 * MINUTE_MS);
+  await world.agentOf((await world.read(automation)).runs[0]!.id);
+  await world.setTime(midnight);
+  const { id } = (await world.read(automation)).triggers[0]!;
+  for (const enabled of [false, true])
+    await world.owner.call('PATCH', `/automations/${automation.id}/triggers/${id}`, { enabled });
+  await world.setTime(midnight + HOUR_MS);
+  expect(hoursOf(automation)).toEqual([1]);
+
+  const waiting = await world.create({ ...schedule('run_once', 'FREQ=HOURLY'), ...(await world.seat()) });
+  world.server.ctx.db.exec("UPDATE seats SET status = 'running'");
+  await world.pass(HOUR_MS);
+  await world.pass(HOUR_MS);
+  expect(hoursOf(waiting)).toEqual([2]);
+  expect(await missed(waiting)).toEqual(['1 missed time was left out.']);
+});
+
+test('times that pass while it is paused are not missed, and only a new rule or zone moves the anchor', async () => {
+  const automation = await world.create(schedule('catch_up', 'FREQ=DAILY;INTERVAL=2;BYHOUR=9'));
+  const change = async (path: string, body: object) =>
+    (await world.owner.call('PATCH', `/automations/${automation.id}${path}`, body)).body;
+  expect((await change('', { enabled: false })).triggers[0].nextRunAt).toBeNull();
+  await world.pass(3 * DAY_MS);
+  const resumed = await change('', { enabled: true });
+  await world.settle();
+  expect(hoursOf(automation)).toEqual([]);
+  expect(resumed.automation.updatedAt).toBe(automation.updatedAt);
+  const path = `/triggers/${resumed.triggers[0].id}`;
+  const nextHour = async (patch: object) => ((await change(path, patch)).triggers[0].nextRunAt - midnight) / HOUR_MS;
+  expect(await nextHour({ misfirePolicy: 'skip', rrule: 'RRULE:freq=daily;interval=2;byhour=9' })).toBe(4 * 24 + 9);
+  expect(await nextHour({ rrule: 'FREQ=DAILY;INTERVAL=2;BYHOUR=10' })).toBe(3 * 24 + 10);
+});
+
+test('one broken schedule stops no other', async () => {
+  const [broken, sound] = [await world.create(schedule('skip')), await world.create(schedule('skip'))];
+  world.server.ctx.db
+    .prepare(
+      "UPDATE automation_triggers SET settings = json_set(settings, '$.timezone', 'Gone/Away') WHERE automation_id = ?",
+    )
+    .run(broken.id);
+  await world.pass(9 * HOUR_MS);
+  expect(hoursOf(sound)).toEqual([9]);
+  expect(await world.read(broken)).toMatchObject({
+    triggers: [{ enabled: false }],
+    events: [{ kind: 'trigger_failed' }, {}],
+  });
+});
