@@ -69,7 +69,8 @@ export function usePoll(
         own.busy = false;
       }
     };
-    const wait = own.due - Date.now();
+    // The interval may have become shorter since the last round.
+    const wait = Math.min(own.due - Date.now(), ms);
     if (wait > 0) timer = setTimeout(round, wait);
     else void round();
     return () => clearTimeout(timer);
