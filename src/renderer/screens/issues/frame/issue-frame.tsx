@@ -1,22 +1,11 @@
-import { type ReactNode, useEffect, useRef } from 'react';
-import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../../../api/workspace-scope';
+import type { ReactNode } from 'react';
+import { type WorkspaceScope, writeSelectedWorkspace } from '../../../api/workspace-scope';
 import { Breadcrumb, type Crumb } from '../../../kit/breadcrumb';
 import { cn } from '../../../lib/cn';
-import { useTabActive } from '../../../lib/on-view';
 import { composeHref } from '../../../navigation/compose-href';
 import { useRouter } from '../../../navigation/router';
+import { useSelectWorkspaceOnce } from '../../../state/use-select-workspace-once';
 import { DashboardShell } from '../../../widgets/page/dashboard-shell';
-
-/** Opening a team's issue selects that team: once, and not from a tab in the background. */
-function useSelectWorkspaceOnce(orgId: string | undefined): void {
-  const isActive = useTabActive();
-  const selected = useRef(false);
-  useEffect(() => {
-    if (!orgId || !isActive || selected.current) return;
-    selected.current = true;
-    if (readSelectedWorkspace() !== orgId) writeSelectedWorkspace(orgId);
-  }, [orgId, isActive]);
-}
 
 interface Props {
   /** The issue's team, once it is known. */

@@ -5,8 +5,8 @@ import { postSwarmDirective } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
+import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
-import { isSubmitKey } from '../model/submit-key';
 
 const PLACEHOLDERS = {
   plan: 'Plove the swarm — e.g. “Drop speculative decoding, go deeper on KV-cache offload.” @mention agents to wake them.',
