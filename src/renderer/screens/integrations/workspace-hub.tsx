@@ -4,7 +4,6 @@ import type { IntegrationCatalogItem } from '../../../common/integration-catalog
 import type { ConnectionScope } from '../../../common/integrations';
 import { fetchBundle, fetchLeases, fetchPolicy } from '../../api/integrations';
 import { Banner } from '../../kit/banner';
-import { EmptyHint } from '../../kit/empty-hint';
 import { LoadError } from '../../kit/load-error';
 import { Tabs } from '../../kit/tabs';
 import { useResource } from '../../lib/resource';
@@ -17,6 +16,7 @@ import { ConnectDialog } from './dialogs/connect-dialog';
 import { CustomConnectDialog } from './dialogs/custom-connect-dialog';
 import { Marketplace } from './marketplace/marketplace';
 import { useCatalog } from './marketplace/use-catalog';
+import { EventNotificationsPanel } from './notifications/event-notifications-panel';
 import { PolicyPanel } from './policy-panel';
 
 export const TABS = [
@@ -108,7 +108,7 @@ export function WorkspaceHub({ orgId, userId, canManage, tab, onSelectTab, retur
         />
       )}
       {tab === 'audit' && <AuditPanel orgId={orgId} canManage={canManage} />}
-      {tab === 'notifications' && <EmptyHint icon={Bell} title="Event notifications aren’t built yet." />}
+      {tab === 'notifications' && <EventNotificationsPanel orgId={orgId} canManage={canManage} />}
       {target?.item.id === 'custom' && <CustomConnectDialog {...dialog} />}
       {target && target.item.id !== 'custom' && (
         <ConnectDialog {...dialog} {...target} connectMeta={catalog.page.connect} />

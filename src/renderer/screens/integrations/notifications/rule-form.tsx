@@ -1,0 +1,151 @@
+import { useState } from 'react';
+import type { TriggerInput } from '../../../../common/api/automations';
+import {
+  type AutomationAction,
+  type EventNotificationRule,
+  MAX_AUTOMATION_NAME_LENGTH,
+  type RunTargetRoom,
+} from '../../../../common/automations';
+import {
+  addAutomationTrigger,
+  createAutomation,
+  deleteAutomation,
+  updateAutomation,
+  updateAutomationTrigger,
+} from '../../../api/automations';
+import { Button } from '../../../kit/button';
+import { Dialog } from '../../../kit/dialog';
+import { StatusLine } from '../../../kit/settings/status-line';
+import { useConfirm } from '../../../kit/use-confirm';
+import { useLayer } from '../../../lib/layers';
+import type { Resource } from '../../../lib/resource';
+import { useAction } from '../../../lib/use-action';
+import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
+import { Section } from '../../../widgets/automations/form-section';
+import { InputField } from '../../../widgets/automations/input-field';
+import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
+import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
+import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
+import { DeliveryLog } from './delivery-log';
+
+const DEFAULT_NAME = 'Event notification';
+
+interface Entries {
+  name: string;
+  trigger: TriggerInput;
+  actions: AutomationAction[];
+}
+
+const createRule = (orgId: string, { name, trigger, actions }: Entries) =>
+  createAutomation({
+    orgId,
+    name: name || DEFAULT_NAME,
+    prompt: 'Send the configured event notifications.',
+    mode: 'auto',
+    backend: 'cursor',
+    modelId: 'auto',
+    notificationOnly: true,
+    triggers: [trigger],
+    actions,
+  });
+
+async function updateRule(
+  { automation, triggers: [stored] }: EventNotificationRule,
+  { name, trigger, actions }: Entries,
+) {
+  const { id } = automation;
+  await updateAutomation(id, { name: name || automation.name, actions, notificationOnly: true });
+  await (stored ? updateAutomationTrigger(id, stored.id, trigger) : addAutomationTrigger(id, trigger));
+}
+
+/** Lies over the dialog's own layer, so that one stray key doesn't throw a long form away. */
+function IgnoreEscape() {
+  useLayer(true, () => {});
+  return null;
+}
+
+interface Props {
+  orgId: string;
+  /** Absent for a new one. */
+  rule?: EventNotificationRule;
+  rooms: Resource<RunTargetRoom[]>;
+  onClose: () => void;
+  /** Something may have been stored. Also called once the form is closed, and for a save that got only halfway. */
+  onChanged: () => void;
+}
+
+export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChanged }: Props) {
+  const [name, setName] = useState(rule?.automation.name ?? '');
+  const [draft, setDraft] = useState(() => draftFromTrigger(rule?.triggers[0], 'composio_event'));
+  const [actions, setActions] = useState(rule?.automation.actions ?? []);
+  const [sample, setSample] = useState<unknown>(null);
+  const action = useAction(null, 'Failed to save rule');
+  const confirm = useConfirm();
+
+  const save = () =>
+    action.run(async () => {
+      if (actions.length === 0) throw new Error('Add at least one notification action.');
+      const entries = { name: name.trim(), trigger: triggerInputFromDraft(draft), actions };
+      await (rule ? updateRule(rule, entries) : createRule(orgId, entries)).finally(onChanged);
+    }, onClose);
+  const remove = async ({ automation }: EventNotificationRule) => {
+    if (!(await confirm.ask({ title: `Delete “${automation.name}”?`, action: 'Delete', danger: true }))) return;
+    await action.run(() => deleteAutomation(automation.id).then(onChanged), onClose);
+  };
+
+  const footer = (
+    <>
+      <StatusLine error={action.error} className="w-full" />
+      {rule && (
+        <Button variant="danger" className="mr-auto" disabled={action.pending} onClick={() => remove(rule)}>
+          Delete
+        </Button>
+      )}
+      <Button onClick={onClose}>Cancel</Button>
+      <Button variant="primary" busy={action.pending} onClick={save}>
+        {action.pending ? 'Saving…' : rule ? 'Save rule' : 'Create rule'}
+      </Button>
+    </>
+  );
+  return (
+    <>
+      <Dialog
+        open
+        onClose={onClose}
+        title={rule ? 'Edit event notification' : 'New event notification'}
+        description="Notify people or post in a room's Space. No agent runs."
+        className="w-[min(720px,calc(100vw-32px))] [&>footer]:border-t [&>footer]:border-line [&>footer]:pt-3"
+        footer={footer}
+      >
+        <IgnoreEscape />
+        <div className="@container">
+          <div className="pb-5">
+            <InputField
+              label="Name"
+              placeholder="e.g. Sentry alerts"
+              maxLength={MAX_AUTOMATION_NAME_LENGTH}
+              value={name}
+              onChange={setName}
+            />
+          </div>
+          <Section title="When does it fire?">
+            <TriggerKindPicker value={draft.kind} onChange={(kind) => setDraft({ ...draft, kind })} />
+            <TriggerFields draft={draft} onChange={setDraft} orgId={orgId} onSamplePayload={setSample} />
+          </Section>
+          <Section title="What happens?">
+            <AutomationActionsFields
+              actions={actions}
+              onChange={setActions}
+              orgId={orgId}
+              rooms={rooms}
+              samplePayload={sample}
+              intent={name || DEFAULT_NAME}
+            />
+          </Section>
+          {rule && <DeliveryLog automationId={rule.automation.id} />}
+        </div>
+      </Dialog>
+      {confirm.dialog}
+    </>
+  );
+}
