@@ -24,6 +24,11 @@ export const roomViewerFile = (roomId: string, attachment: ChatAttachment): View
 export const issueViewerFile = (issueId: string, attachment: ChatAttachment): ViewerFile =>
   storedFile(attachment, `issue:${issueId}:${attachment.id}`, () => fetchIssueAttachmentBlob(issueId, attachment.id));
 
+export const runViewerFile = (runId: string, artifact: ChatAttachment): ViewerFile =>
+  storedFile(artifact, `automation-run:${runId}:${artifact.id}`, () =>
+    Promise.reject(new Error('File is not available')),
+  );
+
 const noContent = async () => new Blob();
 
 export const docViewerFile = ({ id, title }: { id: string; title: string }): ViewerFile => ({

@@ -1,1 +1,140 @@
-export { NotBuilt as AutomationDetailScreen } from '../../widgets/page/not-built';
+import { TriangleAlert, X } from 'lucide-react';
+import { useState } from 'react';
+import { type AutomationSnapshot, isLiveRun, isOpenDraft } from '../../../common/automations';
+import { useParams } from '../../api/tab-nav';
+import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
+import { Banner } from '../../kit/banner';
+import { Breadcrumb } from '../../kit/breadcrumb';
+import { ButtonLink } from '../../kit/button-link';
+import { IconButton } from '../../kit/icon-button';
+import { PageLoading } from '../../kit/page-loading';
+import { Tabs } from '../../kit/tabs';
+import { composeHref } from '../../navigation/compose-href';
+import { useRouter } from '../../navigation/router';
+import { useOrgs } from '../../state/orgs-store';
+import { scopeOf } from '../../state/scope-of';
+import { useSelectWorkspaceOnce } from '../../state/use-select-workspace-once';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { ActivityPanel } from './detail/activity-panel';
+import { ApprovalsPanel } from './detail/approvals-panel';
+import { AutomationHeader } from './detail/automation-header';
+import { DraftsPanel } from './detail/drafts-panel';
+import { LatestResult, TrackingDocCard } from './detail/overview-cards';
+import { RunsPanel } from './detail/runs-panel';
+import { createSettingsEdits, type SettingsEdits } from './detail/settings-form';
+import { AutomationSettingsPanel } from './detail/settings-panel';
+import { TriggersPanel } from './detail/triggers-panel';
+import { type AutomationControls, useAutomation } from './detail/use-automation';
+import { useDetailView } from './detail/use-detail-view';
+
+export function AutomationDetailScreen() {
+  const { id = '' } = useParams();
+  return <AutomationDetailBody key={id} id={id} />;
+}
+
+/** One automation: its state and settings, its runs, and what waits for a person. */
+function AutomationDetailBody({ id }: { id: string }) {
+  const router = useRouter();
+  const { resource, controls, dialog } = useAutomation(id);
+  const snapshot = resource.data;
+  // Held here, so that they outlast a look at another tab.
+  const [edits] = useState(createSettingsEdits);
+  useSelectWorkspaceOnce(snapshot ? scopeOf(snapshot.automation.orgId) : undefined);
+  if (resource.loading) return <PageLoading>Loading automation…</PageLoading>;
+
+  const selectScope = (scope: WorkspaceScope) => {
+    writeSelectedWorkspace(scope);
+    if (Object.keys(edits.get()).length === 0) router.push('/automations');
+  };
+  return (
+    <DashboardShell
+      onSelectScope={selectScope}
+      onNewTeam={() => {}}
+      createHref={composeHref(snapshot?.automation.orgId ?? undefined)}
+    >
+      <div className="mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8">
+        {snapshot ? (
+          <Details snapshot={snapshot} controls={controls} edits={edits} />
+        ) : (
+          <Unavailable reason={resource.error} />
+        )}
+      </div>
+      {dialog}
+    </DashboardShell>
+  );
+}
+
+function Unavailable({ reason }: { reason: string }) {
+  return (
+    <div className="flex flex-col items-center gap-2 pt-24 text-center">
+      <TriangleAlert size={20} strokeWidth={1.75} aria-hidden className="text-warning" />
+      <h1 className="text-lg font-medium text-ink">Automation unavailable</h1>
+      <p role="alert" className="mb-2 text-muted">
+        {reason}
+      </p>
+      <ButtonLink href="/automations">Back to automations</ButtonLink>
+    </div>
+  );
+}
+
+interface DetailsProps {
+  snapshot: AutomationSnapshot;
+  controls: AutomationControls;
+  edits: SettingsEdits;
+}
+
+function Details({ snapshot, controls, edits }: DetailsProps) {
+  const { automation, runs, triggers, approvals, drafts = [] } = snapshot;
+  const view = useDetailView(runs[0]?.id);
+  const personalId = useOrgs().find(({ isPersonal }) => isPersonal)?.id;
+  const panel = { snapshot, controls };
+  const orgId = automation.orgId ?? personalId;
+  const openDrafts = drafts.filter(isOpenDraft).length;
+  return (
+    <>
+      <Breadcrumb crumbs={[{ label: 'Automations', href: '/automations' }, { label: automation.name }]} />
+      <AutomationHeader {...panel} openDrafts={openDrafts} onOpenTab={view.openTab} />
+      {controls.error && (
+        // It stays in view: "Save changes" lies far below it.
+        <div className="sticky top-2 z-30 mb-3 rounded-md bg-page">
+          <Banner
+            tone="danger"
+            className="py-1 pr-1"
+            action={<IconButton size="sm" icon={X} label="Dismiss error" tooltip="" onClick={controls.dismissError} />}
+          >
+            {controls.error}
+          </Banner>
+        </div>
+      )}
+      <Tabs
+        label="Automation"
+        active={view.tab}
+        onChange={view.openTab}
+        tabs={[
+          { id: 'overview', label: 'Overview' },
+          { id: 'runs', label: 'Runs', count: runs.filter(({ status }) => isLiveRun(status)).length },
+          { id: 'triggers', label: 'Triggers', count: triggers.length },
+          { id: 'drafts', label: 'Drafts', count: openDrafts },
+          { id: 'approvals', label: 'Approvals', count: approvals.length },
+          { id: 'activity', label: 'Activity' },
+        ]}
+      />
+      <div className="mt-5 flex flex-col gap-6">
+        {view.tab === 'overview' && (
+          <>
+            {snapshot.trackingDoc && <TrackingDocCard doc={snapshot.trackingDoc} />}
+            <LatestResult runs={runs} onOpenRun={view.openRun} />
+            <AutomationSettingsPanel {...panel} orgId={orgId} edits={edits} />
+          </>
+        )}
+        {view.tab === 'runs' && (
+          <RunsPanel {...panel} orgId={orgId} expandedRunId={view.runId} onExpand={view.toggleRun} />
+        )}
+        {view.tab === 'triggers' && <TriggersPanel {...panel} orgId={orgId} />}
+        {view.tab === 'drafts' && <DraftsPanel {...panel} />}
+        {view.tab === 'approvals' && <ApprovalsPanel {...panel} />}
+        {view.tab === 'activity' && <ActivityPanel events={snapshot.events} />}
+      </div>
+    </>
+  );
+}

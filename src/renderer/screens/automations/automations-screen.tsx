@@ -1,1 +1,91 @@
-export { NotBuilt as AutomationsScreen } from '../../widgets/page/not-built';
+import { Plus, RefreshCw, Zap } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { fetchAutomations } from '../../api/automations';
+import { ButtonLink } from '../../kit/button-link';
+import { EmptyState } from '../../kit/empty-state';
+import { IconButton } from '../../kit/icon-button';
+import { LoadError } from '../../kit/load-error';
+import { PageHeader } from '../../kit/page-header';
+import { PageRows } from '../../kit/page-rows';
+import { Skeleton } from '../../kit/skeleton';
+import { useResource } from '../../lib/resource';
+import { useAction } from '../../lib/use-action';
+import { useRouter } from '../../navigation/router';
+import { GroupHeading } from '../../widgets/automations/group-heading';
+import { NewTeamCard } from '../../widgets/page/create-team-card';
+import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { useListPage } from '../../widgets/page/use-list-page';
+import { inScope } from './in-scope';
+import { automationsSummary, hasLiveRun, type ListEntry, listEntries } from './list/automation-groups';
+import { AutomationRow, ROW_HEIGHT } from './list/automation-row';
+
+const POLL_MS = { live: 4000, idle: 12_000 };
+
+const keyOf = ({ key }: ListEntry) => key;
+
+/** The workspace's automations, by what they need from people. */
+export function AutomationsScreen() {
+  const { workspace, search, shell } = useListPage('/automations');
+  const router = useRouter();
+  const [pace, setPace] = useState<keyof typeof POLL_MS>('idle');
+  const { data, error, loading, reload } = useResource(workspace.scope, fetchAutomations, { every: POLL_MS[pace] });
+  const neededPace = data?.some(hasLiveRun) ? 'live' : 'idle';
+  if (pace !== neededPace) setPace(neededPace);
+  const entries = useMemo(() => listEntries(data ?? []), [data]);
+  const refresh = useAction(workspace.scope);
+
+  const createHref = inScope('/automations/new', workspace.scope);
+  const isComposing = search.get('compose') === '1';
+  useEffect(() => {
+    if (isComposing) router.replace(createHref);
+  }, [isComposing, router, createHref]);
+
+  return (
+    <DashboardShell {...shell}>
+      <div className="mx-auto max-w-[1040px] p-5 @3xl:p-8">
+        <PageHeader
+          title="Automations"
+          description={loading ? 'Loading automations…' : data && automationsSummary(data)}
+          actions={
+            <>
+              <IconButton
+                icon={RefreshCw}
+                label="Refresh automations"
+                tooltip="Refresh"
+                disabled={refresh.pending}
+                className="disabled:*:animate-spin"
+                onClick={() => refresh.run(reload)}
+              />
+              <ButtonLink variant="primary" icon={Plus} href={createHref}>
+                New automation
+              </ButtonLink>
+            </>
+          }
+        />
+        {error && (
+          <div className="mb-4">
+            <LoadError message={error} onRetry={reload} />
+          </div>
+        )}
+        {loading && [1, 2, 3].map((row) => <Skeleton key={row} className="mb-2 h-14" />)}
+        {data?.length === 0 && (
+          <EmptyState
+            icon={Zap}
+            title="No automations"
+            action={<ButtonLink href={createHref}>Create automation</ButtonLink>}
+          />
+        )}
+        <PageRows rows={entries} rowKey={keyOf} rowHeight={ROW_HEIGHT}>
+          {(entry) =>
+            'item' in entry ? (
+              <AutomationRow item={entry.item} isFirst={entry.isFirst} isLast={entry.isLast} />
+            ) : (
+              <GroupHeading label={entry.key} count={entry.count} />
+            )
+          }
+        </PageRows>
+      </div>
+      <NewTeamCard workspace={workspace} />
+    </DashboardShell>
+  );
+}

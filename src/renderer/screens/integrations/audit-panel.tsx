@@ -11,6 +11,7 @@ import { Segmented } from '../../kit/segmented';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
+import { automationHref } from '../../navigation/automation-href';
 import { Link } from '../../navigation/router';
 import { AuditExportBar } from '../../widgets/audit/audit-export-bar';
 
@@ -126,10 +127,7 @@ function Where({ entry }: { entry: IntegrationAuditEntry }) {
   if (automationId) {
     const run = automationRunId ? `?tab=runs&run=${encodeURIComponent(automationRunId)}` : '';
     return (
-      <Link
-        href={`/automations/${encodeURIComponent(automationId)}${run}`}
-        className="text-accent-text hover:underline"
-      >
+      <Link href={automationHref(automationId) + run} className="text-accent-text hover:underline">
         {automationName || 'Automation'}
       </Link>
     );

@@ -15,6 +15,7 @@ import { useTabActive } from '../../lib/on-view';
 import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
 import { useAction } from '../../lib/use-action';
+import { automationHref } from '../../navigation/automation-href';
 import { Link, useRouter } from '../../navigation/router';
 import { DocEditor } from './doc-editor';
 import { DocShareMenu } from './doc-share-menu';
@@ -159,7 +160,7 @@ function OpenInTab({ docId }: { docId: string }) {
 function homeOf({ roomId, roomName, automationId, automationName }: Doc): { href: string; label: string } {
   if (roomId) return { href: roomHref(roomId), label: roomName || 'Room' };
   if (!automationId) return { href: '/artifacts', label: 'Artifacts' };
-  return { href: `/automations/${encodeURIComponent(automationId)}`, label: automationName || 'Automation' };
+  return { href: automationHref(automationId), label: automationName || 'Automation' };
 }
 
 function BackLink({ doc }: { doc: Doc }) {

@@ -18,11 +18,21 @@ interface Props {
   value: string | null;
   onChange: (target: string | null) => void;
   label?: string;
+  /** What stands under "Cloud". */
+  cloudLine?: string;
   className?: string;
 }
 
 /** Where background work runs: in the cloud or on one of the workspace's machines. */
-export function RunTargetPicker({ machines, backend, value, onChange, label = 'Run on', className }: Props) {
+export function RunTargetPicker({
+  machines,
+  backend,
+  value,
+  onChange,
+  label = 'Run on',
+  cloudLine = 'Hosted agent · opens a PR',
+  className,
+}: Props) {
   const name = useId();
   const row = (target: string | null, reason: string, picture: ReactNode, title: ReactNode, line: string) => (
     <RadioRow
@@ -62,7 +72,7 @@ export function RunTargetPicker({ machines, backend, value, onChange, label = 'R
                 <Cloud size={14} strokeWidth={1.75} aria-hidden />
               </span>
             );
-            return row(null, '', picture, 'Cloud', 'Hosted agent · opens a PR');
+            return row(null, '', picture, 'Cloud', cloudLine);
           }
           const reason = unavailable(machine, backend);
           return row(

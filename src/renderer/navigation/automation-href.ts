@@ -1,0 +1,1 @@
+export const automationHref = (id: string): string => `/automations/${encodeURIComponent(id)}`;

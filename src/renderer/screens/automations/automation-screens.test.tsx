@@ -1,0 +1,294 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { automation, run, snapshot, trigger } from '../../testing/automation-records';
+import { installDesktop } from '../../testing/desktop';
+import { serve, serveLater } from '../../testing/played-server';
+
+installDesktop();
+vi.mock('../../api/request', async (original) => ({
+  ...(await original<object>()),
+  apiJson: (await import('../../testing/played-server')).playedJson,
+}));
+vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
+vi.mock('../../lib/read-file', () => ({ readAsDataUrl: async () => 'data:,' }));
+vi.mock('../../room/prompt/rich-text-field', () => ({
+  RichTextField: (props: { ariaLabel: string; value: string; onChange: (text: string) => void }) => (
+    <textarea
+      aria-label={props.ariaLabel}
+      value={props.value}
+      onChange={({ target }) => props.onChange(target.value)}
+    />
+  ),
+}));
+
+const { readSelectedWorkspace } = await import('../../api/workspace-scope');
+const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
+const { broadcastScope } = await import('../../state/scope-handlers');
+const { alert, open, press, settle, type, typed } = await import('../../testing/screen-tab');
+const { AutomationCreateScreen } = await import('./automation-create-screen');
+const { AutomationDetailScreen } = await import('./automation-detail-screen');
+const { AutomationsScreen } = await import('./automations-screen');
+
+const ORGS = [{ id: 'pers_1', isPersonal: true }, { id: 'team' }] as never[];
+const APPROVAL = { id: 'p1', runId: 'r1', toolName: 'delete_issue', detail: '', createdAt: 1 };
+
+const shows = (text: string | RegExp) => screen.queryAllByText(text).length > 0;
+const isDisabled = (name: string) => screen.getByRole('button', { name }).matches(':disabled');
+const choose = async (label: string, value: string) => {
+  fireEvent.change(screen.getByRole('combobox', { name: label }), { target: { value } });
+  await settle();
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  setOrgs(ORGS);
+  serve('GET /orgs', { orgs: ORGS });
+  const codex = { backend: 'codex', label: 'Codex', ready: true, defaultModel: 'auto', models: [] };
+  serve('GET /agent-backends', { backends: [{ ...codex, backend: 'cursor', label: 'Cursor', ready: false }, codex] });
+  serve('GET /machines', { machines: [] });
+  serve('GET /automations/run-targets', {
+    rooms: [{ id: 'room', name: 'Payouts', agents: [{ id: 'seat', label: 'Bolt' }] }],
+  });
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+describe('the list', () => {
+  const item = (id: string, enabled: boolean, more = {}) => ({
+    ...snapshot({ id, name: id, enabled }),
+    openDrafts: 0,
+    ...more,
+  });
+
+  test('groups by need, polls faster while a run is live, and stays with its workspace', async () => {
+    const automations = [
+      item('Idle', false),
+      item('Busy', true, { runs: [run({ status: 'running' })] }),
+      item('Held', false, { approvals: [APPROVAL] }),
+    ];
+    const loads = serve('GET /automations', { automations });
+    const tab = await open(AutomationsScreen, '/automations');
+    expect(document.body.textContent).toMatch(
+      /3 automations · 1 running · 1 waiting for you.*Needs you 11 waitingHeld.*Active 1Busy.*Paused 1PausedIdle/,
+    );
+    await settle(4000);
+    expect(loads).toHaveBeenCalledTimes(2);
+    act(() => tab.setActive(false));
+    await settle(60_000);
+    expect(loads).toHaveBeenCalledTimes(2);
+
+    serve('GET /automations', new Error('Not now.'));
+    act(() => broadcastScope('team'));
+    await settle();
+    expect([alert(), shows('Busy'), shows('No automations')]).toEqual(['Not now.Try again', false, false]);
+  });
+
+  test('?compose=1 leads to the form of its workspace', async () => {
+    serve('GET /automations', { automations: [] });
+    expect((await open(AutomationsScreen, '/automations?compose=1&org=team')).href).toBe('/automations/new?org=team');
+  });
+});
+
+describe('the form of a new one', () => {
+  const PROMPT = 'What should it do?';
+  const openForm = () => open(AutomationCreateScreen, '/automations/new');
+
+  test('keeps what was typed before the workspace was known, and after a refusal', async () => {
+    clearOrgs();
+    const tab = await openForm();
+    fireEvent.keyDown(screen.getByLabelText(PROMPT), { key: 'Enter', ctrlKey: true });
+    await settle();
+    expect(alert()).toBe('Describe what the automation should do.');
+    type(PROMPT, ' Triage. ');
+    act(() => setOrgs(ORGS));
+    await press('Limits and tool access');
+    type('Only these tools', ' gmail, ,linear ');
+    type('Max runs per day', '');
+    type('Timezone', 'Mars');
+    serve('POST /automations', new Error('That time zone is unknown.'));
+    await press('Create automation');
+    expect(alert()).toBe('That time zone is unknown.');
+
+    const create = serve('POST /automations', snapshot());
+    await press('Create automation');
+    const rrule = 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR;BYHOUR=9;BYMINUTE=0';
+    expect(create.mock.calls[0]![0]).toEqual({
+      orgId: 'pers_1',
+      prompt: 'Triage.',
+      mode: 'approval',
+      backend: 'codex',
+      modelId: 'auto',
+      machineId: null,
+      toolScopes: ['gmail', 'linear'],
+      policy: { maxRunsPerDay: 1, maxRunMinutes: 30 },
+      triggers: [{ kind: 'schedule', enabled: true, rrule, timezone: 'Mars', misfirePolicy: 'skip' }],
+      actions: [],
+    });
+    expect(tab.href).toBe('/automations/a1');
+  });
+
+  test('says which load failed, in place of an empty list', async () => {
+    serve('GET /automations/run-targets', new Error('No rooms now.'));
+    serve('GET /integrations/pers_1/connections', new Error('No connections now.'));
+    serve('GET /orgs/pers_1/members', new Error('No members now.'));
+    await openForm();
+    await press(/An agent in a room/, 'radio');
+    await press(/When something happens/, 'radio');
+    await press('Notify people');
+    await choose('Who', 'selected');
+    expect(screen.getAllByRole('alert').map(({ textContent }) => textContent?.split('.')[0])).toEqual([
+      'No connections now',
+      'No rooms now',
+      'No members now',
+    ]);
+    expect(shows(/Connect an integration first|No rooms with agents|No workspace members/)).toBe(false);
+  });
+
+  test('an event fills settings and completions, and a late suggestion finds the action that asked', async () => {
+    serve('GET /integrations/pers_1/connections', { org: [], personal: [{ id: 'c', provider: 'github', label: '' }] });
+    const config = { properties: { repo: { type: 'string' } }, required: ['repo'] };
+    serve('GET /integrations/pers_1/connections/c/trigger-types', {
+      types: [{ slug: 'PR', name: 'Pull request', config, payload: { title: 'Fix', number: 7 } }],
+    });
+    serve('GET /rooms/room/spaces', { spaces: [{ id: 'general', name: 'general' }] });
+    await openForm();
+    type(PROMPT, 'Review it.');
+    await press(/An agent in a room/, 'radio');
+    await press(/When something happens/, 'radio');
+    await choose('Event', 'PR');
+    await press('Filters and advanced settings');
+    type('Event settings (JSON)', '[');
+    expect(alert()).toBe('Must be a JSON object');
+    type('repo', 'payouts');
+    expect(JSON.parse(typed('Event settings (JSON)'))).toEqual({ repo: 'payouts' });
+
+    await press('Post in Space as Ardix');
+    await press('Notify people');
+    const card = (name: string) => within(screen.getByRole('region', { name }));
+    const suggestion = serveLater('POST /automations/event-notifications/suggest-template');
+    await press('Generate with AI', 'button', card('Notify people'));
+    await press('Remove action', 'button', card('Post in the room Space'));
+    type('Link (optional)', '/pr/{{ event.NU');
+    await press(/^number/, 'option');
+    await suggestion.answer({ title: 'New: {{event.title}}', body: 'Look' });
+
+    const create = serve('POST /automations', snapshot());
+    await press('Create automation');
+    expect(create.mock.calls[0]![0]).toMatchObject({
+      roomId: 'room',
+      roomAgentId: 'seat',
+      triggers: [{ connectionId: 'c', triggerSlug: 'PR', triggerConfig: { repo: 'payouts' } }],
+      actions: [{ type: 'notify', title: 'New: {{event.title}}', body: 'Look', href: '/pr/{{ event.number}}' }],
+    });
+  });
+
+  test('uploads keep what is typed meanwhile, and stop at six files also across batches', async () => {
+    await openForm();
+    const drop = async (count: number) => {
+      const files = Array.from({ length: count }, () => new File(['x'], 'a.txt', { type: 'text/plain' }));
+      fireEvent.drop(screen.getByLabelText(PROMPT), { dataTransfer: { types: ['Files'], files } });
+      await settle();
+    };
+    const attachment = (id: number) => ({ attachment: { id: `f${id}`, name: 'a.txt', mime: 'text/plain', url: '/f' } });
+    const first = serveLater('POST /automations/uploads');
+    await drop(1);
+    await drop(6);
+    type(PROMPT, 'Typed meanwhile.');
+    let uploads = 0;
+    serve('POST /automations/uploads', null).mockImplementation(async () => attachment(++uploads));
+    await first.answer(attachment(0));
+    await settle();
+    expect(typed(PROMPT)).toMatch(/^Typed meanwhile\.(\n\nAttached file "a\.txt" \(id f\d, text\/plain\)\.){6}$/);
+    expect([uploads, alert()]).toEqual([5, 'You can attach up to 6 files.']);
+  });
+});
+
+describe('an automation’s page', () => {
+  const GET = 'GET /automations/a1';
+  const PATCH = 'PATCH /automations/a1';
+  const PROMPT = 'What should the agent do?';
+  const openPage = (answer: object, search = '') => {
+    serve(GET, answer);
+    return open(AutomationDetailScreen, `/automations/a1${search}`);
+  };
+
+  test('edited fields outlast another person’s change and a look at another tab; the others follow', async () => {
+    await openPage(snapshot({ orgId: 'team' }));
+    expect([readSelectedWorkspace(), isDisabled('Save changes')]).toEqual(['team', true]);
+    type(PROMPT, 'Mine.');
+    serve(GET, snapshot({ name: 'Renamed', prompt: 'Theirs.', updatedAt: 2 }));
+    await settle(5000);
+    await press('Activity', 'tab');
+    await press('Overview', 'tab');
+    expect([typed('Name'), typed(PROMPT)]).toEqual(['Renamed', 'Mine.']);
+
+    const save = serveLater(PATCH);
+    await press('Save changes');
+    type('Tool scopes', 'linear');
+    await save.answer(snapshot({ name: 'Renamed', prompt: 'Mine.' }));
+    expect(save.handler.mock.calls[0]![0]).toMatchObject({ name: 'Renamed', prompt: 'Mine.', toolScopes: [] });
+    serve(GET, snapshot({ prompt: 'Theirs again.' }));
+    await settle(5000);
+    expect([typed(PROMPT), typed('Tool scopes')]).toEqual(['Theirs again.', 'linear']);
+  });
+
+  test('a poll that was asked before a change doesn’t undo it', async () => {
+    await openPage(snapshot());
+    const poll = serveLater(GET);
+    await settle(5000);
+    serve(PATCH, { ...snapshot(), automation: automation({ enabled: false }) });
+    await press('Pause');
+    await poll.answer(snapshot());
+    expect([isDisabled('Run now'), isDisabled('Resume')]).toEqual([true, false]);
+  });
+
+  test('a link opens its run, which is polled while live and once more at its end', async () => {
+    const live = run({ status: 'running', finishedAt: null });
+    const transcript = [
+      { kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'ls' },
+      { kind: 'assistant', text: 'All answered.' },
+    ];
+    const detail = { ...live, transcript, drafts: [], artifacts: [] };
+    const loads = serve('GET /automations/runs/r1', detail);
+    await openPage(snapshot({}, { runs: [run({ id: 'r2' }), live] }), '?tab=runs&run=r1');
+    await settle(2500);
+    expect(loads).toHaveBeenCalledTimes(2);
+
+    serve(GET, snapshot({}, { runs: [run({ id: 'r2' }), run()] }));
+    const last = serve('GET /automations/runs/r1', { ...detail, outputText: 'All answered.' });
+    await settle(2500);
+    last.mockClear();
+    await settle(20_000);
+    await press('Show steps · 1 tool call');
+    expect([screen.getAllByText('All answered.').length, last.mock.calls.length]).toEqual([1, 0]);
+  });
+
+  test('a trigger is edited without its kind, and a refusal keeps the dialog', async () => {
+    const daily = trigger({ kind: 'schedule', scheduleRrule: 'FREQ=DAILY', scheduleTimezone: 'UTC' });
+    await openPage(snapshot({}, { triggers: [daily] }), '?tab=triggers');
+    await press('Edit');
+    type('RRULE', 'FREQ=NEVER');
+    const save = serve(`${PATCH}/triggers/t1`, new Error('That is no rule.'));
+    await press('Save trigger');
+    expect([alert(), typed('RRULE')]).toEqual(['That is no rule.', 'FREQ=NEVER']);
+    expect(save.mock.calls[0]![0]).toEqual({
+      enabled: true,
+      rrule: 'FREQ=NEVER',
+      timezone: 'UTC',
+      misfirePolicy: 'skip',
+    });
+  });
+
+  test('who may not manage it can change and decide nothing', async () => {
+    await openPage(snapshot({}, { canManage: false, approvals: [APPROVAL] }));
+    expect(
+      ['Run now', 'Pause', 'Delete automation', 'Add file', 'Save changes'].filter((name) => !isDisabled(name)),
+    ).toEqual([]);
+    await press('1 approval waiting');
+    expect([shows('No arguments recorded.'), shows('Approve')]).toEqual([true, false]);
+  });
+});

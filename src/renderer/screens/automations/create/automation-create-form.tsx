@@ -1,0 +1,162 @@
+import { type KeyboardEvent, useRef, useState } from 'react';
+import {
+  type AutomationAction,
+  type AutomationMode,
+  type AutomationSnapshot,
+  DEFAULT_AUTOMATION_POLICY,
+  MAX_AUTOMATION_NAME_LENGTH,
+} from '../../../../common/automations';
+import { createAutomation } from '../../../api/automations';
+import { Button } from '../../../kit/button';
+import { Disclosure } from '../../../kit/disclosure';
+import { Input } from '../../../kit/input';
+import { StatusLine } from '../../../kit/settings/status-line';
+import { isSubmitKey } from '../../../lib/submit-key';
+import { useAction } from '../../../lib/use-action';
+import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
+import { Section } from '../../../widgets/automations/form-section';
+import { InputField } from '../../../widgets/automations/input-field';
+import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
+import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
+import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
+import { AFTER_RUN_NOTE, parseToolScopes } from '../form/form-texts';
+import { LimitField } from '../form/limit-field';
+import { ModePicker } from '../form/mode-picker';
+import { AutomationPromptField, type PromptFieldHandle } from '../prompt/automation-prompt-field';
+import { RunnerFields } from './runner-fields';
+import { useRunner } from './use-runner';
+
+const blankEntries = () => ({
+  name: '',
+  prompt: '',
+  mode: 'approval' as AutomationMode,
+  trigger: draftFromTrigger(null, 'schedule'),
+  actions: [] as AutomationAction[],
+  maxRunsPerDay: DEFAULT_AUTOMATION_POLICY.maxRunsPerDay,
+  maxRunMinutes: DEFAULT_AUTOMATION_POLICY.maxRunMinutes,
+  tools: '',
+});
+type Entries = ReturnType<typeof blankEntries>;
+
+interface Props {
+  /** Absent until the personal workspace's id is known. */
+  orgId?: string;
+  onCancel: () => void;
+  onCreated: (snapshot: AutomationSnapshot) => void;
+}
+
+export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
+  const [entries, setEntries] = useState(blankEntries);
+  const [sample, setSample] = useState<unknown>(null);
+  const runner = useRunner(orgId);
+  const create = useAction(null, 'Failed to create automation');
+  const promptField = useRef<PromptFieldHandle>(null);
+  const edit = (patch: Partial<Entries>) => setEntries((held) => ({ ...held, ...patch }));
+  const { name, prompt, mode, trigger, actions, maxRunsPerDay, maxRunMinutes, tools } = entries;
+
+  const submit = () =>
+    create.run(async () => {
+      if (!prompt.trim()) {
+        promptField.current?.focus();
+        throw new Error('Describe what the automation should do.');
+      }
+      return createAutomation({
+        orgId,
+        name: name.trim() || undefined,
+        prompt: prompt.trim(),
+        mode,
+        ...runner.input(),
+        toolScopes: parseToolScopes(tools),
+        policy: { maxRunsPerDay, maxRunMinutes },
+        triggers: [triggerInputFromDraft(trigger)],
+        actions,
+      });
+    }, onCreated);
+  // Before the editor, which would make a line break of it; not from the editor's link dialog.
+  const submitByKey = (event: KeyboardEvent) => {
+    if (!isSubmitKey(event) || !event.currentTarget.contains(event.target as Node)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void submit();
+  };
+
+  return (
+    <div onKeyDownCapture={submitByKey}>
+      <div className="@container pb-6">
+        <Section title="Name">
+          <Input
+            aria-label="Name"
+            placeholder="e.g. Morning inbox triage"
+            maxLength={MAX_AUTOMATION_NAME_LENGTH}
+            value={name}
+            onChange={(event) => edit({ name: event.target.value })}
+          />
+          <h2 className="mt-2 text-md font-medium text-ink">What should it do?</h2>
+          <AutomationPromptField
+            ref={promptField}
+            autoFocus
+            orgId={orgId}
+            value={prompt}
+            onChange={(text) => edit({ prompt: text })}
+          />
+        </Section>
+        <Section title="When does it run?">
+          <TriggerKindPicker value={trigger.kind} onChange={(kind) => edit({ trigger: { ...trigger, kind } })} />
+          <TriggerFields
+            draft={trigger}
+            onChange={(draft) => edit({ trigger: draft })}
+            orgId={orgId}
+            onSamplePayload={setSample}
+          />
+        </Section>
+        <Section title="How much can it do on its own?">
+          <ModePicker value={mode} onChange={(next) => edit({ mode: next })} />
+        </Section>
+        <Section title="Who does the work?">
+          <RunnerFields runner={runner} />
+        </Section>
+        <Section title="After it runs">
+          <p className="-mt-2 text-ui text-muted">{AFTER_RUN_NOTE}</p>
+          <AutomationActionsFields
+            actions={actions}
+            onChange={(next) => edit({ actions: next })}
+            orgId={orgId}
+            rooms={runner.rooms}
+            samplePayload={sample}
+            intent={name || prompt.slice(0, MAX_AUTOMATION_NAME_LENGTH)}
+          />
+        </Section>
+        <Limits entries={entries} onEdit={edit} />
+      </div>
+      <footer className="sticky bottom-0 z-10 -mx-1 flex items-center justify-end gap-2 border-t border-line bg-page px-1 py-3">
+        <StatusLine error={create.error} className="flex-1" />
+        {!create.error && <span className="flex-1 text-xs text-faint @max-2xl:hidden">⌘↵ to create</span>}
+        <Button disabled={create.pending} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button variant="primary" busy={create.pending} disabled={!prompt.trim()} onClick={submit}>
+          {create.pending ? 'Creating…' : 'Create automation'}
+        </Button>
+      </footer>
+    </div>
+  );
+}
+
+function Limits({ entries, onEdit }: { entries: Entries; onEdit: (patch: Partial<Entries>) => void }) {
+  return (
+    <div className="border-t border-line pt-4">
+      <Disclosure label="Limits and tool access">
+        <div className="grid gap-3 @lg:grid-cols-3">
+          <LimitField label="Max runs per day" name="maxRunsPerDay" limits={entries} onChange={onEdit} />
+          <LimitField label="Max minutes per run" name="maxRunMinutes" limits={entries} onChange={onEdit} />
+          <InputField
+            label="Only these tools"
+            placeholder="All tools · or gmail, linear"
+            value={entries.tools}
+            onChange={(tools) => onEdit({ tools })}
+          />
+        </div>
+      </Disclosure>
+    </div>
+  );
+}

@@ -1,0 +1,67 @@
+import { useState } from 'react';
+import type { AutomationInput } from '../../../../common/api/automations';
+import type { AgentBackendKind } from '../../../../common/worker';
+import { useRunTargets } from '../../../widgets/automations/use-run-targets';
+import { cloudBackendName, pickReadyBackend } from '../../../widgets/machines/agent-backends';
+import { machineHasBackend } from '../../../widgets/machines/machines';
+import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
+import { useRunMachines } from '../../../widgets/machines/use-machines';
+import type { FreshAgent } from '../form/fresh-agent-fields';
+
+/** What the person has picked. The lists only fill the gaps, however late they arrive. */
+interface Picks extends Partial<FreshAgent> {
+  kind: 'room' | 'fresh';
+  roomId?: string;
+  roomAgentId?: string;
+}
+
+export type Runner = ReturnType<typeof useRunner>;
+
+/** Who does the work of a new automation. */
+export function useRunner(orgId: string | undefined) {
+  const backends = useCloudBackends(orgId);
+  const { options } = backends;
+  const machines = useRunMachines(orgId);
+  const rooms = useRunTargets(orgId);
+  const [picks, setPicks] = useState<Picks>({ kind: 'fresh' });
+
+  const ready = pickReadyBackend(options);
+  const fresh: FreshAgent = {
+    backend: picks.backend ?? ready?.backend ?? 'cursor',
+    modelId: picks.modelId ?? ready?.defaultModel ?? 'auto',
+    machineId: picks.machineId ?? null,
+  };
+  const room = rooms.data?.find(({ id }) => id === picks.roomId) ?? rooms.data?.[0];
+  const seat = room?.agents.find(({ id }) => id === picks.roomAgentId) ?? room?.agents[0];
+
+  const problem = (): string => {
+    if (picks.kind === 'room') return seat ? '' : 'Choose the room and the agent that should run it.';
+    const option = options?.find(({ backend }) => backend === fresh.backend);
+    if (!option) return 'Choose an agent for this automation.';
+    if (!fresh.machineId) return option.ready ? '' : option.reason || 'That agent is not set up yet.';
+    if (!machines) return '';
+    const machine = machines.find(({ id }) => id === fresh.machineId);
+    if (!machine) return 'That machine is no longer available.';
+    if (machineHasBackend(machine, fresh.backend)) return '';
+    return `${cloudBackendName(fresh.backend)} is not installed on ${machine.name}.`;
+  };
+
+  return {
+    kind: picks.kind,
+    pick: (patch: Partial<Picks>) => setPicks((held) => ({ ...held, ...patch })),
+    options,
+    optionsError: backends.error,
+    machines,
+    rooms,
+    fresh,
+    room,
+    seat,
+    /** Throws a sentence when that runner can't do the work. */
+    input(): Pick<AutomationInput, 'backend' | 'modelId' | 'machineId' | 'roomId' | 'roomAgentId'> {
+      const sentence = problem();
+      if (sentence) throw new Error(sentence);
+      const agent = { ...fresh, backend: fresh.backend as AgentBackendKind };
+      return picks.kind === 'room' ? { ...agent, machineId: null, roomId: room!.id, roomAgentId: seat!.id } : agent;
+    },
+  };
+}

@@ -1,0 +1,99 @@
+import { Pause, Play, Trash2 } from 'lucide-react';
+import type { AutomationSnapshot } from '../../../../common/automations';
+import { deleteAutomation, runAutomation, updateAutomation } from '../../../api/automations';
+import { Button } from '../../../kit/button';
+import { StatusPill } from '../../../kit/settings/status-pill';
+import { counted } from '../../../lib/counted';
+import { useRouter } from '../../../navigation/router';
+import { EnabledBadge, ModeBadge } from '../../../widgets/automations/automation-badges';
+import { nextRunSuffix, triggerTitle } from '../../../widgets/automations/automation-labels';
+import { RoomLink } from '../room-link';
+import type { PanelProps } from './use-automation';
+import type { DetailTab } from './use-detail-view';
+
+function whenItRuns({ automation, triggers }: AutomationSnapshot): string {
+  if (!automation.enabled) return 'Paused. Triggers do not fire until you resume this automation.';
+  const primary = triggers.find(({ kind }) => kind !== 'manual') ?? triggers[0];
+  if (!primary) return 'No trigger configured — runs only when started manually.';
+  const times = triggers.flatMap(({ enabled, nextRunAt }) => (enabled && nextRunAt) || []);
+  return triggerTitle(primary) + nextRunSuffix(times.length > 0 ? Math.min(...times) : null);
+}
+
+interface Props extends PanelProps {
+  openDrafts: number;
+  onOpenTab: (tab: DetailTab) => void;
+}
+
+export function AutomationHeader({ snapshot, controls, openDrafts, onOpenTab }: Props) {
+  const { automation, approvals, runsAs } = snapshot;
+  const waiting = (tab: DetailTab, label: string) => (
+    <button type="button" className="flex h-7 items-center rounded-full" onClick={() => onOpenTab(tab)}>
+      <StatusPill dot tone="warning">
+        {label}
+      </StatusPill>
+    </button>
+  );
+  return (
+    <header className="mb-4 flex flex-wrap items-start justify-between gap-x-6 gap-y-3">
+      <div className="min-w-0 flex-1 basis-72">
+        <div className="flex min-h-8 flex-wrap items-center gap-x-2">
+          <h1 className="mr-1 min-w-0 text-xl font-semibold break-words text-ink">{automation.name}</h1>
+          <EnabledBadge enabled={automation.enabled} />
+          <ModeBadge mode={automation.mode} />
+          {openDrafts > 0 && waiting('drafts', `${counted(openDrafts, 'draft')} to send`)}
+          {approvals.length > 0 && waiting('approvals', `${counted(approvals.length, 'approval')} waiting`)}
+        </div>
+        <p className="mt-0.5 break-words text-muted">
+          {whenItRuns(snapshot)}
+          {runsAs && ' · runs as '}
+          {runsAs && <RoomLink roomId={runsAs.roomId}>{`${runsAs.agentLabel} in ${runsAs.roomName}`}</RoomLink>}
+        </p>
+      </div>
+      <HeaderActions snapshot={snapshot} controls={controls} onStarted={() => onOpenTab('runs')} />
+    </header>
+  );
+}
+
+function HeaderActions({ snapshot, controls, onStarted }: PanelProps & { onStarted: () => void }) {
+  const { id, name, enabled } = snapshot.automation;
+  const { act, isBusy, confirm } = controls;
+  const router = useRouter();
+  const remove = async () => {
+    if (!(await confirm(`Delete “${name}”?`, 'Delete', { text: 'Its run history will be removed.' }))) return;
+    await act(
+      'delete',
+      () => deleteAutomation(id).then(() => undefined),
+      () => router.replace('/automations'),
+    );
+  };
+  return (
+    <fieldset disabled={!snapshot.canManage} className="flex gap-2">
+      <span className="flex" title={enabled ? undefined : 'Resume to run this automation'}>
+        <Button
+          variant="primary"
+          icon={Play}
+          disabled={!enabled}
+          busy={isBusy('run')}
+          onClick={() => act('run', () => runAutomation(id), onStarted)}
+        >
+          Run now
+        </Button>
+      </span>
+      <Button
+        icon={enabled ? Pause : Play}
+        disabled={isBusy('toggle')}
+        onClick={() => act('toggle', () => updateAutomation(id, { enabled: !enabled }))}
+      >
+        {enabled ? 'Pause' : 'Resume'}
+      </Button>
+      <Button
+        icon={Trash2}
+        aria-label="Delete automation"
+        title="Delete automation"
+        className="w-8 px-0"
+        busy={isBusy('delete')}
+        onClick={remove}
+      />
+    </fieldset>
+  );
+}

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { automationActivityMessage, runPreview } from './run-texts';
+
+test('a preview is one plain line, of the error first', () => {
+  expect(runPreview({ summary: '## Done\n```\ncode\n```\n**Two** [issues](https://example.com)' })).toBe(
+    'Done Two issues',
+  );
+  expect(runPreview({ summary: 'Done', error: 'Timed out' })).toBe('Timed out');
+});
+
+test.each([
+  ['run_completed', 'All fine', 'Run completed'],
+  ['run_failed', 'a | --- | b', 'Run failed'],
+  ['run_failed', '#12 timed out', '#12 timed out'],
+  ['run_failed', ' ', 'run failed'],
+  ['run_queued', '# Report', 'Run completed'],
+])('%s with %j reads %j', (kind, message, sentence) => {
+  expect(automationActivityMessage({ kind, message })).toBe(sentence);
+});

@@ -1,0 +1,25 @@
+import type { AutomationEvent, AutomationRun } from '../../../../common/automations';
+
+/** A run's error or summary as one line without Markdown. */
+export const runPreview = ({ error, summary }: Pick<AutomationRun, 'error' | 'summary'>): string =>
+  (error || summary || '')
+    .replace(/```.*?```/gs, ' ')
+    .replace(/[*_`#>]/g, '')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+const looksLikeRunReport = (message: string) =>
+  /^#{1,6}\s|## |\|\s*-{3}/.test(message) || (message.length > 180 && /\*\*|\|/.test(message));
+
+export const kindInWords = (kind: string): string => kind.replaceAll('_', ' ');
+
+/** An event's sentence. A whole report is for the run's view. */
+export function automationActivityMessage({ kind, message = '' }: Pick<AutomationEvent, 'kind' | 'message'>): string {
+  const text = message.trim();
+  if (kind === 'run_completed') return 'Run completed';
+  if (looksLikeRunReport(text)) return kind === 'run_failed' ? 'Run failed' : 'Run completed';
+  return text || kindInWords(kind);
+}
+
+export const runName = (runId: string): string => `Run ${runId.slice(0, 12)}`;

@@ -1,0 +1,151 @@
+import { MAX_AUTOMATION_NAME_LENGTH } from '../../../../common/automations';
+import { updateAutomation } from '../../../api/automations';
+import { Button } from '../../../kit/button';
+import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
+import { cn } from '../../../lib/cn';
+import { useStore } from '../../../lib/store';
+import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
+import { InputField } from '../../../widgets/automations/input-field';
+import { useRunTargets } from '../../../widgets/automations/use-run-targets';
+import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
+import { useRunMachines } from '../../../widgets/machines/use-machines';
+import { AFTER_RUN_NOTE } from '../form/form-texts';
+import { FreshAgentFields } from '../form/fresh-agent-fields';
+import { LimitField } from '../form/limit-field';
+import { ModePicker } from '../form/mode-picker';
+import { AutomationPromptField } from '../prompt/automation-prompt-field';
+import { RoomLink } from '../room-link';
+import { editsBeyond, isDirty, patchOf, type SettingsEdits, type SettingsForm, storedForm } from './settings-form';
+import type { PanelProps } from './use-automation';
+
+const CAPTION = '-mb-1.5 text-ui font-medium text-secondary';
+
+interface FormProps extends PanelProps {
+  orgId?: string;
+  form: SettingsForm;
+  edit: (patch: Partial<SettingsForm>) => void;
+}
+
+export function AutomationSettingsPanel({ edits, ...props }: PanelProps & { orgId?: string; edits: SettingsEdits }) {
+  const { snapshot, controls, orgId } = props;
+  const { automation, canManage } = snapshot;
+  const rooms = useRunTargets(orgId);
+  const stored = storedForm(automation);
+  const form = { ...stored, ...useStore(edits, (held) => held) };
+  const isSaving = controls.isBusy('save');
+  const edit = (patch: Partial<SettingsForm>) => {
+    const next = { ...edits.get(), ...patch };
+    // During a save, going back to the stored value is an edit too.
+    edits.set(isSaving ? next : editsBeyond(next, stored));
+  };
+  const save = () =>
+    controls.act(
+      'save',
+      async () => updateAutomation(automation.id, patchOf(form)),
+      // What was typed while it was under way stays.
+      () => edits.set(editsBeyond(edits.get(), form)),
+    );
+  const canSave = canManage && isDirty(form, stored);
+  const card = { ...props, form, edit };
+
+  return (
+    <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4">
+      <InstructionsCard {...card} />
+      <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
+        <RunnerCard {...card} />
+        <SettingsCard title="Limits" description="Hard caps are enforced by the scheduler and runner.">
+          <SettingsBlock className="grid @lg:grid-cols-3">
+            <LimitField label="Runs per day" name="maxRunsPerDay" limits={form} onChange={edit} />
+            <LimitField label="Approval lifetime (hours)" name="approvalTtlHours" limits={form} onChange={edit} />
+            <LimitField label="Max run duration (minutes)" name="maxRunMinutes" limits={form} onChange={edit} />
+          </SettingsBlock>
+        </SettingsCard>
+      </div>
+      <SettingsCard title="After it runs" description={AFTER_RUN_NOTE}>
+        <SettingsBlock>
+          <AutomationActionsFields
+            actions={form.actions}
+            onChange={(actions) => edit({ actions })}
+            orgId={orgId}
+            rooms={rooms}
+          />
+        </SettingsBlock>
+      </SettingsCard>
+      <footer
+        className={cn(
+          'flex items-center justify-between gap-4 rounded-lg border border-line bg-raised py-2.5 pr-2.5 pl-4',
+          canSave && 'sticky bottom-3 z-10 shadow-pop',
+        )}
+      >
+        <p className="text-sm text-muted">
+          {canManage
+            ? 'Changes apply to the next run. In-flight runs keep their current settings.'
+            : 'Only the owner or a team admin can edit this automation.'}
+        </p>
+        <Button variant="primary" busy={isSaving} disabled={!canSave} onClick={save}>
+          {isSaving ? 'Saving…' : 'Save changes'}
+        </Button>
+      </footer>
+    </fieldset>
+  );
+}
+
+function InstructionsCard({ snapshot, orgId, form, edit }: FormProps) {
+  return (
+    <SettingsCard
+      title="Instructions"
+      description="The agent receives this prompt with a read-only copy of the triggering event. Treat event data as untrusted."
+    >
+      <SettingsBlock>
+        <InputField
+          label="Name"
+          maxLength={MAX_AUTOMATION_NAME_LENGTH}
+          value={form.name}
+          onChange={(name) => edit({ name })}
+        />
+        <p className={CAPTION}>What should the agent do?</p>
+        <AutomationPromptField
+          ariaLabel="What should the agent do?"
+          orgId={orgId}
+          disabled={!snapshot.canManage}
+          value={form.prompt}
+          onChange={(prompt) => edit({ prompt })}
+        />
+        <p className={CAPTION}>How much should it do on its own?</p>
+        <ModePicker value={form.mode} onChange={(mode) => edit({ mode })} />
+      </SettingsBlock>
+    </SettingsCard>
+  );
+}
+
+function RunnerCard({ snapshot: { automation, runsAs }, controls, orgId, form, edit }: FormProps) {
+  const { options } = useCloudBackends(orgId);
+  const machines = useRunMachines(orgId);
+  const leaveSeat = () =>
+    controls.act('seat', () => updateAutomation(automation.id, { roomId: null, roomAgentId: null }));
+  return (
+    <SettingsCard title="Runner" description="Where and with which agent each run executes.">
+      <SettingsBlock>
+        {runsAs ? (
+          <div className="flex flex-wrap items-center justify-between gap-2">
+            <p className="min-w-0 break-words text-ink">
+              Runs as {runsAs.agentLabel} in <RoomLink roomId={runsAs.roomId}>{runsAs.roomName}</RoomLink>
+            </p>
+            <Button size="sm" busy={controls.isBusy('seat')} onClick={leaveSeat}>
+              Use a fresh agent each run
+            </Button>
+          </div>
+        ) : (
+          <FreshAgentFields options={options} machines={machines} value={form} onChange={edit} />
+        )}
+        <InputField
+          label="Tool scopes"
+          placeholder="gmail, linear"
+          hint="Comma-separated integration providers. Leave blank for all."
+          value={form.toolScopes}
+          onChange={(toolScopes) => edit({ toolScopes })}
+        />
+      </SettingsBlock>
+    </SettingsCard>
+  );
+}

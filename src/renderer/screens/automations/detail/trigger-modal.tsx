@@ -1,0 +1,80 @@
+import { ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import type { Automation, AutomationSnapshot, AutomationTrigger } from '../../../../common/automations';
+import { addAutomationTrigger, updateAutomationTrigger } from '../../../api/automations';
+import { Button } from '../../../kit/button';
+import { Dialog } from '../../../kit/dialog';
+import { StatusLine } from '../../../kit/settings/status-line';
+import { isSubmitKey } from '../../../lib/submit-key';
+import { useAction } from '../../../lib/use-action';
+import { CheckboxRow } from '../../../widgets/automations/checkbox-row';
+import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
+import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
+import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
+
+interface Props {
+  automation: Automation;
+  /** Absent for a new one. A stored trigger keeps its kind. */
+  trigger?: AutomationTrigger;
+  orgId?: string;
+  onClose: () => void;
+  onSaved: (snapshot: AutomationSnapshot) => void;
+}
+
+export function AutomationTriggerModal({ automation, trigger, orgId, onClose, onSaved }: Props) {
+  const [draft, setDraft] = useState(() => draftFromTrigger(trigger));
+  const save = useAction(null, 'Failed to save trigger');
+  const submit = () =>
+    save.run(async () => {
+      const { kind, ...fields } = triggerInputFromDraft(draft);
+      if (!trigger) return addAutomationTrigger(automation.id, { kind, ...fields });
+      return updateAutomationTrigger(automation.id, trigger.id, fields);
+    }, onSaved);
+
+  const label = trigger ? 'Edit trigger' : 'Add trigger';
+  const title = (
+    <span className="flex items-center gap-1.5 whitespace-nowrap">
+      <span className="truncate text-ui text-muted">{automation.name}</span>
+      <ChevronRight size={14} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+      {label}
+    </span>
+  );
+  const footer = (
+    <>
+      <StatusLine error={save.error} className="w-full" />
+      <span className="mr-auto self-center text-xs text-faint">⌘↵ to save</span>
+      <Button disabled={save.pending} onClick={onClose}>
+        Cancel
+      </Button>
+      <Button variant="primary" busy={save.pending} onClick={submit}>
+        {save.pending ? 'Saving…' : trigger ? 'Save trigger' : 'Add trigger'}
+      </Button>
+    </>
+  );
+  return (
+    <div
+      onKeyDownCapture={(event) => {
+        if (!isSubmitKey(event)) return;
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <Dialog
+        open
+        onClose={save.pending ? undefined : onClose}
+        label={label}
+        title={title}
+        footer={footer}
+        className="w-[min(680px,calc(100vw-32px))]"
+      >
+        <div className="@container flex flex-col gap-4">
+          {!trigger && <TriggerKindPicker value={draft.kind} onChange={(kind) => setDraft({ ...draft, kind })} />}
+          <TriggerFields draft={draft} onChange={setDraft} orgId={orgId} />
+          <CheckboxRow checked={draft.enabled} onChange={(enabled) => setDraft({ ...draft, enabled })}>
+            Trigger enabled
+          </CheckboxRow>
+        </div>
+      </Dialog>
+    </div>
+  );
+}

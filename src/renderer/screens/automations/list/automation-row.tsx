@@ -1,0 +1,84 @@
+import { ChevronRight } from 'lucide-react';
+import { memo } from 'react';
+import type { AutomationListItem, AutomationRun, AutomationTrigger } from '../../../../common/automations';
+import { cn } from '../../../lib/cn';
+import { automationHref } from '../../../navigation/automation-href';
+import { Link } from '../../../navigation/router';
+import { EnabledBadge, ModeBadge, RunStatusPill, TriggerIcon } from '../../../widgets/automations/automation-badges';
+import { triggerTitle } from '../../../widgets/automations/automation-labels';
+import { TimeAgo } from '../../../widgets/automations/time-ago';
+import { AgentBadge } from '../../../widgets/machines/agent-badge';
+import { pendingOf } from './automation-groups';
+
+export const ROW_HEIGHT = 64;
+
+interface Props {
+  item: AutomationListItem;
+  isFirst: boolean;
+  isLast: boolean;
+}
+
+/** The rows of a group make up its card: the first and the last have its corners. */
+export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast }: Props) {
+  const { id, name, enabled, mode, executorBackend, executorModelId, lastRunAt } = item.automation;
+  return (
+    <div className={isLast ? 'pb-6' : undefined}>
+      <Link
+        href={automationHref(id)}
+        style={{ height: ROW_HEIGHT }}
+        className={cn(
+          'flex items-center gap-3 border-x border-b border-line bg-surface px-4 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50',
+          isFirst && 'rounded-t-lg border-t',
+          isLast && 'rounded-b-lg',
+        )}
+      >
+        <span className="min-w-0 flex-1">
+          <span className="flex items-center gap-2">
+            <EnabledBadge enabled={enabled} pending={pendingOf(item)} />
+            <span className="truncate font-medium text-ink">{name}</span>
+            <ModeBadge mode={mode} />
+            <AgentBadge
+              backend={executorBackend}
+              modelId={executorModelId}
+              className="max-w-52 shrink-0 @max-2xl:hidden"
+            />
+          </span>
+          <span className="mt-1 flex h-5 items-center gap-1.5 text-sm text-muted">
+            <Triggers triggers={item.triggers} />
+            {item.runs[0] && <LatestRun run={item.runs[0]} />}
+          </span>
+        </span>
+        <span className="shrink-0 text-xs text-faint tabular-nums">
+          {lastRunAt ? <TimeAgo prefix="Last run " time={lastRunAt} /> : 'Never run'}
+        </span>
+        <ChevronRight size={14} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+      </Link>
+    </div>
+  );
+});
+
+function Triggers({ triggers }: { triggers: AutomationTrigger[] }) {
+  const primary =
+    triggers.find(({ kind }) => kind === 'schedule') ?? triggers.find(({ kind }) => kind !== 'manual') ?? triggers[0];
+  if (!primary) return <span className="mr-1.5">No triggers</span>;
+  return (
+    <>
+      <TriggerIcon kind={primary.kind} />
+      <span className="mr-1.5 truncate">
+        {triggers.length > 1 ? `${triggers.length} triggers` : triggerTitle(primary)}
+      </span>
+    </>
+  );
+}
+
+function LatestRun({ run: { status, createdAt, startedAt, finishedAt } }: { run: AutomationRun }) {
+  const ended = status === 'completed' ? 'Ran ' : '';
+  return (
+    <>
+      <RunStatusPill status={status} />
+      <span className="text-faint">
+        <TimeAgo prefix={finishedAt ? ended : 'started '} time={finishedAt ?? startedAt ?? createdAt} />
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,149 @@
+import { Image, LoaderCircle, type LucideIcon, Paperclip } from 'lucide-react';
+import { type DragEvent, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { IconButton } from '../../../kit/icon-button';
+import { StatusLine } from '../../../kit/settings/status-line';
+import { cn } from '../../../lib/cn';
+import { FormattingToolbar } from '../../../room/prompt/formatting-toolbar';
+import type { RichEditorHandle } from '../../../room/prompt/rich-prompt-editor';
+import { RichTextField } from '../../../room/prompt/rich-text-field';
+import { appendInstruction, automationInputRefs, type Instruction, removeInstruction } from './prompt-references';
+import { ReferenceChip } from './reference-chip';
+import { ReferencePicker } from './reference-picker';
+import { usePromptUploads } from './use-prompt-uploads';
+
+const IMAGE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp';
+const FILE_ACCEPT = 'application/pdf,text/plain,text/markdown,text/csv,application/json,.md,.txt,.csv,.json,.pdf';
+
+export interface PromptFieldHandle {
+  focus: () => void;
+}
+
+interface Props {
+  ref?: Ref<PromptFieldHandle>;
+  /** Markdown, with its reference paragraphs. */
+  value: string;
+  onChange: (text: string) => void;
+  /** Whose skills and docs are offered. */
+  orgId?: string;
+  disabled?: boolean;
+  ariaLabel?: string;
+  autoFocus?: boolean;
+}
+
+const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
+
+/** The instructions of an automation, with a chip for each skill, doc and file that they name. */
+export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it do?', ...text }: Props) {
+  const { value, onChange, disabled } = text;
+  const editor = useRef<RichEditorHandle>(null);
+  useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus() }), []);
+  const references = useMemo(() => automationInputRefs(value), [value]);
+  const { upload, isUploading, error, previews } = usePromptUploads(value, onChange);
+  const [isDraggedOver, setDraggedOver] = useState(false);
+  const add = (instruction: Instruction) => onChange(appendInstruction(value, instruction));
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      <fieldset
+        disabled={disabled}
+        onDragOver={(event) => {
+          if (!carriesFiles(event)) return;
+          event.preventDefault();
+          setDraggedOver(!disabled);
+        }}
+        onDragLeave={() => setDraggedOver(false)}
+        onDrop={(event) => {
+          if (!carriesFiles(event)) return;
+          event.preventDefault();
+          setDraggedOver(false);
+          if (!disabled) upload([...event.dataTransfer.files]);
+        }}
+        className={cn(
+          'min-w-0 rounded-lg border border-line bg-surface transition-colors duration-(--time-hover) has-[.ProseMirror:focus]:border-accent',
+          isDraggedOver && 'border-accent',
+        )}
+      >
+        <div
+          role="toolbar"
+          aria-label="Instructions"
+          className="flex flex-wrap items-center gap-0.5 border-b border-line p-1"
+        >
+          <FormattingToolbar editor={editor} />
+          <span aria-hidden className="mx-1 h-4 w-px bg-line" />
+          <ReferencePicker kind="skill" orgId={orgId} onChoose={add} />
+          <ReferencePicker kind="doc" orgId={orgId} onChoose={add} />
+          <FileButton label="Add image" icon={Image} accept={IMAGE_ACCEPT} disabled={isUploading} onFiles={upload} />
+          <FileButton
+            label="Add file"
+            icon={Paperclip}
+            accept={FILE_ACCEPT}
+            multiple
+            disabled={isUploading}
+            onFiles={upload}
+          />
+          {isUploading && (
+            <LoaderCircle
+              size={14}
+              strokeWidth={1.75}
+              aria-label="Uploading"
+              className="ml-1 animate-spin text-muted"
+            />
+          )}
+        </div>
+        <div className="flex flex-wrap gap-1.5 px-3 pt-2.5 empty:hidden">
+          {references.map((reference) => (
+            <ReferenceChip
+              key={`${reference.kind} ${reference.id}`}
+              reference={reference}
+              preview={previews[reference.id]}
+              onRemove={() => onChange(removeInstruction(value, reference.id))}
+            />
+          ))}
+        </div>
+        <div className="min-h-40 px-3 py-2.5">
+          <RichTextField
+            ref={editor}
+            ariaLabel={ariaLabel}
+            placeholder="Instructions for each run. Add a skill, a doc, or a file for the agent to use."
+            minRows={7}
+            {...text}
+          />
+        </div>
+      </fieldset>
+      <p className="text-sm text-muted">
+        A skill is read with plove_read_skill and a doc with plove_read_doc. Files stay on the run.
+      </p>
+      <StatusLine error={error} />
+    </div>
+  );
+}
+
+interface FileButtonProps {
+  label: string;
+  icon: LucideIcon;
+  accept: string;
+  multiple?: boolean;
+  disabled: boolean;
+  onFiles: (files: File[]) => void;
+}
+
+function FileButton({ accept, multiple, onFiles, ...button }: FileButtonProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton size="sm" {...button} onClick={() => chooser.current?.click()} />
+      <input
+        ref={chooser}
+        hidden
+        type="file"
+        accept={accept}
+        multiple={multiple}
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])]);
+          // So that the same file can be chosen again.
+          target.value = '';
+        }}
+      />
+    </>
+  );
+}

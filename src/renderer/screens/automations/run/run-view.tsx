@@ -1,0 +1,86 @@
+import { LoaderCircle, TriangleAlert } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { type AutomationRun, isLiveRun } from '../../../../common/automations';
+import type { ActionDraft } from '../../../../common/chat';
+import { fetchAutomationRun } from '../../../api/automations';
+import { ActionDraftList } from '../../../chat/message/drafts/action-draft-list';
+import { Banner } from '../../../kit/banner';
+import { LoadError } from '../../../kit/load-error';
+import { Skeleton } from '../../../kit/skeleton';
+import { useResource } from '../../../lib/resource';
+import { RoomLink } from '../room-link';
+import { RunArtifacts } from './run-artifacts';
+import { runDraftActions, withDraft } from './run-drafts';
+import { RunOutput } from './run-output';
+import { RunSteps } from './run-steps';
+
+const POLL_MS = 2500;
+
+/** Polled while the run is live, and loaded again when the snapshot tells of a change to it. */
+function useRunDetail({ id, status, openDrafts }: AutomationRun) {
+  const detail = useResource(id, fetchAutomationRun, { every: isLiveRun(status) ? POLL_MS : 0 });
+  const { reload } = detail;
+  const state = `${status} ${openDrafts}`;
+  const loadedFor = useRef(state);
+  useEffect(() => {
+    if (loadedFor.current === state) return;
+    loadedFor.current = state;
+    void reload();
+  }, [state, reload]);
+  return detail;
+}
+
+interface Props {
+  /** As the snapshot lists it. */
+  run: AutomationRun;
+  canManage: boolean;
+  orgId?: string;
+  onDraftChanged: (draft: ActionDraft) => void;
+}
+
+/** What came of a run, and how. */
+export function RunView({ run, canManage, orgId, onDraftChanged }: Props) {
+  const { data: detail, error, loading, reload, update } = useRunDetail(run);
+  const isLive = isLiveRun(run.status);
+  const output = (detail?.outputText ?? run.outputText ?? '').trim();
+  const roomTurn = detail?.transcript.find((entry) => entry.kind === 'room_turn');
+  return (
+    <div className="flex flex-col gap-3 border-t border-line bg-page p-4">
+      {error && <LoadError message={error} onRetry={reload} />}
+      {run.error && (
+        <Banner tone="danger" icon={TriangleAlert} className="whitespace-pre-wrap">
+          {run.error}
+        </Banner>
+      )}
+      {output && <RunOutput text={output} />}
+      {!output && isLive && (
+        <p className="flex items-center gap-2 text-muted">
+          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+          Working…
+        </p>
+      )}
+      {!output && !isLive && !run.error && detail && <p className="text-muted">No result</p>}
+      {loading && <Skeleton className="h-7 w-44" />}
+      {detail && (
+        <>
+          <ActionDraftList
+            drafts={detail.drafts}
+            canSend={canManage}
+            actions={runDraftActions(run.id)}
+            onChange={(draft) => {
+              update((held) => held && withDraft(held, draft));
+              onDraftChanged(draft);
+            }}
+          />
+          <RunArtifacts detail={detail} />
+          {roomTurn && (
+            <p className="text-ui">
+              <RoomLink roomId={roomTurn.roomId}>View the conversation in the room</RoomLink>
+            </p>
+          )}
+          <RunSteps run={run} transcript={detail.transcript} output={output} orgId={orgId} />
+        </>
+      )}
+    </div>
+  );
+}
