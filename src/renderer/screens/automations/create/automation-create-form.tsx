@@ -51,6 +51,8 @@ export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
   const runner = useRunner(orgId);
   const create = useAction(null, 'Failed to create automation');
   const promptField = useRef<PromptFieldHandle>(null);
+  // The editor loads late, and must not take the focus from a field that is in use by then.
+  const [isTouched, setTouched] = useState(false);
   const edit = (patch: Partial<Entries>) => setEntries((held) => ({ ...held, ...patch }));
   const { name, prompt, mode, trigger, actions, maxRunsPerDay, maxRunMinutes, tools } = entries;
 
@@ -81,8 +83,9 @@ export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
   };
 
   return (
-    <div onKeyDownCapture={submitByKey}>
-      <div className="@container pb-6">
+    <div onKeyDownCapture={submitByKey} onFocusCapture={() => setTouched(true)}>
+      {/* The margin keeps a field that takes the focus clear of the footer. */}
+      <div className="@container pb-6 **:scroll-mb-20">
         <Section title="Name">
           <Input
             aria-label="Name"
@@ -94,7 +97,7 @@ export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
           <h2 className="mt-2 text-md font-medium text-ink">What should it do?</h2>
           <AutomationPromptField
             ref={promptField}
-            autoFocus
+            autoFocus={!isTouched}
             orgId={orgId}
             value={prompt}
             onChange={(text) => edit({ prompt: text })}

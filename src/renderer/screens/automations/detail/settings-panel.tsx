@@ -49,7 +49,7 @@ export function AutomationSettingsPanel({ edits, ...props }: PanelProps & { orgI
   const card = { ...props, form, edit };
 
   return (
-    <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4">
+    <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4 **:scroll-mb-20">
       <InstructionsCard {...card} />
       <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
         <RunnerCard {...card} />

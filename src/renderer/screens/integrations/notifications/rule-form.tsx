@@ -114,7 +114,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
         onClose={onClose}
         title={rule ? 'Edit event notification' : 'New event notification'}
         description="Notify people or post in a room's Space. No agent runs."
-        className="w-[min(720px,calc(100vw-32px))] [&>footer]:border-t [&>footer]:border-line [&>footer]:pt-3"
+        className="w-[min(720px,calc(100vw-32px))] [&>footer]:border-t [&>footer]:border-line [&>footer]:pt-3 [&>header]:border-b [&>header]:border-line [&>header]:pb-3"
         footer={footer}
       >
         <IgnoreEscape />

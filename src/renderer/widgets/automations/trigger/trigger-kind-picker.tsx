@@ -14,7 +14,7 @@ export function TriggerKindPicker({ value, onChange }: { value: TriggerKind; onC
       label="How it starts"
       value={value}
       onChange={onChange}
-      className="grid-cols-1 @lg:grid-cols-[1fr_1fr_1.3fr] @2xl:grid-cols-3"
+      className="grid-cols-1 @lg:grid-cols-[1fr_1fr_1.4fr] @2xl:grid-cols-3"
       options={KINDS.map(([kind, label, description]) => ({
         value: kind,
         description,
