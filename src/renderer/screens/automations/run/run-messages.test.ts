@@ -18,9 +18,14 @@ const ENTRIES: RunTranscriptEntry[] = [
 test.each([
   [true, 'streaming'],
   [false, 'error'],
-])('calls pair by id; in a run that is live: %s, an open one is %s', (live, open) => {
+])('calls pair by id; in a run that is live: %s, an open one is %s', async (live, open) => {
   expect(
-    transcriptToMessages(ENTRIES, live).map(({ id, toolName, content, status }) => [id, toolName, content, status]),
+    (await transcriptToMessages(ENTRIES, live)).map(({ id, toolName, content, status }) => [
+      id,
+      toolName,
+      content,
+      status,
+    ]),
   ).toEqual([
     ['t0', undefined, '', 'done'],
     ['t1', 'Bash', '$ ls\n\nx', 'done'],

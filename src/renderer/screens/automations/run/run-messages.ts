@@ -1,13 +1,14 @@
 import type { RunToolEntry, RunTranscriptEntry } from '../../../../common/automations';
 import type { ChatMessage } from '../../../../common/chat';
 import { mergeToolStartAndResult } from '../../../../common/tool-detail';
+import { inSlices } from './in-slices';
 
 const RUNNING = 'Running…';
 
 const endStatus = ({ isError }: RunToolEntry) => (isError ? 'error' : 'done');
 
 /** A run's steps as the messages of a chat. Entries have no times, so they stand a second apart before `until`. */
-export function transcriptToMessages(entries: RunTranscriptEntry[], live: boolean, until = Date.now()): ChatMessage[] {
+export async function transcriptToMessages(entries: RunTranscriptEntry[], live: boolean, until = Date.now()) {
   const messages: ChatMessage[] = [];
   const calls = new Map<string, ChatMessage>();
   const add = (fields: Pick<ChatMessage, 'role' | 'content' | 'status'> & Partial<ChatMessage>) => {
@@ -37,23 +38,16 @@ export function transcriptToMessages(entries: RunTranscriptEntry[], live: boolea
     if (callId) calls.set(callId, message);
   };
 
-  for (const entry of entries) {
+  const read = (entry: RunTranscriptEntry) => {
     if (entry.kind === 'tool_start' || entry.kind === 'tool_done') addCall(entry);
-    else if (!('text' in entry) || !entry.text.trim()) continue;
+    else if (!('text' in entry) || !entry.text.trim()) return;
     else if (entry.kind === 'thinking') add({ role: 'assistant', content: '', thinking: entry.text, status: 'done' });
     else if (entry.kind === 'assistant') add({ role: 'assistant', content: entry.text, status: 'done' });
     else if (entry.kind === 'error') add({ role: 'assistant', content: entry.text, status: 'error' });
-  }
+  };
+  await inSlices(entries, (slice) => slice.forEach(read));
   // A call that was still open when its run ended never had a result.
-  return messages.map((message) =>
-    live || message.status !== 'streaming' ? message : { ...message, status: 'error' },
+  return messages.map(
+    (message): ChatMessage => (live || message.status !== 'streaming' ? message : { ...message, status: 'error' }),
   );
 }
-
-/** `next`, with the former object for each message that is as it was, so that its row isn't drawn again. */
-export const reusingMessages = (former: ChatMessage[], next: ChatMessage[]): ChatMessage[] =>
-  next.map((message, at) => {
-    const held = former[at];
-    const fields = ['role', 'toolName', 'status', 'content', 'thinking'] as const;
-    return held && fields.every((field) => held[field] === message[field]) ? held : message;
-  });

@@ -55,7 +55,7 @@ export function RunView({ run, canManage, orgId, onDraftChanged }: Props) {
       {output && <RunOutput text={output} />}
       {!output && isLive && (
         <p className="flex items-center gap-2 text-muted">
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-work" />
           Working…
         </p>
       )}
