@@ -83,12 +83,13 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
       }
       return ms;
     }
+    const said = db.prepare<[], string>("SELECT body ->> 'content' FROM messages WHERE id = 'msg_505'").pluck().get()!;
     const matches = ['memory_index', 'message_index'].map((table) =>
       db.prepare(`SELECT rowid FROM ${table} WHERE ${table} MATCH ? ORDER BY rank LIMIT 10`),
     );
     for (const [name, asked] of [
-      ['3 rare words', [5000, 5001, 5002].map(wordAt)],
-      ['8 words', words(8)],
+      ['3 words', said.split(' ', 3)],
+      ['8 words', said.split(' ', 8)],
       ['8 very common words', Array.from({ length: 8 }, (_, index) => wordAt(20 + index))],
     ] as const) {
       const bare = await medianMs(() =>
