@@ -13,6 +13,7 @@ import { quotedAnswer } from './quotes';
 import type { Reach } from './reach';
 import { type Retrieved, retrieve, sourcesOf } from './retrieve';
 import { asksActivity, whenOf } from './steps/activity';
+import { NOTHING_WAITS } from './steps/needs-you';
 
 export interface Asking extends Search {
   question: string;
@@ -39,7 +40,7 @@ interface Written {
 function nothingFound(intent: Intent): string {
   const sentences = [
     !hasWords(intent) && asksActivity(intent) && `I found nothing that was finished ${whenOf(intent)}.`,
-    intent.asksNeeds && 'Nothing is waiting for you right now.',
+    intent.asksNeeds && NOTHING_WAITS,
   ];
   return sentences.filter(Boolean).join(' ') || 'I found nothing about that in what the team has recorded.';
 }

@@ -78,6 +78,7 @@ test('the suggestions are answered from what happened, one after the other in on
   expect(who.content).not.toMatch(/Member|invoices/);
   expect(cited(await ask('What needs my attention today?', threadId))).toEqual(['/issues/iss_ask']);
   expect((await world.ask(world.owner, 'What needs my attention today?')).content).toMatch(/^Nothing is waiting/);
+  expect((await ask('Is this SQLite?', threadId)).sources).toMatchObject([{ title: 'Database' }]);
   expect((await ask('What is the capital of Mongolia?', threadId)).receipt!.outcome).toBe('empty');
 });
 
@@ -102,6 +103,16 @@ test('a thread’s first reply is found by its root, whatever was posted in betw
   await room.post('Coffee is ready.');
   await room.post('To the cold bucket.', { threadId });
   expect((await ask('backups')).content).toMatch(/^> To the cold bucket\.\n[^>]*>\n> — Owner[^>]*$/);
+});
+
+test('what was agreed in chat is found, however often its subject comes up and although nobody wrote “decide”', async () => {
+  for (let n = 0; n < 12; n++) await room.post(`The logo, take ${n}`);
+  expect((await ask('What did we decide about the logo?')).receipt!.outcome).toBe('fallback');
+  await room.post('We need an annual discount. Thoughts?');
+  await room.post('Agreed, 15% off for annual billing.');
+  expect((await ask('Is there an annual discount?')).content).toMatch(
+    /^> We need an annual discount\.\n.*> Agreed, 15%/s,
+  );
 });
 
 test('a reply is found once it is finished, and never its thoughts or its tools’ output', async () => {
@@ -139,6 +150,10 @@ test('a pinned text is the first source and lends its words', async () => {
   const answer = await world.ask(world.member, 'What about this?', { pinned, roomId: room.id });
   expect(answer.sources[0]).toMatchObject({ kind: 'room', href: `/room/${room.id}`, used: false });
   expect(answer.content).toContain('We stay with SQLite.');
+
+  const { content: snippet } = await room.post('Is the seat pricing too low, @Member?');
+  const ofPost = await world.ask(world.owner, 'What do we know about this?', { pinned: { ...pinned, snippet } });
+  expect(ofPost.citations.map((n) => ofPost.sources[n - 1]!.id)).toEqual([pricingId]);
 });
 
 test('the digest counts the last day, else the last week, and lists what waits for its reader', async () => {

@@ -67,7 +67,7 @@ const KINDS: Kind[] = [
     select: `SELECT r.id, a.name AS title, r.summary AS text, '/automations/' || a.id || '?tab=runs&run=' || r.id AS href,
         r.finished_at AS at, NULL AS personId, ifnull('room:' || r.room_id, 'shared') AS place
       FROM automation_runs r JOIN automations a ON a.id = r.automation_id
-      WHERE r.org_id = @orgId AND r.status = 'completed' AND a.is_deleted = 0 AND a.notification_only = 0
+      WHERE r.org_id = @orgId AND r.status = 'completed' AND r.turn_id IS NOT NULL AND a.is_deleted = 0
         AND (r.room_id IS NULL OR r.room_id ${IN_ROOMS})`,
   },
 ];

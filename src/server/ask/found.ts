@@ -36,8 +36,8 @@ export interface Found {
   heading?: string;
   /** The scopes that it comes from, which say who may read it. */
   places: Tag[];
-  /** The person behind it, and what they did. */
-  deed?: { personId: string | null; what: string };
+  /** The person behind it, and what they did: "filed the issue", and its title. */
+  deed?: { personId: string | null; did: string; what: string };
 }
 
 export interface Search {
@@ -74,11 +74,22 @@ export const subjectWords = ({ words }: Intent): string[] => [...new Set(words)]
 
 export const hasWords = ({ words, pinned }: Intent) => words.length > 0 || pinned !== undefined;
 
+/** Of the subject's weight, the most that "decide" may have: chat seldom holds it, and would be lost for that. */
+const DECIDING_SHARE = 0.75;
+
 /** The question as one index weighs it, and the similarity from which a text counts there. */
 export function askIndex(index: SearchIndex, intent: Intent): { question: Question; threshold: number } {
-  const ofPinned = intent.pinned ? questionOf(index, intent.pinned).terms.slice(0, PINNED_WORDS) : [];
-  const question = questionOf(index, [...intent.words, ...ofPinned.map(({ word }) => word)].join(' '));
-  const deciding = subjectWords(intent).length > 0 ? question.terms.filter(({ word }) => isOfDeciding(word)) : [];
+  const rarest = intent.pinned ? questionOf(index, intent.pinned).terms.slice(0, PINNED_WORDS) : [];
+  const words = [...intent.words, ...rarest.map(({ word }) => word)];
+  const question = questionOf(index, words.join(' '));
+  const subject = words.filter((word) => !isOfDeciding(word));
+  if (subject.length === 0 || subject.length === words.length) return { question, threshold: MIN_SCORE };
+
+  const ofSubject = questionOf(index, subject.join(' ')).fullWeight;
+  const most = DECIDING_SHARE * ofSubject;
+  const deciding = question.terms.filter(({ word }) => isOfDeciding(word));
+  for (const term of deciding) term.weight = Math.min(term.weight, most);
+  question.fullWeight = Math.min(question.fullWeight, ofSubject + most);
   const byDecidingAlone = deciding.reduce((sum, { weight }) => sum + weight / question.fullWeight, 0);
   return { question, threshold: Math.min(1, Math.max(MIN_SCORE, byDecidingAlone + 1e-6)) };
 }

@@ -46,7 +46,7 @@ const ANY_WORK = new Set(
 );
 const GOES_ON = /^\W*(?:and|but|so|also|then|what about|how about)\b/i;
 const POINTS_BACK =
-  /\b(?:why|it|its|that|this|those|these|they|them|their|he|she|his|her|there|else|more|much|many|long|reasons?|details?|exactly|mean|explain|examples?)\b/i;
+  /\b(?:why|it|its|that|this|those|these|they|them|their|he|she|his|her|else|more|much|many|long|reasons?|details?|exactly|mean|explain|examples?)\b/i;
 const ENOUGH_WORDS = 3;
 
 function ownIntent(question: string): Intent {
@@ -69,15 +69,17 @@ export function intentOf(typed: string, { pinned, last }: { pinned?: string; las
   // No word of a secret is looked up anywhere.
   const question = maskSecrets(typed).replace(/\s+/g, ' ');
   const own = ownIntent(question);
-  if (pinned) return { ...own, pinned: maskSecrets(pinned) };
+  // Whom a text addresses isn't what it is about.
+  if (pinned) return { ...own, pinned: maskSecrets(pinned).replace(/(?<!\S)@\p{L}+(?![\w/-])/gu, '') };
   if (!last || !leansOnLast(question, own)) return own;
   const words = [...new Set([...own.words, ...last.words])];
   // With nothing to search for, the last question's subject was its step.
-  const steps = last.words.length === 0 && {
-    time: own.time ?? last.time,
-    asksNews: last.asksNews,
-    asksNeeds: last.asksNeeds,
-  };
+  const steps = last.words.length === 0 &&
+    (own.words.length === 0 || GOES_ON.test(question)) && {
+      time: own.time ?? last.time,
+      asksNews: last.asksNews,
+      asksNeeds: last.asksNeeds,
+    };
   return { ...own, ...steps, words, pinned: last.pinned };
 }
 

@@ -2,15 +2,16 @@
 import { clip, sentencesOf } from '../search/passages';
 import { heldWeight } from '../search/question';
 import { dayOf } from '../search/words';
-import type { Found, Passage } from './found';
+import { type Found, MIN_BEST_SCORE, type Passage } from './found';
 import { grouped } from './grouped';
 import { type Intent, isQuestion } from './intent';
 import type { Retrieved } from './retrieve';
+import { NOTHING_WAITS, WAITING } from './steps/needs-you';
 
 const MAX_QUOTES = 4;
 const MAX_SENTENCE = 400;
 /** Of the best source's score: what is far behind it is shown among the sources, and not quoted. */
-const NEAR_BEST = 0.6;
+const NEAR_BEST = 0.55;
 const REASON = /\b(?:because|since|so that|reason|due to|otherwise)\b/i;
 
 /** Somebody's words stay words: no citation, link, picture or tag. Their inline code stays code. */
@@ -27,31 +28,39 @@ interface Choice {
   worth: number;
 }
 
-/** The passage that tells most. What follows a question is worth as much as that, since it may be the answer. */
-function bestChoice({ passages, weights, kind }: Found): Choice | undefined {
+/**
+ * The passage that tells most, and the next one if that is about the question too. What follows a question is worth as
+ * much as that, since it may be the answer.
+ */
+function bestChoices({ passages, weights, kind }: Found): Choice[] {
   let asked = 0;
-  const choices = passages.map((passage): Choice => {
-    const sentences = sentencesOf(passage.text.replace(/^ *(?:```|~~~).*$/gm, ''))
-      .map(withoutBlockMarks)
-      .filter((sentence) => /[\p{L}\p{N}]/u.test(sentence) && !/^\d+[.)]$/.test(sentence));
-    const held = sentences.map((each) => (weights ? heldWeight(weights, each) / (isQuestion(each) ? 2 : 1) : 0));
-    const own = Math.max(0, ...held);
-    const worth = passage.onlyAsks ? own : Math.max(own, asked);
-    asked = passage.onlyAsks ? 2 * own : 0;
-    return { passage, sentences, held, worth };
-  });
-  const best = choices.filter(({ sentences }) => sentences.length > 0).sort((a, b) => b.worth - a.worth)[0];
+  const choices = passages
+    .map((passage): Choice => {
+      const sentences = sentencesOf(passage.text.replace(/^ *(?:```|~~~).*$/gm, ''))
+        .map(withoutBlockMarks)
+        .filter((sentence) => /[\p{L}\p{N}]/u.test(sentence) && !/^\d+[.)]$/.test(sentence));
+      const held = sentences.map((each) => (weights ? heldWeight(weights, each) / (isQuestion(each) ? 2 : 1) : 0));
+      const own = Math.max(0, ...held);
+      const worth = passage.onlyAsks ? own : Math.max(own, asked);
+      asked = passage.onlyAsks ? 2 * own : 0;
+      return { passage, sentences, held, worth };
+    })
+    .filter(({ sentences }) => sentences.length > 0);
+  const [best] = choices.toSorted((a, b) => b.worth - a.worth);
   // Other sources may have been found by their titles, a message only by its neighbour.
-  return kind === 'room' && weights && best?.worth === 0 ? undefined : best;
+  if (!best || (kind === 'room' && weights && best.worth === 0)) return [];
+  const next = choices[choices.indexOf(best) + 1];
+  return next && next.worth > 0 && !next.passage.onlyAsks ? [best, next] : [best];
 }
 
-/** The heaviest sentence, and with it the reason that was asked for, the next heaviest, or the one that follows. */
-function bestSentences({ sentences, held }: Choice, { asksWhy }: Intent): string {
+/** The heaviest sentence. Of two, the other is the reason that was asked for, the next heaviest, or the one that follows. */
+function bestSentences({ sentences, held }: Choice, { asksWhy }: Intent, count: 1 | 2): string {
   const [first = 0, second] = [...sentences.keys()].filter((at) => held[at]! > 0).sort((a, b) => held[b]! - held[a]!);
   const reason = asksWhy ? sentences.findIndex((sentence, at) => at !== first && REASON.test(sentence)) : -1;
   const other = reason >= 0 ? reason : (second ?? first + 1);
-  return [Math.min(first, other), Math.max(first, other)]
-    .flatMap((at) => (sentences[at] ? clip(sentences[at], MAX_SENTENCE) : []))
+  const isAlone = (count === 1 && reason < 0) || !sentences[other] || isQuestion(sentences[other]);
+  return (isAlone ? [first] : [Math.min(first, other), Math.max(first, other)])
+    .map((at) => clip(sentences[at]!, MAX_SENTENCE))
     .join(Math.abs(first - other) > 1 ? ' … ' : ' ');
 }
 
@@ -61,6 +70,15 @@ function itemOf({ kind, title, subtitle, passages }: Found, n: number): string {
       ? `**${asWords(title)}**: ${asWords(passages[0]!.text)}`
       : `${asWords(title)} (${asWords(subtitle)})`;
   return `- ${text} [${n}]`;
+}
+
+const letters = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '');
+
+/** The message that the asked-about text was taken from tells nothing new. */
+function withoutEcho(found: Found, pinned: Found | undefined): Found {
+  const asked = letters(pinned?.passages[0]?.text ?? '');
+  if (found.kind !== 'room' || !asked) return found;
+  return { ...found, passages: found.passages.filter(({ text }) => !letters(text).includes(asked)) };
 }
 
 export function quotedAnswer({ found, pinned }: Retrieved, intent: Intent): string {
@@ -73,24 +91,32 @@ export function quotedAnswer({ found, pinned }: Retrieved, intent: Intent): stri
     ([heading, items]) => `${heading}:\n\n${items.map(({ each, n }) => itemOf(each, n)).join('\n')}`,
   );
 
-  const texts = numbered.filter(({ each }) => !each.heading && each !== pinned);
-  const least = NEAR_BEST * Math.max(...texts.map(({ each }) => each.score));
+  const texts = numbered
+    .filter(({ each }) => !each.heading && each !== pinned)
+    .map(({ each, n }) => ({ each: withoutEcho(each, pinned), n }))
+    .filter(({ each }) => each.passages.length > 0);
+  const least = Math.max(MIN_BEST_SCORE, ...texts.map(({ each }) => NEAR_BEST * each.score));
   const quoted: string[] = [];
-  const quotes: string[] = [];
-  function quote({ each, n }: (typeof numbered)[number], choice = bestChoice(each)): void {
-    const words = choice && bestSentences(choice, intent);
-    if (!words || quotes.length === MAX_QUOTES || quoted.some((earlier) => earlier.includes(words))) return;
-    const { who, at } = choice.passage;
-    const by = [who, at && dayOf(at)].filter(Boolean).join(', ') || each.title;
-    quoted.push(words);
-    quotes.push(`> ${asWords(words)}\n>\n> — ${asWords(by)} [${n}]`);
+
+  function quotesOf({ each, n }: (typeof numbered)[number], choices = bestChoices(each)): string {
+    const quotes = choices.flatMap((choice) => {
+      const words = bestSentences(choice, intent, choices.length > 1 ? 1 : 2);
+      if (quoted.some((earlier) => earlier.includes(words))) return [];
+      quoted.push(words);
+      const { who, at } = choice.passage;
+      const by = [who, at && dayOf(at)].filter(Boolean).join(', ') || each.title;
+      return `> ${asWords(words)}\n>\n> — ${asWords(by)} [${n}]`;
+    });
+    return quotes.join('\n\n');
   }
-  for (const text of texts) if (text.each.score >= least) quote(text);
-  if (quotes.length + lists.length > 0) return [...lists, ...quotes].join('\n\n');
+
+  const quotes = texts.flatMap((text) => (text.each.score >= least && quotesOf(text)) || []).slice(0, MAX_QUOTES);
+  const isFree = intent.asksNeeds && found.every(({ heading }) => heading !== WAITING);
+  if (quotes.length + lists.length > 0) return [...lists, ...quotes, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
 
   // Only the text that was asked about is left, or hits that hold none of the words themselves.
-  const first = texts[0] ?? numbered[0]!;
-  quote(first, bestChoice({ ...first.each, weights: undefined }));
+  const first = numbered[0]!;
   const lead = first.each === pinned ? 'I found nothing else about this.' : 'This is the nearest that I found.';
-  return [quotes.length > 0 ? lead : `${lead} [${first.n}]`, ...quotes].join('\n\n');
+  const quote = quotesOf(first, bestChoices({ ...first.each, weights: undefined }));
+  return quote ? `${lead}\n\n${quote}` : `${lead} [${first.n}]`;
 }

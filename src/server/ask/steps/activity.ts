@@ -43,7 +43,7 @@ const foundOf = (
   passages: [{ text: text || title }],
   heading,
   places: [place],
-  deed: { personId, what: `${label.toLowerCase()}: “${title}”` },
+  deed: { personId, did: 'had agents work on', what: title },
 });
 
 /** `hits` are those of the searches before it. */

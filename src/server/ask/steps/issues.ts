@@ -80,7 +80,7 @@ export async function issueStep({ ctx, reach, intent, signal }: Search): Promise
       passages: passages.filter(({ text }) => text.trim()),
       weights: question,
       places: ['shared'],
-      deed: { personId: issue.creator_id, what: `filed the issue “${title}”` },
+      deed: { personId: issue.creator_id, did: 'filed the issue', what: title },
     };
   });
   return { found };

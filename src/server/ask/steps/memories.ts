@@ -33,7 +33,7 @@ export function memoryStep({ ctx: { db }, reach, intent }: Search): StepResult {
       passages: [{ text: content, who: author_name, at }],
       weights: question,
       places: [tag],
-      deed: { personId: author_id, what: title },
+      deed: { personId: author_id, did: 'stands behind the memory', what: title },
     }),
   );
   const tags = reach.withheldRooms.map((id): Tag => `room:${id}`);

@@ -1,6 +1,9 @@
 import { type Found, type Search, type StepResult, skipped, subtitleOf } from '../found';
 import { shownTitle, waitingFor } from '../waiting';
 
+export const WAITING = 'Waiting for you';
+export const NOTHING_WAITS = 'Nothing is waiting for you right now.';
+
 export function needsYouStep({ ctx, reach, intent, judgedPostId }: Search): StepResult {
   if (!intent.asksNeeds || judgedPostId) return skipped('The question doesn’t ask what waits for you');
   const waiting = waitingFor(ctx, reach);
@@ -14,7 +17,7 @@ export function needsYouStep({ ctx, reach, intent, judgedPostId }: Search): Step
       at: each.at,
       score: 1,
       passages: [{ text: `Waits for you. ${each.label}: ${shownTitle(each)}` }],
-      heading: 'Waiting for you',
+      heading: WAITING,
       places: [each.place],
     }),
   );

@@ -3,6 +3,7 @@ import { dayOf } from '../../search/words';
 import { type Found, MIN_BEST_SCORE, type Search, type StepResult, skipped, subtitleOf } from '../found';
 import { grouped } from '../grouped';
 
+const SAME_START = 40;
 const [MAX_PEOPLE, MAX_DEEDS] = [3, 3];
 /** Of the best hit's score. */
 const NEAR_BEST = 0.6;
@@ -15,9 +16,12 @@ export function peopleStep({ ctx: { db }, intent }: Search, hits: Found[]): Step
   const found = grouped(best, ({ deed }) => deed!.personId!).flatMap(([id, theirs]): Found[] => {
     const person = personById(db, id);
     if (!person) return [];
-    const shown = theirs.slice(0, MAX_DEEDS);
+    // One request may be a run, a message and a memory.
+    const shown = grouped(theirs, ({ deed }) => deed!.what.slice(0, SAME_START))
+      .slice(0, MAX_DEEDS)
+      .map(([, same]) => same[0]!);
     const at = Math.max(...shown.map((each) => each.at ?? 0));
-    const text = shown.map(({ deed, at }) => `${deed!.what} (${dayOf(at!)})`).join('; ');
+    const text = shown.map(({ deed, at }) => `${deed!.did} “${deed!.what}” (${dayOf(at!)})`).join('; ');
     return [
       {
         kind: 'person',

@@ -47,8 +47,8 @@ function foundOf(db: Database, group: Hit[], weights: Weights): Found {
   const main = group.toSorted((a, b) => held.get(b)! - held.get(a)!)[0]!;
   const inOrder = group.toSorted((a, b) => a.ts - b.ts);
   const room = roomById(db, main.room_id)!;
-  const said = `“${notificationPreview(main.text, MAX_DEED)}” in ${room.name}`;
-  const what = main.run_id ? `had ${main.author_name} work on it: ${said}` : `wrote ${said}`;
+  const what = notificationPreview(main.text, MAX_DEED);
+  const did = main.run_id ? `had ${main.author_name} report` : 'wrote';
   return {
     kind: 'room',
     id: group[0]!.message_id,
@@ -65,7 +65,7 @@ function foundOf(db: Database, group: Hit[], weights: Weights): Found {
     })),
     weights,
     places: [`room:${room.id}`],
-    ...(held.get(main)! > 0 && { deed: { personId: main.person_id, what } }),
+    ...(held.get(main)! > 0 && { deed: { personId: main.person_id, did, what } }),
   };
 }
 
