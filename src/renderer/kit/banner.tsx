@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { cn } from '../lib/cn';
 
 const TONES = {
+  neutral: { icon: Info, look: 'border-line bg-surface text-secondary' },
   info: { icon: Info, look: 'border-accent-line bg-accent-soft text-accent-text' },
   success: { icon: CircleCheck, look: 'border-success-line bg-success-soft text-success-text' },
   warning: { icon: TriangleAlert, look: 'border-warning-line bg-warning-soft text-warning-text' },

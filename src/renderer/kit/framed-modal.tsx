@@ -1,13 +1,11 @@
 import { type ReactNode, useId } from 'react';
-import { DialogFrame } from './dialog-frame';
+import { DialogFrame, type DialogFrameProps } from './dialog-frame';
 import { Modal, type ModalProps } from './modal';
 import { useDiscardGuard } from './use-confirm';
 
-export interface FramedModalProps extends Omit<ModalProps, 'labelledBy' | 'children'> {
-  title: ReactNode;
-  description?: ReactNode;
-  /** Buttons in a row at the right, the main one last. */
-  footer?: ReactNode;
+export interface FramedModalProps
+  extends Omit<ModalProps, 'labelledBy' | 'children'>,
+    Pick<DialogFrameProps, 'title' | 'description' | 'toolbar' | 'footer' | 'closeLabel'> {
   /** The dialog's name, where the title says something else. */
   label?: string;
   /** It holds text that a person would miss: Escape, backdrop and close button ask first. */
@@ -16,7 +14,8 @@ export interface FramedModalProps extends Omit<ModalProps, 'labelledBy' | 'child
 }
 
 /** What dialogs and side sheets share; they only differ in place and size. */
-export function FramedModal({ title, description, footer, unsaved = false, children, ...modal }: FramedModalProps) {
+export function FramedModal(props: FramedModalProps) {
+  const { title, description, toolbar, footer, closeLabel, unsaved = false, children, ...modal } = props;
   const titleId = useId();
   const discard = useDiscardGuard(unsaved);
   return (
@@ -27,7 +26,9 @@ export function FramedModal({ title, description, footer, unsaved = false, child
             titleId={titleId}
             title={title}
             description={description}
+            toolbar={toolbar}
             footer={footer}
+            closeLabel={closeLabel}
             onClose={modal.onClose && dismiss}
           >
             {children}
