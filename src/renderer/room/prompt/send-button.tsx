@@ -33,7 +33,12 @@ export const SendButton = memo(function SendButton({ state, label = LOOKS[state]
         type={state === 'send' ? 'submit' : 'button'}
         aria-label={label}
         disabled={!isEnabled}
-        onClick={state === 'stop' ? onStop : undefined}
+        onClick={(event) => {
+          if (state !== 'stop') return;
+          // A stop that takes effect at once makes this a submit button while the click is still under way.
+          event.preventDefault();
+          onStop?.();
+        }}
         className="flex size-8 shrink-0 items-center justify-center rounded-full bg-inverse text-on-inverse transition-[background-color,opacity,scale] duration-(--time-hover) hover:bg-inverse-hover active:scale-[0.97] disabled:pointer-events-none disabled:opacity-40"
       >
         <LazyMotion features={domAnimation} strict>
