@@ -55,6 +55,7 @@ export interface ApiRequest {
   headers?: Record<string, string>;
   /** Asks with the ETag of the last answer to this path. */
   revalidate?: boolean;
+  signal?: AbortSignal;
   /** Parses a successful response, where `json()` won't do. */
   read?: (response: Response) => Promise<unknown>;
 }
@@ -71,7 +72,7 @@ export class Refusal extends Error {
 
 /** Sends a request and answers a successful response; a failed one throws a sentence for people. */
 export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
-  const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers } = request;
+  const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers, signal } = request;
   const answer = await fetch(API_BASE + path, {
     method,
     headers: {
@@ -79,6 +80,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
       ...(headers ?? (await authHeaders())),
     },
     body: body === undefined ? undefined : JSON.stringify(body),
+    ...(signal && { signal }),
   });
   if (answer.ok) return answer;
   if (failure === 'fixed') throw new Refusal(fallback, answer.status);

@@ -24,5 +24,5 @@ export function createStore<T>(value: T): Store<T> {
 }
 
 /** Draws the caller again when that part of the value is another one; it must not be made anew at each look. */
-export const useStore = <T, Part>({ get, subscribe }: Store<T>, part: (value: T) => Part): Part =>
+export const useStore = <T, Part>({ get, subscribe }: Omit<Store<T>, 'set'>, part: (value: T) => Part): Part =>
   useSyncExternalStore(subscribe, () => part(get()));

@@ -1,4 +1,4 @@
-import { writeStored } from '../../lib/page-storage';
+import { readStoredRecord, removeStored, writeStored } from '../../lib/page-storage';
 
 /** Something on the screen that a person wants to ask Ardix about. */
 export interface ArdixContext {
@@ -17,6 +17,14 @@ export const ARDIX_CONTEXT_EVENT = 'ardix-context';
 export function setArdixContext(context: ArdixContext): void {
   writeStored(ARDIX_CONTEXT_KEY, JSON.stringify(context), 'session');
   window.dispatchEvent(new CustomEvent(ARDIX_CONTEXT_EVENT, { detail: context }));
+}
+
+/** The stored context, which no other screen finds afterwards. */
+export function takeArdixContext(): ArdixContext | null {
+  const stored = readStoredRecord(ARDIX_CONTEXT_KEY, 'session');
+  removeStored(ARDIX_CONTEXT_KEY, 'session');
+  const isContext = typeof stored?.title === 'string' && typeof stored.snippet === 'string';
+  return isContext ? (stored as unknown as ArdixContext) : null;
 }
 
 /** Hears of each context that is handed over, until the answer is called. */

@@ -8,6 +8,7 @@ import {
   Plug,
   User,
 } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { isAppPath } from '../../../common/app-path';
 import type { AskSource } from '../../../common/ask';
 import type { SourceRef } from '../../../common/chat';
@@ -34,37 +35,48 @@ export const SOURCE_META: Record<string, SourceKind> = {
   selection: { label: 'Selection', icon: MessageSquareQuote, tone: 'text-accent' },
 };
 
+const metaOf = (kind: string): SourceKind => (Object.hasOwn(SOURCE_META, kind) ? SOURCE_META[kind]! : MEMORY);
+
+export function SourceIcon({ kind, size }: { kind: string; size: number }) {
+  const { icon: Icon, tone } = metaOf(kind);
+  return <Icon size={size} strokeWidth={1.75} aria-hidden className={cn('shrink-0', tone)} />;
+}
+
+/** An address may come from a connected tool, so only web addresses and paths of the app count. */
+export const opensSomething = (href?: string | null): href is string =>
+  Boolean(href && (isExternalHref(href) || isAppPath(href)));
+
+interface SourceLinkProps {
+  href?: string | null;
+  title: string;
+  className: string;
+  /** Added when it is a link. */
+  linkClassName?: string;
+  children: ReactNode;
+}
+
+/** Something that Ardix found: a link where its address opens something, else plain text. */
+export function SourceLink({ href, className, linkClassName, ...rest }: SourceLinkProps) {
+  if (!opensSomething(href)) return <span className={className} {...rest} />;
+  const look = cn(className, 'transition-colors duration-(--time-hover)', linkClassName);
+  return <Link href={href} rel="noreferrer" className={look} {...rest} />;
+}
+
 export function SourceChip({ source, dimmed = false }: { source: AskSource; dimmed?: boolean }) {
-  const { label, icon: Icon, tone } = Object.hasOwn(SOURCE_META, source.kind) ? SOURCE_META[source.kind]! : MEMORY;
-  const look = cn(
-    'inline-flex h-6 max-w-57.5 items-center gap-1.5 rounded-md border border-line bg-surface px-2 text-xs text-secondary',
-    dimmed && 'text-muted opacity-60',
-  );
-  const content = (
-    <>
-      <span className="font-mono text-2xs text-muted">[{source.n}]</span>
-      <Icon size={12} strokeWidth={1.75} aria-hidden className={cn('shrink-0', tone)} />
-      <span className="truncate">{source.title}</span>
-    </>
-  );
-  const title = `${label} · ${source.subtitle}`;
-  const { href } = source;
-  if (!href || !(isExternalHref(href) || isAppPath(href))) {
-    return (
-      <span title={title} className={look}>
-        {content}
-      </span>
-    );
-  }
   return (
-    <Link
-      href={href}
-      title={title}
-      rel="noreferrer"
-      className={cn(look, !dimmed && 'transition-colors duration-(--time-hover) hover:bg-control hover:text-ink')}
+    <SourceLink
+      href={source.href}
+      title={`${metaOf(source.kind).label} · ${source.subtitle}`}
+      className={cn(
+        'inline-flex h-6 max-w-57.5 items-center gap-1.5 rounded-md border border-line bg-surface px-2 text-xs text-secondary',
+        dimmed && 'text-muted opacity-60',
+      )}
+      linkClassName={cn(!dimmed && 'hover:bg-control hover:text-ink')}
     >
-      {content}
-    </Link>
+      <span className="font-mono text-2xs text-muted">[{source.n}]</span>
+      <SourceIcon kind={source.kind} size={12} />
+      <span className="truncate">{source.title}</span>
+    </SourceLink>
   );
 }
 

@@ -1,47 +1,24 @@
-import { useEffect } from 'react';
 import { EmptyHint } from '../../kit/empty-hint';
 import { PageHeader } from '../../kit/page-header';
-import { Link } from '../../navigation/router';
-import { useAuth } from '../../state/auth';
-import { scopeOf } from '../../state/scope-of';
 import { canManageOrg } from '../../state/workspace-roles';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
-import { useListPage } from '../../widgets/page/use-list-page';
 import { KnowledgeTabs } from './knowledge/knowledge-tabs';
 import { tabOf } from './knowledge/tabs';
+import { SignedIn } from './signed-in';
+import { useMemoryPage } from './use-memory-page';
 
 /** Where a workspace looks after its team memory. */
-export function KnowledgePage() {
-  const { user, loading } = useAuth();
-  if (user) return <KnowledgeBody />;
-  return (
-    <div className="flex h-full items-center justify-center">
-      {!loading && (
-        <Link href="/login?redirect=/knowledge" className="text-accent-text hover:underline">
-          Sign in
-        </Link>
-      )}
-    </div>
-  );
-}
+export const KnowledgePage = () => (
+  <SignedIn path="/knowledge">
+    <KnowledgeBody />
+  </SignedIn>
+);
 
 function KnowledgeBody() {
-  const { workspace, search, setParams, shell } = useListPage('/knowledge');
-  const { orgId, reloadOrgs, selectScope } = workspace;
-  const askedOrg = search.get('org');
+  const { workspace, search, setParams, shell } = useMemoryPage('/knowledge');
+  const { orgId, selectScope } = workspace;
   const tab = tabOf(search);
-
-  // The person's role may have changed.
-  useEffect(() => {
-    reloadOrgs().catch((error) => console.error('[knowledge] workspaces failed', error));
-  }, [reloadOrgs]);
-
-  // The sidebar names the workspace whose memory this is.
-  useEffect(() => {
-    if (askedOrg) selectScope(scopeOf(askedOrg));
-  }, [askedOrg, selectScope]);
-
   return (
     <DashboardShell
       {...shell}

@@ -9,11 +9,13 @@ interface Props {
   onNewTeam: () => void;
   /** Where the window's "New session" leads from here. */
   createHref?: string;
+  /** Its height, for a screen that scrolls inside. */
+  className?: string;
   children: ReactNode;
 }
 
 /** Wraps every workspace screen and ties it to the window's workspace switcher and "New session". */
-export function DashboardShell({ onSelectScope, onNewTeam, createHref, children }: Props) {
+export function DashboardShell({ onSelectScope, onNewTeam, createHref, className = 'min-h-full', children }: Props) {
   const { tabId } = useTabNav();
   const latest = useRef({ onSelectScope, onNewTeam, createHref });
   useLayoutEffect(() => {
@@ -30,5 +32,5 @@ export function DashboardShell({ onSelectScope, onNewTeam, createHref, children 
       }),
     [tabId],
   );
-  return <div className="min-h-full">{children}</div>;
+  return <div className={className}>{children}</div>;
 }

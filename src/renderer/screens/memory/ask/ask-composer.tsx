@@ -1,0 +1,72 @@
+import { X } from 'lucide-react';
+import { type RefObject, useEffect } from 'react';
+import { MAX_QUESTION_CHARS } from '../../../../common/ask';
+import { AgentMark } from '../../../kit/brand/agent-mark';
+import { IconButton } from '../../../kit/icon-button';
+import { useStore } from '../../../lib/store';
+import { useTakesInput } from '../../../lib/takes-input';
+import { PromptInput } from '../../../room/prompt/prompt-input';
+import type { PromptText } from '../../../room/prompt/prompt-text';
+import { questionsLeft } from './ask-state';
+import type { AskStore } from './ask-store';
+
+export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; ask: AskStore }) {
+  const question = useStore(ask, (state) => state.question);
+  const response = useStore(ask, (state) => state.settings);
+  const isBusy = useStore(ask, ({ live }) => live !== null);
+  const isOpening = useStore(ask, ({ opening }) => opening);
+  const pinned = useStore(ask.pinned, (context) => context);
+  const takesInput = useTakesInput();
+  useEffect(() => {
+    if (pinned && takesInput) ref.current?.focus();
+  }, [pinned, takesInput, ref]);
+
+  const left = questionsLeft(response);
+  const lockReason =
+    (response?.settings.enabled === false && 'Ardix is turned off for this workspace') ||
+    (left === 0 && 'Daily question limit reached');
+  return (
+    <>
+      {pinned && (
+        <div className="mb-2 flex items-start gap-2.5 rounded-lg border border-line bg-surface py-2 pr-1 pl-3">
+          <AgentMark size={18} className="mt-px" />
+          <div className="min-w-0 flex-1">
+            <p className="truncate font-medium text-ink">{pinned.title}</p>
+            <p className="line-clamp-2 text-sm wrap-anywhere text-muted">{pinned.snippet}</p>
+          </div>
+          <IconButton
+            icon={X}
+            size="sm"
+            label="Remove tagged context"
+            className="-mt-1"
+            onClick={() => {
+              ask.pinned.set(null);
+              ref.current?.focus();
+            }}
+          />
+        </div>
+      )}
+      <PromptInput
+        ref={ref}
+        collapsible
+        aria-label="Ask Ardix"
+        placeholder={lockReason || 'Ask anything…'}
+        maxLength={MAX_QUESTION_CHARS}
+        value={question}
+        onValueChange={ask.setQuestion}
+        onSubmit={ask.send}
+        loading={isBusy}
+        onStop={ask.stop}
+        disabled={!response || Boolean(lockReason)}
+        submitDisabled={isOpening}
+        toolbarTrailing={
+          left !== null && (
+            <span className="px-1.5 text-xs whitespace-nowrap text-muted tabular-nums @max-md/prompt:hidden">
+              {left} left today
+            </span>
+          )
+        }
+      />
+    </>
+  );
+}
