@@ -1,5 +1,6 @@
 import { Mic } from 'lucide-react';
 import { memo, type ReactNode, type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { questionToArdix } from '../../../common/ask';
 import type { ModelOption } from '../../../common/worker';
 import { composeDictation, speechAfter } from '../../api/dictation';
 import { AttachmentList, docViewerFile, roomViewerFile } from '../../content/files/attachments';
@@ -174,8 +175,10 @@ export const PloveInput = memo(function PloveInput({
 
   const isCutOff = useCutOff(connected);
   const mayAct = connected && canPlove && !uploads.isUploading;
+  // Ardix answers beside an agent that works.
+  const mustWait = agentBusy && !questionToArdix(text)?.question;
   const send = () => {
-    if (!mayAct || agentBusy) return;
+    if (!mayAct || mustWait) return;
     dictation.abort();
     const written = (prompt.current?.markdown() ?? text).trim();
     const { attachments: files, docs } = getDraft(key);
@@ -297,7 +300,7 @@ export const PloveInput = memo(function PloveInput({
           activeDescendant={suggestions.activeId}
           aria-label="Message the agent"
           placeholder={composerPlaceholder({ connected: !isCutOff, agentBusy, planMode }, placeholder)}
-          loading={agentBusy}
+          loading={mustWait}
           stopping={stopping}
           onStop={onStop}
           models={hideModelPicker ? NONE : pickable}

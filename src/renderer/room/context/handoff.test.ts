@@ -43,7 +43,14 @@ test('a reply is handed to the agents that the text mentions', () => {
 });
 
 test('who can’t take it over gets nothing, and the chat’s own agent the whole text', () => {
-  for (const text of ['Hello', '@Old go on', '@Int go on', '@Ardix what now', 'mail me@Patch']) {
+  for (const text of [
+    'Hello',
+    '@Old go on',
+    '@Int go on',
+    '@Ardix what now',
+    '> @Patch said\n\n/ask why',
+    'mail me@Patch',
+  ]) {
     expect(handOff({}, text)).toEqual([{ agentId: 'Bolt', text, extras: { attachmentIds: [], docIds: [] } }]);
   }
   expect(messagesFrom(room, null, written('@Bolt go on'))).toMatchObject([{ agentId: undefined, text: '@Bolt go on' }]);

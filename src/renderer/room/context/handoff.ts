@@ -1,3 +1,4 @@
+import { questionToArdix } from '../../../common/ask';
 import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
@@ -56,7 +57,8 @@ export function messagesFrom(
   const { text, attachmentIds, docIds = [] } = written;
   const attached = { attachmentIds, docIds };
   const others = mentionableAgents(agents, currentId);
-  const mentioned = currentId === null ? { agentIds: [], text } : parseAgentMentions(text, others);
+  const mentioned =
+    currentId === null || questionToArdix(text) ? { agentIds: [], text } : parseAgentMentions(text, others);
   const targets = others.filter(({ id }) => mentioned.agentIds.includes(id));
   if (currentId === null || targets.length === 0) return [{ agentId: currentId ?? undefined, text, extras: attached }];
 

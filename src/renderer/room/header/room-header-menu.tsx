@@ -33,13 +33,13 @@ export interface MenuTargets {
   fullscreen: ReturnType<typeof useFullscreen>;
   integrateControl?: ReactNode;
   memory?: { isOpen: boolean; setOpen: (isOpen: boolean) => void };
-  onOpenAmbientLog?: () => void;
 }
 
 interface Props extends MenuTargets {
   isSmall: boolean;
   /** The side panel is a column. */
   isWide: boolean;
+  onOpenAmbientLog: () => void;
 }
 
 interface Item {
@@ -128,7 +128,7 @@ function useItems({ isSmall, isWide, fullscreen, memory, onOpenAmbientLog, onFai
       onSelect: () =>
         spaces.setAmbient(id, !ambientVorn).catch((error) => onFailure(failureText(error, 'Failed to update Ardix'))),
     });
-    if (onOpenAmbientLog) items.push({ icon: ScrollText, label: 'Ardix ambient log', onSelect: onOpenAmbientLog });
+    items.push({ icon: ScrollText, label: 'Ardix ambient log', onSelect: onOpenAmbientLog });
   }
   if (hasLayouts && isSmall) {
     for (const { value, label, icon } of LAYOUTS.toReversed()) {

@@ -1,5 +1,6 @@
 import { LayoutGrid, PanelLeft } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import { dynamic } from '../../kit/dynamic';
 import { IconButton } from '../../kit/icon-button';
 import { ModelProviderLogo, resolveAgentBackendProvider } from '../../widgets/logos/model-provider-logo';
 import { MachineChip } from '../../widgets/machines/machine-chip';
@@ -8,11 +9,15 @@ import { useRoomContext, useRoomValue } from '../context/room-context';
 import { isMultiAgent, isSpaceMode } from '../context/room-view';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { SpacePeople } from '../spaces/people-popover';
-import { useActiveSpaceName } from '../spaces/team-nav';
+import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
 import { AttentionBadge } from './attention-badge';
 import { type MenuTargets, RoomHeaderMenu } from './room-header-menu';
 import { RoomViewMenu } from './room-view-menu';
 import { SplitViewMenu } from './split-view-menu';
+
+const AmbientLogDialog = dynamic(async () => (await import('../ambient/ambient-log-dialog')).AmbientLogDialog, {
+  loading: () => null,
+});
 
 /** From this width of the room on, its side panel is a column: `@2xl/room`. */
 const WIDE_PX = 672;
@@ -44,6 +49,7 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
   const spaceMode = useRoomValue(isSpaceMode);
   const hasLayouts = useRoomValue(isMultiAgent) && !spaceMode;
   const { selectAgent } = useRoomNavigation();
+  const [isLogOpen, setLogOpen] = useState(false);
   const bar = useRef<HTMLElement>(null);
   const isSmall = useIsNarrowerThan(SMALL_PX, bar);
   const isWide = !useIsNarrowerThan(WIDE_PX, roomBox) && !room.splitActive;
@@ -75,11 +81,19 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
         )}
         <SpacePeople onOpenAgent={selectAgent} maxStack={isSmall ? 2 : 3} />
         {room.showDriverControls && !spaceMode && driverControls}
-        <RoomHeaderMenu {...targets} isSmall={isSmall} isWide={isWide} />
+        <RoomHeaderMenu {...targets} isSmall={isSmall} isWide={isWide} onOpenAmbientLog={() => setLogOpen(true)} />
         {!spaceMode && <AgentPanelToggle />}
       </div>
+      {isLogOpen && <AmbientLog onClose={() => setLogOpen(false)} />}
     </header>
   );
+}
+
+function AmbientLog({ onClose }: { onClose: () => void }) {
+  const { roomId } = useRoomContext('roomId');
+  const spaces = useTeamNav()?.spaces;
+  if (!spaces) return null;
+  return <AmbientLogDialog roomId={roomId} spaceId={spaces.activeSpaceId} spaces={spaces.spaces} onClose={onClose} />;
 }
 
 /** Keeps its place beside a long room name, up to a share of the bar. */

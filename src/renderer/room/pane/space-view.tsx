@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
+import { AskArdixSelection } from '../ambient/ask-ardix-selection';
 import { ARDIX_OPTION } from '../context/mentions';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
@@ -8,7 +9,7 @@ import { plainPreview } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { SpaceFeed } from '../spaces/space-feed';
 import { SendError, SpaceInput } from '../spaces/space-input';
-import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
+import { useActiveSpaceName, useOwnWorkspaceId, useTeamNav } from '../spaces/team-nav';
 import { SpaceThreadPanel } from '../spaces/thread-panel';
 import { spaceChannel } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
@@ -46,19 +47,28 @@ export function SpaceView() {
 }
 
 function SpaceComposer() {
-  const { agentById } = useSpace();
+  const { agentById, openThread } = useSpace();
+  const orgId = useOwnWorkspaceId();
   const space = useShownSpace();
   const { composer, handoff, spaceId } = space;
   const { selectedAgentId, actionError } = useRoomContext('selectedAgentId', 'actionError');
   const isTile = useIsTile();
   const name = useActiveSpaceName();
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
-  const sending = useQuotingSend(composer, true, space.sendFromComposer);
+  const { pin, ...sending } = useQuotingSend(composer, true, space.sendFromComposer);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
   useReadyToWrite(composer, spaceId);
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
       <SendError error={space.error || (isTile ? '' : actionError)} />
+      <AskArdixSelection
+        orgId={isTile ? null : orgId}
+        onPick={(context) => {
+          // A thread that covers the composer would hide the text that it has taken.
+          if (space.isFeedCovered) openThread();
+          pin(context);
+        }}
+      />
       <SpaceInput
         ref={composer}
         chat={spaceChannel(spaceId)}

@@ -8,7 +8,8 @@ import { useQuotingSend } from './use-quoting-send';
 export function useAgentSend(composer: RefObject<PloveInputHandle | null>, agentId: string | null) {
   const { sendFromAgentComposer, selectedAgentId } = useRoomContext('sendFromAgentComposer', 'selectedAgentId');
   useOnSent(agentId, () => composer.current?.focus());
-  return useQuotingSend(composer, agentId === selectedAgentId, (written, onGivenBack) =>
+  const { preview, onSend } = useQuotingSend(composer, agentId === selectedAgentId, (written, onGivenBack) =>
     sendFromAgentComposer(agentId, written, onGivenBack),
   );
+  return { preview, onSend };
 }

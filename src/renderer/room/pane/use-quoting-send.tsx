@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
-import { type ArdixContext, onArdixContext } from '../../chat/ardix/ardix-context';
+import { type ArdixContext, onArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
@@ -9,7 +9,7 @@ const quoted = ({ snippet }: ArdixContext) => snippet.replace(/^/gm, '> ');
 
 /**
  * Sending with the text that "Ask Ardix" has handed over quoted in front; only the composer that `takesContext` gets such
- * a text. Give the answer to that composer.
+ * a text. Give `preview` and `onSend` to that composer.
  */
 export function useQuotingSend(
   composer: RefObject<PloveInputHandle | null>,
@@ -22,10 +22,16 @@ export function useQuotingSend(
     composer.current?.focus();
   };
   const isAddressed = useIsAddressed();
-  const take = useEffectEvent((next: ArdixContext) => isAddressed() && takesContext && changeContext(next));
+  const take = useEffectEvent((next: ArdixContext) => {
+    if (!isAddressed() || !takesContext) return;
+    // Left in the storage, it would be pinned again by the next Ask screen.
+    takeArdixContext();
+    changeContext(next);
+  });
   useEffect(() => onArdixContext((next) => take(next)), []);
 
   return {
+    pin: changeContext,
     preview: context && <ArdixContextCard context={context} onRemove={() => changeContext(null)} />,
     onSend(written: Written): boolean {
       const text = context ? `${quoted(context)}\n\n${written.text}` : written.text;

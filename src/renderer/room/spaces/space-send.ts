@@ -1,3 +1,4 @@
+import { questionToArdix } from '../../../common/ask';
 import type { SpaceMeta } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
@@ -15,8 +16,6 @@ export interface SpaceSendInput extends Written {
   offRecord?: boolean;
   memory?: PloveExtras['memory'];
 }
-
-const QUESTION = /^@(?:ardix|vorn|nuvra)\b[:,\s]*([\s\S]*)$/i;
 
 /**
  * The messages that a post travels as: one for each agent that it addresses, else one for the space. A sentence says why
@@ -36,9 +35,13 @@ export function messagesForPost(
   };
   const extras = { attachmentIds, docIds, space };
 
-  const question = threadAgentId ? undefined : QUESTION.exec(text)?.[1]?.trim();
-  if (question === '') return 'Add a question for @Ardix';
-  if (question) return [{ agentId: SPACE_CHANNEL_ID, text: `@Ardix ${question}`, extras }];
+  // Whoever is mentioned in it or in its quote, and whoever the thread is with, Ardix alone is asked.
+  const asked = questionToArdix(text);
+  if (asked) {
+    if (!asked.question) return 'Add a question for @Ardix';
+    const quote = asked.quote && `${asked.quote.replace(/^/gm, '> ')}\n\n`;
+    return [{ agentId: SPACE_CHANNEL_ID, text: `${quote}@Ardix ${asked.question}`, extras }];
+  }
 
   const persons = people.flatMap(({ userId, name }) => (userId ? { id: userId, label: name } : []));
   const mentionUserIds = findMentions(text, persons).map(({ id }) => id);

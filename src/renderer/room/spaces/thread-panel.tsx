@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/icon-button';
 import { useLayer } from '../../lib/layers';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
+import { ARDIX_OPTION } from '../context/mentions';
 import { PostRowView, SpacePostList } from './post-list';
 import { postRows } from './post-rows';
 import { useSpace } from './space-context';
@@ -16,6 +17,7 @@ import { useShownSpace } from './use-space-controller';
 export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
   const { agentById, openThread } = useSpace();
   const { timeline, mentionOptions, send, thread, composer, setFeedCovered } = useShownSpace();
+  const options = useMemo(() => [ARDIX_OPTION, ...mentionOptions], [mentionOptions]);
   const panel = useRef<HTMLElement>(null);
   const input = useRef<PloveInputHandle>(null);
   useEffect(() => input.current?.focus(), []);
@@ -101,7 +103,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
           compact
           chat={chat}
           threadId={rootKey}
-          mentionOptions={mentionOptions}
+          mentionOptions={options}
           placeholder={addressed ? `Reply to ${addressed.label}…` : 'Reply in thread…'}
           onSend={reply}
         />

@@ -42,6 +42,7 @@ const line = (entry: SpaceEntry) =>
     : `${entry.content}${entry.agentIds.map((id) => ` @${id}`).join('')}`;
 
 test.each<[string, Draft[], string[], string[]?]>([
+  ['a question to Ardix ends no turn', [post('Go', 'a'), reply('Half'), chat('/ask why?')], ['Go @a'], ['a']],
   ['a post to three agents shows once', [post('Go', 'a'), post('Go', 'b'), post('Go', 'c')], ['Go @a @b @c']],
   [
     'so it does after their earlier turns',
