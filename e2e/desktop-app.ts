@@ -24,7 +24,8 @@ export interface DesktopApp {
   startAgain(...args: string[]): Promise<void>;
   /** Ends the app as a person would (the server goes on) and starts it again. */
   restart(): Promise<void>;
-  restartServer(): Promise<void>;
+  /** `settings` are added to its environment for this start. */
+  restartServer(settings?: Record<string, string>): Promise<void>;
   stopServer(): Promise<void>;
   close(): Promise<void>;
 }
@@ -100,8 +101,8 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   let browser: Browser | null = null;
   let serverUrl = '';
 
-  async function startServer() {
-    const child = program('dist/node/server.js', []);
+  async function startServer(settings?: Record<string, string>) {
+    const child = program('dist/node/server.js', [], settings);
     server = child;
     let output = '';
     child.stdout?.on('data', (chunk) => (output += chunk));
@@ -160,9 +161,9 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
       await startHost();
     },
     stopServer: () => end(server),
-    async restartServer() {
+    async restartServer(settings) {
       await end(server);
-      await startServer();
+      await startServer(settings);
     },
     async close() {
       await stopHost();
