@@ -1,3 +1,4 @@
+import { questionToArdix } from '../../../common/ask';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
 import { exportRoomTranscript } from '../../api/room-files';
@@ -266,7 +267,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       reportSent(room.id, { text, agentId: message.agentId });
       // Work that was handed over in a space goes on there, so that its result comes back to the same place.
       const task = messages.findLast(
-        ({ role, agentId, ts }) => role === 'user' && agentId === message.agentId && ts <= message.ts,
+        ({ role, agentId, ts, content }) =>
+          role === 'user' && agentId === message.agentId && ts <= message.ts && !questionToArdix(content),
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
