@@ -1,7 +1,18 @@
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+
+const UNUSED = ['@fastify/ajv-compiler', '@fastify/fast-json-stringify-compiler', 'light-my-request', 'pino'];
+
+/** Fastify asks for these only where it compiles schemas, plays requests or logs, but each start would parse them. */
+const withoutUnused: Plugin = {
+  name: 'without-unused',
+  enforce: 'pre',
+  resolveId: (id) => (UNUSED.includes(id) ? '\0unused' : null),
+  load: (id) => (id === '\0unused' ? 'module.exports = {};' : null),
+};
 
 /** The Node programs in one go: what they share is bundled once. */
 export default defineConfig({
+  plugins: [withoutUnused],
   build: {
     outDir: 'dist/node',
     emptyOutDir: true,
@@ -17,7 +28,15 @@ export default defineConfig({
         'hosted-worker': 'src/server/hosted/worker-process.ts',
         'markdown-worker': 'src/server/docs/page/markdown-worker.mjs',
       },
-      output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name]-[hash].js' },
+      output: {
+        entryFileNames: '[name].js',
+        // Beside the programs, so that a module finds them from whichever file it lands in.
+        chunkFileNames: '[name]-[hash].js',
+        // Names stay, so that a stack in the log can be read. Comments are much of what a start would have to parse.
+        comments: false,
+        // One other sign anywhere makes the whole file slower to read, and twice as large in memory.
+        charset: 'ascii',
+      },
     },
   },
   ssr: { noExternal: true, external: ['better-sqlite3', '@lydell/node-pty'] },

@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, delimiter, dirname, join, resolve } from 'node:path';
+import { delimiter, dirname, join, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
@@ -144,12 +144,19 @@ export async function ensureSpeechRecogniser() {
   }
 }
 
-function newest(path) {
+const FOR_TESTS = /^testing$|\.test\.tsx?$/;
+
+/** The latest change at or below a path. Every start waits for this, so no folder is `seen` twice. */
+function newest(path, seen = new Map()) {
+  if (seen.has(path)) return seen.get(path);
   const stat = statSync(path, { throwIfNoEntry: false });
-  if (!stat) return 0;
-  if (basename(path) === 'testing') return 0;
-  if (!stat.isDirectory()) return /\.test\.tsx?$/.test(path) ? 0 : stat.mtimeMs;
-  return readdirSync(path).reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
+  let latest = stat?.mtimeMs ?? 0;
+  if (!stat?.isDirectory()) return latest;
+  for (const name of readdirSync(path)) {
+    if (!FOR_TESTS.test(name)) latest = Math.max(latest, newest(path + sep + name, seen));
+  }
+  seen.set(path, latest);
+  return latest;
 }
 
 const PARTS = [
@@ -172,10 +179,11 @@ export const builtAt = (name) => statSync(join(root, 'dist', `.${name}`), { thro
 
 /** Builds what is older than its sources: every part, or `only` one. */
 export async function ensureBuild({ force = false, only } = {}) {
+  const seen = new Map();
   const stale = PARTS.filter(({ name, config, sources }) => {
     if (only && name !== only) return false;
     const built = builtAt(name);
-    return force || [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path)) > built);
+    return force || [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path), seen) > built);
   });
   if (stale.length === 0) return;
   say('Building…');

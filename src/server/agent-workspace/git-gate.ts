@@ -1,6 +1,5 @@
 import type { WorkerGitAction } from '../../common/worker';
 import { askRoom, isAllowedForSession } from '../approvals/approvals';
-import { isDangerous, readCall } from '../approvals/danger';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import type { AgentFolder } from './agent-folder';
@@ -53,6 +52,7 @@ export async function passGitGate(
   if (mode === 'off' || (mode === 'all' ? HARMLESS.has(action.action) : !RISKY.has(action.action))) return;
   const isPush = PUSHES.has(action.action);
   const branch = isPush ? (await readGit(ctx, folder)).branch : null;
+  const { isDangerous, readCall } = await import('../approvals/danger');
   const push = readCall({ command: commandOf({ action: 'push' }, branch) });
   if (mode === 'dangerous' && isPush && !isDangerous(push, branch)) return;
   const toolName = `git ${action.action}`;

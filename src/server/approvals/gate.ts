@@ -1,4 +1,3 @@
-import { z } from 'zod';
 import { READING_TOOL } from '../../common/gated-tools';
 import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
 import { asRecord } from '../../main/worker/events/json';
@@ -10,24 +9,8 @@ import type { RunRow } from '../runs/run';
 import { isAllowedForSession } from './approvals';
 import { isDangerous, type LocalCall, readCall } from './danger';
 import { staysInOwnFolders, touchesPrivate } from './folders';
+import type { GateRequest } from './gate-request';
 import { FOREIGN_SERVER, isOurServerTool, isServerTool, ONLY_SUGGESTS, onlyReadsOwn, TOO_DANGEROUS } from './modes';
-
-const path = z.string().max(32_000);
-
-/** What the check in an agent tool sends. */
-export const gateRequest = z.object({
-  tool: z.string().max(200),
-  input: z.unknown(),
-  /** Only the machine knows its folders and links. Older workers leave it out. */
-  machine: z
-    .object({
-      cwd: path,
-      home: path,
-      paths: z.array(path).max(10_000),
-      folders: z.object({ own: z.array(path).max(100), private: z.array(path).max(100) }),
-    })
-    .optional(),
-});
 
 const MAX_SHOWN = 200_000;
 const TOO_LONG = 'This command is too long to show for approval. Split it into several shorter ones.';
@@ -63,7 +46,7 @@ function describeFileCall(tool: string, input: unknown, { patch }: LocalCall): s
 export async function judgeCall(
   ctx: ServerContext,
   run: RunRow,
-  { tool, input, machine }: z.output<typeof gateRequest>,
+  { tool, input, machine }: GateRequest,
   host: string,
 ): Promise<Verdict> {
   // Ours have a check of their own.

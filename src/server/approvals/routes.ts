@@ -9,10 +9,9 @@ import type { RunRow } from '../runs/run';
 import { serverUrlFor } from '../runs/server-url';
 import { callingRun, forRunsOnly } from '../runs/token';
 import { askRoom, whyHeld } from './approvals';
-import { gateRequest, judgeCall } from './gate';
+import { gateRequest } from './gate-request';
 import { isServerTool } from './modes';
 import { noteQuestion } from './unasked';
-import { judgeUnattendedCall } from './unattended';
 
 /** Where a run's tool asks before it edits a file, runs a command or reads outside its folders. */
 export const GATE_PATH = '/agent-gate';
@@ -51,6 +50,8 @@ export function approvalRoutes(api: App, ctx: ServerContext): void {
     { ...forRunsOnly(db), bodyLimit: MAX_CALL_BYTES, schema: { body: gateRequest } },
     async (request, reply) => {
       const left = untilClosed(reply);
+      // The shell's parser is too heavy for the server's start.
+      const [{ judgeCall }, { judgeUnattendedCall }] = await Promise.all([import('./gate'), import('./unattended')]);
       const run = callingRun(db, request);
       if (!['room', 'automation'].includes(run.origin)) return judgeUnattendedCall(request.body);
       if (!isServerTool(request.body.tool)) noteQuestion(ctx, run.id);

@@ -85,9 +85,9 @@ export interface ServerContext {
   secrets: Secrets;
   io: SocketServer;
   events: EventEmitter<ServerEvents>;
-  /** The address that people's browsers use, known once the server listens. */
+  /** The address that people's browsers use. */
   webUrl(): string;
-  /** The address that the app and other computers use, known once the server listens. For runs: `serverUrlFor`. */
+  /** The address that the app and other computers use. For runs: `serverUrlFor`. */
   serverUrl(): string;
   /** The address that the server listens on, for what runs on its own computer. */
   listenUrl(): string;
@@ -114,13 +114,18 @@ const ARRIVAL_MS = 10 * 60_000;
 
 const tooLarge = () => new Failure(413, 'That is too large to send.');
 
+const noCompiler = () => () => {
+  throw new Error('A route has a schema that zod does not check.');
+};
+
 const isApi = (url: string) => url.startsWith('/api/');
 
 export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
   const app = Fastify({
     bodyLimit: PAGE_BODY_LIMIT,
     requestTimeout: ARRIVAL_MS,
-    forceCloseConnections: true,
+    // Zod checks every schema. Fastify's own compilers would only slow the start, and the build leaves them out.
+    schemaController: { compilersFactory: { buildValidator: noCompiler, buildSerializer: noCompiler } },
     // With an address of its own the server stands behind a proxy, which tells who is asking.
     trustProxy: webUrl !== null && 'loopback',
     // Every value is one text: a parameter given twice counts once.

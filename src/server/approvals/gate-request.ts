@@ -1,0 +1,20 @@
+import { z } from 'zod';
+
+const path = z.string().max(32_000);
+
+/** What the check in an agent tool sends. */
+export const gateRequest = z.object({
+  tool: z.string().max(200),
+  input: z.unknown(),
+  /** Only the machine knows its folders and links. Older workers leave it out. */
+  machine: z
+    .object({
+      cwd: path,
+      home: path,
+      paths: z.array(path).max(10_000),
+      folders: z.object({ own: z.array(path).max(100), private: z.array(path).max(100) }),
+    })
+    .optional(),
+});
+
+export type GateRequest = z.output<typeof gateRequest>;
