@@ -128,5 +128,6 @@ it('ends a run at once when a quit kills it', async () => {
   await app.restart();
   page = await app.page();
   await page.getByText('was quit or paused while the agent worked.').first().waitFor();
-  await expect.poll(() => page.getByText('Allow Bash to run?').count(), { timeout: 10_000 }).toBe(0);
+  // The offline copy shows first, and the quit may have closed the page between the run's end and its request's.
+  await page.getByText('Allow Bash to run?').waitFor({ state: 'detached' });
 });
