@@ -11,18 +11,23 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 /** How long a server that broke down has before the next one starts. */
 const PAUSE_MS = 1000;
 
+/** A promise that is settled from outside, and may fail before anybody waits for it. */
+function promised() {
+  const parts = {};
+  parts.promise = new Promise((resolve, reject) => Object.assign(parts, { resolve, reject }));
+  parts.promise.catch(() => {});
+  return parts;
+}
+
 /**
  * Keeps a workspace server running and tells where it answers. One that runs already answers for the new one, which
  * then ends. It has a process group of its own, since Ctrl+C reaches a whole group at once and the server shall go last;
  * when this process is gone it hears that by its channel.
  */
 function startServer() {
-  let onAddress;
-  let onFailure;
-  const address = new Promise((resolve, reject) => {
-    onAddress = resolve;
-    onFailure = reject;
-  });
+  const address = promised();
+  const ready = promised();
+  let failure = 'The workspace server ended before it was ready.';
   let server;
   let ended;
   let wasReady = false;
@@ -38,13 +43,22 @@ function startServer() {
     ended = new Promise((done) => server.on('exit', done));
     createInterface({ input: server.stdout }).on('line', (line) => {
       const url = line.match(/^Nuvra server listening on (\S+)/)?.[1];
-      wasReady ||= url !== undefined;
-      if (url) onAddress(url);
-      else console.log(line);
+      if (!url) return console.log(line);
+      wasReady = true;
+      address.resolve(url);
+      ready.resolve();
+    });
+    // It holds its port long before it answers there.
+    server.on('message', (news) => {
+      if (news.address) address.resolve(news.address);
+      failure = news.failure ?? failure;
     });
     server.on('close', (code) => {
       if (stopping || (wasReady && code === 0)) return;
-      if (!wasReady) return onFailure(new Error('The workspace server ended before it was ready.'));
+      if (!wasReady) {
+        for (const { reject } of [address, ready]) reject(new Error(failure));
+        return;
+      }
       console.error('The workspace server broke down and starts again.');
       setTimeout(run, PAUSE_MS);
     });
@@ -52,7 +66,8 @@ function startServer() {
   run();
 
   return {
-    address,
+    address: address.promise,
+    ready: ready.promise,
     stop() {
       stopping = true;
       server.kill('SIGTERM');

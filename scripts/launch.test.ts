@@ -60,9 +60,12 @@ test('the app hears where its server answers; one that breaks down is replaced, 
   expect(log().slice(-2)).toEqual(['server ends', 'app ends']);
 });
 
-test('the app hears of a server that can not start', async () => {
-  await launch('process.exitCode = 1;').ended;
-  expect(log()).toEqual(['told The workspace server ended before it was ready.']);
+test.each([
+  ['', 'The workspace server ended before it was ready.'],
+  ["process.send({ failure: 'The port is taken.' });", 'The port is taken.'],
+])('the app hears why its server can not start: %s', async (says, reason) => {
+  await launch(`${says} process.exitCode = 1;`).ended;
+  expect(log()).toEqual([`told ${reason}`]);
 });
 
 test('relative data folders count from where the app was started, not from its own folder', async () => {

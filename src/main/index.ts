@@ -1,13 +1,16 @@
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../common/app-name';
+import { hasDisplay } from '../platform/chromium/browser';
 import { createShell } from '../platform/chromium/shell';
 import { type Addresses, APP_ID, addresses, readHostConfig, URL_SCHEME } from './host-config';
 import { settingsFromArguments } from './start-settings';
 
 interface LocalServer {
-  /** Fails when the server ends before it listens. */
+  /** Known once the server holds its port. What is sent there waits until it is `ready`. */
   address: Promise<string>;
+  /** Both fail, with the server's reason, when it can't start. */
+  ready: Promise<void>;
   stop(): Promise<unknown>;
 }
 
@@ -24,6 +27,8 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
   process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));
   const env = Object.assign(process.env, settingsFromArguments(process.argv.slice(2)));
   let quit = (): void => process.exit();
+  /** Started from the menu entry, nobody reads the terminal. */
+  let tell = async (_reason: string): Promise<void> => {};
   try {
     const config = readHostConfig(env, resolve(dirname(fileURLToPath(import.meta.url)), '../..'), launcher);
     const { appFolder, userData, relaunch, updateUrl } = config;
@@ -55,6 +60,12 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
     // The browser takes longest, so it starts first; the server and the host's own code load beside it.
     await shell.launch();
     if (!named) localServer = startServer();
+    tell = async (reason) => {
+      // The page needs an address, but gets no token to send there.
+      setAddresses(addresses({}));
+      const { showStartFailure } = await import('./start-failure');
+      await showStartFailure(shell, config, reason);
+    };
     const [launched, { start }, { createUpdateFacility }] = await Promise.all([
       // Never guessed from the last start: another program may hold that port now, and would get the token.
       localServer?.address,
@@ -70,9 +81,16 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
       updateFacility: createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch }),
       argv: process.argv,
     });
+    tell = async (detail) => {
+      await shell.showMessage({ kind: 'warning', message: 'Nuvra couldn’t start', detail, buttons: ['Quit'] });
+    };
+    await localServer?.ready;
   } catch (error) {
-    console.error(`Nuvra could not start. ${(error as Error).message}`);
+    const reason = (error as Error).message;
+    console.error(`Nuvra could not start. ${reason}`);
     process.exitCode = 1;
+    // Where the browser is what failed, there is nothing to tell it with.
+    if (hasDisplay()) await tell(reason).catch(() => {});
     quit();
   }
 }

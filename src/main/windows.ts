@@ -10,9 +10,9 @@ const BOUNDS_FILE = 'window.json';
 const SESSION_FILE = 'windows.json';
 const PRIMARY_SIZE = { width: 1360, height: 880 };
 const SECONDARY_SIZE = { width: 1180, height: 820 };
-const MIN_SIZE = { width: 860, height: 560 };
+export const MIN_SIZE = { width: 860, height: 560 };
 
-const THEME_COLORS = { light: '#f3f3f4', dark: '#111111' };
+export const THEME_COLORS = { light: '#f3f3f4', dark: '#111111' };
 
 interface SavedBounds {
   bounds: WindowOptions['bounds'];

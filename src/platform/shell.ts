@@ -145,7 +145,8 @@ export interface DesktopShell {
   launch(): Promise<void>;
   /** Launches, and waits for the browser and the server's origin; nothing below may be called before it has finished. */
   start(): Promise<void>;
-  handle(requests: RequestHandlers, messages: MessageHandlers): void;
+  /** A request without a handler is refused. */
+  handle(requests: Partial<RequestHandlers>, messages: Partial<MessageHandlers>): void;
   openWindow(options: WindowOptions): ShellWindow;
   windows(): ShellWindow[];
   focusedWindow(): ShellWindow | null;

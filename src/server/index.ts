@@ -1,15 +1,14 @@
 import { resolve } from 'node:path';
-import { personByToken } from './accounts/tokens';
 import { configFromEnv, configWarnings } from './core/config';
 import { AlreadyRunning } from './core/data-folder';
-import { startServer } from './core/server';
-import { features } from './features';
+import { takePlace } from './core/place';
 
 /** What whoever started the server can do about it. */
 function explain(error: unknown): string {
   const { code, port, path } = error as NodeJS.ErrnoException & { port?: number };
   if (code === 'EADDRINUSE') return `Port ${port} is taken by another program. Choose another with NUVRA_SERVER_PORT.`;
   if (code === 'EACCES') return `The server may not use ${path ?? `port ${port}`}.`;
+  if (code?.startsWith('SQLITE_')) return `The server can’t use its database: ${(error as Error).message}.`;
   return error instanceof Error ? error.message : String(error);
 }
 
@@ -18,10 +17,21 @@ process.on('uncaughtException', (error) => console.error('[server]', error));
 
 // Started by the app's launcher, it goes when that is gone.
 const hasLauncher = process.connected;
+const tellLauncher = (news: { address: string } | { failure: string }) => process.connected && process.send?.(news);
 
 try {
   const config = configFromEnv();
-  const server = await startServer(config, features, ({ db }, token) => personByToken(db, token));
+  const place = await takePlace(config);
+  tellLauncher({ address: place.url });
+  const [{ startServer }, { features }, { personByToken }] = await Promise.all([
+    import('./core/server'),
+    import('./features'),
+    import('./accounts/tokens'),
+  ]).catch((error) => {
+    place.giveUp();
+    throw error;
+  });
+  const server = await startServer(config, features, ({ db }, token) => personByToken(db, token), place);
   console.log(`Nuvra server listening on ${server.url}`);
   if (!hasLauncher) console.log(`Its data lie in ${resolve(config.dataDir)}`);
   for (const warning of configWarnings()) console.warn(warning);
@@ -43,6 +53,7 @@ try {
     if (!hasLauncher) console.log('It was running already, so no second one starts.');
   } else {
     console.error(explain(error));
+    tellLauncher({ failure: explain(error) });
     process.exitCode = 1;
   }
 }

@@ -50,8 +50,8 @@ export function createShell(options: ShellOptions): DesktopShell {
   const setTray = createTrayIcon(bus, options);
   const dialogs = createDialogs(windowForDialog);
 
-  let requests: RequestHandlers | null = null;
-  let messages: MessageHandlers | null = null;
+  let requests: Partial<RequestHandlers> | null = null;
+  let messages: Partial<MessageHandlers> | null = null;
   let lock: InstanceLock | null = null;
   let pages: PageServer | null = null;
   let bridge = '';

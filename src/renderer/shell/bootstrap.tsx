@@ -51,17 +51,14 @@ export function Bootstrap() {
         </div>
       )}
       {starting && (
-        <div className="fixed inset-0 z-(--z-start)">
+        <div className="fixed inset-0 z-(--z-start) flex flex-col bg-page">
           <NuvraLoading
             startup
             message={error ? 'Nuvra couldn’t start' : 'Starting Nuvra…'}
             onComplete={() => setRevealed(true)}
           />
           {error && (
-            <div
-              role="alert"
-              className="absolute inset-x-0 bottom-12 flex flex-col items-center gap-3 px-6 text-center"
-            >
+            <div role="alert" className="flex flex-col items-center gap-3 px-6 pb-12 text-center">
               <p className="max-w-120 break-words text-danger-text">{error}</p>
               <Button onClick={retry}>Try again</Button>
             </div>

@@ -1,6 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { io } from 'socket.io-client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
@@ -8,6 +9,7 @@ import { features } from '../features';
 import { keyForRun } from '../keys/provider-keys';
 import { nextEvent, startTestServer } from '../testing/server';
 import type { Feature } from './app';
+import { takePlace } from './place';
 import { startServer } from './server';
 
 async function serve(options?: Parameters<typeof startTestServer>[0]) {
@@ -49,6 +51,19 @@ test('a second server for the same data names the first', async () => {
   const server = await serve();
   const second = startServer({ ...server.ctx.config, port: 0 }, [], () => null);
   await expect(second).rejects.toMatchObject({ url: server.url });
+});
+
+test('what is sent to a server that has its port but is still loading gets its answer', async () => {
+  const { config } = (await serve()).ctx;
+  const own = { ...config, port: 0, dataDir: join(config.dataDir, 'second') };
+  const place = await takePlace(own);
+  const early = connect(Number(new URL(place.url).port), '127.0.0.1');
+  await new Promise((sent) =>
+    early.write('GET /api/none HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n', sent),
+  );
+  const server = await startServer(own, [], () => null, place);
+  const answer = await text(early).finally(server.close);
+  expect(answer).toContain('There is nothing at that address.');
 });
 
 test('requests as the app sends them', async () => {

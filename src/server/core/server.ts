@@ -1,6 +1,4 @@
 import { EventEmitter } from 'node:events';
-import { writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { type Socket, Server as SocketServer } from 'socket.io';
 import {
   API_BODY_LIMIT,
@@ -11,11 +9,11 @@ import {
   type RootSocketKind,
   type ServerContext,
 } from './app';
-import { DEFAULT_PORT, type ServerConfig } from './config';
-import { type DataFolder, readText, takeDataFolder } from './data-folder';
+import type { ServerConfig } from './config';
 import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
 import { FOREIGN_HOST, isOwnHost } from './own-host';
+import { type Place, takePlace } from './place';
 import { openSecrets } from './secrets';
 import { limitedParser, limitPolling, limitStrangers, MAX_SOCKET_MESSAGE } from './socket-limits';
 
@@ -43,17 +41,19 @@ export async function startServer(
   config: ServerConfig,
   features: Feature[],
   authenticate: Authenticate,
+  taken?: Place,
 ): Promise<RunningServer> {
-  const folder = await takeDataFolder(config.dataDir);
+  const place = taken ?? (await takePlace(config));
   try {
-    return await run(config, folder, features, authenticate);
+    return await run(config, place, features, authenticate);
   } catch (error) {
-    folder.release();
+    place.giveUp();
     throw error;
   }
 }
 
-async function run(config: ServerConfig, folder: DataFolder, features: Feature[], authenticate: Authenticate) {
+async function run(config: ServerConfig, place: Place, features: Feature[], authenticate: Authenticate) {
+  const { folder, url } = place;
   const secrets = openSecrets(folder.path('secret.key'));
   const db = openDatabase(folder.path('server.db'));
   migrate(db, features);
@@ -71,7 +71,6 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
   limitStrangers(io);
   const stops: (() => void | Promise<void>)[] = [];
   const rootSockets = new Map<RootSocketKind, Parameters<ServerContext['onRootSocket']>[1]>();
-  let url = '';
   const ctx: ServerContext = {
     config,
     db,
@@ -131,7 +130,10 @@ async function run(config: ServerConfig, folder: DataFolder, features: Feature[]
     { prefix: '/api' },
   );
 
-  url = await listen(app, config, folder);
+  // Fastify does this only where it has opened the port itself.
+  app.addHook('preClose', async () => app.server.closeAllConnections());
+  await app.ready();
+  await place.handOver(app.server);
   folder.announce(url);
   ctx.events.emit('listening');
   return {
@@ -175,21 +177,4 @@ function isOwnOrigin({ origin, host }: { origin?: string; host?: string }, webUr
 /** Ends the connections of a socket room, whatever namespace they belong to. Their clients stay away. */
 export function closeSockets(io: SocketServer, room: string): void {
   for (const namespace of io._nsps.values()) namespace.in(room).disconnectSockets(true);
-}
-
-/** A saved sign-in counts for one exact address, so the server comes back to the port that it had last. */
-async function listen(app: App, config: ServerConfig, folder: DataFolder): Promise<string> {
-  const { host } = config;
-  const port = config.port ?? (Number(readText(folder.path('port'))) || DEFAULT_PORT);
-  try {
-    await app.listen({ host, port });
-  } catch (error) {
-    if (config.port !== null || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
-    await app.listen({ host, port: 0 });
-  }
-  const bound = (app.server.address() as AddressInfo).port;
-  writeFileSync(folder.path('port'), String(bound));
-  // An address that means "every one" is none that a browser could open.
-  const name = host === '0.0.0.0' ? '127.0.0.1' : host === '::' ? '::1' : host;
-  return `http://${name.includes(':') ? `[${name}]` : name}:${bound}`;
 }

@@ -1,0 +1,63 @@
+/** Started from the menu entry, the app has no terminal on which to say why its server can't start. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { chromium } from 'playwright-core';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { freePort } from '../test/free-port';
+
+/** Starts the app with its own server, and gives its window's page. */
+async function start(port: number, prepareData: (folder: string) => void = () => {}) {
+  const home = mkdtempSync(join(tmpdir(), 'nuvra-failure-'));
+  mkdirSync(join(home, 'server'));
+  prepareData(join(home, 'server'));
+  const app = spawn(process.execPath, [resolve(import.meta.dirname, '../scripts/launch.mjs')], {
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      ...{ HOME: home, SHELL: '/bin/sh', XDG_CONFIG_HOME: join(home, 'config'), XDG_DATA_HOME: join(home, 'data') },
+      ...{ PLOVE_SERVER_URL: '', DBUS_SESSION_BUS_ADDRESS: '', WAYLAND_DISPLAY: '' },
+      ...{ NUVRA_USER_DATA: join(home, 'app'), NUVRA_SERVER_DATA: join(home, 'server'), NUVRA_SERVER_PORT: `${port}` },
+      // The app takes it that somebody looks, while the browser draws on no screen.
+      DISPLAY: 'none',
+      NUVRA_BROWSER_ARGS: '--remote-debugging-port=0 --ozone-platform=headless --ozone-override-screen-size=1600,1000',
+    },
+  });
+  const exitCode = once(app, 'exit').then(([code]) => code);
+  onTestFinished(async () => {
+    app.kill();
+    await exitCode;
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const debugPort = await vi.waitFor(
+    () => /^(\d+)\n/.exec(readFileSync(join(home, 'app/browser/DevToolsActivePort'), 'utf8'))![1],
+    60_000,
+  );
+  const [context] = (await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, { timeout: 60_000 })).contexts();
+  return { page: context!.pages()[0] ?? (await context!.waitForEvent('page')), exitCode };
+}
+
+it('says in its window that the port is taken, sends nothing there, and ends with the window', async () => {
+  let visitors = 0;
+  const squatter = createServer(() => visitors++).listen(0, '127.0.0.1');
+  onTestFinished(() => void squatter.close());
+  await once(squatter, 'listening');
+  const { port } = squatter.address() as AddressInfo;
+  const { page, exitCode } = await start(port);
+  await page.getByText(`Port ${port} is taken by another program.`).waitFor();
+  await page.close();
+  expect(await exitCode).toBe(1);
+  expect(visitors).toBe(0);
+});
+
+it('says so too when the server fails after it has taken its port', async () => {
+  const spoil = (folder: string) => writeFileSync(join(folder, 'server.db'), 'Not a database');
+  const { page, exitCode } = await start(await freePort(), spoil);
+  await page.locator('nuvra-dialog').waitFor({ state: 'attached' });
+  // The window closes under the key.
+  await page.keyboard.press('Enter').catch(() => {});
+  expect(await exitCode).toBe(1);
+});

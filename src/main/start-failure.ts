@@ -1,0 +1,35 @@
+import { spawn } from 'node:child_process';
+import { APP_NAME } from '../common/app-name';
+import type { DesktopShell } from '../platform/shell';
+import { type Addresses, addresses, type HostConfig } from './host-config';
+import { MIN_SIZE, THEME_COLORS } from './windows';
+
+/** Shows why the application can't start, on its opening picture. Comes true when the person has had enough of that. */
+export async function showStartFailure(
+  shell: DesktopShell,
+  { isDev, version, relaunch }: Omit<HostConfig, keyof Addresses>,
+  reason: string,
+): Promise<void> {
+  await shell.start();
+  await new Promise<void>((done) => {
+    function startAgain(): Promise<never> {
+      const [program, ...args] = relaunch;
+      // By then the browser's profile and the instance lock are free.
+      process.once('exit', () => spawn(program!, args, { detached: true, stdio: 'ignore' }));
+      done();
+      return new Promise(() => {});
+    }
+    // The page asks once by itself, and again for "Try again".
+    let asked = 0;
+    shell.handle({ 'app:bootstrap': () => (asked++ ? startAgain() : Promise.reject(new Error(reason))) }, {});
+    const window = shell.openWindow({
+      bounds: MIN_SIZE,
+      minSize: MIN_SIZE,
+      title: APP_NAME,
+      background: THEME_COLORS.light,
+      launch: { ...addresses({}), isDev, version, isPrimary: true, initialPath: null, initialTabs: null },
+    });
+    shell.on('second-instance', () => window.focus());
+    window.on('closed', done);
+  });
+}
