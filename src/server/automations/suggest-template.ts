@@ -9,6 +9,7 @@ import { PLACEHOLDER } from './event-record';
 
 const MAX_NODES = 5000;
 const MAX_DEPTH = 6;
+const MAX_NAME = 100;
 const MAX_TOLD = 100;
 
 type Node = Record<string, unknown>;
@@ -21,19 +22,23 @@ function pathsOf(sample: unknown): Map<string, string> {
   const paths = new Map<string, string>();
   const open = [{ path: [] as string[], value: sample }];
   for (const { path, value } of open) {
+    if (path.some((name) => name.length > MAX_NAME)) continue;
     let inner = value;
     let example = value;
     if (isSchema && isNode(value)) {
-      const target = definitions[String(value.$ref).replace('#/$defs/', '')];
+      const target = typeof value.$ref === 'string' && definitions[value.$ref.replace('#/$defs/', '')];
       const schema = isNode(target) ? target : value;
       inner = schema.properties ?? (schema.items && [schema.items]);
       example = schema.example ?? schema.description;
     }
     if (!isNode(inner)) {
       if (path.length > 0) paths.set(path.join('.'), isNode(example) ? '' : String(example ?? '').slice(0, 80));
-    } else if (path.length < MAX_DEPTH) {
-      const members = Object.entries(inner).slice(0, Array.isArray(inner) ? 1 : Math.max(0, MAX_NODES - open.length));
-      for (const [name, member] of members) open.push({ path: [...path, name], value: member });
+    } else if (path.length < MAX_DEPTH && open.length < MAX_NODES) {
+      // Thousands of fields may refer to one large definition, and each path repeats the names above it.
+      const names = Array.isArray(inner) ? Object.keys(inner.slice(0, 1)) : Object.keys(inner);
+      for (const name of names.slice(0, MAX_NODES - open.length)) {
+        open.push({ path: [...path, name], value: (inner as Node)[name] });
+      }
     }
   }
   return paths;
