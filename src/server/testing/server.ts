@@ -98,6 +98,8 @@ export async function startTestServer(
     dataDir,
     cliDir: standInCliDir(dataDir),
     port: 0,
+    // Storing a key tries it out, and a test sends nothing outside.
+    supermemoryApi: 'http://127.0.0.1:9',
     ...options.config,
   };
   const sockets: Socket[] = [];
