@@ -84,6 +84,10 @@ function attacker({ url, token, ready }) {
   const list = (item, count) => `[${`${item},`.repeat(count - 1)}${item}]`;
   const members = (count) => `{"kind":"personal","keyPolicy":"machine","maxUses":1,"memberIds":${list('1', count)}}`;
   const activeRuns = Array(500_000).fill({ roomId: 'r', agentId: 'a' });
+  const file = (data) => JSON.stringify({ name: 'a.txt', data });
+  const fields = (count, value) => Object.fromEntries(Array.from({ length: count }, (_, n) => [`f${n}`, value]));
+  const sample = (samplePayload) =>
+    post('/automations/event-notifications/suggest-template', JSON.stringify({ samplePayload }));
   const requests = {
     'a handshake of 30 MB of brackets': send(`40{"token":${'['.repeat(30 << 20)}`),
     'a list of 46 MB': post('/rooms', list('{}', 15_000_000)),
@@ -91,6 +95,13 @@ function attacker({ url, token, ready }) {
     'a million memberIds': post('/machines/tokens', members(1_000_000)),
     '199,000 memberIds of the wrong type': post('/machines/tokens', members(199_000)),
     'a name of 40 MB': post('/rooms', JSON.stringify({ name: 'a '.repeat(20 << 20) })),
+    'a file of 30 MB': post('/automations/uploads', file(`data:text/plain;base64,${'A'.repeat(40 << 20)}`)),
+    'a text of 40 MB where files are taken': post('/automations/uploads', file('é"漢\n'.repeat(4_600_000))),
+    'a sample event whose 5,000 fields refer to 100,000': sample({
+      properties: fields(5000, { $ref: '#/$defs/all' }),
+      $defs: { all: { properties: fields(100_000, 1) } },
+    }),
+    'a sample event with 5,000 fields under a name of 3 MB': sample({ ['a'.repeat(3 << 20)]: fields(5000, 1) }),
     '500,000 activeRuns': send(
       `40/worker,${JSON.stringify({ token })}`,
       `42/worker,${JSON.stringify(['worker:ready', { ...ready, activeRuns }])}`,

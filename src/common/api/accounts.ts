@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { answer, type Endpoints } from './endpoint';
-import { fileText } from './file-text';
+import { pictureText } from './file-text';
 import { nameText } from './name-text';
 
 export interface Profile {
@@ -31,7 +31,7 @@ export const accountEndpoints = {
   'GET /auth/me': { open: true, answer: answer<Profile>() },
 
   'PATCH /auth/profile': { body: z.object({ name: personName }), answer: answer<Profile>() },
-  'PUT /auth/profile/avatar': { body: z.object({ dataUrl: fileText }), answer: answer<Profile>() },
+  'PUT /auth/profile/avatar': { body: z.object({ dataUrl: pictureText }), answer: answer<Profile>() },
   'DELETE /auth/profile/avatar': { answer: answer<Profile>() },
 
   'GET /auth/voice-approval': { answer: answer<VoiceApprovalSettings>() },

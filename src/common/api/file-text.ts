@@ -5,3 +5,6 @@ import { z } from 'zod';
  * `max` of its own gets the server's default of 100,000 characters, a list that of 1,000 items.
  */
 export const fileText = z.string().max(48 * 1024 * 1024, 'That is too large to send.');
+
+/** A small picture as a data URL. Whoever stores it names the real limit; this one only keeps large files out. */
+export const pictureText = z.string().max(4 * 1024 * 1024, 'That picture is too large.');

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { InviteEmailResult, Org, OrgInvite, OrgMember } from '../workspaces';
 import { answer, type Endpoints } from './endpoint';
-import { fileText } from './file-text';
+import { pictureText } from './file-text';
 import { nameText } from './name-text';
 
 const workspaceName = nameText
@@ -28,7 +28,7 @@ export const workspaceEndpoints = {
   },
   // `confirm` is the workspace's name as the person typed it.
   'DELETE /orgs/:id': { body: z.object({ confirm: z.string() }) },
-  'PUT /orgs/:id/avatar': { body: z.object({ dataUrl: fileText }), answer: org },
+  'PUT /orgs/:id/avatar': { body: z.object({ dataUrl: pictureText }), answer: org },
   'DELETE /orgs/:id/avatar': { answer: org },
 
   'GET /orgs/:id/members': { answer: answer<{ members: OrgMember[] }>() },

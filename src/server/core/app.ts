@@ -9,7 +9,7 @@ import type { Database, Schema } from './database';
 import { Failure, sentenceFor } from './failure';
 import { parseLimited } from './limited-parse';
 import { sendFailurePage } from './pages/page';
-import { readBody } from './read-body';
+import { letOthersOn, readBody } from './read-body';
 import type { Secrets } from './secrets';
 
 /** The signed-in person behind a request or a socket. */
@@ -145,10 +145,11 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
   const parseJson = app.getDefaultJsonParser('error', 'error');
   app.addContentTypeParser('application/json', (request, payload, done) => {
     readBody(request, payload)
-      .then((body) => {
-        if (body === '') done(null, undefined);
-        else if (body === null) done(tooLarge());
-        else parseJson(request, body, done);
+      .then(async (body) => {
+        if (body === '') return done(null, undefined);
+        if (body === null) return done(tooLarge());
+        await letOthersOn(body);
+        parseJson(request, body, (error, parsed) => void letOthersOn(body).then(() => done(error, parsed)));
       })
       .catch(() => done(new Failure(400, 'The request didn’t arrive whole.')));
   });

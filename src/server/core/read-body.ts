@@ -1,4 +1,6 @@
 import type { Readable } from 'node:stream';
+import { StringDecoder } from 'node:string_decoder';
+import { setTimeout } from 'node:timers/promises';
 import type { FastifyRequest } from 'fastify';
 import type { z } from 'zod';
 import { valueCounter } from './json-values';
@@ -6,6 +8,7 @@ import { longestText } from './limited-parse';
 
 /** Enough for the longest message or doc, in any script. */
 const WITHOUT_FILES = 8 << 20;
+const LARGE = 1 << 20;
 
 function takesFiles({ routeOptions: { schema } }: FastifyRequest): boolean {
   // A route without a schema checks its body itself.
@@ -19,16 +22,23 @@ function takesFiles({ routeOptions: { schema } }: FastifyRequest): boolean {
 export async function readBody(request: FastifyRequest, payload: Readable): Promise<string | null> {
   const { bodyLimit } = request.routeOptions;
   if (Number(request.headers['content-length']) > bodyLimit) return null;
-  let chunks: Buffer[] | null = [];
+  const decoder = new StringDecoder();
+  let pieces: string[] | null = [];
   let size = 0;
   const isTooMany = valueCounter();
   for await (const chunk of payload.iterator({ destroyOnReturn: false })) {
     const wasSmall = size <= WITHOUT_FILES;
     size += chunk.length;
     if (size > bodyLimit) return null;
-    if (wasSmall && size > WITHOUT_FILES && !takesFiles(request)) chunks = null;
-    if (chunks && isTooMany(chunk.toString('latin1'))) chunks = null;
-    chunks?.push(chunk);
+    if (wasSmall && size > WITHOUT_FILES && !takesFiles(request)) pieces = null;
+    if (!pieces) continue;
+    pieces.push(decoder.write(chunk));
+    if (isTooMany(pieces.at(-1)!)) pieces = null;
   }
-  return chunks && Buffer.concat(chunks).toString();
+  return pieces && [...pieces, decoder.end()].join('');
+}
+
+/** Joining a large text, parsing it and working with it each take a while: between two of them others get their turn. */
+export async function letOthersOn(body: string): Promise<void> {
+  if (body.length > LARGE) await setTimeout();
 }

@@ -122,7 +122,7 @@ test('many megabytes are taken only from somebody who is let in, and only where 
     status: 413,
     body: { error: 'That is too large to send.' },
   });
-  expect((await person.call('PUT', '/auth/profile/avatar', { dataUrl: filler })).status).toBe(400);
+  expect((await person.call('POST', '/skills/import/upload', { filename: 'a.zip', data: filler })).status).toBe(400);
 
   const roomId = (await person.call('POST', '/rooms', { name: 'Session' })).body.id;
   for (const transports of [['websocket'], ['polling'], ['polling', 'websocket']]) {
