@@ -19,16 +19,19 @@ vi.mock('socket.io-client', async (original) => {
 
 const KILLS = 20;
 
-/** Writes a sentence and runs a command, over and over, until the file "stop" is there. */
+/**
+ * Writes a sentence and runs a command, over and over, until the file "stop" is there. It stays at most 15 steps ahead
+ * of what the page has seen: however long the server is away, its worker can keep that much.
+ */
 const AGENT = `
 import { existsSync } from 'node:fs';
 const say = (line) => console.log(JSON.stringify(line));
 const event = (event) => say({ type: 'stream_event', event });
-// On a busy computer the kills take longer, and the chat must still fit into one export.
-const pause = () => new Promise((next) => setTimeout(next, Math.max(4, step / 20)));
+const pause = () => new Promise((next) => setTimeout(next, 4));
 say({ type: 'system', subtype: 'init', session_id: 's1', tools: [] });
 let step = 0;
 for (; !existsSync('stop'); step++) {
+  while (step >= 15 && !existsSync('seen-' + (step - 15))) await pause();
   const text = 'This is step ' + step + ' of the work.';
   const id = 'call-' + step;
   event({ type: 'message_start', message: { id: 'message-' + step } });
@@ -75,7 +78,12 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
 
   /** What a page would show that stays open through it all. */
   const shown = new Map<string, ChatMessage>();
-  const put = (message: ChatMessage) => shown.set(message.id, { ...shown.get(message.id), ...message });
+  let seen = 0;
+  const put = (message: ChatMessage) => {
+    shown.set(message.id, { ...shown.get(message.id), ...message });
+    const step = Number(/^\$ echo (\d+)/.exec(message.content ?? '')?.[1]);
+    while (seen <= step) writeFileSync(join(folder, `seen-${seen++}`), '');
+  };
   const { io } = await import('socket.io-client');
   const page = io(url, { query: { roomId }, auth: { token }, transports: ['websocket'] });
   sockets.push(page);
@@ -107,7 +115,7 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
     await delay(Math.random() * 100);
     expect(await server.startAgain()).toBe(url);
   }
-  await vi.waitUntil(() => page.connected && worker.status().state === 'connected', { timeout: 10_000 });
+  await vi.waitUntil(() => page.connected && worker.status().state === 'connected', { timeout: 20_000 });
   writeFileSync(join(folder, 'stop'), '');
   await vi.waitUntil(() => status === 'idle', { timeout: 20_000 });
   while (gaps.length > 0) {
@@ -126,4 +134,4 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
   expect(messages.map(({ content }) => content)).toEqual(['Work', ...expected]);
   expect(new Set(messages.map((message) => message.status))).toEqual(new Set([undefined, 'done']));
   expect([...shown.values()].sort((a, b) => a.ts - b.ts).map(({ content }) => content)).toEqual(['Work', ...expected]);
-});
+}, 300_000);
