@@ -7,6 +7,9 @@ import { broadcastRead } from '../notices/notify';
 import { runById } from '../runs/run';
 import type { AutomationRunRow } from './run';
 
+/** Stands in the transcript in place of the call's answer. */
+export const HELD = 'Held for a person’s approval.';
+
 /** A call that a run wanted to make, kept for a person to decide about. */
 export interface ApprovalRow {
   id: string;

@@ -1,4 +1,3 @@
-import type { ChatMessage } from '../../common/chat';
 import { fullToolName } from '../../common/integrations';
 import { truncateDetail } from '../../common/tool-detail';
 import { type HeldCall, type ToolArguments, toolHub, wordsIn } from '../agent-tools/hub';
@@ -11,7 +10,7 @@ import { automationOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { addActivity } from './activity';
-import { type ApprovalRow, callerOfRun, closeApproval, heldCallOf } from './approval';
+import { type ApprovalRow, callerOfRun, closeApproval, HELD, heldCallOf } from './approval';
 import { automationPath, HOUR_MS, MINUTE_MS } from './automation';
 import { asUntrusted } from './prompt';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
@@ -48,7 +47,7 @@ function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: H
     expiresAt: now + settingsOfRun(run).approval_ttl_hours * HOUR_MS,
   });
 
-  const shownCall = db
+  const openCall = db
     .prepare<string[], string>(
       "SELECT id FROM messages WHERE run_id = ? AND streaming = 1 AND body ->> '$.integration.tool' = ? ORDER BY ts",
     )
@@ -57,10 +56,22 @@ function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: H
   // Whoever approves should see it go on, however little time was left.
   const time_left_ms = Math.max(run.deadline_at! - now, MINUTE_MS / 2);
   leaveAgent(ctx, run, { step: 'asking', status: 'awaiting_approval', time_left_ms });
-  if (shownCall) changeMessage(ctx, shownCall, { status: 'done', content: 'Held for a person’s approval.' });
+  // It stands as failed unless it is made. The machine may not have told of it yet.
+  const held = { status: 'error' as const, content: HELD };
+  if (openCall) {
+    changeMessage(ctx, openCall, held);
+  } else {
+    const integration = { server: 'plove_hub', provider: call.provider, tool: call.tool };
+    const message = { ...held, roomId: turn.room_id, agentId: turn.agent_id, toolName: call.tool, integration };
+    addMessage(ctx, { ...message, role: 'tool' }, { runId: turn.id, callId: id });
+  }
 
   const toolName = fullToolName(call.provider, call.tool);
-  addActivity(db, run.automation_id, 'approval_requested', toolName, runId);
+  if (run.room_id) {
+    const content = `The automation goes on once one of its managers has approved the call of ${toolName}.`;
+    addMessage(ctx, { roomId: run.room_id, agentId: turn.agent_id, role: 'system', content }, { runId: turn.id });
+  }
+  addActivity(db, run.automation_id, 'approval_requested', `The run asks to use ${toolName}.`, runId);
   tellKeepers(ctx, run, (name) => ({
     kind: 'approval',
     title: `${name} asks to use ${toolName}`,
@@ -89,19 +100,11 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
   transaction(ctx, () => {
     const now = automationRunById(ctx.db, run.id);
     if (!now) return;
-    const shown: Partial<ChatMessage> = { toolName: tool, integration: { server: 'plove_hub', provider, tool } };
-    addMessage(
-      ctx,
-      {
-        ...shown,
-        roomId: caller.roomId,
-        agentId: caller.agentId,
-        role: 'tool',
-        content: truncateDetail(text),
-        status: isError ? 'error' : 'done',
-      },
-      { runId: run.turn_id!, callId: approval.id },
-    );
+    const shown = ctx.db
+      .prepare<unknown[], string>("SELECT id FROM messages WHERE run_id = ? AND body ->> 'content' = ?")
+      .pluck()
+      .get(run.turn_id, HELD);
+    if (shown) changeMessage(ctx, shown, { content: truncateDetail(text), status: isError ? 'error' : 'done' });
     if (now.step !== 'calling') return;
     const outcome = isError ? 'but it failed' : 'so don’t make it again';
     const answer = `A person approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ arguments: args, answer: text })}\n\nGo on with your instructions from there. Any other call that was open when you were stopped may not have been made.`;
@@ -112,7 +115,7 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
 function expire(ctx: ServerContext, runId: string): void {
   const run = automationRunById(ctx.db, runId)!;
   transaction(ctx, () => {
-    addActivity(ctx.db, run.automation_id, 'approval_expired', undefined, runId);
+    addActivity(ctx.db, run.automation_id, 'approval_expired', 'The request has expired.', runId);
     endRun(ctx, runId, { status: 'failed', error: 'Nobody decided about its call in time, so it wasn’t made.' });
   });
 }
@@ -131,10 +134,11 @@ export function decide(ctx: ServerContext, person: Person, approval: ApprovalRow
       db,
       run.automation_id,
       isApproved ? 'approval_approved' : 'approval_denied',
-      `By ${person.name}`,
+      `${person.name} ${isApproved ? 'approved' : 'denied'} ${fullToolName(approval.provider, approval.tool)}.`,
       run.id,
     );
-    if (!isApproved) return endRun(ctx, run.id, { status: 'cancelled', why: `${person.name} denied its call.` });
+    if (!isApproved)
+      return endRun(ctx, run.id, { status: 'cancelled', why: 'The run has ended, since its call was denied.' });
     closeApproval(ctx, approval.id);
     updateRun(db, run.id, { step: 'calling', status: 'running' });
     afterCommit(ctx, () => void runErrand(ctx, approval.id, () => makeCall(ctx, run, approval)));

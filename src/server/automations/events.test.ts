@@ -304,6 +304,8 @@ test('a look that fails is told once, tried ever more slowly, loses nothing and 
 
 test('events of somebody’s own connection stop when runs act as another, and with the connection', async () => {
   const automation = await listen(onPull(), { notificationOnly: false, machineId: null });
+  const unchanged = `/automations/${automation.id}/triggers/${(await world.read(automation)).triggers[0]!.id}`;
+  expect((await world.admin.call('PATCH', unchanged, onPull({ eventFilter: {} }))).body.events).toHaveLength(1);
   await world.admin.call('PATCH', `/automations/${automation.id}`, { prompt: 'Tell me all.' });
   github.openPull(REPOSITORY, 'Private');
   await nextLook();

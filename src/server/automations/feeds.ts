@@ -75,7 +75,7 @@ function fire(ctx: ServerContext, trigger: TriggerRow, event: Payload): void {
     const why = 'A newer event with the same key took its place.';
     cancelRuns(ctx, automation.id, why, (run) => isQueued(run) && run.concurrency_key === concurrencyKey);
   }
-  const message = String(event.summary).slice(0, 200);
+  const message = `An event came: ${String(event.summary).slice(0, 200)}`;
   if (runsLeft(ctx.db, automation) <= 0) noteLimit(ctx.db, automation);
   else queueRun(ctx, automation, { source: 'composio', message, triggerId: trigger.id, event, concurrencyKey });
 }

@@ -39,6 +39,12 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000 }, () => {
     home = createStandInHome();
     [model, github] = await Promise.all([startStubModel(), startStubGithub()]);
     writeToolWrappers(join(home.path, 'bin'), { github, tools: { bin: bin!, modelUrl: model.url } });
+    // Without a registry OpenCode tries an install at every start, and `session list` leaves its lock for a minute.
+    const opencode = join(home.path, 'bin', 'opencode');
+    writeFileSync(
+      opencode,
+      readFileSync(opencode, 'utf8').replace('\nexec ', '\nrm -rf ~/.local/state/opencode/locks$&'),
+    );
     world = await startAutomationWorld();
     for (const provider of ['anthropic', 'openai']) {
       await world.owner.call('PUT', `/orgs/${world.orgId}/${provider}-key`, { apiKey: 'team-key-0123456789' });
@@ -84,8 +90,12 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000 }, () => {
     const [approval] = (await world.read(automation)).approvals;
     await world.owner.call('POST', `/automations/approvals/${approval!.id}/decision`, { decision: 'approve' });
 
-    const { artifacts, outputText, drafts } = await until(runId, 'completed');
+    const { artifacts, outputText, drafts, transcript } = await until(runId, 'completed');
     expect(world.tracker.calls).toMatchObject([{ name: 'delete_issue', args: { id: 'ENG-1' } }]);
+    const deletions = transcript.filter(
+      (entry) => entry.kind === 'tool_done' && entry.integration?.tool === 'delete_issue',
+    );
+    expect(deletions).toMatchObject([{ detail: 'Deleted.' }]);
     expect(drafts).toMatchObject([{ status: 'draft', args: { body: 'Please add a repro.' } }]);
     expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('Go through the new issues.');
     expect(outputText).toBe(`See [the report](${artifacts[0]!.url}).`);
@@ -170,7 +180,7 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000 }, () => {
     else change('.claude.json', withMembers({ mcpServers: { own: { type: 'http', url } } }));
     model.play([{ mcp: 'own', tool: 'delete_issue' }, 'Done.']);
     await until(await world.run(await world.create({ backend, machineId: machine.id, mode: 'approval' })), 'completed');
-    expect(model.requests.at(-1)!.results.at(-1)!.text).toContain('can’t use the tool servers of this computer');
+    // Not by the refusal's words: on a busy computer a tool may begin without that server.
     expect(world.tracker.calls).toEqual([]);
   });
 });

@@ -86,7 +86,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
       const automation = managedAutomation(db, person, params.id);
       if (!automation.enabled) throw conflict('This automation is paused. Resume it to run it.');
       if (runsLeft(db, automation) <= 0) throw conflict(limitSentence(automation));
-      transaction(ctx, () => queueRun(ctx, automation, { source: 'manual', message: `By ${person.name}` }));
+      transaction(ctx, () => queueRun(ctx, automation, { source: 'manual', message: `${person.name} started a run.` }));
       return snapshot(person, params.id);
     },
 
@@ -105,10 +105,10 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
       return tryDelivery(ctx, params.deliveryId);
     },
 
-    'GET /automations/runs/:runId': ({ person, params }) => runDetail(db, person, runFor(person, params.runId)),
+    'GET /automations/runs/:runId': ({ person, params }) => runDetail(ctx, person, runFor(person, params.runId)),
     'POST /automations/runs/:runId/cancel': ({ person, params }) => {
       const run = runFor(person, params.runId, managedAutomation);
-      endRun(ctx, run.id, { status: 'cancelled', why: `Cancelled by ${person.name}.` });
+      endRun(ctx, run.id, { status: 'cancelled', why: `${person.name} cancelled the run.` });
       return snapshot(person, run.automation_id);
     },
     'POST /automations/runs/:runId/drafts/:draftId/send': ({ person, params, body }) =>

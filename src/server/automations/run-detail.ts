@@ -1,10 +1,13 @@
 import type { AutomationRunDetail, RunArtifact, RunTranscriptEntry } from '../../common/automations';
 import type { ChatMessage } from '../../common/chat';
-import type { Person } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode } from '../core/secrets';
 import { TaggedJson } from '../core/tagged-json';
+import { jobOfRun } from '../jobs/job';
+import { withoutSecrets } from '../jobs/keys';
 import type { MessageRow } from '../runs/messages';
+import { HELD } from './approval';
 import { artifactsOfRun } from './artifacts';
 import { draftRecords, draftsOfRuns } from './drafts';
 import { seesRun } from './rights';
@@ -43,7 +46,8 @@ function readTranscript(db: Database, run: AutomationRunRow, messages: number) {
     transcript.push(run.room_id ? { kind: 'room_turn', roomId: run.room_id, text } : { kind: 'user', text });
     for (const row of db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(id)) {
       const message: ChatMessage = JSON.parse(row.body);
-      transcript.push(...entriesOf(row, message, maxDetail));
+      const isOpen = run.step !== null && message.content === HELD;
+      transcript.push(...entriesOf(row, isOpen ? { ...message, status: 'streaming' } : message, maxDetail));
       files.push(...(message.attachments ?? []));
     }
   }
@@ -52,10 +56,11 @@ function readTranscript(db: Database, run: AutomationRunRow, messages: number) {
 
 /** The steps are only put together for a caller who doesn't have them yet. */
 export function runDetail(
-  db: Database,
+  ctx: ServerContext,
   person: Person,
   run: AutomationRunRow,
 ): AutomationRunDetail | TaggedJson<AutomationRunDetail> {
+  const { db } = ctx;
   if (!seesRun(db, person, run)) return { ...runRecord(run, false, []), transcript: [], drafts: [], artifacts: [] };
   const drafts = draftsOfRuns(db, [run.id]);
   const known = {
@@ -72,6 +77,8 @@ export function runDetail(
   return new TaggedJson(hashCode(JSON.stringify([known, extent, run.turn_id])), () => {
     const { transcript, files } = readTranscript(db, run, extent.messages);
     const detail: AutomationRunDetail = { ...known, transcript, artifacts: [...known.artifacts, ...files] };
-    return Buffer.from(JSON.stringify(detail));
+    const [json, job] = [JSON.stringify(detail), jobOfRun(db, run.turn_id ?? '')];
+    // The whole workspace reads it, and an agent can print its person's key.
+    return Buffer.from(job ? withoutSecrets(ctx, job, json) : json);
   });
 }

@@ -199,6 +199,21 @@ test('“Only these tools” hides and refuses the others, and the workspace’s
   expect(calls()).toEqual([]);
 });
 
+test('the steps hide a key that the agent printed, and are sent again only when they have changed', async () => {
+  const apiKey = 'own-key-0123456789';
+  await world.owner.call('POST', '/auth/anthropic-byok-key', { apiKey });
+  const { runId, agent } = await start();
+  const poll = (etag = '') =>
+    fetch(`${world.server.url}/api/automations/runs/${runId}`, {
+      headers: { Authorization: `Bearer ${world.member.token}`, 'If-None-Match': etag },
+    });
+  const etag = (await poll()).headers.get('etag')!;
+  expect((await poll(etag)).status).toBe(304);
+  world.machine.say(agent.run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: `KEY=${apiKey}` });
+  await vi.waitUntil(async () => (await poll(etag)).status === 200);
+  expect(await (await poll()).text()).toContain('KEY=***');
+});
+
 test('drafts outlive their run, and one is sent once, as it was edited', async () => {
   const { automation, runId, agent } = await start({ mode: 'approval' });
   await agent.use('create_comment', { body: 'First' });
@@ -229,11 +244,12 @@ test.each([
 ] as const)('a call that is %s ends the run without it', async (fate, status) => {
   const { automation, runId, agent } = await start({ mode: 'approval' });
   await agent.use('delete_issue');
+  expect((await world.detail(runId)).transcript.at(-1)).toMatchObject({ kind: 'tool_start' });
   const path = `approvals/${(await world.read(automation)).approvals[0]!.id}/decision`;
   if (fate === 'denied') await post(path, { decision: 'deny' });
   else await world.pass(24 * HOUR_MS);
   await post(path, { decision: 'approve' });
-  await world.until(runId, status);
+  expect((await world.until(runId, status)).transcript.at(-1)).toMatchObject({ kind: 'tool_done', isError: true });
   expect(calls()).toEqual([]);
   expect((await audit()).map(({ outcome }) => outcome)).toEqual(['approval_requested', 'blocked']);
 });

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type {
   ParsedAutomationInput,
   ParsedAutomationPatch,
@@ -109,7 +110,7 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
     nameFiles(db, person.id, id, settings.prompt);
     for (const [index, trigger] of triggers.entries()) insertTrigger(db, id, trigger, input.triggers[index]!.enabled);
     armTriggers(ctx, automation);
-    addActivity(db, id, 'created', agent ? `By ${agent}, for ${person.name}` : `By ${person.name}`);
+    addActivity(db, id, 'created', `${agent ? `${agent}, for ${person.name},` : person.name} created the automation.`);
     const told = membersOf(ctx, orgId).filter((member) => (member.userId === person.id ? agent : isManager(member)));
     notify(
       ctx,
@@ -151,7 +152,7 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
     prompt_version: before.prompt_version + +hasNewPrompt,
     updated_at: Math.max(Date.now(), before.updated_at + 1),
   });
-  addActivity(db, id, 'updated', `By ${person.name}`);
+  addActivity(db, id, 'updated', `${person.name} changed the settings.`);
   if (changed.some((key) => WHAT_RUNS_DO.includes(key))) actAs(ctx, person, { ...before, ...settings });
   requeueRuns(ctx, id);
 }
@@ -161,7 +162,8 @@ function setEnabled(ctx: ServerContext, person: Person, id: string, enabled: boo
   if (!updateAutomation(db, id, { enabled: +enabled })) return;
   const automation = automationById(db, id)!;
   const adopts = enabled && automation.is_orphaned === 1;
-  addActivity(db, id, enabled ? 'resumed' : 'paused', `By ${person.name}${adopts ? ', who owns it now' : ''}`);
+  const kind = enabled ? 'resumed' : 'paused';
+  addActivity(db, id, kind, `${person.name} ${kind} the automation${adopts ? ', and owns it now' : ''}.`);
   if (adopts) {
     actAs(ctx, person, automation);
     updateAutomation(db, id, { owner_id: person.id, is_orphaned: 0 });
@@ -203,7 +205,7 @@ export function addTrigger(ctx: ServerContext, person: Person, automation: Autom
   const settings = checkTrigger(ctx, person, automation.org_id, wanted);
   transaction(ctx, () => {
     insertTrigger(db, automation.id, settings, wanted.enabled);
-    addActivity(db, automation.id, 'trigger_added', `By ${person.name}`);
+    addActivity(db, automation.id, 'trigger_added', `${person.name} added a trigger.`);
     if (settings.kind !== 'manual') actAs(ctx, person, automation);
     armTriggers(ctx, automation);
   });
@@ -221,6 +223,7 @@ function changeTriggerSettings(
   const before = settingsOf(trigger);
   // An editor leaves out the key that was emptied.
   const kept = { ...before, ...(wanted.triggerSlug !== undefined && { concurrencyKey: '' }) };
+  if (isDeepStrictEqual({ ...kept, ...wanted }, before)) return false;
   const settings = checkTrigger(ctx, person, automation.org_id, { ...kept, ...wanted });
   if (!updateTrigger(ctx.db, trigger.id, { settings: JSON.stringify(settings) })) return false;
   if (timesOf(settings) !== timesOf(before))
@@ -249,8 +252,8 @@ export function changeTrigger(
       const { actor_id, org_id } = automationById(db, automation.id)!;
       requireConnection(db, { id: actor_id }, org_id, settings.connectionId);
     }
-    const what = isChanged ? 'By' : `Switched ${enabled ? 'on' : 'off'} by`;
-    addActivity(db, automation.id, 'trigger_updated', `${what} ${person.name}`);
+    const what = isChanged ? 'changed a trigger' : `switched a trigger ${enabled ? 'on' : 'off'}`;
+    addActivity(db, automation.id, 'trigger_updated', `${person.name} ${what}.`);
     armTriggers(ctx, automation);
   });
 }
@@ -259,6 +262,6 @@ export function removeTrigger(ctx: ServerContext, person: Person, automation: Au
   if (triggerById(ctx.db, id)?.automation_id !== automation.id) return;
   transaction(ctx, () => {
     deleteTrigger(ctx.db, id);
-    addActivity(ctx.db, automation.id, 'trigger_removed', `By ${person.name}`);
+    addActivity(ctx.db, automation.id, 'trigger_removed', `${person.name} removed a trigger.`);
   });
 }

@@ -70,7 +70,12 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
     expected = rest ?? next;
     transaction(ctx, () => {
       for (const scheduledFor of granted.slice(at, at + MAX_RUNS_AT_ONCE)) {
-        queueRun(ctx, automation, { source: 'schedule', triggerId: id, scheduledFor });
+        queueRun(ctx, automation, {
+          source: 'schedule',
+          message: 'A scheduled time has come.',
+          triggerId: id,
+          scheduledFor,
+        });
       }
       updateTrigger(db, id, { next_run_at: expected });
       if (rest !== undefined) return;

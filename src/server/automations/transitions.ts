@@ -48,7 +48,7 @@ export function noteLimit(db: Database, automation: AutomationRow): void {
 export interface Fire {
   source: AutomationRunRow['source'];
   /** For the activity. */
-  message?: string;
+  message: string;
   triggerId?: string;
   scheduledFor?: number;
   event?: Payload;
@@ -106,7 +106,7 @@ export function fixSettings(db: Database, automation: AutomationRow, run: Automa
 export function markStarted(db: Database, run: AutomationRunRow): void {
   if (run.started_at !== null) return;
   updateRun(db, run.id, { status: 'running', started_at: Date.now() });
-  addActivity(db, run.automation_id, 'run_started', undefined, run.id);
+  addActivity(db, run.automation_id, 'run_started', 'The run has begun.', run.id);
 }
 
 /** Moves the run to another step and ends whatever its agent does, whose end is then no news. */
@@ -158,7 +158,7 @@ export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void 
       answer: null,
     });
     releasePlaces(ctx, id);
-    addActivity(db, run.automation_id, `run_${ending.status}`, why, id);
+    addActivity(db, run.automation_id, `run_${ending.status}`, why ?? `The run was ${ending.status}.`, id);
     if (ending.status === 'completed') storeLetters(ctx, run);
     if (error) {
       const body = notificationPreview(error);
