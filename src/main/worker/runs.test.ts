@@ -89,3 +89,12 @@ it('frees a slot with the run’s end, while its tool is still leaving, and take
   await Promise.all([first, second]);
   expect(events).toEqual([1, 2].map(() => ({ kind: 'done', result: 'ok' })));
 });
+
+it('runs a prompt that holds a NUL', async () => {
+  home.program('claude', `for last; do :; done; printf '{"type":"result","result":"%s"}\\n' "$last"`);
+  const events: AgentEvent[] = [];
+  const send = ({ payload }: Outgoing) => 'event' in payload && events.push(payload.event);
+  const runs = createRuns({ roots: new WorkRoots(), log, limit: 1, send, onChange: silent });
+  await runs.start({ roomId: 'r1', prompt: 'a\0b', repoPath: folder, backend: 'claude-code' });
+  expect(events).toEqual([{ kind: 'done', result: 'a␀b' }]);
+});

@@ -27,7 +27,11 @@ const runPrompt = z.object({
   roomId: z.string().min(1),
   agentId: z.string().min(1).catch('default'),
   runId: z.string().optional().catch(undefined),
-  prompt: z.string().catch(''),
+  // No argument of a program can hold a NUL, and agents' own texts come back in prompts.
+  prompt: z
+    .string()
+    .catch('')
+    .transform((text) => text.replaceAll('\0', '␀')),
   repoPath: z.string().catch(''),
   cwd: z.string().catch(''),
   modelId: z.string().catch('auto'),
