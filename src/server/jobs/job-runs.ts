@@ -24,6 +24,10 @@ const INTERRUPTED = 'You began this work before and were interrupted. Look at wh
 const FOUND_CHANGES =
   'Your folder holds changes that an earlier run didn’t commit, so it wasn’t brought up to date. Look at them before you begin.';
 
+const VENDOR_LIMIT = /\b[45]29\b|rate.limit|too many requests|overloaded/i;
+/** A subscription's allowance, which comes back by itself. */
+const PLAN_LIMIT = /hit your (\w+ )?limit|usage limit reached/i;
+
 /** The tools tell why they failed only in words. */
 export function causeOf(error: string): FailureCause {
   if (
@@ -31,7 +35,7 @@ export function causeOf(error: string): FailureCause {
   ) {
     return 'needs_key';
   }
-  return /\b[45]29\b|rate.limit|too many requests|overloaded/i.test(error) ? 'capacity' : 'other';
+  return VENDOR_LIMIT.test(error) || PLAN_LIMIT.test(error) ? 'capacity' : 'other';
 }
 
 /** The runs of jobs, whatever their origin. */

@@ -79,6 +79,8 @@ test.each([
   ['invalid x-api-key', 'needs_key'],
   ['API Error: Request rejected (429) · slow down', 'capacity'],
   ['exceeded retry limit, last status: 429 Too Many Requests', 'capacity'],
+  ["You've hit your session limit · resets 3pm", 'capacity'],
+  ['You’ve hit your usage limit. Try again at 3:10 PM.', 'capacity'],
   ['The process exited with code 1', 'other'],
 ])('“%s” has the cause %s', async (error, cause) => {
   const job = add();
