@@ -14,6 +14,7 @@ export interface CycleRow {
   post_upto: number;
   report_hash: string | null;
   head: number;
+  head_sha: string | null;
   has_called: number;
   posts: number;
   is_stuck: number;

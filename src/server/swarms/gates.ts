@@ -10,6 +10,8 @@ export interface Verification {
   reasonMd: string;
   reportHash: string | null;
   head: number;
+  /** That head's commit, where GitHub has told it. */
+  headSha?: string | null;
 }
 
 /** What was changed since a verifier's cycle began; null while its verdict holds. */

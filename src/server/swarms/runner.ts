@@ -9,6 +9,7 @@ import { type CycleRow, completionOf, cycleById, updateCycle } from './cycle';
 import { chargeRun, endCycle, pauseForSetup } from './end-cycle';
 import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
+import { headOnGithub, noticeOutsidePush } from './outside-push';
 import { briefOf } from './prompt';
 import { swarmById, touchSwarm, updateSwarm } from './swarm';
 import { taskHeldBy } from './task';
@@ -19,8 +20,13 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
   restartsLostRuns: true,
 
   async brief(job) {
+    const { db } = ctx;
+    const swarm = swarmById(db, job.owner_id)!;
+    const agent = agentById(db, job.agent_id)!;
     // Better now than after an hour of work that can't be pushed.
-    if (delivers(agentById(ctx.db, job.agent_id)!)) await requireRepository(ctx, job);
+    if (delivers(agent)) await requireRepository(ctx, job);
+    if (agent.role === 'orchestrator') await noticeOutsidePush(ctx, swarm);
+    if (agent.role === 'verifier') updateCycle(db, job.id, { head_sha: await headOnGithub(ctx, swarm) });
     return briefOf(ctx, job);
   },
 

@@ -209,4 +209,6 @@ export const swarmMigrations = [
      created_at INTEGER NOT NULL
    ) STRICT;
    CREATE INDEX swarm_events_of_swarm ON swarm_events (swarm_id);`,
+  // The commit of the swarm's branch on GitHub when a verifier's cycle began.
+  'ALTER TABLE swarm_cycles ADD COLUMN head_sha TEXT',
 ];

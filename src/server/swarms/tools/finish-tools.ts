@@ -4,6 +4,7 @@ import { learnLater } from '../../memory/learning/learn';
 import { postAsAgent, postQuietly } from '../board';
 import { addSwarmEvent } from '../event';
 import { openGates, outdatedBy, type Verification } from '../gates';
+import { noticeOutsidePush } from '../outside-push';
 import { awaitApproval, endSwarm } from '../status';
 import { updateSwarm } from '../swarm';
 import { wakeOrchestrator } from '../wake';
@@ -32,7 +33,8 @@ export const finishTools = [
           'There was no report when your cycle began. Give your task up with task_complete and failed: true, and say so.',
         );
       }
-      const verification: Verification = { passed, reasonMd, reportHash: cycle.report_hash, head: cycle.head };
+      const { report_hash: reportHash, head, head_sha: headSha } = cycle;
+      const verification: Verification = { passed, reasonMd, reportHash, head, headSha };
       const word = passed ? 'passed' : 'failed';
       if (updateSwarm(db, swarm.id, { verification: JSON.stringify(verification) })) {
         const { id } = postAsAgent(db, agent, {
@@ -77,6 +79,7 @@ export const finishTools = [
     summary: 'Ends the swarm for good, once the finish gates are passed.',
     input: { summaryMd: text('The conclusion in a few sentences that stand alone. The team’s memory keeps it.') },
     effect: 'sets',
+    lookUp: ({ ctx, swarm }) => noticeOutsidePush(ctx, swarm),
     call(caller, { summaryMd }) {
       const { ctx, db, swarm, agent, job } = caller;
       requireGates(caller);

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type PlayedCycle, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../../testing/swarms';
+import { updateSwarm } from '../swarm';
 
 let world: SwarmWorld;
 beforeAll(async () => {
@@ -209,6 +210,28 @@ test('a declined build needs another task, and an approved one its pull request;
   expect(again.prompt).toContain('task_complete did NOT take effect');
   await again.complete();
   expect((await swarm.read()).tasks[3]!.status).toBe('done');
+});
+
+test('a push from outside voids the verification of the swarm’s branch', async () => {
+  const { github, server } = world;
+  const { swarm, lead, hire, assign } = await begin({ repoUrl: github.createRepository('team/cart', { a: 'a' }) });
+  const push = (text: string) => github.commitFiles('team/cart', `nuvra/swarm-${swarm.id.slice(-8)}`, { a: text });
+  const pass = async (checker: PlayedCycle) => {
+    await verify(checker, true);
+    await checker.complete();
+  };
+  const writer = await hire('synthesizer');
+  await report(writer, 'Report');
+  await writer.complete();
+  // As an integrator leaves it.
+  push('built');
+  updateSwarm(server.ctx.db, swarm.id, { status: 'building', phase: 'build', head: 1, pr_url: 'the pull request' });
+  await pass(await hire('verifier'));
+
+  push('changed by a person');
+  expect(await lead.refused('declare_done', { summaryMd: 'Over.' })).toContain('the swarm’s branch has changed');
+  await pass(await assign('verifier'));
+  await lead.call('declare_done', { summaryMd: 'Over.' });
 });
 
 test('who asks waits for the orchestrator’s next cycle, and the orchestrator’s own question pauses the swarm', async () => {

@@ -1,0 +1,38 @@
+/** People push to the swarm's branch too, and only GitHub knows of that. */
+
+import { z } from 'zod';
+import type { ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
+import { workspaceRepository } from '../github/repository';
+import { swarmBranch } from './branches';
+import { changeSwarm } from './engine';
+import { addSwarmEvent } from './event';
+import type { Verification } from './gates';
+import { type SwarmRow, swarmById, updateSwarm } from './swarm';
+
+const ref = z.object({ object: z.object({ sha: z.string() }) });
+
+/** The newest commit of the swarm's branch. Null while there is none, as after a merge, or GitHub doesn't say. */
+export async function headOnGithub(ctx: ServerContext, swarm: SwarmRow): Promise<string | null> {
+  if (!swarm.head) return null;
+  try {
+    const repository = workspaceRepository(ctx, swarm.org_id, swarm.repo_url!);
+    return (await repository.read(`/git/ref/heads/${swarmBranch(swarm)}`, ref, { fresh: true })).object.sha;
+  } catch (error) {
+    if (error instanceof Failure) return null;
+    throw error;
+  }
+}
+
+/** Counts a new head if the branch has left the commit that was verified, which voids that verification. */
+export async function noticeOutsidePush(ctx: ServerContext, swarm: SwarmRow): Promise<void> {
+  const { db } = ctx;
+  const verified: Verification | null = JSON.parse(swarm.verification ?? 'null');
+  if (!verified?.headSha || verified.head !== swarm.head) return;
+  const sha = await headOnGithub(ctx, swarm);
+  if (!sha || sha === verified.headSha || swarmById(db, swarm.id)?.head !== swarm.head) return;
+  changeSwarm(ctx, swarm.id, () => {
+    updateSwarm(db, swarm.id, { head: swarm.head + 1 });
+    addSwarmEvent(db, swarm.id, 'branch_moved', `${swarmBranch(swarm)} has changed since it was verified.`);
+  });
+}
