@@ -68,7 +68,7 @@ export function limitsText(db: Database, swarm: SwarmRow, now: number): string {
   const mean = cycles > 0 ? ` A cycle has cost ${dollars(spent / cycles)} on average.` : '';
   return [
     `Budget left: ${dollars(Math.max(0, budget - spent))} of ${dollars(budget)}.${mean}`,
-    `Time left: ${Math.floor(minutes / 60)} h ${minutes % 60} min, and ${MAX_CYCLES - cycles} cycles.`,
+    `Time left: ${Math.floor(minutes / 60)} h ${minutes % 60} min, and ${MAX_CYCLES - cycles} cycles for all agents together.`,
     `Places for more workers: ${Math.max(0, max_workers - workersOf(db, swarm.id).length)} of ${max_workers}. At most ${swarm.max_running} agents run at once.`,
   ].join('\n');
 }

@@ -246,7 +246,7 @@ test('a task that its owner leaves open three times fails, and the orchestrator 
   await first.end();
   for (let count = 0; count < 3; count++) await (await swarm.next('a')).end();
   expect((await swarm.read()).tasks.map(({ status }) => status)).toEqual(['failed', 'pending']);
-  expect((await swarm.next()).prompt).toContain('Task t1 failed. It still blocks t2');
+  expect((await swarm.next()).prompt).toContain('Task t1 failed. Its title: “Hard”. It still blocks t2');
 });
 
 test('a pause lets a running cycle finish but change no status; a stop aborts it', async () => {

@@ -79,7 +79,7 @@ const list = (lines: string[]) => lines.map((line) => `- ${line}`).join('\n');
 function situation({ db, swarm, agent, now }: Start): string {
   const place = !swarm.repo_url
     ? 'This swarm has no repository and ends with its report. Your folder is your own, for experiments.'
-    : `Your folder is your own checkout of ${swarm.repo_url}, on the branch ${branchOf(swarm, agent)}. ${
+    : `Your folder is your own checkout of ${swarm.repo_url}, on the branch ${branchOf(swarm, agent)}, which began at ${swarm.starting_ref}. ${
         delivers(agent)
           ? 'When your cycle ends, the server commits and pushes all that is in it.'
           : 'Nothing in it is ever delivered.'

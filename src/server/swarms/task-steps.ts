@@ -37,9 +37,9 @@ export function finishTask(db: Database, task: TaskRow, author: AgentRow | null,
   else postQuietly(db, swarmId, null, content);
   addSwarmEvent(db, swarmId, failed ? 'task_failed' : 'task_done', `${id}: ${task.title}`, task.owner_id ?? undefined);
   if (failed) {
-    wakeOrchestrator(db, swarmId, `Task ${id} failed.${strandedBy(db, task)}`);
+    wakeOrchestrator(db, swarmId, `Task ${id} failed. Its title: “${task.title}”.${strandedBy(db, task)}`);
   } else {
     updateSwarm(db, swarmId, { owes_task: 0 });
-    wakeOrchestrator(db, swarmId, `Task ${id} is done.`, 'task_done');
+    wakeOrchestrator(db, swarmId, `Task ${id} is done. Its title: “${task.title}”.`, 'task_done');
   }
 }
