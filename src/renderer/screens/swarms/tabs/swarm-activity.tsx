@@ -43,7 +43,7 @@ export function SwarmActivity({ events, agents }: { events: SwarmEvent[]; agents
             )}
           >
             <RelativeTime time={createdAt} className="w-14 shrink-0 text-right text-xs text-faint tabular-nums" />
-            <span className={cn('w-32 shrink-0 truncate font-mono text-xs', TONE_TEXT[EVENT_TONE[kind] ?? 'neutral'])}>
+            <span className={cn('w-36 shrink-0 truncate font-mono text-xs', TONE_TEXT[EVENT_TONE[kind] ?? 'neutral'])}>
               {kind}
             </span>
             <p className="min-w-0 flex-1 break-words text-ink">

@@ -48,6 +48,8 @@ const AgentCard = memo(function AgentCard({ agent, task, onOpen }: CardProps) {
       className={cn(
         CARD,
         'flex flex-col gap-2 p-3 text-left text-sm transition-colors duration-(--time-hover) hover:border-line-strong',
+        // Each holds two small pictures, which take long to lay out for dozens of cards.
+        '[contain-intrinsic-size:auto_140px] [content-visibility:auto]',
         isRunning && 'border-accent-line hover:border-accent',
         status === 'retired' && 'opacity-60',
       )}
