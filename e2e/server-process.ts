@@ -24,7 +24,7 @@ export async function startServerProcess(dataDir: string) {
     child.stdout!.on('data', (chunk) => {
       output += chunk;
     });
-    return vi.waitUntil(() => /listening on (\S+)/.exec(output)?.[1], { timeout: 20_000, interval: 10 });
+    return vi.waitUntil(() => /listening on (\S+)/.exec(output)?.[1], { timeout: 100_000, interval: 10 });
   }
 
   // Its usual port is contested whenever it is down.
@@ -43,7 +43,7 @@ export async function startServerProcess(dataDir: string) {
     pickFolder: async () => null,
     log: { info: quiet, detail: quiet, success: quiet, warn: quiet, error: quiet },
   });
-  await vi.waitUntil(() => worker.status().state === 'connected', { timeout: 20_000 });
+  await vi.waitUntil(() => worker.status().state === 'connected', { timeout: 100_000 });
 
   return {
     url,

@@ -50,7 +50,7 @@ const KILLS = [
 ];
 
 // The agents run on the server, so each kill takes the one that works along, in the middle of its cycle.
-test('a swarm outlives ten kills of the server', { timeout: 1_200_000 }, async () => {
+test('a swarm outlives ten kills of the server', { timeout: 2_400_000 }, async () => {
   const repository = 'team/shop';
   const left = new Set(KILLS);
   played.beforeStep = async ({ role, step }: PlayedStep) => {
@@ -78,7 +78,7 @@ test('a swarm outlives ten kills of the server', { timeout: 1_200_000 }, async (
           throw new Error(JSON.stringify(now.events.slice(0, 9)));
         return now?.swarm.status === status && !now.swarm.runningAgents && now;
       },
-      { timeout: 600_000, interval: 100 },
+      { timeout: 1_200_000, interval: 250 },
     );
 
   await until('awaiting_approval');

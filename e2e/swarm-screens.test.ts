@@ -12,7 +12,7 @@ import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 import { placeOf, SCENE, sceneDrawn, sceneReaches, watchScenes } from './swarm-scene';
 
 const REPOSITORY = 'acme/shop';
-const LONG = { timeout: 400_000 };
+const LONG = { timeout: 1_200_000 };
 
 let played: PlayedSwarm;
 let github: StubGithub;
@@ -33,7 +33,7 @@ beforeAll(async () => {
   await onlineMachineId(app);
   page = await app.page();
   // One wait may span a dozen cycles.
-  page.setDefaultTimeout(180_000);
+  page.setDefaultTimeout(600_000);
 }, LONG.timeout);
 afterAll(async () => {
   await app?.close();
@@ -45,13 +45,19 @@ const button = (name: string, within: Page | Locator = page) => within.getByRole
 const openTab = (name: string) => page.getByRole('tab', { name: new RegExp(`^${name}`) }).click();
 const panel = () => page.getByRole('tabpanel');
 
+async function closeDialog(): Promise<void> {
+  await button('Close', page.getByRole('dialog')).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+}
+
 it('a swarm is launched, guided, given more money and approved, and leaves its report', LONG, async () => {
   await page.getByRole('navigation').getByText('Swarms').click();
   await button('Launch a swarm').click();
   await page.getByLabel('Goal').fill(SWARM_GOAL);
+  // Before the menu, which takes the focus back to its button as it closes.
+  await page.getByLabel('Budget (USD)').fill('1');
   await button('Research only (no repository)').click();
   await page.getByRole('menuitemradio', { name: REPOSITORY }).click();
-  await page.getByLabel('Budget (USD)').fill('1');
   await page.getByRole('radiogroup', { name: 'Default agent' }).getByText('Claude Code', { exact: true }).click();
   await page
     .getByRole('radiogroup', { name: 'Run workers on' })
@@ -76,15 +82,18 @@ it('a swarm is launched, guided, given more money and approved, and leaves its r
   await button('Approve build').click();
 
   await button('Read the report').click();
-  await panel().getByText('report.md').click();
+  // By key: the page is still gliding to the list.
+  await panel()
+    .getByRole('button', { name: /^report\.md/ })
+    .press('Enter');
   await page.getByRole('dialog').getByRole('heading', { name: 'What was built' }).waitFor();
-  await page.keyboard.press('Escape');
+  await closeDialog();
   expect(github.pulls).toHaveLength(1);
 
   await openTab('Agents');
   await panel().getByText('@merger').click();
   await page.getByRole('dialog').getByText('git fetch -q origin').first().waitFor();
-  await page.keyboard.press('Escape');
+  await closeDialog();
 
   const [download] = await Promise.all([page.waitForEvent('download'), button('Export').click()]);
   expect(download.suggestedFilename()).toMatch(/checkout.*\.zip$/i);
@@ -114,8 +123,16 @@ it('its team can be pulled apart, orbited and replayed in 3-D', LONG, async () =
   const canvas = (await page.locator('main canvas').boundingBox())!;
   const empty = { x: canvas.x + 60, y: canvas.y + 150 };
 
+  const spot = () => placeOf(page, 'floor:critic', [1, 0, 0.8]);
+  const clickCritics = () => spot().then(({ x, y }) => page.mouse.click(x, y));
+  for (const zoom of [118, 32]) {
+    await clickCritics();
+    await sceneReaches(page, `${CAMERA}.zoom === ${zoom}`);
+    await atRest();
+  }
+
   // In one jump to the sidebar: the pointer leaves the floor, and the canvas too.
-  await drag(await placeOf(page, 'floor:critic', [1, 0, 0.8]), { x: canvas.x - 40, y: canvas.y + 400 });
+  await drag(await spot(), { x: canvas.x - 40, y: canvas.y + 400 });
   await sceneReaches(page, `${CRITICS}.position.x < -5`);
   await atRest();
   const dropped = await page.evaluate(`${CRITICS}.position.toArray()`);

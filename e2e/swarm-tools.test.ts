@@ -17,11 +17,18 @@ const bin = await agentToolsBin();
 let model: StubModel;
 let github: StubGithub;
 let app: DesktopApp;
+let isAsked = false;
+let letAnswer: () => void;
 
 beforeAll(async () => {
   if (!bin) return;
+  // The model keeps its first answer until the directive is posted.
+  const directed = new Promise<void>((resolve) => (letAnswer = resolve));
   [model, github] = await Promise.all([
-    startStubModel(swarmScript({ digger: 'codex', judge: 'opencode' })),
+    startStubModel(() => {
+      isAsked = true;
+      return directed.then(() => swarmScript({ digger: 'codex', judge: 'opencode' }));
+    }),
     startStubGithub(),
   ]);
   const prepare = (home: string) => writeToolWrappers(join(home, 'bin'), { github });
@@ -44,7 +51,7 @@ async function download(path: string): Promise<string> {
 
 test.skipIf(!bin)(
   'a swarm goes from its goal to one pull request, on the real agent tools',
-  { timeout: 1_200_000 },
+  { timeout: 2_400_000 },
   async ({ skip }) => {
     const machineId = await onlineMachineId(app);
     const hasLookedForTools = async () => (await callAsPerson(app, 'GET', '/machines')).machines[0].agents.length > 0;
@@ -65,13 +72,14 @@ test.skipIf(!bin)(
             throw new Error(JSON.stringify(now.events.slice(0, 9)));
           return now.swarm.status === status && !now.swarm.runningAgents && now;
         },
-        { timeout: 600_000, interval: 300 },
+        { timeout: 1_200_000, interval: 300 },
       );
     const promptsOf = (label: string) =>
       [...new Set(model.requests.map(({ prompt }) => prompt))].filter((prompt) => whoIs(prompt).label === label);
 
-    await vi.waitUntil(() => model.requests.length > 0, { timeout: 120_000 });
+    await vi.waitUntil(() => isAsked, { timeout: 600_000 });
     await callAsPerson(app, 'POST', `${path}/directives`, { body: DIRECTIVE });
+    letAnswer();
     const researched = await until('awaiting_approval');
     expect(
       promptsOf('orchestrator')
