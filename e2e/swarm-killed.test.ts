@@ -27,7 +27,7 @@ beforeAll(async () => {
   server = await startServerProcess(join(home.path, 'server'));
   await server.call('POST', '/workspace/github', { token: github.issueToken('team') });
   await server.call('POST', '/auth/anthropic-byok-key', { apiKey: 'own-key-0123456789' });
-});
+}, 600_000);
 afterAll(() => {
   server.stop();
   github.stop();

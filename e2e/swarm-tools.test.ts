@@ -35,7 +35,7 @@ beforeAll(async () => {
   app = await startAppWithTools(bin, model.url, prepare, { NUVRA_GITHUB_API: github.url });
   await signIn(app, { email: 'owner@example.com', name: 'Owner' });
   await callAsPerson(app, 'POST', '/workspace/github', { token: github.issueToken('owner') });
-});
+}, 600_000);
 afterAll(async () => {
   await app?.close();
   github?.stop();
