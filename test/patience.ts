@@ -8,3 +8,5 @@ for (const name of ['waitFor', 'waitUntil'] as const) {
   vi[name] = (check: unknown, options?: number | object) =>
     wait(check, typeof options === 'number' ? { timeout: options } : { timeout, ...options });
 }
+
+if ('document' in globalThis) (await import('@testing-library/dom')).configure({ asyncUtilTimeout: timeout });
