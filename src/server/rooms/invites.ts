@@ -9,7 +9,7 @@ import { transaction } from '../core/transaction';
 import { mailInvites } from '../mail/mail';
 import { clearDemotion, demote, demotedAt } from './demotions';
 import { joinRoom } from './people';
-import { requireRoomRole, roomById } from './room';
+import { requireRoomRole, roomAccess, roomById } from './room';
 
 type InviteRole = InviteLink['role'];
 
@@ -19,6 +19,7 @@ interface InviteRow {
   role: InviteRole;
   max_uses: number | null;
   uses: number;
+  created_by: string | null;
   created_at: number;
   expires_at: number | null;
 }
@@ -35,17 +36,22 @@ const inviteRecord = ({ code, role, max_uses, uses, created_at, expires_at }: In
 const STILL_OPEN = '(max_uses IS NULL OR uses < max_uses) AND (expires_at IS NULL OR expires_at > @now)';
 const MAILED_MS = 14 * 24 * 60 * 60 * 1000;
 
+/** An invite counts only while its maker manages the room, or that person could come back under another account. */
+const isBacked = (db: Database, { created_by, room_id }: InviteRow) =>
+  created_by === null || roomAccess(db, { id: created_by }, room_id)?.canManage === true;
+
 export function createInvite(
   db: Database,
+  maker: Person,
   roomId: string,
   { role, maxUses, expiresAt = null }: { role: InviteRole; maxUses: number | null; expiresAt?: number | null },
 ) {
   const row = db
     .prepare<unknown[], InviteRow>(
-      `INSERT INTO room_invites (code, room_id, role, max_uses, created_at, expires_at)
-       VALUES (?, ?, ?, ?, ?, ?) RETURNING *`,
+      `INSERT INTO room_invites (code, room_id, role, max_uses, created_by, created_at, expires_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING *`,
     )
-    .get(newCode(), roomId, role, maxUses, Date.now(), expiresAt)!;
+    .get(newCode(), roomId, role, maxUses, maker.id, Date.now(), expiresAt)!;
   return inviteRecord(row);
 }
 
@@ -56,6 +62,7 @@ export function invitesOf(db: Database, person: Person, roomId: string) {
     .prepare<[string], InviteRow>('SELECT * FROM room_invites WHERE room_id = ? ORDER BY created_at DESC, rowid DESC')
     .all(roomId)
     .filter((invite) => canManage || role === 'editor' || invite.role === 'viewer')
+    .filter((invite) => isBacked(db, invite))
     .map(inviteRecord);
 }
 
@@ -70,7 +77,7 @@ const openInvite = (db: Database, code: string): InviteRow => {
   const invite = db
     .prepare<unknown[], InviteRow>(`SELECT * FROM room_invites WHERE code = @code AND ${STILL_OPEN}`)
     .get({ code, now: Date.now() });
-  if (!invite) throw notFound('This invite isn’t valid any more. Ask for a new one.');
+  if (!invite || !isBacked(db, invite)) throw notFound('This invite isn’t valid any more. Ask for a new one.');
   return invite;
 };
 
@@ -127,7 +134,7 @@ export function inviteByEmail(
   const { db } = ctx;
   const { room } = requireRoomRole(db, person, roomId, 'manage');
   return mailInvites(ctx, person, emails, () => {
-    const { code } = createInvite(db, roomId, { role, maxUses: 1, expiresAt: Date.now() + MAILED_MS });
+    const { code } = createInvite(db, person, roomId, { role, maxUses: 1, expiresAt: Date.now() + MAILED_MS });
     return {
       undo: () => db.prepare('DELETE FROM room_invites WHERE code = ?').run(code),
       mail: {

@@ -67,7 +67,7 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
     'GET /auth/:id/invites': ({ person, params }) => ({ invites: invitesOf(db, person, params.id) }),
     'POST /auth/:id/invite': ({ person, params, body }) => {
       requireRoomRole(db, person, params.id, 'manage');
-      return createInvite(db, params.id, { role: body.role, maxUses: body.maxUses ?? null });
+      return createInvite(db, person, params.id, { role: body.role, maxUses: body.maxUses ?? null });
     },
     'POST /auth/:id/invite/email': ({ person, params, body }) => inviteByEmail(ctx, person, params.id, body),
     'DELETE /auth/invite/:code': ({ person, params }) => revokeInvite(db, person, params.code),

@@ -110,4 +110,6 @@ export const roomMigrations = [
   'ALTER TABLE rooms ADD COLUMN slack_webhook TEXT;',
   // The origin of a folder that a person picked: null before its machine has told, empty for none.
   'ALTER TABLE seats ADD COLUMN origin_url TEXT;',
+  // Unknown of the invites from before this column.
+  'ALTER TABLE room_invites ADD COLUMN created_by TEXT;',
 ];

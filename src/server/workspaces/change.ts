@@ -4,6 +4,7 @@ import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { readDomains } from './domains';
+import { revokeInvitesBy } from './invites';
 import { requireTeam, roleIn, type Workspace } from './workspace-of';
 
 export function changeWorkspace(
@@ -25,6 +26,7 @@ export function setMemberRole(db: Database, orgId: string, personId: string, rol
     `UPDATE members SET role = @role, demoted_at = iif(role = 'admin' AND @role = 'member', @now, demoted_at)
      WHERE org_id = @orgId AND person_id = @personId`,
   ).run({ role, orgId, personId, now: Date.now() });
+  if (role === 'member') revokeInvitesBy(db, orgId, personId);
 }
 
 /** The former owner stays as an admin. */

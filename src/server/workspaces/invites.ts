@@ -15,20 +15,26 @@ export const invitesOf = (db: Database, orgId: string): OrgInvite[] =>
     )
     .all(orgId);
 
-export function createInvite(db: Database, orgId: string, role: InviteRole, email: string | null = null): OrgInvite {
+export function createInvite(
+  db: Database,
+  maker: Person,
+  orgId: string,
+  role: InviteRole,
+  email: string | null = null,
+): OrgInvite {
   const code = newCode();
-  db.prepare('INSERT INTO org_invites (code, org_id, role, email, created_at) VALUES (?, ?, ?, ?, ?)').run(
-    code,
-    orgId,
-    role,
-    email,
-    Date.now(),
-  );
+  db.prepare(
+    'INSERT INTO org_invites (code, org_id, role, email, created_by, created_at) VALUES (?, ?, ?, ?, ?, ?)',
+  ).run(code, orgId, role, email, maker.id, Date.now());
   return { code, role };
 }
 
 export const revokeInvite = (db: Database, orgId: string, code: string) =>
   db.prepare('DELETE FROM org_invites WHERE org_id = ? AND code = ?').run(orgId, code);
+
+/** Invites end with their maker's right to invite, or that person could come back under another account. */
+export const revokeInvitesBy = (db: Database, orgId: string, personId: string) =>
+  db.prepare('DELETE FROM org_invites WHERE org_id = ? AND created_by = ? AND used_by IS NULL').run(orgId, personId);
 
 export function inviteByEmail(
   ctx: ServerContext,
@@ -40,7 +46,7 @@ export function inviteByEmail(
   );
   return mailInvites(ctx, from, emails, (email) => {
     if (isMember.get(workspace.id, email)) return { refusal: 'Is a member already' };
-    const { code } = createInvite(db, workspace.id, role, email);
+    const { code } = createInvite(db, from, workspace.id, role, email);
     return {
       undo: () => revokeInvite(db, workspace.id, code),
       mail: {

@@ -1,6 +1,7 @@
 import type { ServerContext } from '../core/app';
 import { closeSockets } from '../core/server';
 import { transaction } from '../core/transaction';
+import { revokeInvitesBy } from './invites';
 
 /** The socket room of everyone who listens to a workspace, and the one of a single member's connections. */
 export const workspaceRoom = (orgId: string) => `org:${orgId}`;
@@ -13,6 +14,7 @@ export function removeMember(ctx: ServerContext, orgId: string, personId: string
     ctx.db
       .prepare('INSERT OR REPLACE INTO removals (org_id, person_id, at) VALUES (?, ?, ?)')
       .run(orgId, personId, Date.now());
+    revokeInvitesBy(ctx.db, orgId, personId);
     ctx.events.emit('member-gone', orgId, personId);
   });
   closeSockets(ctx.io, memberRoom(orgId, personId));

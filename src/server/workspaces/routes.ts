@@ -85,7 +85,7 @@ export function workspaceRoutes(api: App, ctx: ServerContext): void {
 
     'GET /orgs/:id/invites': ({ person, params }) => ({ invites: invitesOf(db, managed(person, params.id).id) }),
     'POST /orgs/:id/invites': ({ person, params, body }) => ({
-      invite: createInvite(db, requireManager(team(person, params.id)).id, body.role),
+      invite: createInvite(db, person, requireManager(team(person, params.id)).id, body.role),
     }),
     'POST /orgs/:id/invites/email': ({ person, params, body }) =>
       inviteByEmail(ctx, { from: person, workspace: requireManager(team(person, params.id)), ...body }),

@@ -35,4 +35,6 @@ export const workspaceMigrations = [
    CREATE INDEX org_invites_of_org ON org_invites (org_id);`,
   // When somebody last lost rights here. The admin links that they knew by then don't lift them.
   'ALTER TABLE members ADD COLUMN demoted_at INTEGER',
+  // Unknown of the invites from before this column.
+  'ALTER TABLE org_invites ADD COLUMN created_by TEXT',
 ];

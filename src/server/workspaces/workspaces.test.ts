@@ -120,6 +120,27 @@ test('an admin link from before a demotion or a removal gives no rights back; a 
   expect(await roleByOldLink()).toBe('member');
 });
 
+test.each([
+  ['demotion', 'PATCH', { role: 'member' }],
+  ['removal', 'DELETE', undefined],
+])('the links that an admin made, to the workspace and to its rooms, end with their %s', async (_, method, body) => {
+  const team = await createTeam();
+  const room = (await owner.call('POST', '/rooms', { name: 'Room', orgId: team, visibility: 'team' })).body.id;
+  const linksBy = async (maker: TestPerson) => [
+    `/orgs/invites/${(await maker.call('POST', `/orgs/${team}/invites`, { role: 'admin' })).body.invite.code}/join`,
+    `/auth/invite/${(await maker.call('POST', `/auth/${room}/invite`, { role: 'editor' })).body.code}/join`,
+  ];
+  const [ended, kept] = [await linksBy(admin), await linksBy(owner)];
+  await owner.call(method, `/orgs/${team}/members/${admin.id}`, body);
+
+  for (const link of ended) expect((await stranger.call('POST', link)).status).toBe(404);
+  for (const list of [`/orgs/${team}/invites`, `/auth/${room}/invites`]) {
+    const { invites } = (await owner.call('GET', list)).body;
+    expect(invites.filter(({ code }: { code: string }) => ended.join().includes(code))).toEqual([]);
+  }
+  for (const link of kept) expect((await stranger.call('POST', link)).status).toBe(200);
+});
+
 test('removal and deletion close the connections of the workspace at once', async () => {
   const team = await createTeam();
   const [removed, staying] = await Promise.all([member, other].map((who) => who.socket({ workspace: team })));
