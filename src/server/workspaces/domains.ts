@@ -7,7 +7,8 @@ const HOST_NAME = /^(?=.{4,253}$)([a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-
 export function readDomains(typed: string[]): string[] {
   const hosts = typed.map((text) => {
     const host = domainToASCII(text.trim().replace(/^@/, '').toLowerCase());
-    if (!HOST_NAME.test(host)) throw badInput(`“${text}” isn’t an e-mail domain.`);
+    const shown = text.length > 80 ? `${text.slice(0, 80)}…` : text;
+    if (!HOST_NAME.test(host)) throw badInput(`“${shown}” isn’t an e-mail domain.`);
     return host;
   });
   return [...new Set(hosts)];
