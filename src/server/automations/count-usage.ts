@@ -9,6 +9,8 @@ export const countAutomationUsage = (db: Database, orgId: string): PlanUsage => 
     .prepare<[object], PlanUsage>(
       `SELECT (SELECT count(*) FROM automations WHERE org_id = @orgId AND is_deleted = 0 AND notification_only = 0)
            AS automations,
+         (SELECT count(*) FROM automation_triggers t JOIN automations a ON a.id = t.automation_id
+          WHERE a.org_id = @orgId AND a.is_deleted = 0) AS triggers,
          (SELECT count(*) FROM automation_runs WHERE org_id = @orgId AND created_at > @since AND turn_id IS NOT NULL)
            AS automationRunsLastDay`,
     )

@@ -83,6 +83,13 @@ test('times that pass while it is paused are not missed, and only a new rule or 
   expect(await nextHour({ rrule: 'FREQ=DAILY;INTERVAL=2;BYHOUR=10' })).toBe(3 * 24 + 10);
 });
 
+test('the workspace’s usage counts the triggers of the automations that it still has', async () => {
+  const [deleted] = [await world.create(schedule('skip')), await world.create(schedule('skip'))];
+  await world.owner.call('DELETE', `/automations/${deleted.id}`);
+  const { usage } = (await world.owner.call('GET', `/orgs/${world.orgId}/entitlements`)).body;
+  expect(usage).toMatchObject({ automations: 1, triggers: 1 });
+});
+
 test('one broken schedule stops no other', async () => {
   const [broken, sound] = [await world.create(schedule('skip')), await world.create(schedule('skip'))];
   world.server.ctx.db
