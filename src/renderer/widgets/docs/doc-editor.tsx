@@ -11,6 +11,7 @@ import { replaceAsTyped } from '../../lib/replace-as-typed';
 import { failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { DocToolbar, type MarkdownForm } from './doc-toolbar';
+import { type UploadedImage, withImagesIn } from './uploaded-images';
 
 interface Props {
   /** The doc to change; without it a new one is written. */
@@ -26,7 +27,10 @@ interface Props {
 
 const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts\nconst ready = true;\n```';
 
-/** Writes or changes a doc, filling its parent. A refused save leaves everything as it was typed. */
+/**
+ * Writes or changes a doc, filling its parent. A refused save leaves everything as it was typed. A save ends the editor,
+ * so it waits for uploads, and nothing can be changed while it runs.
+ */
 export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChange }: Props) {
   const [start] = useState(doc ?? { title: '', summary: '', content: '', version: 0 });
   const [title, setTitle] = useState(start.title);
@@ -37,6 +41,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
   const { run, pending: isSaving, error, setError } = useAction(null, 'Failed to save doc');
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
+  const images = useRef<UploadedImage[]>([]);
 
   const unsaved = title !== start.title || summary !== start.summary || content !== start.content || uploads > 0;
   useEffect(() => {
@@ -56,6 +61,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
     setUploads((count) => count + 1);
     try {
       const { name, url } = await uploadRoomFile(roomId, file);
+      images.current.push({ file, roomId, url });
       const typingIn = document.activeElement;
       insert([`![${name.replace(/[\\[\]`]/g, '\\$&')}](${url})`]);
       if (typingIn instanceof HTMLInputElement) typingIn.focus();
@@ -67,16 +73,18 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
   };
 
   const save = () => {
-    const text = { title: title.trim(), summary: summary.trim(), content };
-    if (!text.title) return setError('Add a title.');
+    if (!title.trim()) return setError('Add a title.');
     if (!content.trim()) return setError('Add some content.');
-    void run(
-      () =>
-        doc
-          ? updateDoc(doc.id, { ...text, expectedVersion: start.version })
-          : createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId),
-      onSaved,
-    );
+    void run(async () => {
+      const text = {
+        title: title.trim(),
+        summary: summary.trim(),
+        content: await withImagesIn(roomId, content, images.current),
+      };
+      return doc
+        ? updateDoc(doc.id, { ...text, expectedVersion: start.version })
+        : createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
+    }, onSaved);
   };
 
   return (
@@ -90,7 +98,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
           {isPreview ? 'Edit' : 'Preview'}
         </Button>
         <Button onClick={onCancel}>Cancel</Button>
-        <Button variant="primary" busy={isSaving} onClick={save}>
+        <Button variant="primary" busy={isSaving} disabled={uploads > 0} onClick={save}>
           {isSaving ? 'Saving…' : doc ? 'Save changes' : 'Create doc'}
         </Button>
       </header>
@@ -101,6 +109,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
               <Input
                 {...control}
                 autoFocus
+                readOnly={isSaving}
                 value={title}
                 maxLength={DOC_TITLE_MAX}
                 placeholder="e.g. Competitor pricing — Q4"
@@ -112,6 +121,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
             {(control) => (
               <Input
                 {...control}
+                readOnly={isSaving}
                 value={summary}
                 maxLength={DOC_SUMMARY_MAX}
                 placeholder="One or two sentences shown under the title"
@@ -122,6 +132,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
           <div className="flex grow flex-col rounded-lg border border-line bg-surface has-[textarea:focus]:border-accent">
             <DocToolbar
               isUploading={uploads > 0}
+              disabled={isSaving}
               onInsert={(form) => isPreview || insert(form)}
               onImage={() => (roomId ? picker.current?.click() : setError('Images need a room.'))}
             />
@@ -130,6 +141,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
               ref={field}
               hidden={isPreview}
               aria-label="Content"
+              readOnly={isSaving}
               value={content}
               placeholder={SAMPLE}
               spellCheck={false}

@@ -9,6 +9,7 @@ import { installDesktop } from '../../testing/desktop';
 installDesktop();
 (await import('../../api/token')).setTokenGetter(async () => 'token');
 const { TabNavContext } = await import('../../api/tab-nav');
+const { DocEditor } = await import('./doc-editor');
 const { DocReader } = await import('./doc-reader');
 
 const DOC: Doc = {
@@ -82,6 +83,46 @@ test('a picture that arrives during the preview goes where the caret stood, and 
   await screen.findByRole('img', { name: 'a].png' });
   await press('Edit');
   expect(field().value).toBe('one ![a\\].png](/a.png)two');
+});
+
+const IMAGE = new File(['x'], 'a.png', { type: 'image/png' });
+const uploaded = (url: string) => ({ attachment: { name: 'a.png', url } });
+
+test('a save leaves out neither a picture on its way nor later keys', async () => {
+  let arrive!: (answer: object) => void;
+  const endlessSave = new Promise(() => {});
+  const { container } = open({ content: '' }, new Promise((resolve) => (arrive = resolve)), endlessSave);
+  await press('Edit doc');
+  await user.type(field(), 'See ');
+  await user.upload(container.querySelector('[type=file]')!, IMAGE);
+  await press('Save changes');
+  expect(screen.queryByText('Saving…')).toBeNull();
+  arrive(uploaded('/a.png'));
+  await vi.waitFor(() => expect(screen.queryByText('Uploading…')).toBeNull());
+
+  await press('Save changes');
+  await user.type(field(), 'late');
+  await press('Bold');
+  expect(field().value).toBe('See ![a.png](/a.png)');
+  await vi.waitFor(() => expect(bodies.at(-1)).toMatchObject({ content: field().value }));
+});
+
+test('the pictures of a new doc follow it into the room that is chosen in the end', async () => {
+  answers = [uploaded('/first/a.png'), uploaded('/second/a.png'), { doc: DOC }];
+  const saved = vi.fn();
+  const editor = (roomId?: string) => <DocEditor roomId={roomId} onSaved={saved} onCancel={() => {}} />;
+  const { container, rerender } = render(editor('first'));
+  await user.type(screen.getByLabelText('Title'), 'Plan');
+  await user.upload(container.querySelector('[type=file]')!, IMAGE);
+  await vi.waitFor(() => expect(screen.queryByText('Uploading…')).toBeNull());
+
+  rerender(editor());
+  await press('Create doc');
+  await screen.findByText('Images need a room. Choose one, or take the images out.');
+  rerender(editor('second'));
+  await press('Create doc');
+  await vi.waitFor(() => expect(saved).toHaveBeenCalled());
+  expect(bodies.at(-1)).toEqual({ title: 'Plan', content: '![a.png](/second/a.png)' });
 });
 
 test('a slug that is taken is asked for again', async () => {

@@ -32,13 +32,21 @@ interface Props {
   onInsert: (form: MarkdownForm) => void;
   onImage: () => void;
   isUploading: boolean;
+  disabled: boolean;
 }
 
-export function DocToolbar({ onInsert, onImage, isUploading }: Props) {
+export function DocToolbar({ onInsert, onImage, isUploading, disabled }: Props) {
   return (
     <div className="flex flex-wrap items-center gap-0.5 border-b border-line p-1.5">
       {TOOLS.map(({ label, icon, form }) => (
-        <IconButton key={label} icon={icon} label={label} size="sm" onClick={form ? () => onInsert(form) : onImage} />
+        <IconButton
+          key={label}
+          icon={icon}
+          label={label}
+          size="sm"
+          disabled={disabled}
+          onClick={form ? () => onInsert(form) : onImage}
+        />
       ))}
       {isUploading && (
         <span role="status" className="ml-auto flex items-center gap-1.5 px-2 text-sm text-muted">
