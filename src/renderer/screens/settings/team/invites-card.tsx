@@ -7,7 +7,7 @@ import { Button } from '../../../kit/button';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { RowIcon } from '../../../kit/settings/settings-row';
 import { StatusLine } from '../../../kit/settings/status-line';
-import { useResource } from '../../../lib/resource';
+import { useRefreshed } from '../../../lib/use-refreshed';
 import { orgRoleLabel } from '../../../state/workspace-roles';
 import { InviteEmailForm } from '../../../widgets/invites/invite-email-form';
 import { useMailEnabled } from '../../../widgets/invites/use-mail-enabled';
@@ -30,8 +30,9 @@ async function copyLink(invite: OrgInvite): Promise<boolean> {
   }
 }
 
-export function InvitesCard({ org, canManage, action }: Team) {
-  const invites = useResource(canManage ? org.id : null, fetchOrgInvites);
+export function InvitesCard({ org, members, canManage, action }: Team) {
+  // Somebody's links end when they are demoted or removed.
+  const invites = useRefreshed(canManage ? org.id : null, fetchOrgInvites, members);
   const [role, setRole] = useState<GivenRole>('member');
   const mailEnabled = useMailEnabled();
   const list = canManage ? invites.data : [];
