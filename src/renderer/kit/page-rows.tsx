@@ -1,4 +1,4 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
+import { observeElementOffset, useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react';
 
 /** Up to this height in pixels all rows are drawn, which keeps them findable. */
@@ -35,13 +35,20 @@ export function PageRows<Row>({ rows, rowKey, rowHeight, keepsPlace = false, chi
     return () => observer.disconnect();
   }, [isLong]);
 
+  // While each frame is a page further, as under a dragged scrollbar, the rows beside the view would never be seen.
+  const isLeaping = useRef(false);
   const virtual = useVirtualizer({
     count: rows.length,
     getScrollElement: () => place?.scroller ?? null,
     initialOffset: () => place?.scroller.scrollTop ?? 0,
     estimateSize: () => rowHeight,
     getItemKey: useCallback((index: number) => rowKey(rows[index]!), [rows, rowKey]),
-    overscan: Math.ceil(240 / rowHeight),
+    observeElementOffset: (list, onScroll) =>
+      observeElementOffset(list, (offset, isScrolling) => {
+        isLeaping.current = isScrolling && Math.abs(offset - (list.scrollOffset ?? 0)) > (list.scrollRect?.height ?? 0);
+        onScroll(offset, isScrolling);
+      }),
+    overscan: isLeaping.current ? 0 : Math.ceil(240 / rowHeight),
     scrollMargin: place?.top,
     enabled: isLong && place !== null,
   });

@@ -6,6 +6,7 @@ import {
   Lightbulb,
   type LucideIcon,
   MessageSquareQuote,
+  Pin,
   ShieldAlert,
 } from 'lucide-react';
 import { MEMORY_KINDS, type MemoryKind, type MemoryScope } from '../../../common/memory';
@@ -91,6 +92,12 @@ export function ScopeBadge({ memory }: { memory: { scope: string; scopeId?: stri
     </span>
   );
 }
+
+export const PinnedBadge = () => (
+  <Badge tone="accent" icon={Pin}>
+    Pinned
+  </Badge>
+);
 
 const STATUS_TONES: Record<string, BadgeTone> = { active: 'success', proposed: 'warning', archived: 'neutral' };
 

@@ -1,12 +1,11 @@
 import { Archive, ArrowUpRight, Check, LoaderCircle, type LucideIcon, Pencil, Pin, PinOff, X } from 'lucide-react';
 import { memo, type ReactNode, useDeferredValue } from 'react';
 import type { MemoryItem } from '../../../common/memory';
-import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
 import { timeAgo } from '../../lib/time-ago';
-import { KindBadge, ScopeBadge, StatusPill } from './memory-badges';
+import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
 import { creatorLabel, SOURCE_LABEL } from './memory-labels';
 
 type OnMemory = (memory: MemoryItem) => void;
@@ -49,18 +48,14 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
         <KindBadge kind={memory.kind} />
         {!compact && <ScopeBadge memory={memory} />}
         {status !== 'active' && <StatusPill status={status} />}
-        {memory.pinned && (
-          <Badge tone="accent" icon={Pin}>
-            Pinned
-          </Badge>
-        )}
+        {memory.pinned && <PinnedBadge />}
         {source && <span className="text-xs text-muted">{source}</span>}
         {status === 'active' && memory.ingestStatus !== 'done' && (
           <span
             title="Supermemory is still processing this document"
             className="inline-flex items-center gap-1 text-xs text-muted"
           >
-            <LoaderCircle size={12} strokeWidth={1.75} aria-hidden className="animate-spin" />
+            <LoaderCircle size={12} strokeWidth={1.75} aria-hidden className="animate-work" />
             indexing
           </span>
         )}
@@ -71,15 +66,17 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
           {creatorLabel(memory)} · {timeAgo(memory.updatedAt)}
           {usedInRuns > 0 && ` · Used in ${counted(usedInRuns, 'run')}`}
         </p>
-        <fieldset
-          disabled={busy}
-          className={cn(
-            '-mr-1.5 flex shrink-0 gap-0.5',
-            !isProposal && 'group-focus-within/card:opacity-100 group-hover/card:opacity-100 lg:opacity-0',
-          )}
-        >
-          {isSettled && <Actions memory={memory} {...actions} />}
-        </fieldset>
+        {isSettled && (
+          <fieldset
+            disabled={busy}
+            className={cn(
+              '-mr-1.5 flex shrink-0 gap-0.5',
+              !isProposal && 'group-focus-within/card:opacity-100 group-hover/card:opacity-100 lg:opacity-0',
+            )}
+          >
+            <Actions memory={memory} {...actions} />
+          </fieldset>
+        )}
       </div>
     </article>
   );

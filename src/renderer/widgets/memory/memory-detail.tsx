@@ -13,7 +13,7 @@ import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
 import { useOpening } from '../../lib/use-opening';
 import { Link } from '../../navigation/router';
-import { KindBadge, ScopeBadge, StatusPill } from './memory-badges';
+import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
 import { isWebAddress, runKindLabel } from './memory-labels';
 
 const MAX_RECEIPTS = 12;
@@ -74,6 +74,8 @@ const Heading = ({ memory }: { memory: MemoryItem }) => (
       <KindBadge kind={memory.kind} />
       <ScopeBadge memory={memory} />
       <StatusPill status={memory.status} />
+      {/* A proposal can come pinned, and is in every run once it is accepted. */}
+      {memory.pinned && <PinnedBadge />}
     </span>
     {memory.title}
   </>
