@@ -118,3 +118,18 @@ test('a viewer changes nothing of the room, and sees what others change', async 
     'Active · 1',
   ]);
 });
+
+test('a guest is offered nothing of the workspace', async () => {
+  setOrgs([{ id: 'their own', role: 'owner' } as never]);
+  await open('editor');
+  expect(screen.getAllByRole('tab').map(({ textContent }) => textContent)).toEqual(['Room', 'Agent']);
+  expect([screen.queryByText('Knowledge'), screen.queryByText('Promote')]).toEqual([null, null]);
+  screen.getByRole('button', { name: 'Edit' });
+});
+
+test('what changed while the connection was down shows when it is back', async () => {
+  await open();
+  serveMemories(memory('p', { status: 'proposed' }));
+  await push('room-snapshot');
+  screen.getByText('Awaiting review · 1');
+});

@@ -7,7 +7,7 @@ import { RightOverlay } from '../../kit/right-overlay';
 import { Tabs } from '../../kit/tabs';
 import { useRefreshed } from '../../lib/use-refreshed';
 import { knowledgeHref } from '../../navigation/knowledge-href';
-import { useCanManageOrg } from '../../state/orgs-store';
+import { useCanManageOrg, useOrgs } from '../../state/orgs-store';
 import { repoName } from '../../widgets/memory/memory-labels';
 import { ScopeMemoryPanel } from '../../widgets/memory/scope-memory-panel';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -18,12 +18,20 @@ import { useLiveReceipts } from './room-receipts';
 
 type Tab = 'room' | 'workspace' | 'mine' | 'agent';
 
+const MEMBERS_TABS = [
+  { id: 'workspace', label: 'Workspace' },
+  { id: 'mine', label: 'Mine' },
+] as const;
+
 /** The memories that the open room's agents draw on, and those that the selected agent's last run received. */
 export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: () => void }) {
   const { roomId, selectedAgent: agent } = useRoomContext('roomId', 'selectedAgent');
   const canEdit = useRoomValue(({ myRole, isRoleKnown }) => isRoleKnown && myRole !== 'viewer');
   // The workspace's role, not the room's: a host who is no admin only proposes.
   const canManage = useCanManageOrg(orgId);
+  const orgs = useOrgs();
+  // A room's guest has that room's memory and no other.
+  const isGuest = orgs.length > 0 && !orgs.some(({ id }) => id === orgId);
   const [tab, setTab] = useState<Tab>('room');
   const [refreshKey, refresh] = useReducer((count: number) => count + 1, 0);
   const policy = useRefreshed(roomId, () => fetchRoomAutoMemory(orgId, roomId), refreshKey);
@@ -34,6 +42,8 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
   };
   useRoomEvent('memory-updated', onMemoryChanged);
   useRoomEvent('memory-proposal', onMemoryChanged);
+  // What was announced while the connection was down is lost.
+  useRoomEvent('room-snapshot', refresh);
 
   const repoUrl = agent?.repoUrl ?? agent?.originUrl;
   const list = { orgId, canManage, refreshKey };
@@ -44,9 +54,11 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
       subtitle="Supermemory-backed context for this room's agents"
       onClose={onClose}
       headerRight={
-        <ButtonLink href={knowledgeHref(orgId)} variant="ghost" size="sm" icon={ArrowUpRight}>
-          Knowledge
-        </ButtonLink>
+        !isGuest && (
+          <ButtonLink href={knowledgeHref(orgId)} variant="ghost" size="sm" icon={ArrowUpRight}>
+            Knowledge
+          </ButtonLink>
+        )
       }
     >
       <div className="shrink-0 border-b border-line px-1.5 *:-mb-px">
@@ -56,8 +68,7 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
           onChange={setTab}
           tabs={[
             { id: 'room', label: 'Room' },
-            { id: 'workspace', label: 'Workspace' },
-            { id: 'mine', label: 'Mine' },
+            ...(isGuest ? [] : MEMBERS_TABS),
             { id: 'agent', label: 'Agent', count: receipts.data?.[0]?.stale ? 1 : 0 },
           ]}
         />
@@ -73,7 +84,7 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
                 writeScope={{ scope: 'room', scopeId: roomId }}
                 writeLabel="Add room memory"
                 canWrite={canEdit}
-                promotable
+                promotable={!isGuest}
                 defaultRepoUrl={repoUrl}
                 emptyTitle="No room memory yet"
               />
