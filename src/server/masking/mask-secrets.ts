@@ -24,13 +24,14 @@ const VENDOR_KEY = new RegExp(`(?<![\\w-])(?:${VENDOR_KEYS.map(({ source }) => s
 const AFTER_A_MARK = [
   /(:\/\/[^\s/:@]{0,200}:)[^\s/]{1,200}(?=@)/g,
   /(hooks\.slack\.com\/(?:services|workflows|triggers)\/)[\w/]+/g,
-  /(\bAuthorization["']? {0,3}[:=] {0,3}["'`]?(?:(?:[\w-]{0,20}Bearer|Basic|Token|Digest) +)?)[^\s"'`]+/gi,
+  /(\bAuthorization["'`]?(?:\*\*)? {0,3}[:=](?:\*\*(?= ))? {0,3}["'`]?(?:(?:[\w-]{0,20}Bearer|Basic|Token|Digest) +)?)[^\s"'`]+/gi,
   /(\bBearer +)(?=[\w.~+/-]{0,200}\d)[\w.~+/-]{16,}=*/g,
   /(--(?:password|token|secret|api-key) )(?![-$<])[^\s`]+/g,
 ];
 
+/** The name may be quoted, or bold with or without its colon. */
 const ASSIGNMENT =
-  /(?<![\w-])(?=[\w-]{0,60}?(?:key|secret|token|passw|pwd))([\w-]{1,80})(["'`]?[ \t]{0,8}(?::=|=>|[:=](?![=:]))[ \t]{0,8})("[^"\n]{1,500}"|'[^'\n]{1,500}'|`[^`\n]{1,500}`|[^\s"'`&,;]+)/gi;
+  /(?<![\w-])(?=[\w-]{0,60}?(?:key|secret|token|passw|pwd))([\w-]{1,80})(["'`]?(?:\*\*)?[ \t]{0,8}(?::=|=>|:\*\*(?= )|[:=](?![=:]))[ \t]{0,8})("[^"\n]{1,500}"|'[^'\n]{1,500}'|`[^`\n]{1,500}`|[^\s"'`&,;]+)/gi;
 
 const ORDINARY_WORD = /(?:mon|hot|tur|don|hoc)key|key(?:board|word|frame|stroke|note)|tokeni[sz]/gi;
 /** Says where the secret is, or that there is none. */
@@ -44,7 +45,8 @@ function isSecret(name: string, sign: string, written: string): boolean {
   if (/passw|pwd/i.test(name)) return true;
   if (!/key|secret|token/i.test(name.replace(ORDINARY_WORD, '')) || /^\d{1,6}\W*$/.test(value)) return false;
   // "The key: rotate it monthly" is a sentence.
-  const isProse = /^(?:key|secret|token)s?$/i.test(name) && sign.trim() === ':' && value === written;
+  const isProse =
+    /^(?:key|secret|token)s?$/i.test(name) && sign.replaceAll('*', '').trim() === ':' && value === written;
   return !isProse || /\d/.test(value) || value.length >= 16;
 }
 
