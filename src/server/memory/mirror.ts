@@ -107,12 +107,27 @@ function settle({ db }: ServerContext, copy: MirrorRow, changes: Partial<MirrorR
   );
 }
 
+/** By workspace, the scopes whose cards still say "indexing" of a document that is done. */
+const unannounced = perServer(() => new Map<string, Set<Tag>>());
+
+/** Each announcement has open lists load again, and a new key brings thousands of documents. */
+function announceDone(ctx: ServerContext, { org_id: orgId, tag }: MirrorRow): void {
+  const waiting = unannounced(ctx).get(orgId);
+  if (waiting) return void waiting.add(tag);
+  const tags = new Set([tag]);
+  unannounced(ctx).set(orgId, tags);
+  setTimeout(() => {
+    unannounced(ctx).delete(orgId);
+    for (const each of tags) broadcastMemory(ctx, orgId, each, 'memory-updated', 'memory-epoch-bumped');
+  }, supermemoryPatience(ctx).announceMs).unref();
+}
+
 function reached(ctx: ServerContext, copy: MirrorRow, status: string): void {
   transaction(ctx, () => {
     settle(ctx, copy, { status }, status === 'done' ? null : Date.now() + supermemoryPatience(ctx).pollMs);
     if (status !== 'done' || copy.status === 'done') return;
     raiseEpoch(ctx.db, copy.org_id);
-    broadcastMemory(ctx, copy.org_id, copy.tag, 'memory-epoch-bumped');
+    announceDone(ctx, copy);
   });
 }
 

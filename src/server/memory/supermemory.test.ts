@@ -10,7 +10,7 @@ const patience = supermemoryPatience(server.ctx);
 let team: MemoryTeam;
 
 async function connect(pollMs: number, before?: () => Promise<unknown>) {
-  Object.assign(patience, { pollMs, searchMs: 60_000, callMs: 60_000 });
+  Object.assign(patience, { pollMs, announceMs: 20, searchMs: 60_000, callMs: 60_000 });
   team = await memoryTeam(server);
   await before?.();
   return (await team.brain(team.owner, 'PUT', '/key', { apiKey: SUPERMEMORY_KEY })).body;
@@ -69,17 +69,21 @@ test('the queue outlasts refusals and a lost answer without appending, and gives
   ).toHaveLength(3);
 });
 
-test('the webhook has the waiting documents asked for at once', async () => {
+test('the webhook has the waiting documents asked for at once, and open lists hear that they are done', async () => {
   await connect(600_000);
+  const room = await team.room();
   const { id } = await team.write('Waiting');
   const waits = server.ctx.db.prepare('SELECT 1 FROM memory_mirror WHERE id = ? AND due_at > ?');
   await vi.waitUntil(() => waits.get(id, Date.now()));
   expect((await read(id)).ingestStatus).toBe('queued');
   stub.documents.get(id)!.status = 'done';
+  const { socket } = await room.window();
+  const heard = new Promise<void>((resolve) => socket.once('memory-updated', resolve));
   const { webhookUrl, settings } = (await team.brain(team.owner, 'GET', '/settings')).body;
   const post = async (url: string) => (await fetch(url, { method: 'POST', body: 'any form' })).status;
   expect([await post(`${webhookUrl}x`), await post(webhookUrl)]).toEqual([404, 204]);
-  await vi.waitUntil(async () => (await read(id)).ingestStatus === 'done');
+  await heard;
+  expect((await read(id)).ingestStatus).toBe('done');
   expect((await team.brain(team.owner, 'GET', '/settings')).body.settings.epoch).toBe(settings.epoch + 1);
 });
 

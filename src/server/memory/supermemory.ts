@@ -13,6 +13,8 @@ export const supermemoryPatience = perServer(() => ({
   callMs: 15_000,
   /** Between two questions for a document's state, and before the queue goes on after a failure. */
   pollMs: 30_000,
+  /** Documents that get done within this time are announced together. */
+  announceMs: 3000,
 }));
 
 export interface SupermemoryAccount {
