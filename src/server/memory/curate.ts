@@ -9,6 +9,7 @@ import { addMemory, recordChange, retireMemory } from './changes';
 import { type MemoryRow, memoryById, updateMemory } from './memory';
 import { isTeamWide, type Reader, requireWriter, writes } from './reader';
 import { repoKeyFor, requireRepoKey } from './repos';
+import { forgetFacts } from './same-fact';
 import { scopeIdOf, scopeOf, type Tag } from './tags';
 
 export type Curator = Reader & { name: string };
@@ -73,6 +74,8 @@ export function editMemory(
   if (isRetired(row)) throw conflict('That memory was archived, so it can’t be changed.');
   transaction(ctx, () => {
     const edited = updateMemory(ctx.db, row, edit);
+    // What a person has corrected isn't learned again as it was.
+    if (edited && edited.content !== row.content && AUTO_SOURCES.includes(row.source)) forgetFacts(ctx.db, row);
     if (edited) recordChange(ctx, edited, actorOf(curator), 'memory.edit');
     const repinned = pinned !== undefined && updateMemory(ctx.db, edited ?? row, { pinned: +pinned });
     if (repinned) recordChange(ctx, repinned, actorOf(curator), 'memory.pin');

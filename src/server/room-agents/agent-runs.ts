@@ -26,6 +26,7 @@ import { publishArtifacts } from '../uploads/artifacts';
 import { hasAsked } from './ask-questions';
 import { refreshDiff } from './diffs';
 import { composePrompt, detailsOf } from './prompt';
+import { requestOf } from './request';
 
 /** What else follows when an agent has ended its work. */
 export const workEnded = perServer<((seat: SeatRow, end: RunEnd) => Promise<void>)[]>(() => []);
@@ -131,6 +132,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   }
   if (usage) updateSeat(db, seat.id, { usage: JSON.stringify(recordRunUsage(db, run, usage)) });
   learnFromRun(ctx, run, {
+    request: requestOf(db, run),
     agentName: seat.label,
     repoUrl: repositoryOf(seat),
     branch: seat.branch,

@@ -39,6 +39,20 @@ export async function memoryTeam(server: TestServer) {
   const brain = (who: TestPerson, method: string, path: string, body?: object) =>
     who.call(method, `/brain/${orgId}${path}`, body);
 
+  /** The agent of a run that has reached the machine. */
+  function played(run: (typeof machine.prompts)[number]) {
+    const agent = playedAgent(machine, run);
+    return {
+      ...agent,
+      prompt: agent.run.prompt,
+      async finish(reply = 'Done.', events = [editOf('src/payouts.ts')]) {
+        machine.say(agent.run, ...events);
+        agent.end(reply);
+        await vi.waitUntil(() => runById(server.ctx.db, agent.run.runId!)?.ended_at);
+      },
+    };
+  }
+
   return {
     owner,
     member,
@@ -92,17 +106,9 @@ export async function memoryTeam(server: TestServer) {
           socket.emit('plove-message', agentId, text, extras);
           await vi.waitUntil(() => machine.prompts[before] ?? errors[0]);
           if (errors[0]) throw new Error(errors[0]);
-          const agent = playedAgent(machine, machine.prompts[before]!);
-          return {
-            ...agent,
-            prompt: agent.run.prompt,
-            async finish(reply = 'Done.', events = [editOf('src/payouts.ts')]) {
-              machine.say(agent.run, ...events);
-              agent.end(reply);
-              await vi.waitUntil(() => runById(server.ctx.db, agent.run.runId!)?.ended_at);
-            },
-          };
+          return played(machine.prompts[before]!);
         },
+        played,
         /** The prompt of a run that does nothing. */
         async promptFor(text: string, who = owner, extras: PloveExtras | null = null) {
           const run = await room.ask(text, who, extras);

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { MAX_MEMORY_TITLE, MEMORY_KINDS } from '../../../common/memory';
 import type { ServerContext } from '../../core/app';
+import { Failure } from '../../core/failure';
 import { recordUsage } from '../../keys/usage';
 import { askModel } from '../../model/ask-model';
 import { dayOf } from '../../search/words';
@@ -55,7 +56,10 @@ export async function distil(ctx: ServerContext, lessons: StoredLesson[]): Promi
     });
     // Models like to put a code fence around it.
     notes = distilled.parse(JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)));
-  } catch {
+  } catch (error) {
+    // Its own words may quote the team's texts, which belong in no log.
+    const reason = error instanceof Failure ? error.message : 'The model’s answer was no notes.';
+    if (ctx.db.open) console.warn('[server] learning without the model:', reason);
     return null;
   }
   const people = [...new Set(lessons.map(({ personName }) => personName))].join(', ');

@@ -1,5 +1,8 @@
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startStubModel } from '../../../../test/stub-model.mjs';
+import { chatCommands } from '../../room-agents/commands';
+import { startAgent } from '../../room-agents/messaging';
+import { requireRoomRole } from '../../rooms/room';
 import { editOf, type MemoryTeam, memoryTeam, REPO } from '../../testing/memory';
 import { modelsAt } from '../../testing/model';
 import { startTestServer } from '../../testing/server';
@@ -84,6 +87,74 @@ describe.each(['exclude', 'delete'])('under the policy %s', (archivePolicy) => {
     await learn(9090);
     await learn(8080, 'not');
     expect(await contents(team)).toEqual(['not listen', '9090', '9090'].map((part) => expect.stringContaining(part)));
+  });
+});
+
+test('a lesson that a person corrected isn’t learned again as it was', async () => {
+  const team = await memoryTeam(server);
+  const room = await team.room('private');
+  const learn = () => work(team, room, 'Find the gateway’s port', 'The gateway listens on port 8080.');
+  await learn();
+  const content = 'The gateway listens on port 9090.';
+  await team.brain(team.owner, 'PATCH', `/memories/${(await team.list())[0]!.id}`, { content });
+  await learn();
+  expect(await contents(team)).toEqual([content]);
+});
+
+describe('a note quotes what the person wanted', () => {
+  const WISH = 'Split the ledger module';
+  const question = { questions: [{ question: 'By what?' }] };
+
+  async function approve(team: MemoryTeam, room: Room) {
+    const { socket, messages } = await room.window();
+    const { id } = await vi.waitUntil(() => messages.find(({ planStatus }) => planStatus === 'pending'));
+    const next = team.machine.nextPrompt();
+    socket.emit('approve-plan', { messageId: id });
+    return room.played(await next);
+  }
+  const ways: Record<string, (team: MemoryTeam, room: Room) => ReturnType<Room['ask']>> = {
+    async 'an approved plan'(team, room) {
+      await team.owner.call('PATCH', `/rooms/${room.id}/agents/${room.agentId}`, { planMode: true });
+      await room.promptFor(WISH);
+      return approve(team, room);
+    },
+    async 'a yes'(_, room) {
+      await room.promptFor(WISH);
+      await room.promptFor('Continue');
+      return room.ask('Yes, do that!');
+    },
+    async 'an answer to a question'(_, room) {
+      const asking = await room.ask(WISH);
+      await asking.call('plove_ask_questions', question);
+      await asking.finish('I wait.', []);
+      return room.ask('By currency, one file each');
+    },
+  };
+
+  test.each(Object.keys(ways))('after %s', async (way) => {
+    const team = await memoryTeam(server);
+    await (await ways[way]!(team, await team.room())).finish();
+    await team.learned();
+    expect(await team.list('scope=repo')).toMatchObject([{ title: WISH, status: 'active' }]);
+  });
+
+  test('but not what they wanted off the record, and never a prompt of this server', async () => {
+    const team = await memoryTeam(server);
+    const room = await team.room();
+    await room.promptFor(WISH, team.owner, { space: { origin: 'space', offRecord: true } });
+    await work(team, room, 'Go ahead');
+    chatCommands(server.ctx).set('chore', {
+      anytime: false,
+      run: ({ person, seat, messageId }) =>
+        startAgent(server.ctx, person, requireRoomRole(server.ctx.db, person, room.id, 'read'), seat, {
+          prompt: 'Call the tool and change no files.',
+          mode: 'agent',
+          details: { messageId },
+          focus: 'A chore',
+        }),
+    });
+    await work(team, room, '/chore');
+    expect((await team.list()).map(({ title }) => title)).toEqual(['Go ahead', 'Go ahead']);
   });
 });
 

@@ -111,20 +111,25 @@ export function filesChangedBy(db: Database, { id, folder }: Pick<RunRow, 'id' |
   );
 }
 
+interface RoomWork {
+  /** In a person's words. Without it the run teaches nothing. */
+  request: string | undefined;
+  agentName: string;
+  repoUrl: string | null;
+  branch: string | null;
+  prUrl: string | null;
+}
+
 /** For the end of a run in a room. Only one that did something teaches something, and none with a stranger's text. */
 export function learnFromRun(
   ctx: ServerContext,
   run: RunRow,
-  {
-    agentName,
-    repoUrl,
-    ...where
-  }: { agentName: string; repoUrl: string | null; branch: string | null; prUrl: string | null },
+  { request, agentName, repoUrl, ...where }: RoomWork,
 ): void {
   const { db } = ctx;
   const receipt = receiptOfRun(db, run.id);
   if (run.state !== 'done' || !receipt || receipt.is_off_record || receipt.run_kind === 'automation') return;
-  if (!db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
+  if (!request || !db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
   const files = filesChangedBy(db, run);
   learnLater(ctx, {
     source: 'auto_run',
@@ -133,7 +138,7 @@ export function learnFromRun(
     personId: run.person_id,
     runId: run.id,
     agent: { id: run.agent_id, name: agentName },
-    request: run.prompt,
+    request,
     reply: lastReply(db, run.id, { onlyFinished: true })?.content,
     repoUrl,
     ...(files.length > 0 && { changes: { files, ...where } }),

@@ -1,0 +1,40 @@
+import { withoutEscapes } from '../../common/markdown-escapes';
+import type { Database } from '../core/database';
+import { receiptOfRun } from '../memory/receipt';
+import { messageIn, messageRow } from '../runs/messages';
+import { type RunRow, runById } from '../runs/run';
+import { hasAsked } from './ask-questions';
+import { detailsOf } from './prompt';
+
+const ASSENT =
+  /^(?:(?:yes|yep|yeah|ok|okay|sure|please|thanks|go|ahead|on|do|it|that|continue|proceed|try|again|sounds|looks|good)\b[\s,.!]*){1,8}$/i;
+const MAX_STEPS_BACK = 5;
+
+const runBefore = (db: Database, { id, room_id, agent_id }: RunRow) =>
+  db
+    .prepare<string[], RunRow>(
+      `SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND rowid < (SELECT rowid FROM runs WHERE id = ?)
+       ORDER BY started_at DESC, rowid DESC LIMIT 1`,
+    )
+    .get(room_id, agent_id, id);
+
+/**
+ * What people wanted of a run, in their own words. An approved plan, a "yes" and the answers to an agent's questions go
+ * on with the request before them. Undefined when this server wrote the prompt, as for a command or a merge.
+ */
+export function requestOf(db: Database, run: RunRow, stepsLeft = MAX_STEPS_BACK): string | undefined {
+  const requestBehind = (earlier: RunRow | undefined) => {
+    const receipt = earlier && stepsLeft > 0 && receiptOfRun(db, earlier.id);
+    const isOnRecord = receipt && receipt.run_kind === 'room' && !receipt.is_off_record;
+    return isOnRecord ? requestOf(db, earlier, stepsLeft - 1) : undefined;
+  };
+  const { messageId, planId } = detailsOf(run);
+  if (planId) return requestBehind(runById(db, messageRow(db, planId)?.run_id ?? ''));
+
+  const { prompt } = run;
+  const written = messageIn(db, run.room_id, messageId ?? '')?.message.content;
+  if (written === undefined || (prompt !== written && prompt !== withoutEscapes(written))) return undefined;
+  const before = runBefore(db, run);
+  if (ASSENT.test(prompt.trim())) return requestBehind(before) ?? prompt;
+  return [before && hasAsked(db, before.id) && requestBehind(before), prompt].filter(Boolean).join('\n\n');
+}
