@@ -136,6 +136,19 @@ it('what was written down once reaches an agent, whose reply says so until it is
   expect(await drawer.isVisible()).toBe(true);
 });
 
+it('an empty /remember is refused in plain view, and the refusal goes with the next try', SCENE, async () => {
+  await showPage(page, `/room/${roomId}`);
+  await openAgentChat(page);
+  const refusal = page.getByText('Write the fact after /remember.');
+  await send(page, '/remember');
+  await refusal.waitFor();
+  await expect.poll(() => page.getByLabel('Message the agent').inputValue(), { timeout: 90_000 }).toBe('/remember');
+  expect(await page.getByRole('listbox', { name: 'Commands' }).count()).toBe(0);
+  await send(page, '/remember Deploys happen on Tuesdays.');
+  await page.getByText('Saved to this room’s memory: Deploys happen on Tuesdays.').waitFor();
+  expect(await refusal.count()).toBe(0);
+});
+
 it('a lesson is forgotten, and a member’s suggestion replaces a memory once an admin accepts', SCENE, async () => {
   await knowledge('learned');
   await button('Forget').click();

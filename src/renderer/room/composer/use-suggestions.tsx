@@ -47,11 +47,13 @@ export interface ComposerSuggestions {
   onKeyDown: (event: KeyboardEvent) => void;
 }
 
+const NOTHING_TYPED = { value: '', command: null as string | null, before: '' };
+
 /** The commands and people that fit what is being typed, picked with the keys or the mouse. */
 export function useSuggestions({ prompt, value, commands, mentions }: Options): ComposerSuggestions {
   const id = useId();
   /** What stood there at the last key; a draft that was changed otherwise offers nothing. */
-  const [typed, setTyped] = useState({ value: '', command: null as string | null, before: '' });
+  const [typed, setTyped] = useState(NOTHING_TYPED);
   const [active, setActive] = useState(0);
   /** The draft at which the list was sent away; it comes back with the next change. */
   const [dismissed, setDismissed] = useState<string | null>(null);
@@ -70,6 +72,10 @@ export function useSuggestions({ prompt, value, commands, mentions }: Options): 
     setActive(0);
     if (next !== dismissed) setDismissed(null);
   };
+  // What was sent may be refused and come back, and its list would cover the reason.
+  useEffect(() => {
+    if (!value) setTyped((last) => (last.value ? NOTHING_TYPED : last));
+  }, [value]);
   useLayer(isOpen, () => setDismissed(value));
 
   const pick = (at: number) => {

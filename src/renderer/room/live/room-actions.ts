@@ -32,6 +32,9 @@ export function roomActions(
     /** A message to an agent or, without one, to the room as a whole. */
     sendPlove(text: string, agentId?: string, extras: PloveExtras = {}): void {
       notifyTypingStop(agentId);
+      // Why the last one was refused goes now: a command such as /remember starts no run that would take it away.
+      const { agentError, errorByAgent } = getState();
+      if (agentError && !Object.values(errorByAgent).includes(agentError)) change({ agentError: '' });
       if (agentId) emit('plove-message', agentId, text, givenExtras(extras));
       else emit('plove-message', text, null, givenExtras(extras));
     },
