@@ -44,7 +44,7 @@ test('the rule writes a dated handoff and what changed, without secrets, thought
   const room = await team.room();
   const run = await room.ask('Run the tests with TOKEN=abc123 and mend them', team.member);
   const reply =
-    '# Result\n\nThe clock was mocked twice.\n```\ncode\n```\nI removed one mock. All pass. Much more follows.';
+    '# Result\n\nThe clock was mocked **twice**.\n```\ncode\n```\nI removed one mock. All pass. Much more follows.';
   await run.finish(reply, [{ kind: 'thinking_delta', text: 'A thought' }, editOf('src/clock.ts')]);
   await team.learned();
 

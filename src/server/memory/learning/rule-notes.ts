@@ -11,13 +11,14 @@ const MAX_OPENING = 400;
 const MAX_CONCLUSION = 4000;
 const MAX_FILES = 15;
 
-/** Its sentences without code blocks, headings and tables. */
+/** Its sentences without code blocks, headings, tables and the marks of bold words. */
 const proseOf = (markdown: string) =>
   sentencesOf(
     markdown
       .replace(/```[\s\S]*?(?:```|$)/g, '')
       .replace(/^(?:#{1,6} |\|).*/gm, '')
-      .replace(/^ *(?:[-*]|\d+\.) /gm, ''),
+      .replace(/^ *(?:[-*]|\d+\.) /gm, '')
+      .replace(/(?<![\w/*`])\*\*([^\s/*][^*\n]*)\*\*/g, '$1'),
   );
 
 export const titleOf = (text: string) => clip(proseOf(text)[0] ?? text.trim(), MAX_TITLE);
