@@ -116,7 +116,7 @@ test('what was agreed in chat is found, however often its subject comes up and a
 });
 
 test('a reply is found once it is finished, and never its thoughts or its tools’ output', async () => {
-  const { run, end } = await room.begin('Go on');
+  const { run, end } = await room.begin('Tidy up');
   world.machine.say(
     run,
     { kind: 'thinking_final', text: 'Perhaps zebras.' },
@@ -165,7 +165,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   expect(await digest()).toMatchObject({
     period: 'Last 24 hours',
     summary: '2 agent runs finished. 2 things need you.',
-    highlights: [{ title: 'Go on', href: `/room/${room.id}` }, { title: 'Rotate the authentication cookies' }],
+    highlights: [{ title: 'Tidy up', href: `/room/${room.id}` }, { title: 'Rotate the authentication cookies' }],
     needsYou: [{ title: 'Owner asks for a review in Backend: Cookies' }, { href: '/issues/iss_ask' }],
   });
   expect((await digest(world.owner)).needsYou).toMatchObject([{ label: 'Proposal', title: 'Retries' }]);
