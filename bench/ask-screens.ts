@@ -54,7 +54,7 @@ export async function run() {
     const isLive = `document.querySelector('${LIVE_ROW}')`;
     const sending = await longestTask(page, `document.querySelector('main form').requestSubmit(); ${until(isLive)}`);
     const answer = await request;
-    const others = `main :is([data-row], [data-row] button, [data-row] a, form, textarea)`;
+    const others = `main :is([data-row], [data-row] :is(a, button), form, textarea):not(${LIVE_ROW}, ${LIVE_ROW} *)`;
     const redrawn = await renderedBy(page, others, () => write(answer, 20));
     const [streaming] = await Promise.all([
       longestTask(page, until(`!${isLive}`)),

@@ -195,7 +195,7 @@ async function askTheSuggestions(outcome: string): Promise<void> {
     await askScreen();
     await button(question).click();
     const answer = await answered();
-    expect(await answer.locator('li, p').allTextContents()).toContainEqual(expect.stringContaining(says));
+    await answer.locator('li, p', { hasText: says }).first().waitFor();
     await answer.getByRole('link', { name: source }).first().click();
     await opens().first().waitFor();
   }
@@ -205,7 +205,7 @@ async function askTheSuggestions(outcome: string): Promise<void> {
   // The composer has kept the focus.
   await page.keyboard.insertText('and why?');
   const followUp = await answered();
-  expect(await followUp.textContent()).toContain(REASON);
+  await followUp.getByText(REASON).first().waitFor();
   await button('Why this answer?', followUp).click();
   await dialog().getByText(outcome, { exact: true }).waitFor();
 }

@@ -5,23 +5,31 @@ import { useStore } from '../../../lib/store';
 import { AskReceiptPanel } from './ask-receipt-panel';
 import type { AskStore } from './ask-store';
 import { CorrectionDialog } from './correction-dialog';
-import { AnswerRow, LiveRow, QuestionRow } from './message-rows';
+import { AnswerRow, QuestionRow } from './message-rows';
 
 interface Row {
+  /** Its place, which an answer keeps when it is stored. Messages come and go only at the end. */
   key: string;
-  message: AskMessage;
+  /** Absent for the answer that is being written. */
+  message?: AskMessage;
 }
 
-const textOf = ({ message }: Row) => message.content;
-const heightOf = ({ message: { role, content } }: Row) =>
-  (role === 'user' ? 42 : 106) + 21 * (Math.floor(content.length / 130) + content.split('\n').length);
+const textOf = ({ message }: Row) => message?.content ?? '';
+
+function heightOf(row: Row): number {
+  const text = textOf(row);
+  return (row.message?.role === 'user' ? 42 : 106) + 21 * (Math.floor(text.length / 130) + text.split('\n').length);
+}
 
 /** The open conversation, with the answer that is being written at its end. `notes` stand above it. */
 export function Conversation({ ask, notes }: { ask: AskStore; notes: ReactNode }) {
   const messages = useStore(ask, (state) => state.messages);
   const isOpening = useStore(ask, ({ opening }) => opening);
   const isBusy = useStore(ask, ({ live }) => live !== null);
-  const rows = useMemo(() => messages.map((message) => ({ key: message.id, message })), [messages]);
+  const rows = useMemo(
+    () => (isBusy ? [...messages, undefined] : messages).map((message, place): Row => ({ key: `${place}`, message })),
+    [messages, isBusy],
+  );
   const [explained, setExplained] = useState<AskMessage | null>(null);
   const [corrected, setCorrected] = useState<AskMessage | null>(null);
   const scroller = useRef<RowScrollerHandle>(null);
@@ -39,21 +47,20 @@ export function Conversation({ ask, notes }: { ask: AskStore; notes: ReactNode }
         textOf={textOf}
         renderHead={() => notes}
         renderRow={({ key, message }) =>
-          message.role === 'user' ? (
-            <QuestionRow key={key} message={message} />
+          message?.role === 'user' ? (
+            <QuestionRow key={key} rowKey={key} message={message} />
           ) : (
             <AnswerRow
               key={key}
+              rowKey={key}
+              ask={ask}
               message={message}
-              onRate={ask.rate}
               onCorrect={setCorrected}
               onExplain={setExplained}
             />
           )
         }
-      >
-        <LiveRow ask={ask} />
-      </RowScroller>
+      />
       {explained && <AskReceiptPanel message={explained} onClose={() => setExplained(null)} />}
       {corrected && (
         <CorrectionDialog onSave={(text) => ask.correct(corrected.id, text)} onClose={() => setCorrected(null)} />

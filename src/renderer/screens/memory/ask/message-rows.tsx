@@ -23,14 +23,13 @@ const STAGE_LABEL = new Map([
   ['saving', 'Saving…'],
 ]);
 const LIVE_SOURCES = 6;
-const ARDIX = { name: 'Ardix', avatar: <AgentMark size={36} /> };
 const ACTION = { size: 'sm', variant: 'ghost', className: 'font-normal text-muted' } as const;
 
-export const QuestionRow = memo(function QuestionRow({ message }: { message: AskMessage }) {
+export const QuestionRow = memo(function QuestionRow({ rowKey, message }: { rowKey: string; message: AskMessage }) {
   const { user, avatarUrl } = useAuth();
   const name = user?.name ?? '';
   return (
-    <div data-row={message.id}>
+    <div data-row={rowKey}>
       <SlackRow avatar={<UserAvatar name={name} avatarUrl={avatarUrl} size={36} />} name={name} ts={message.createdAt}>
         <p className="leading-[21px] wrap-anywhere whitespace-pre-wrap text-ink">{message.content}</p>
       </SlackRow>
@@ -39,73 +38,77 @@ export const QuestionRow = memo(function QuestionRow({ message }: { message: Ask
 });
 
 interface AnswerProps {
-  message: AskMessage;
-  onRate: AskStore['rate'];
+  ask: AskStore;
+  rowKey: string;
+  /** Absent while it is being written. */
+  message?: AskMessage;
   onCorrect: (message: AskMessage) => void;
   onExplain: (message: AskMessage) => void;
 }
 
-export const AnswerRow = memo(function AnswerRow({ message, onRate, onCorrect, onExplain }: AnswerProps) {
-  const { id, content, citations, sources, feedback, createdAt } = message;
-  const cited = [...new Set(citations)].flatMap((n) => sources.find((source) => source.n === n) ?? []);
+/**
+ * The live answer, for whose pieces nothing else renders, and then the stored one. It is one component so that the
+ * Markdown is parsed only once, and a selection in it stays.
+ */
+export const AnswerRow = memo(function AnswerRow({ rowKey, message, ...rest }: AnswerProps) {
+  const live = useStore(rest.ask, (state) => (message ? null : state.live));
+  const text = message?.content ?? live?.text ?? '';
   return (
-    <article data-row={id} aria-label="Answer">
-      <SlackRow {...ARDIX} ts={createdAt}>
-        <Markdown content={content} />
-        <Chips sources={cited} className="mt-2" />
-        <div className="mt-1 -ml-1.5 flex flex-wrap items-center gap-0.5">
-          <IconButton
-            icon={ThumbsUp}
-            size="sm"
-            label="Helpful"
-            aria-pressed={feedback === 'up'}
-            className="aria-pressed:bg-success-soft aria-pressed:text-success-text"
-            onClick={() => onRate(message, 'up')}
-          />
-          <IconButton
-            icon={ThumbsDown}
-            size="sm"
-            label="Not helpful"
-            aria-pressed={feedback === 'down'}
-            className="aria-pressed:bg-danger-soft aria-pressed:text-danger-text"
-            onClick={() => onRate(message, 'down')}
-          />
-          <Button {...ACTION} icon={PencilLine} onClick={() => onCorrect(message)}>
-            Correct this
-          </Button>
-          <Button {...ACTION} icon={ReceiptText} onClick={() => onExplain(message)}>
-            Why this answer?
-          </Button>
-          <Age ts={createdAt} />
-        </div>
+    <article data-row={rowKey} aria-label={message ? 'Answer' : 'Answer being written'} aria-busy={!message}>
+      <SlackRow name="Ardix" avatar={<AgentMark size={36} />} ts={message?.createdAt}>
+        {live && <Chips sources={live.sources.slice(0, LIVE_SOURCES)} dimmed className="mt-1 mb-2" />}
+        <Markdown content={text} />
+        {live && (
+          <Spinner className={cn(text && 'mt-2 text-sm')}>
+            {STAGE_LABEL.get(live.stage) ?? (text ? 'Writing…' : 'Thinking…')}
+          </Spinner>
+        )}
+        {message && <AnswerFoot message={message} {...rest} />}
       </SlackRow>
     </article>
   );
 });
+
+function AnswerFoot({ ask, message, onCorrect, onExplain }: Required<Omit<AnswerProps, 'rowKey'>>) {
+  const { citations, sources, feedback, createdAt } = message;
+  const cited = [...new Set(citations)].flatMap((n) => sources.find((source) => source.n === n) ?? []);
+  return (
+    <>
+      <Chips sources={cited} className="mt-2" />
+      <div className="mt-1 -ml-1.5 flex flex-wrap items-center gap-0.5">
+        <IconButton
+          icon={ThumbsUp}
+          size="sm"
+          label="Helpful"
+          aria-pressed={feedback === 'up'}
+          className="aria-pressed:bg-success-soft aria-pressed:text-success-text"
+          onClick={() => ask.rate(message, 'up')}
+        />
+        <IconButton
+          icon={ThumbsDown}
+          size="sm"
+          label="Not helpful"
+          aria-pressed={feedback === 'down'}
+          className="aria-pressed:bg-danger-soft aria-pressed:text-danger-text"
+          onClick={() => ask.rate(message, 'down')}
+        />
+        <Button {...ACTION} icon={PencilLine} onClick={() => onCorrect(message)}>
+          Correct this
+        </Button>
+        <Button {...ACTION} icon={ReceiptText} onClick={() => onExplain(message)}>
+          Why this answer?
+        </Button>
+        <Age ts={createdAt} />
+      </div>
+    </>
+  );
+}
 
 /** Keeps itself up to date, since its row doesn't render again. */
 function Age({ ts }: { ts: number }) {
   const [age, update] = useReducer(() => timeAgo(ts), ts, timeAgo);
   usePoll(update, 30_000, ts, { later: true });
   return <span className="ml-1.5 text-xs text-faint tabular-nums">{age}</span>;
-}
-
-/** The only part of the screen that renders for a piece of an answer. */
-export function LiveRow({ ask }: { ask: AskStore }) {
-  const live = useStore(ask, (state) => state.live);
-  if (!live) return null;
-  const { stage, text, sources } = live;
-  return (
-    <article aria-label="Answer being written" aria-busy>
-      <SlackRow {...ARDIX}>
-        <Chips sources={sources.slice(0, LIVE_SOURCES)} dimmed className="mt-1 mb-2" />
-        {text && <Markdown content={text} />}
-        <Spinner className={cn(text && 'mt-2 text-sm')}>
-          {STAGE_LABEL.get(stage) ?? (text ? 'Writing…' : 'Thinking…')}
-        </Spinner>
-      </SlackRow>
-    </article>
-  );
 }
 
 function Chips({ sources, dimmed, className }: { sources: AskSource[]; dimmed?: boolean; className: string }) {
