@@ -105,6 +105,12 @@ export interface OfflineChat {
   olderCached?: { ts: number; id: string };
 }
 
+/** A room's record, or only its id for one that is still listed and stays as it is stored. */
+export type RoomToSave = RoomInfo | RoomListItem | string;
+
+/** So many rooms of a list are stored. */
+export const MAX_OFFLINE_ROOMS = 500;
+
 export interface OfflineUpsertPatch {
   agents?: RoomAgent[];
   hasMoreHistory?: boolean;
@@ -137,7 +143,7 @@ export interface HostRequests {
   'offline:list-rooms': (scopeKey: string) => (RoomInfo | RoomListItem)[];
   'offline:get-room': (roomId: string) => RoomInfo | null;
   'offline:get-chat': (roomId: string, before?: { ts: number; id: string }) => OfflineChat | null;
-  'offline:save-rooms': (rooms: (RoomInfo | RoomListItem)[], replaceScopeKey?: string) => boolean;
+  'offline:save-rooms': (rooms: RoomToSave[], replaceScopeKey?: string) => boolean;
   'offline:touch-room': (roomId: string) => boolean;
   'offline:upsert-messages': (roomId: string, messages: ChatMessage[], patch?: OfflineUpsertPatch) => boolean;
   'offline:commit-transcript': (roomId: string, messages: ChatMessage[], opts: TranscriptCommitOptions) => boolean;
@@ -232,7 +238,7 @@ export interface PloveDesktop {
     listRooms(scopeKey: string): Answer<'offline:list-rooms'>;
     getRoom(roomId: string): Answer<'offline:get-room'>;
     getChat(roomId: string, before?: { ts: number; id: string }): Answer<'offline:get-chat'>;
-    saveRooms(rooms: (RoomInfo | RoomListItem)[], replaceScopeKey?: string): Answer<'offline:save-rooms'>;
+    saveRooms(rooms: RoomToSave[], replaceScopeKey?: string): Answer<'offline:save-rooms'>;
     touchRoom(roomId: string): Answer<'offline:touch-room'>;
     upsertMessages(
       roomId: string,

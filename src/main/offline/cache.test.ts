@@ -131,6 +131,14 @@ test('a new room list of a workspace deletes only the rooms that it lacks', () =
   expect(cache.getOfflineChat('u', 'r0')).toBeNull();
 });
 
+test('a list keeps its order, also when it is saved in pieces', () => {
+  vi.useFakeTimers({ now: 1_000_000_000, toFake: ['Date'] });
+  cache.saveOfflineRooms('u', [room('gone')], 'team');
+  cache.saveOfflineRooms('u', ['c', 'a', room('d'), room('b')], 'team');
+  cache.saveOfflineRooms('u', [room('c'), room('a'), 'd', 'b'], 'team');
+  expect(ids(cache.listOfflineRooms('u', 'team'))).toEqual(['c', 'a', 'd', 'b']);
+});
+
 test('rooms are found by the workspace they were saved under and by their own', () => {
   cache.saveOfflineRooms('u', [room('a'), room('b', '')], 'team');
   cache.saveOfflineRooms('u', [room('c', 'team'), room('d')], 'personal');

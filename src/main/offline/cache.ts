@@ -1,4 +1,9 @@
-import type { OfflineChat, OfflineUpsertPatch, TranscriptCommitOptions } from '../../common/desktop';
+import {
+  MAX_OFFLINE_ROOMS,
+  type OfflineChat,
+  type OfflineUpsertPatch,
+  type TranscriptCommitOptions,
+} from '../../common/desktop';
 import type { RoomInfo } from '../../common/rooms';
 import { isPersonalWorkspace } from '../../common/workspaces';
 import { type Connection, type OfflineDatabase, withTx } from './database';
@@ -6,7 +11,6 @@ import { asMessages, insertMessages, parseJson, trimMessages } from './messages'
 
 const BACKFILL_FRESH_MS = 15 * 60_000;
 const BACKFILL_RETRY_MS = 60_000;
-const MAX_ROOMS = 500;
 
 /** One answer carries at most this much of a transcript, so that reading and sending it never holds the host up. */
 const PAGE_MESSAGES = 200;
@@ -30,11 +34,14 @@ function roomIdOk(id: unknown): id is string {
 }
 
 /** The usable room records of a page's list. */
-function asRooms(list: unknown): RoomInfo[] {
-  return Array.isArray(list) ? list.filter((room) => roomIdOk(room?.id)) : [];
+function asRooms(list: RoomInfo[]): RoomInfo[] {
+  return list.filter((room) => roomIdOk(room?.id));
 }
 
-/** Stores room records. A room that is there already moves to the given workspace only when `moves` is set. */
+/**
+ * Stores room records. A room that is there already moves to the given workspace only when `moves` is set. Each counts
+ * as older by its place in its list, which keeps the list's order.
+ */
 function roomWriter(db: Connection, userId: string, scopeKey: string, moves: boolean) {
   const now = Date.now();
   const upsert = db.prepare(
@@ -42,13 +49,13 @@ function roomWriter(db: Connection, userId: string, scopeKey: string, moves: boo
      ON CONFLICT (user_id, room_id) DO UPDATE SET json = excluded.json, updated_at = excluded.updated_at,
        scope_key = ${moves ? 'excluded.scope_key' : 'scope_key'}`,
   );
-  return (room: RoomInfo) =>
+  return (room: RoomInfo, place = 0) =>
     upsert.run(
       userId,
       room.id,
       scopeKey || (isPersonalWorkspace(room.orgId) ? 'personal' : room.orgId),
       JSON.stringify(room),
-      now,
+      now - place,
     );
 }
 
@@ -161,13 +168,13 @@ export function offlineCache(database: OfflineDatabase) {
 
     /** Stores rooms; with a replace key they are all that its workspace still has. */
     saveOfflineRooms(userId: string, list: unknown, replaceScopeKey = ''): void {
-      const rooms = asRooms(list);
+      const entries = Array.isArray(list) ? list : [];
       database.use(undefined, (db) =>
         withTx(db, () => {
           const write = roomWriter(db, userId, replaceScopeKey, true);
-          for (const room of rooms.slice(0, MAX_ROOMS)) write(room);
+          for (const room of asRooms(entries).slice(0, MAX_OFFLINE_ROOMS)) write(room, entries.indexOf(room));
           if (!replaceScopeKey) return;
-          const listed = new Set(rooms.map((room) => room.id));
+          const listed = new Set(entries.map((room) => room?.id ?? room));
           const held = db
             .prepare<string[], string>('SELECT room_id FROM rooms WHERE user_id = ? AND scope_key = ?')
             .pluck()

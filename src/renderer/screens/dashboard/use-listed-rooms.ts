@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { MAX_OFFLINE_ROOMS } from '../../../common/desktop';
 import type { RoomInfo, RoomListItem } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
 import { fetchRooms } from '../../api/rooms';
@@ -24,6 +25,22 @@ const asListItem = (room: RoomListItem | RoomInfo): RoomListItem => ({
   ...room,
 });
 
+/** Handing a long list to the host in one piece would hold the page up. */
+const SAVED_AT_ONCE = 100;
+const newestLists = new Map<WorkspaceScope, RoomListItem[]>();
+
+/** From the end, since the copy lists first what was saved last. A newer list takes over. */
+async function saveList(rooms: RoomListItem[], scope: WorkspaceScope): Promise<void> {
+  newestLists.set(scope, rooms);
+  let to = Math.min(rooms.length, MAX_OFFLINE_ROOMS);
+  do {
+    const from = to - SAVED_AT_ONCE;
+    const piece = rooms.map((room, index) => (index >= from && index < to ? room : room.id));
+    await offline.saveRooms(piece, scope);
+    to = from;
+  } while (to > 0 && newestLists.get(scope) === rooms);
+}
+
 /** The workspace's sessions: at once what this computer remembers of them, then what the server says. */
 export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> {
   const saved = useRef<RoomListItem[]>(null);
@@ -35,8 +52,7 @@ export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> 
       if (rooms !== saved.current) {
         saved.current = rooms;
         rememberRoomSnapshots(rooms);
-        // In a task of its own: a long list takes a while to serialize.
-        setTimeout(() => offline.saveRooms(rooms, scope).catch(() => {}));
+        saveList(rooms, scope).catch(() => {});
       }
       return rooms;
     },
