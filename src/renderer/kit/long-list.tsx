@@ -46,7 +46,7 @@ export function LongList({ count, rowHeight, rowKey, shown, header, footer, clas
     getScrollElement: () => box.current,
     estimateSize: rowHeight,
     getItemKey: rowKey,
-    overscan: 8,
+    overscan: 4,
     scrollMargin: headHeight,
     enabled: isLong,
   });

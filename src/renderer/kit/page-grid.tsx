@@ -10,6 +10,8 @@ interface Props<Item extends { id: string }> {
   maxColumns?: number;
   /** A guess; drawn rows are measured. */
   itemHeight: number;
+  /** For cards that cost much to draw: no more rows of them than these come in one frame. */
+  drawnAtOnce?: number;
   /** Draws an item, with its key. */
   children: (item: Item) => ReactNode;
 }
@@ -18,7 +20,7 @@ const firstId = (row: { id: string }[]) => row[0]!.id;
 
 /** Cards in columns that scroll with the page. Of many, only those near the view are drawn. */
 export function PageGrid<Item extends { id: string }>(props: Props<Item>) {
-  const { items, minWidth, maxColumns = Infinity, itemHeight, children } = props;
+  const { items, minWidth, maxColumns = Infinity, itemHeight, drawnAtOnce, children } = props;
   const box = useRef<HTMLDivElement>(null);
   const [fitting, setFitting] = useState(0);
   useLayoutEffect(() => {
@@ -41,7 +43,7 @@ export function PageGrid<Item extends { id: string }>(props: Props<Item>) {
   const style = { gap: GAP, paddingBottom: GAP, gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` };
   return (
     <div ref={box}>
-      <PageRows rows={rows} rowKey={firstId} rowHeight={itemHeight + GAP}>
+      <PageRows rows={rows} rowKey={firstId} rowHeight={itemHeight + GAP} drawnAtOnce={drawnAtOnce}>
         {(row) => (
           <div className="grid" style={style}>
             {row.map(children)}

@@ -1,5 +1,5 @@
-import { observeElementOffset, useVirtualizer } from '@tanstack/react-virtual';
-import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { observeElementOffset, useVirtualizer, type VirtualItem } from '@tanstack/react-virtual';
+import { type ReactNode, useCallback, useLayoutEffect, useReducer, useRef, useState } from 'react';
 
 /** Up to this height in pixels all rows are drawn, which keeps them findable. */
 const SHORT = 2400;
@@ -9,13 +9,44 @@ interface Props<Row> {
   rowKey: (row: Row) => string;
   /** A guess in pixels, the gap to the next row included; drawn rows are measured. */
   rowHeight: number;
+  /** Where every row's height is known, none is measured, which spares a layout with each that is drawn. */
+  exactHeight?: (row: Row) => number;
+  /** For rows that cost much to draw: of a long list, no more than these come in one frame. */
+  drawnAtOnce?: number;
   /** Rows that arrive above the view don't move what is being read. */
   keepsPlace?: boolean;
   children: (row: Row) => ReactNode;
 }
 
+/** Holds back the new items beyond `atOnce` until the next frames; those from `firstInView` on come first. */
+function useFewAtOnce(items: VirtualItem[], firstInView: number, atOnce = Infinity): VirtualItem[] {
+  const drawn = useRef(new Set<unknown>());
+  const [, drawMore] = useReducer((round: number) => round + 1, 0);
+  const fresh = items.filter(({ key }) => !drawn.current.has(key));
+  const above = fresh.filter(({ index }) => index < firstInView);
+  const waiting = [...fresh.slice(above.length), ...above.reverse()].slice(atOnce);
+  const shown = items.filter((item) => !waiting.includes(item));
+  useLayoutEffect(() => {
+    if (atOnce === Infinity) return;
+    const frame = requestAnimationFrame(() => {
+      drawn.current = new Set(shown.map(({ key }) => key));
+      if (waiting.length > 0) drawMore();
+    });
+    return () => cancelAnimationFrame(frame);
+  });
+  return shown;
+}
+
 /** Rows of any height that scroll with the page around them. Of many, only those near the view are drawn. */
-export function PageRows<Row>({ rows, rowKey, rowHeight, keepsPlace = false, children }: Props<Row>) {
+export function PageRows<Row>({
+  rows,
+  rowKey,
+  rowHeight,
+  exactHeight,
+  drawnAtOnce,
+  keepsPlace = false,
+  children,
+}: Props<Row>) {
   const box = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<{ scroller: Element; top: number } | null>(null);
   const isLong = rows.length * rowHeight > SHORT;
@@ -41,7 +72,7 @@ export function PageRows<Row>({ rows, rowKey, rowHeight, keepsPlace = false, chi
     count: rows.length,
     getScrollElement: () => place?.scroller ?? null,
     initialOffset: () => place?.scroller.scrollTop ?? 0,
-    estimateSize: () => rowHeight,
+    estimateSize: (index) => exactHeight?.(rows[index]!) ?? rowHeight,
     getItemKey: useCallback((index: number) => rowKey(rows[index]!), [rows, rowKey]),
     observeElementOffset: (list, onScroll) =>
       observeElementOffset(list, (offset, isScrolling) => {
@@ -52,6 +83,8 @@ export function PageRows<Row>({ rows, rowKey, rowHeight, keepsPlace = false, chi
     scrollMargin: place?.top,
     enabled: isLong && place !== null,
   });
+
+  const items = useFewAtOnce(virtual.getVirtualItems(), virtual.range?.startIndex ?? 0, drawnAtOnce);
 
   // The browser's own scroll anchoring gives up on rows that are placed by `top`.
   const anchor = useRef<{ rows: Row[]; key: unknown; offset: number }>(null);
@@ -77,12 +110,13 @@ export function PageRows<Row>({ rows, rowKey, rowHeight, keepsPlace = false, chi
   }
   return (
     <div ref={box} className="relative" style={{ height: virtual.getTotalSize() || rows.length * rowHeight }}>
-      {virtual.getVirtualItems().map(({ key, index, start }) => (
+      {items.map(({ key, index, start }) => (
         <div
           key={key}
-          ref={virtual.measureElement}
+          ref={exactHeight ? undefined : virtual.measureElement}
           data-index={index}
-          className="absolute inset-x-0"
+          // On its own, a row that stays isn't painted again when others come and go.
+          className="absolute inset-x-0 isolate"
           style={{ top: start - (place?.top ?? 0) }}
         >
           {children(rows[index]!)}

@@ -32,7 +32,7 @@ export function UserAvatar({
         src={avatarUrl}
         className="size-full rounded-full"
         fallback={
-          <span title={name} className="inline-flex size-full overflow-hidden rounded-full">
+          <span title={name} className="inline-flex size-full">
             <FaceAvatar seed={seed || name} size={size} />
           </span>
         }

@@ -168,7 +168,7 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
       )}
       {rooms.length > 0 && view === 'list' && <SessionsGroupedList rooms={rooms} onArchive={archive.run} />}
       {rooms.length > 0 && view === 'grid' && (
-        <PageGrid items={rooms} minWidth={260} maxColumns={3} itemHeight={190}>
+        <PageGrid items={rooms} minWidth={260} maxColumns={3} itemHeight={190} drawnAtOnce={2}>
           {(room) => <RoomCard key={room.id} room={room} onArchive={archive.run} />}
         </PageGrid>
       )}

@@ -77,7 +77,13 @@ export function PulseBoard({ rooms, people, failure }: Props) {
       </div>
       <div className="flex flex-col gap-4 @4xl:flex-row @4xl:items-start">
         <div className="min-w-0 flex-1 rounded-xl border border-line bg-[radial-gradient(var(--color-line)_1px,transparent_1px)] bg-size-[16px_16px] px-3 pt-3">
-          <PageGrid items={clusters} minWidth={340} maxColumns={clusters.length > 1 ? 2 : 1} itemHeight={176}>
+          <PageGrid
+            items={clusters}
+            minWidth={340}
+            maxColumns={clusters.length > 1 ? 2 : 1}
+            itemHeight={176}
+            drawnAtOnce={2}
+          >
             {(cluster) => <SessionCluster key={cluster.id} cluster={cluster} />}
           </PageGrid>
           {showsAvailable && <AvailablePeople people={available} />}

@@ -12,6 +12,7 @@ import { SESSION_GROUP_LABEL, SESSION_GROUP_ORDER, type SessionGroup, sessionGro
 import { ArchiveButton, HarnessMarks, SessionName, SessionPeople, type SessionProps } from './session-parts';
 
 const ROW_HEIGHT = 57;
+const HEADING_HEIGHT = 54;
 const MAX_FACES = 3;
 
 const GROUPS: Record<SessionGroup, { dot: string; tone: string; status: (room: RoomListItem) => string }> = {
@@ -24,6 +25,9 @@ const GROUPS: Record<SessionGroup, { dot: string; tone: string; status: (room: R
 type Row = { group: SessionGroup } & ({ count: number } | { room: RoomListItem; isFirst: boolean; isLast: boolean });
 
 const rowKey = (row: Row) => ('room' in row ? row.room.id : row.group);
+
+/** The first row of a group has a line above it too. */
+const heightOf = (row: Row) => ('room' in row ? ROW_HEIGHT + Number(row.isFirst) : HEADING_HEIGHT);
 
 function rowsOf(rooms: RoomListItem[], collapsed: SessionGroup[]): Row[] {
   return SESSION_GROUP_ORDER.flatMap((group): Row[] => {
@@ -49,7 +53,7 @@ export function SessionsGroupedList({ rooms, onArchive }: Props) {
     setCollapsed(collapsed.includes(group) ? collapsed.filter((other) => other !== group) : [...collapsed, group]);
   return (
     <div className="-mt-4">
-      <PageRows rows={rows} rowKey={rowKey} rowHeight={ROW_HEIGHT}>
+      <PageRows rows={rows} rowKey={rowKey} rowHeight={ROW_HEIGHT} exactHeight={heightOf} drawnAtOnce={8}>
         {(row) =>
           'room' in row ? (
             <SessionRow {...row} onArchive={onArchive} />
