@@ -1,12 +1,20 @@
+import { type ComponentProps, useContext } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { inAppHref, TabNavContext } from '../../api/tab-nav';
 import { safeUrl } from '../../content/markdown/link-targets';
 import { isTangled } from '../../content/markdown/tangled-markdown';
+import { Link } from '../../navigation/router';
 
-const COMPONENTS: Components = {
-  // A plain link would lead the whole window away.
-  a: ({ node: _, ...link }) => <a {...link} target="_blank" rel="noreferrer" className="text-accent-text underline" />,
-};
+/** Always elsewhere: a plain link would lead the whole window away. */
+function NoteLink({ href = '', title, children }: ComponentProps<'a'>) {
+  const inTab = useContext(TabNavContext) !== null;
+  const path = inAppHref(href);
+  const link = { title, children, target: '_blank', className: 'text-accent-text underline' };
+  return inTab && path !== href ? <Link href={path} {...link} /> : <a href={href} rel="noreferrer" {...link} />;
+}
+
+const COMPONENTS: Components = { a: NoteLink };
 
 function asText(content: unknown): string {
   if (typeof content === 'string') return content;
