@@ -170,6 +170,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     <TranscriptPlaceContext value={place}>
       <RowScroller
         ref={props.scroller}
+        placeId={`agent:${filterAgentId}`}
         rows={rows}
         heightOf={rowHeight}
         textOf={rowText}

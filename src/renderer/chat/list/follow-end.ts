@@ -2,6 +2,7 @@
 const NEAR_END = 64;
 
 export interface FollowEnd {
+  isFollowing: () => boolean;
   /** There is content, or it has another size. */
   grown: () => void;
   /** The reader wants to stay where they are. */
@@ -82,6 +83,7 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
   );
 
   return {
+    isFollowing: () => following,
     grown,
     letGo: () => {
       following = false;

@@ -1,9 +1,19 @@
-import { type ReactNode, type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef } from 'react';
+import {
+  type ReactNode,
+  type Ref,
+  useContext,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { UNDRAWN_WORDS } from '../../../common/find-events';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { type FollowEnd, followEnd } from './follow-end';
 import { KeepPlace } from './keep-place';
+import { drawnRow, ReadingPlaces, readingPlaceIn, returnTo } from './reading-place';
 import type { KeyedRow } from './row-places';
 import { useRowWindow } from './row-window';
 import { useUndrawnWords } from './use-undrawn-words';
@@ -22,6 +32,8 @@ export interface RowScrollerHandle {
 
 interface Props<Row> {
   ref?: Ref<RowScrollerHandle>;
+  /** Names the conversation among the `ReadingPlaces`, where there are any. */
+  placeId?: string;
   rows: Row[];
   /** About how high a row will be, in pixels. Must stay the same function. */
   heightOf: (row: Row) => number;
@@ -50,7 +62,16 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
   const view = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
-  const { places, parts, drawVisible, looks, drawSoon, draw, keep } = useRowWindow(rows, heightOf, view, list);
+  const { placeId = '' } = props;
+  const readingPlaces = useContext(ReadingPlaces);
+  const [leftAt] = useState(() => readingPlaces?.get(placeId));
+  const { places, parts, drawVisible, looks, drawSoon, draw, keep } = useRowWindow(
+    rows,
+    heightOf,
+    view,
+    list,
+    leftAt?.key,
+  );
   useUndrawnWords(list, places, parts, draw, textOf);
 
   const follow = useRef<FollowEnd>(null);
@@ -60,11 +81,18 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
     onLoadOlder();
   };
   const onNearTop = useEffectEvent(loadOlder);
+  const notePlace = useEffectEvent(() => {
+    if (!readingPlaces || !placeId) return;
+    const place = !follow.current?.isFollowing() && readingPlaceIn(view.current!, list.current!);
+    if (place) readingPlaces.set(placeId, place);
+    else readingPlaces.delete(placeId);
+  });
 
   useLayoutEffect(() => {
     const scroller = view.current!;
     const following = followEnd(scroller, nearEnd);
     follow.current = following;
+    if (leftAt && returnTo(leftAt, scroller, list.current!)) following.letGo();
 
     const sizes = new ResizeObserver(() => {
       following.grown();
@@ -75,6 +103,7 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
 
     const onScroll = () => {
       drawSoon();
+      notePlace();
       if (scroller.scrollTop < NEAR_TOP) onNearTop();
     };
     const onFocus = ({ target }: FocusEvent) =>
@@ -87,7 +116,7 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
       sizes.disconnect();
       following.close();
     };
-  }, [drawSoon, keep, nearEnd]);
+  }, [drawSoon, keep, nearEnd, leftAt]);
 
   // What the reader looks at is never painted as a gap.
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the list
@@ -103,7 +132,7 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
       if (index === undefined) return null;
       follow.current?.letGo();
       draw(rows.slice(Math.max(0, index - AROUND_TARGET), index + AROUND_TARGET + 1).map((row) => row.key));
-      const element = list.current!.querySelector(`:scope > [data-row="${CSS.escape(key)}"]`)!;
+      const element = drawnRow(list.current!, key)!;
       const { top, height } = element.getBoundingClientRect();
       const { top: viewTop, height: viewHeight } = view.current!.getBoundingClientRect();
       const way = top - viewTop - Math.max(0, (viewHeight - height) / 2);

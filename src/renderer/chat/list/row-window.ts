@@ -49,8 +49,10 @@ export function useRowWindow<Row extends KeyedRow>(
   heightOf: (row: Row) => number,
   view: RefObject<HTMLElement | null>,
   list: RefObject<HTMLElement | null>,
+  /** A row that is drawn from the start. */
+  firstKey?: string,
 ): RowWindow<Row> {
-  const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set());
+  const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set(firstKey ? [firstKey] : []));
   /** Another object whenever rows were measured. */
   const [heights, setHeights] = useState(() => new Map<string, number>());
   const [looks, setLooks] = useState(0);

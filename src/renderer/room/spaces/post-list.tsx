@@ -33,6 +33,7 @@ export const PostRowView = memo(function PostRowView({
 interface Props {
   ref?: Ref<RowScrollerHandle>;
   rows: PostRow[];
+  placeId?: string;
   /** Absent for the top level. */
   threadId?: string;
   onLoadOlder?: () => void;

@@ -38,13 +38,14 @@ function useOlderPosts(firstKey: string | undefined) {
 /** The posts of the shown space. */
 export function SpaceFeed() {
   const { myUserId } = useSpace();
-  const { timeline, dividerTs, feed } = useShownSpace();
+  const { spaceId, timeline, dividerTs, feed } = useShownSpace();
   const { main, threads } = timeline;
   const rows = useMemo(() => postRows(main, { threads, dividerTs, myUserId }), [main, threads, dividerTs, myUserId]);
   const older = useOlderPosts(main[0]?.key);
   return (
     <SpacePostList
       ref={feed}
+      placeId={`space:${spaceId}`}
       rows={rows}
       onLoadOlder={older.hasMore && rows.length > 0 ? older.load : undefined}
       renderHead={(loadOlder) =>

@@ -1,4 +1,5 @@
-import { memo, useCallback } from 'react';
+import { memo, useCallback, useState } from 'react';
+import { ReadingPlaces } from '../../../chat/list/reading-place';
 import { Button } from '../../../kit/button';
 import { cn } from '../../../lib/cn';
 import { TabActiveProvider, useTabActive } from '../../../lib/on-view';
@@ -21,12 +22,14 @@ interface Props {
 /** One room of the Wall. It keeps its elements in every place, and with them its connection, draft and scroll position. */
 export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, place, onFocus, onRemove }: Props) {
   // Outside the provider below, so that a tile that starts hidden opens its room too.
-  const { room, state, error, show, refuse } = useOpenedRoom(roomId);
+  const { room, state, error, show, refuse, open } = useOpenedRoom(roomId);
   const isShown = useTabActive() && place !== 'hidden';
   useRunsSeen(state === 'open' && isShown ? roomId : null);
   const isFocused = place === 'focused';
   const toggleFocus = useCallback(() => onFocus(isFocused ? null : roomId), [onFocus, isFocused, roomId]);
   const remove = useCallback(() => onRemove(roomId), [onRemove, roomId]);
+  // In front, a room with several agents shows them side by side, each in a transcript of its own.
+  const [readingPlaces] = useState(() => new Map());
   const failure = state === 'refused' ? 'Can’t join this session' : error;
   return (
     // The cell keeps its place in the grid while its tile is in front, so the others keep their sizes.
@@ -58,11 +61,13 @@ export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, pla
               // The connection may be refused a moment before the request is.
               onKicked={state === 'open' ? remove : refuse}
             >
-              <RoomChatPane />
+              <ReadingPlaces value={readingPlaces}>
+                <RoomChatPane />
+              </ReadingPlaces>
               {isFocused && <RoomDrawers />}
             </RoomProvider>
           ) : (
-            <ClosedTile failure={failure} onRemove={remove} />
+            <ClosedTile failure={failure} onRetry={state === 'opening' ? open : undefined} onRemove={remove} />
           )}
         </TabActiveProvider>
       </section>
@@ -70,16 +75,23 @@ export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, pla
   );
 });
 
-function ClosedTile({ failure, onRemove }: { failure: string; onRemove: () => void }) {
+function ClosedTile({ failure, onRetry, onRemove }: { failure: string; onRetry?: () => void; onRemove: () => void }) {
   if (!failure) return <p className="m-auto text-muted">Loading session…</p>;
   return (
     <div className="m-auto flex flex-col items-center gap-3 p-4">
       <p role="alert" className="text-center text-danger-text">
         {failure}
       </p>
-      <Button size="sm" onClick={onRemove}>
-        Remove
-      </Button>
+      <div className="flex gap-2">
+        {onRetry && (
+          <Button size="sm" onClick={onRetry}>
+            Try again
+          </Button>
+        )}
+        <Button size="sm" onClick={onRemove}>
+          Remove
+        </Button>
+      </div>
     </div>
   );
 }
