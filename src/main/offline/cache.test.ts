@@ -132,10 +132,9 @@ test('a new room list of a workspace deletes only the rooms that it lacks', () =
 });
 
 test('a list keeps its order, also when it is saved in pieces', () => {
-  vi.useFakeTimers({ now: 1_000_000_000, toFake: ['Date'] });
   cache.saveOfflineRooms('u', [room('gone')], 'team');
-  cache.saveOfflineRooms('u', ['c', 'a', room('d'), room('b')], 'team');
   cache.saveOfflineRooms('u', [room('c'), room('a'), 'd', 'b'], 'team');
+  cache.saveOfflineRooms('u', ['c', 'a', room('d'), room('b')], 'team');
   expect(ids(cache.listOfflineRooms('u', 'team'))).toEqual(['c', 'a', 'd', 'b']);
 });
 

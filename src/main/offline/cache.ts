@@ -34,14 +34,11 @@ function roomIdOk(id: unknown): id is string {
 }
 
 /** The usable room records of a page's list. */
-function asRooms(list: RoomInfo[]): RoomInfo[] {
-  return list.filter((room) => roomIdOk(room?.id));
+function asRooms(list: unknown): RoomInfo[] {
+  return Array.isArray(list) ? list.filter((room) => roomIdOk(room?.id)) : [];
 }
 
-/**
- * Stores room records. A room that is there already moves to the given workspace only when `moves` is set. Each counts
- * as older by its place in its list, which keeps the list's order.
- */
+/** Stores room records. A room that is there already moves to the given workspace only when `moves` is set. */
 function roomWriter(db: Connection, userId: string, scopeKey: string, moves: boolean) {
   const now = Date.now();
   const upsert = db.prepare(
@@ -49,13 +46,13 @@ function roomWriter(db: Connection, userId: string, scopeKey: string, moves: boo
      ON CONFLICT (user_id, room_id) DO UPDATE SET json = excluded.json, updated_at = excluded.updated_at,
        scope_key = ${moves ? 'excluded.scope_key' : 'scope_key'}`,
   );
-  return (room: RoomInfo, place = 0) =>
+  return (room: RoomInfo) =>
     upsert.run(
       userId,
       room.id,
       scopeKey || (isPersonalWorkspace(room.orgId) ? 'personal' : room.orgId),
       JSON.stringify(room),
-      now - place,
+      now,
     );
 }
 
@@ -168,19 +165,23 @@ export function offlineCache(database: OfflineDatabase) {
 
     /** Stores rooms; with a replace key they are all that its workspace still has. */
     saveOfflineRooms(userId: string, list: unknown, replaceScopeKey = ''): void {
-      const entries = Array.isArray(list) ? list : [];
       database.use(undefined, (db) =>
         withTx(db, () => {
           const write = roomWriter(db, userId, replaceScopeKey, true);
-          for (const room of asRooms(entries).slice(0, MAX_OFFLINE_ROOMS)) write(room, entries.indexOf(room));
+          for (const room of asRooms(list).slice(0, MAX_OFFLINE_ROOMS)) write(room);
           if (!replaceScopeKey) return;
-          const listed = new Set(entries.map((room) => room?.id ?? room));
+          const places = new Map((Array.isArray(list) ? list : []).map((room, place) => [room?.id ?? room, place]));
+          const date = db.prepare('UPDATE rooms SET updated_at = ? WHERE user_id = ? AND room_id = ?');
+          const now = Date.now();
           const held = db
             .prepare<string[], string>('SELECT room_id FROM rooms WHERE user_id = ? AND scope_key = ?')
             .pluck()
             .all(userId, replaceScopeKey);
           for (const roomId of held) {
-            if (!listed.has(roomId)) deleteRoomData(db, userId, roomId);
+            const place = places.get(roomId);
+            if (place === undefined) deleteRoomData(db, userId, roomId);
+            // Each counts as older than the one before it, which keeps the list's order.
+            else date.run(now - place, userId, roomId);
           }
         }),
       );

@@ -6,11 +6,12 @@ import { installDesktop } from '../../testing/desktop';
 import { listedRoom } from '../../testing/listed-room';
 
 installDesktop({ offline: { listRooms: async () => [], saveRooms: async () => {} } });
-const fetchRooms = vi.hoisted(() => vi.fn());
+const [fetchRooms, fetchOrgs] = vi.hoisted(() => [vi.fn(), vi.fn(async (): Promise<object[]> => [])] as const);
 vi.mock('../../api/rooms', () => ({ fetchRooms }));
-vi.mock('../../api/orgs', () => ({ fetchOrgs: async () => [], fetchJoinableOrgs: async () => [] }));
+vi.mock('../../api/orgs', () => ({ fetchOrgs, fetchJoinableOrgs: async () => [] }));
 
 const { TabNavContext } = await import('../../api/tab-nav');
+const { Refusal } = await import('../../api/request');
 const { rightsIn } = await import('../../room/context/room-view');
 const { getRoomSnapshot, rememberRoomSnapshot } = await import('../../state/room-snapshots');
 const { scopeHandlerFor } = await import('../../state/scope-handlers');
@@ -42,7 +43,7 @@ it('opens no session while a team is being named, and never an archived one', as
 it('shows a failed load as a failure', async () => {
   fetchRooms.mockRejectedValue(new Error('Failed to fetch rooms'));
   open('');
-  await screen.findByRole('button', { name: 'Try again' });
+  await vi.waitFor(() => screen.getByRole('button', { name: 'Try again' }));
   expect(screen.queryByText('No sessions')).toBeNull();
 });
 
@@ -50,7 +51,7 @@ it('lays the list over a prefetched record, and gives no rights by the list alon
   rememberRoomSnapshot({ id: 'full', name: 'Former', myRole: 'owner' } as RoomInfo);
   fetchRooms.mockResolvedValue([listedRoom('full'), listedRoom('bare', { myCanManage: true })]);
   open('?all=1');
-  await screen.findByText('bare');
+  await vi.waitFor(() => screen.getByText('bare'));
   expect(getRoomSnapshot('full')).toMatchObject({ name: 'full', myRole: 'owner' });
   expect(rightsIn(getRoomSnapshot('full')).canManage).toBe(true);
   expect(rightsIn(getRoomSnapshot('bare'))).toMatchObject({
@@ -58,4 +59,16 @@ it('lays the list over a prefetched record, and gives no rights by the list alon
     canFlag: false,
     showDriverControls: false,
   });
+});
+
+it('turns to the person’s own sessions when they are put out of the team', async () => {
+  const personal = { id: 'pers_me', name: 'Me', isPersonal: true };
+  let refuse = (_: unknown) => {};
+  const refused = new Promise((_, reject) => (refuse = reject));
+  fetchRooms.mockImplementation(async ({ orgId }) => (orgId === 'team' ? refused : [listedRoom('mine')]));
+  fetchOrgs.mockResolvedValue([personal, { id: 'team', name: 'Team' }]);
+  await act(async () => open('?all=1&org=team'));
+  fetchOrgs.mockResolvedValue([personal]);
+  await act(async () => refuse(new Refusal('Failed to fetch rooms', 404)));
+  await vi.waitFor(() => screen.getByText('mine'));
 });

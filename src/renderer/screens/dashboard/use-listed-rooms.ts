@@ -2,9 +2,11 @@ import { useEffect, useRef } from 'react';
 import { MAX_OFFLINE_ROOMS } from '../../../common/desktop';
 import type { RoomInfo, RoomListItem } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
+import { Refusal } from '../../api/request';
 import { fetchRooms } from '../../api/rooms';
 import type { WorkspaceScope } from '../../api/workspace-scope';
 import { type Resource, useResource } from '../../lib/resource';
+import { reloadOrgs } from '../../state/orgs-store';
 import { rememberRoomSnapshots } from '../../state/room-snapshots';
 
 export const POLL_MS = 5000;
@@ -29,16 +31,22 @@ const asListItem = (room: RoomListItem | RoomInfo): RoomListItem => ({
 const SAVED_AT_ONCE = 100;
 const newestLists = new Map<WorkspaceScope, RoomListItem[]>();
 
-/** From the end, since the copy lists first what was saved last. A newer list takes over. */
+/** A newer list takes over. */
 async function saveList(rooms: RoomListItem[], scope: WorkspaceScope): Promise<void> {
   newestLists.set(scope, rooms);
-  let to = Math.min(rooms.length, MAX_OFFLINE_ROOMS);
+  let from = 0;
   do {
-    const from = to - SAVED_AT_ONCE;
+    const to = from + SAVED_AT_ONCE;
     const piece = rooms.map((room, index) => (index >= from && index < to ? room : room.id));
     await offline.saveRooms(piece, scope);
-    to = from;
-  } while (to > 0 && newestLists.get(scope) === rooms);
+    from = to;
+  } while (from < Math.min(rooms.length, MAX_OFFLINE_ROOMS) && newestLists.get(scope) === rooms);
+}
+
+/** Nobody tells a person who is put out of a team. Once the list of workspaces says so, the page turns to their own. */
+function noticeLostTeam(failure: unknown): never {
+  if (failure instanceof Refusal && [403, 404].includes(failure.status)) reloadOrgs().catch(() => {});
+  throw failure;
 }
 
 /** The workspace's sessions: at once what this computer remembers of them, then what the server says. */
@@ -47,7 +55,7 @@ export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> 
   const sessions = useResource(
     scope,
     async (scope) => {
-      const rooms = await fetchRooms({ orgId: scope });
+      const rooms = await fetchRooms({ orgId: scope }).catch(noticeLostTeam);
       // An unchanged answer is the very same list.
       if (rooms !== saved.current) {
         saved.current = rooms;
