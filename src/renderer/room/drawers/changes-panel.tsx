@@ -1,20 +1,37 @@
-import { type ReactNode, useEffect, useMemo } from 'react';
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import { DiffViewer } from '../../content/code/diff-viewer';
 import { Label } from '../../kit/label';
+import { LoadError } from '../../kit/load-error';
 import { RightOverlay } from '../../kit/right-overlay';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { selectedRuntime } from '../context/room-view';
+import { useRoomEvent } from '../context/use-live-resource';
 
 /** What the selected agent has changed or, for one in the cloud, where its work goes. */
 export function SidePanel() {
-  const room = useRoomContext('socket', 'selectedDiff', 'selectedAgentId', 'requestDiff', 'setChangesOpen');
+  const room = useRoomContext(
+    'socket',
+    'connected',
+    'selectedDiff',
+    'selectedAgentId',
+    'requestDiff',
+    'setChangesOpen',
+  );
   const { selectedDiff, selectedAgentId, requestDiff } = room;
   const isCloud = useRoomValue(selectedRuntime) === 'cloud';
-  useEffect(() => {
+  const [failure, setFailure] = useState('');
+  const load = useCallback(() => {
+    setFailure('');
     if (selectedAgentId) requestDiff(selectedAgentId);
   }, [selectedAgentId, requestDiff]);
+  useEffect(load, [load]);
+  useRoomEvent('error', (sentence, refused) => {
+    if (refused === 'request-diff') setFailure(sentence);
+  });
+  // "No changes" is said only when that is known.
+  const error = room.connected ? failure : 'Not connected to the session.';
   const files = useMemo(() => selectedDiff.match(/^diff --git /gm)?.length ?? 0, [selectedDiff]);
   return (
     <RightOverlay
@@ -23,9 +40,13 @@ export function SidePanel() {
       onClose={() => room.setChangesOpen(false)}
     >
       <div className="overflow-y-auto">
-        {isCloud ? (
-          <CloudRun />
-        ) : (
+        {isCloud && <CloudRun />}
+        {!isCloud && error && (
+          <div className="p-4">
+            <LoadError message={error} onRetry={load} />
+          </div>
+        )}
+        {!isCloud && (selectedDiff || !error) && (
           <DiffViewer socket={room.socket} initialPatch={selectedDiff} agentId={selectedAgentId} hideHeader />
         )}
       </div>

@@ -209,8 +209,8 @@ export const ROOM_REDUCERS = {
   'cloud-meta': (_, cloudMeta) => ({ cloudMeta }),
   error: (_, agentError, refused) => {
     console.warn('Server error:', agentError);
-    // A post's composer and the flag dialog say themselves what went wrong.
-    return refused === 'space-message' || refused === 'flag-review' ? null : { agentError };
+    // A post's composer, the flag dialog and the changes panel say themselves what went wrong.
+    return ['space-message', 'flag-review', 'request-diff'].includes(refused ?? '') ? null : { agentError };
   },
 
   typing: ({ typingByAgent, mySocketId }, { socketId, agentId, name }) => {

@@ -50,6 +50,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'connected',
     'canManage',
     'myRole',
+    'isRoleKnown',
     'aborting',
     'savingModelAgentId',
     'handleAbortRun',
@@ -89,7 +90,9 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
       modelId={agent?.modelId || known[0]?.id}
       onModelChange={(modelId) => agentId && room.handleModelChangeForAgent(agentId, modelId)}
-      modelDisabled={!canChangeModel || (agentId !== undefined && room.savingModelAgentId === agentId)}
+      modelDisabled={
+        !room.isRoleKnown || !canChangeModel || (agentId !== undefined && room.savingModelAgentId === agentId)
+      }
       modelLockReason={canChangeModel ? undefined : "Viewers can't change the model"}
       slashCommands={slashCommands}
       mentionOptions={mentionOptions}

@@ -79,7 +79,7 @@ export function RoomSettingsDialog() {
 }
 
 function SettingsBody({ chosen, onChoose }: { chosen: string; onChoose: (id: string) => void }) {
-  const room = useRoomContext('roomInfo', 'canManage', 'canFlag', 'actionError');
+  const room = useRoomContext('roomInfo', 'canManage', 'canFlag', 'isRoleKnown', 'actionError');
   const tabs = TABS.filter(({ isOffered }) => isOffered?.(room) ?? true);
   const active = tabs.find(({ id }) => id === chosen) ?? tabs[0]!;
   return (
@@ -114,7 +114,12 @@ function SettingsBody({ chosen, onChoose }: { chosen: string; onChoose: (id: str
           </Banner>
         )}
         <div key={active.id} className="flex min-h-0 flex-1 flex-col gap-6 overflow-y-auto p-5">
-          <active.Content />
+          {/* A list record names neither the person's role nor the room's rules. */}
+          {room.isRoleKnown ? (
+            <active.Content />
+          ) : (
+            <p className="m-auto text-muted">Waiting for the server to open this session…</p>
+          )}
         </div>
       </div>
     </div>

@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import type { RoomAgent, RoomInfo } from '../../../common/rooms';
+import { installDesktop } from '../../testing/desktop';
+import { snapshot, startRoomServer } from '../../testing/room-server';
+
+const server = await startRoomServer();
+installDesktop({ launch: { serverUrl: server.url, webUrl: server.url } });
+vi.mock('../../state/auth', () => ({ useAuth: () => ({ isSignedIn: true, user: { id: 'me' } }) }));
+vi.mock('../../api/rooms', async (original) => ({ ...(await original<object>()), fetchRoomModels: async () => [] }));
+const { TabNavContext } = await import('../../api/tab-nav');
+const { setTokenGetter } = await import('../../api/token');
+const { RoomProvider } = await import('../context/room-provider');
+const { useRoomContext } = await import('../context/room-context');
+const { SidePanel } = await import('./changes-panel');
+setTokenGetter(async () => 'key');
+afterAll(server.close);
+afterEach(cleanup);
+
+const Attention = () => <output>{useRoomContext('attention').attention?.label}</output>;
+
+function open(agent: Partial<RoomAgent>) {
+  const agents = [{ id: 'a', label: 'Bolt', backend: 'codex', status: 'idle', ...agent } as RoomAgent];
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ agents }));
+    socket.once('request-diff', () => socket.emit('error', 'The machine is offline.', 'request-diff'));
+  };
+  render(
+    <TabNavContext value={{ pathname: '/room/r', search: '' } as never}>
+      <RoomProvider roomId={agent.runtime!} userName="Me" roomInfo={{ id: 'r' } as RoomInfo} onRoomInfo={() => {}}>
+        <Attention />
+        <SidePanel />
+      </RoomProvider>
+    </TabNavContext>,
+  );
+}
+
+test('changes that can’t be read are a failure of the panel, and not "No changes" or an error of the room', async () => {
+  open({ runtime: 'local' });
+  await vi.waitFor(() => screen.getByText('The machine is offline.'));
+  expect(screen.queryByText('No changes')).toBeNull();
+  expect(document.querySelector('output')!.textContent).toBe('');
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  await vi.waitFor(() => screen.getByText('No changes'));
+});
+
+test('a cloud run shows the selected agent’s own details', async () => {
+  open({ runtime: 'cloud', startingRef: 'release', autoCreatePR: true });
+  await vi.waitFor(() => screen.getByText('release'));
+  screen.getByText('PR will appear when the agent opens one');
+  screen.getByText('No repository (research / chat)');
+});
