@@ -124,7 +124,7 @@ withTools('a guest comes by a viewer link, is made an editor, and is removed', a
   await invites.getByLabel('Max uses').fill('1');
   await button('New link').click();
   const code = await invites.getByRole('listitem').locator('p').first().textContent();
-  await button('Copied').waitFor();
+  await button('New link').waitFor();
   await guest.call('POST', `/auth/invite/${code}/join`);
 
   await invites.getByText('Can plove', { exact: true }).click();

@@ -79,7 +79,7 @@ it('goes back to the session used last, unless a notice or the address keeps the
   await showPage(page, `/dashboard?notice=${encodeURIComponent('<b>Left</b>')}`);
   await page.getByText('<b>Left</b>').waitFor();
   await session(rooms.Payouts).waitFor();
-  expect(await address()).toBe('/dashboard');
+  await expect.poll(address).toBe('/dashboard');
 
   await showSessions(page);
   await page.getByRole('button', { name: 'New session' }).click();
@@ -136,12 +136,46 @@ it('follows a run on Teams and Pulse, and lets it go on from a tile', { timeout:
   expect(await stored('plove:recentTeams')).toEqual(usedLast);
 });
 
+it('keeps the reader’s place when a room is focused side by side, and has the room’s drawers there', async () => {
+  const seat = { label: 'Patch', backend: 'codex', runtime: 'local', authMode: 'cli', seedContext: false };
+  const place = { machineId: await onlineMachineId(app), repoPath: join(app.home, 'other') };
+  makeRepo(place.repoPath, { 'notes.txt': 'One\n' });
+  await callAsPerson(app, 'POST', `/rooms/${rooms.Payouts}/agents`, { ...seat, ...place });
+  const payouts = tile(rooms.Payouts);
+  await payouts.getByTitle('Message Patch').waitFor();
+  const scroller = `document.querySelector('[data-tile="${rooms.Payouts}"] [data-row]').closest('.overflow-y-auto')`;
+  await page.evaluate(`new Promise((scrolled) => {
+    ${scroller}.addEventListener('scroll', scrolled, { once: true });
+    ${scroller}.dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }));
+    ${scroller}.scrollTop = 0;
+  })`);
+  const showsFirstLine = () =>
+    page.evaluate(`${scroller}.scrollTop < 100 && ${scroller}.textContent.includes('Line 0.')`);
+  await expect.poll(showsFirstLine).toBe(true);
+
+  await payouts.getByRole('button', { name: 'Focus session' }).click();
+  await payouts.getByRole('region', { name: 'Patch' }).waitFor();
+  await expect.poll(showsFirstLine).toBe(true);
+  await payouts.getByRole('button', { name: 'More room actions' }).click();
+  await page.getByRole('menuitem', { name: 'Session settings' }).click();
+  await page.getByRole('button', { name: 'Access & sharing' }).click();
+  await page.getByRole('button', { name: /^Members and roles/ }).click();
+  const roster = page.getByRole('complementary', { name: 'Members' });
+  await roster.getByText('host@example.com').waitFor();
+  await page.keyboard.press('Escape');
+  await roster.waitFor({ state: 'detached' });
+  await payouts.getByRole('button', { name: 'Back to wall' }).click();
+  await payouts.getByRole('button', { name: 'Focus session' }).waitFor();
+  await expect.poll(showsFirstLine).toBe(true);
+});
+
 it('shows its menus in full screen', async () => {
   await page.getByRole('button', { name: 'Enter fullscreen' }).click();
   await page.getByRole('button', { name: 'Exit fullscreen' }).waitFor();
   await page.getByRole('button', { name: 'Account menu', exact: true }).click();
   await page.locator(':fullscreen').getByRole('menu').waitFor();
   await page.getByRole('button', { name: 'Exit fullscreen' }).click();
+  await page.getByRole('button', { name: 'Enter fullscreen' }).waitFor();
   await page.getByRole('button', { name: 'Add session' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Invoices' }).click();
   await tile(rooms.Invoices).getByRole('heading', { name: 'Invoices' }).waitFor();
@@ -175,4 +209,12 @@ it('shows the offline copies and says why, while the server is down', async () =
   await page.locator('main').getByRole('button', { name: 'Try again' }).waitFor();
   await sidebar('Wall');
   await tile(rooms.Payouts).getByText('All done.').waitFor();
+
+  await showPage(page, `/wall?rooms=${rooms.Audit}`);
+  await tile(rooms.Audit).getByRole('button', { name: 'Focus session' }).click();
+  await page.getByRole('navigation', { name: 'Pinned sessions' }).getByRole('button', { name: 'Payouts' }).waitFor();
+  // Of this room only the list has told, which names no role.
+  await page.getByRole('button', { name: 'More room actions' }).click();
+  await page.getByRole('menuitem', { name: 'Session settings' }).click();
+  await page.getByText('Waiting for the server to open this session…').waitFor();
 });

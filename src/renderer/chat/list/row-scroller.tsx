@@ -125,6 +125,10 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
     drawVisible();
   }, [places, looks, drawVisible]);
 
+  // After a jump the rows in view are drawn only now.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
+  useLayoutEffect(() => notePlace(), [parts]);
+
   useImperativeHandle(ref, () => ({
     toEnd: () => follow.current?.resume(),
     reveal(key) {

@@ -1,5 +1,5 @@
 import { LayoutGrid, Maximize, Minimize } from 'lucide-react';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/button';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
@@ -8,8 +8,6 @@ import { LayerHostContext, useLayer, useLayerHost } from '../../lib/layers';
 import { Link } from '../../navigation/router';
 import { useFullscreen } from '../../room/header/full-screen';
 import { useAuth } from '../../state/auth';
-import { getRoomSnapshot } from '../../state/room-snapshots';
-import { useSessions } from '../../state/sessions-store';
 import { UserMenu } from '../../widgets/account/user-menu';
 import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
 import { BoardAddTile } from './wall/board-add-tile';
@@ -23,6 +21,10 @@ export function BoardPage() {
   const pins = usePins();
   const { ids, focusedId, focus } = pins;
   useLayer(focusedId !== null, () => focus(null));
+
+  // Each tile knows its room, of whichever workspace and also without the server.
+  const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
+  const onNamed = useCallback((id: string, name: string) => setNames((known) => new Map(known).set(id, name)), []);
 
   const screen = useRef<HTMLDivElement>(null);
   const fullscreen = useFullscreen(screen);
@@ -59,8 +61,12 @@ export function BoardPage() {
             {fullscreen.supported && <FullscreenButton active={fullscreen.active} onToggle={fullscreen.toggle} />}
             <UserMenu />
           </header>
-          {focusedId && ids.length > 1 && <FocusPills {...pins} />}
-          {ids.length > 0 ? <Tiles {...pins} /> : <BoardAddTile variant="empty" pinnedIds={ids} onAdd={pins.add} />}
+          {focusedId && ids.length > 1 && <FocusPills {...pins} names={names} />}
+          {ids.length > 0 ? (
+            <Tiles {...pins} onNamed={onNamed} />
+          ) : (
+            <BoardAddTile variant="empty" pinnedIds={ids} onAdd={pins.add} />
+          )}
         </DocOverlayHost>
       </LayerHostContext>
     </div>
@@ -77,9 +83,8 @@ const FullscreenButton = ({ active, onToggle }: { active: boolean; onToggle: () 
   />
 );
 
-function FocusPills({ ids, focusedId, focus }: Pins) {
-  const { rooms } = useSessions();
-  const nameOf = (id: string) => (rooms.find((room) => room.id === id) ?? getRoomSnapshot(id))?.name || id.slice(0, 8);
+function FocusPills({ ids, focusedId, focus, names }: Pins & { names: ReadonlyMap<string, string> }) {
+  const nameOf = (id: string) => names.get(id) ?? id.slice(0, 8);
   return (
     <nav aria-label="Pinned sessions" className="flex shrink-0 gap-1 overflow-x-auto border-b border-line px-2 py-1.5">
       {ids.map((id) => (
@@ -99,7 +104,7 @@ function FocusPills({ ids, focusedId, focus }: Pins) {
   );
 }
 
-function Tiles({ ids, focusedId, focus, remove }: Pins) {
+function Tiles({ ids, focusedId, focus, remove, onNamed }: Pins & { onNamed: (id: string, name: string) => void }) {
   const userName = useAuth().user?.name || 'Guest';
   const placeOf = (id: string) => (focusedId === null ? 'grid' : id === focusedId ? 'focused' : 'hidden');
   return (
@@ -120,6 +125,7 @@ function Tiles({ ids, focusedId, focus, remove }: Pins) {
             place={placeOf(id)}
             onFocus={focus}
             onRemove={remove}
+            onNamed={onNamed}
           />
         ))}
       </div>

@@ -1,6 +1,7 @@
-import { memo, useCallback, useState } from 'react';
+import { memo, useCallback, useEffect, useState } from 'react';
 import { ReadingPlaces } from '../../../chat/list/reading-place';
 import { Button } from '../../../kit/button';
+import { showToast } from '../../../kit/toast';
 import { cn } from '../../../lib/cn';
 import { TabActiveProvider, useTabActive } from '../../../lib/on-view';
 import { RoomProvider } from '../../../room/context/room-provider';
@@ -17,17 +18,27 @@ interface Props {
   place: 'grid' | 'focused' | 'hidden';
   onFocus: (roomId: string | null) => void;
   onRemove: (roomId: string) => void;
+  onNamed: (roomId: string, name: string) => void;
 }
 
 /** One room of the Wall. It keeps its elements in every place, and with them its connection, draft and scroll position. */
-export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, place, onFocus, onRemove }: Props) {
+export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
+  const { roomId, userName, place, onFocus, onRemove, onNamed } = props;
   // Outside the provider below, so that a tile that starts hidden opens its room too.
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId);
+  const name = room?.name;
+  useEffect(() => {
+    if (name) onNamed(roomId, name);
+  }, [roomId, name, onNamed]);
   const isShown = useTabActive() && place !== 'hidden';
   useRunsSeen(state === 'open' && isShown ? roomId : null);
   const isFocused = place === 'focused';
   const toggleFocus = useCallback(() => onFocus(isFocused ? null : roomId), [onFocus, isFocused, roomId]);
   const remove = useCallback(() => onRemove(roomId), [onRemove, roomId]);
+  const putOut = (reason?: string) => {
+    if (reason) showToast(`${name}: ${reason}`);
+    remove();
+  };
   // In front, a room with several agents shows them side by side, each in a transcript of its own.
   const [readingPlaces] = useState(() => new Map());
   const failure = state === 'refused' ? 'Can’t join this session' : error;
@@ -36,7 +47,7 @@ export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, pla
     <div className="min-h-0 min-w-0">
       <section
         data-tile={roomId}
-        aria-label={room?.name}
+        aria-label={name}
         aria-hidden={place === 'hidden' || undefined}
         className={cn(
           'flex size-full overflow-hidden bg-page',
@@ -59,7 +70,7 @@ export const BoardRoomSlot = memo(function BoardRoomSlot({ roomId, userName, pla
               onExpand={isFocused ? undefined : toggleFocus}
               onRemove={remove}
               // The connection may be refused a moment before the request is.
-              onKicked={state === 'open' ? remove : refuse}
+              onKicked={state === 'open' ? putOut : refuse}
             >
               <ReadingPlaces value={readingPlaces}>
                 <RoomChatPane />
