@@ -1,4 +1,5 @@
 // Runs the benchmarks of bench/, or those whose names are given, and prints their figures beside what they may be.
+// A figure over its limit makes it end with 1.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensureBrowser, ensureBuild, ensurePackages, root, run } from './setup.mjs';
@@ -16,9 +17,10 @@ const names = readdirSync(join(root, 'bench'))
 // One after the other: side by side they would measure each other.
 for (const name of names) {
   const code = `const { run } = await import('./bench/${name}.ts');
-    for (const { name, value, limit, ok } of await run())
+    const figures = await run();
+    for (const { name, value, limit, ok } of figures)
       console.log(\`\${ok === false ? '✗' : ok ? '✓' : ' '} \${name.padEnd(72)} \${value}\${limit ? \`  (at most \${limit})\` : ''}\`);
-    process.exit(0);`;
+    process.exit(figures.some(({ ok }) => ok === false) ? 1 : 0);`;
   console.log(`\n${name}`);
   const { code: exit } = await run(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code], {
     show: true,
