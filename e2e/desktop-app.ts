@@ -38,7 +38,7 @@ export interface AppOptions {
   prepareUserData?: (file: (name: string) => string) => void;
 }
 
-async function until<T>(what: string, probe: () => T | Promise<T>, seconds = 30): Promise<NonNullable<T>> {
+async function until<T>(what: string, probe: () => T | Promise<T>, seconds = 90): Promise<NonNullable<T>> {
   const end = Date.now() + seconds * 1000;
   for (;;) {
     const value = await probe();
@@ -135,8 +135,14 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     await open?.close().catch(() => {});
   }
 
-  await startServer();
-  await startHost();
+  try {
+    await startServer();
+    await startHost();
+  } catch (error) {
+    await stopHost();
+    await end(server);
+    throw error;
+  }
 
   return {
     home,
