@@ -120,7 +120,7 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
   await vi.waitUntil(() => status === 'idle', { timeout: 20_000 });
   while (gaps.length > 0) {
     page.emit('load-chat-history', { beforeTs: gaps.pop() });
-    const { messages, hasMore } = await nextEvent<MessagePage>(page, 'chat-history-page', 10_000);
+    const { messages, hasMore } = await nextEvent<MessagePage>(page, 'chat-history-page');
     take(messages, hasMore);
   }
 

@@ -86,7 +86,7 @@ afterEach(async () => {
 });
 
 const openPage = () => shell.openWindow({ bounds: { width: 1, height: 1 } } as never);
-const online = () => vi.waitFor(() => expect(hub.getConnectionState()).toBe('online'), 5000);
+const online = () => vi.waitFor(() => expect(hub.getConnectionState()).toBe('online'));
 const connected = async (token = 'owner') => {
   signIn(person(token));
   expect(hub.getConnectionState()).toBe('connecting');

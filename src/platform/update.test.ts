@@ -108,7 +108,7 @@ test('the new version takes the place of the old one once the application has en
   await runAndEnd('await update.installOnExit({ restart: false }); await update.installOnExit({ restart: true });');
   await vi.waitFor(() => expect(existsSync(join(folder, 'started'))).toBe(true), 10_000);
   expect(versionInPlace()).toBe('2.0.0');
-  await vi.waitFor(() => expect(existsSync(`${app}.old`) || existsSync(`${app}.update`)).toBe(false), 5000);
+  await vi.waitFor(() => expect(existsSync(`${app}.old`) || existsSync(`${app}.update`)).toBe(false));
 });
 
 test('a swap that fails leaves the running version where it was', async () => {

@@ -176,7 +176,7 @@ describe('abort', () => {
     const run = start();
     const pids = () =>
       existsSync(join(folder, 'pids')) ? readFileSync(join(folder, 'pids'), 'utf8').trim().split('\n') : [];
-    await vi.waitFor(() => expect(pids()).toHaveLength(4), 5000);
+    await vi.waitFor(() => expect(pids()).toHaveLength(4));
     run.abort();
     await run.outcome;
     await vi.waitFor(() => expect(pids().filter(isAlive)).toEqual([]), 5000);
@@ -200,7 +200,7 @@ describe('abort', () => {
   it('keeps a run that is still being prepared from starting', async () => {
     home.program('opencode', 'echo "$*" >> calls; [ "$1" = session ] && sleep 0.5 && echo "[]"; exit 0');
     const run = start({ backendKind: 'opencode', sessionId: 'ses_1' });
-    await vi.waitFor(() => expect(existsSync(join(folder, 'calls'))).toBe(true), 5000);
+    await vi.waitFor(() => expect(existsSync(join(folder, 'calls'))).toBe(true));
     run.abort();
     expect(await run.outcome).toBe('The run was stopped before it began');
     await delay(200);

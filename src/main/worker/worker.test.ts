@@ -64,7 +64,7 @@ async function connect(options?: Partial<WorkerOptions>) {
 }
 
 const untilHeard = (event: string, times = 1) =>
-  vi.waitFor(() => expect(heard.filter((item) => item.event === event).length).toBeGreaterThanOrEqual(times), 8000);
+  vi.waitFor(() => expect(heard.filter((item) => item.event === event).length).toBeGreaterThanOrEqual(times));
 
 const run = (payload: object = {}) =>
   machine.emit('worker:run-prompt', {
@@ -84,7 +84,7 @@ const events = (agentId = 'a1') =>
     .map(({ payload }) => payload.event as AgentEvent);
 
 const untilDone = (agentId?: string) =>
-  vi.waitFor(() => expect(events(agentId).at(-1)).toMatchObject({ kind: 'done' }), 8000);
+  vi.waitFor(() => expect(events(agentId).at(-1)).toMatchObject({ kind: 'done' }));
 
 async function ask(event: string, payload: object) {
   const answered = new Promise((resolve) => {
@@ -141,7 +141,7 @@ describe('the machine', () => {
     home.program('claude', 'echo $$ > pid; sleep 60');
     await connect();
     run();
-    await vi.waitFor(() => expect(existsSync(join(folder, 'pid'))).toBe(true), 5000);
+    await vi.waitFor(() => expect(existsSync(join(folder, 'pid'))).toBe(true));
     machine.emit('worker:revoked', {});
     await vi.waitFor(() => expect(isAlive(readFileSync(join(folder, 'pid'), 'utf8').trim())).toBe(false), 5000);
     expect(worker.status()).toMatchObject({
@@ -190,7 +190,7 @@ describe('a run', () => {
       [3, { sessionId: '' }],
     ] as const) {
       run(next);
-      await vi.waitFor(() => expect(events().filter(({ kind }) => kind === 'done')).toHaveLength(times), 5000);
+      await vi.waitFor(() => expect(events().filter(({ kind }) => kind === 'done')).toHaveLength(times));
     }
     const calls = readFileSync(join(home.path, 'calls'), 'utf8').trim().split('\n');
     expect(calls.map((call) => /--resume (\S+)/.exec(call)?.[1])).toEqual([undefined, 's1', undefined]);
@@ -277,7 +277,7 @@ describe('a run', () => {
     run();
     await untilDone();
     run({ runId: 'second' });
-    await vi.waitFor(() => expect(events()).toHaveLength(2), 5000);
+    await vi.waitFor(() => expect(events()).toHaveLength(2));
     expect(heard.findLast(({ event }) => event === 'worker:agent-event')!.payload.runId).toBe('second');
     await vi.waitFor(() => expect(worker.status().activeRuns).toEqual([]));
     expect(events()).toEqual([
@@ -337,7 +337,7 @@ describe('a run', () => {
     );
     await connect();
     run();
-    await vi.waitFor(() => expect(events()).toHaveLength(1), 5000);
+    await vi.waitFor(() => expect(events()).toHaveLength(1));
     await untilHeard('worker:info', 2);
     heard.length = 0;
     cut();

@@ -94,7 +94,7 @@ test('all that a page asks first about an agent that the server runs waits for i
 
 test('its terminal runs on in the agent’s folder, whoever comes back to it', async () => {
   const first = showTerminal(await owner.socket({ roomId: room }));
-  await vi.waitFor(() => expect(first.seen.state).toBe('open'), 8000);
+  await vi.waitFor(() => expect(first.seen.state).toBe('open'));
   first.type('X=kept; echo "key $ANTHROPIC_API_KEY" $(cat README.md)');
   await first.untilSeen('key team-key-0123456789 One');
   first.close();
@@ -131,7 +131,7 @@ test('Claude Code’s first-run wizard is marked as seen, and its other settings
   const file = join(hostedHome(server.ctx, agent), '.claude.json');
   writeFileSync(file, '{"userID":"u1"}');
   const page = showTerminal(await owner.socket({ roomId: room }), 't3');
-  await vi.waitFor(() => expect(page.seen.state).toBe('open'), 8000);
+  await vi.waitFor(() => expect(page.seen.state).toBe('open'));
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ userID: 'u1', hasCompletedOnboarding: true });
 });
 

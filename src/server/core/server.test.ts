@@ -137,6 +137,6 @@ test('many megabytes are taken only from somebody who is let in, and only where 
     const member = open({ token: person.token });
     await vi.waitUntil(() => member.connected && member.io.engine.transport.name === transports.at(-1), 10_000);
     member.emit('load-chat-history', { filler });
-    await nextEvent(member, 'chat-history-page', 10_000);
+    await nextEvent(member, 'chat-history-page');
   }
 });

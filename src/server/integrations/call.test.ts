@@ -342,7 +342,7 @@ test('a lease ends by its stored time: in the middle of a run, and while the ser
   const { hub } = await startRun();
   expect(textOf(await hub.call(READ))).toBe('Done');
   const screen = await lender.socket({ workspace: orgId });
-  const heard = nextEvent(screen, 'lease-updated', 20_000);
+  const heard = nextEvent(screen, 'lease-updated');
   endIn(300);
   // Listing sets the timer anew.
   await api(owner, 'GET', '/leases');

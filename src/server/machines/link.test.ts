@@ -168,14 +168,14 @@ ${say({ type: 'result', result: 'After' })}`,
     backend: 'claude-code',
     mode: 'agent',
   });
-  await vi.waitFor(() => expect(heard.map(({ kind }) => kind)).toContain('assistant_final'), 8000);
+  await vi.waitFor(() => expect(heard.map(({ kind }) => kind)).toContain('assistant_final'));
 
   const gone = once(link.events, 'gone');
   const reconnected = laptop.reconnect();
   await gone;
   writeFileSync(join(folder, 'go'), '');
   await reconnected;
-  await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ kind: 'done', result: 'After' }), 8000);
+  await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ kind: 'done', result: 'After' }));
   await laptop.stop();
 });
 

@@ -52,7 +52,7 @@ test('a machine that closes its socket itself has killed its runs, and they end 
   machine.say(run, reply('Half'));
   await vi.waitFor(() => expect(window.chat()).toHaveLength(2));
   machine.socket.disconnect();
-  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error/), 3000);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error/));
   expect(window.chat().slice(1)).toEqual(['Half', 'error! Nuvra on laptop was quit or paused while the agent worked.']);
 });
 
@@ -62,7 +62,7 @@ test('a machine that stays away ends its runs, and is told to stop when it comes
   machine.say(run, reply('Half'));
   await vi.waitFor(() => expect(window.chat()).toHaveLength(2));
   machine.socket.io.engine.close();
-  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: laptop went offline/), 3000);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: laptop went offline/));
   expect(window.chat()).toEqual(['Owner: Work', 'Half', 'error! laptop went offline while the agent worked.']);
   await comeBack([{ roomId, agentId }]);
   await vi.waitFor(() => expect(machine.aborts).toEqual([{ roomId, agentId }]));
@@ -83,7 +83,7 @@ test('a run that its machine doesn’t know any more ends after its last words',
   await instruct('Again');
   machine.socket.io.engine.close();
   await comeBack([]);
-  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/), 3000);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/));
 });
 
 test('a restart of the server changes nothing for a run that is going', async () => {
@@ -101,7 +101,7 @@ test('a restart of the server changes nothing for a run that is going', async ()
     DONE,
   );
   const chat = ['Owner: Work', 'One. ', '[Bash] $ ls\n\na.txt', 'Two three', '[Read] a.txt', '. Four'];
-  await vi.waitFor(() => expect(window.chat()).toEqual(chat), 5000);
+  await vi.waitFor(() => expect(window.chat()).toEqual(chat));
   const { body } = await owner.call('GET', `/rooms/${roomId}/export`);
   expect(body.messages.map(({ content }: { content: string }) => content)).toHaveLength(chat.length);
   expect(window.statuses[agentId]).toBe('idle');
@@ -120,7 +120,7 @@ test('a run that was still being prepared when the server went down begins once'
   expect(slow.prompts).toEqual([]);
   const back = await playAgents(owner, 'slow');
   back.say(await back.nextPrompt(), reply('Done'), DONE);
-  await vi.waitFor(() => expect(window.statuses[sage]).toBe('idle'), 3000);
+  await vi.waitFor(() => expect(window.statuses[sage]).toBe('idle'));
   expect([window.chat(), back.prompts.length]).toEqual([['Owner: Work', 'Done'], 1]);
 });
 

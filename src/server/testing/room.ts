@@ -146,7 +146,7 @@ export async function playAgents(
     aborts: [],
     async nextPrompt() {
       const before = machine.prompts.length;
-      await vi.waitUntil(() => machine.prompts.length > before, { timeout: 3000 });
+      await vi.waitUntil(() => machine.prompts.length > before);
       return machine.prompts.at(-1)!;
     },
     say({ roomId, agentId, runId }, ...events) {

@@ -159,7 +159,7 @@ export async function startTestServer(
 }
 
 /** Waits for the next event of a socket and gives its first argument. */
-export function nextEvent<T>(socket: Socket, event: string, timeoutMs = 3000): Promise<T> {
+export function nextEvent<T>(socket: Socket, event: string, timeoutMs = 20_000): Promise<T> {
   return new Promise((done, fail) => {
     const timer = setTimeout(() => fail(new Error(`No “${event}” came.`)), timeoutMs);
     socket.once(event, (payload: T) => {

@@ -108,7 +108,7 @@ beforeEach(async () => {
     );
   render(<Page />);
   // The first connection takes its time on a busy computer.
-  await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('disabled', false), { timeout: 8000 });
+  await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('disabled', false));
   await waitFor(() => expect(room.selectedAgentId).toBe('a'));
   drawn = {};
 });

@@ -50,7 +50,7 @@ beforeEach(async () => {
       </RoomProvider>
     </TabNavContext>,
   );
-  fireEvent.click(await screen.findByText('Open', {}, { timeout: 8000 }));
+  fireEvent.click(await screen.findByText('Open'));
   fireEvent.change(note(), { target: { value: ' Look ' } });
 });
 
