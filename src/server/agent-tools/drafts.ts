@@ -107,9 +107,11 @@ function draftIn(ctx: ServerContext, person: Decider, roomId: string, id: string
   return row;
 }
 
-/** A guest of a room is no member of its workspace, and a run may have no room. */
-const isStillMember = ({ db }: ServerContext, { room_id, org_id, person_id }: DraftRow) =>
-  Boolean(roomById(db, room_id) ? roomAccess(db, { id: person_id }, room_id) : roleIn(db, org_id, person_id));
+/** Why a held call can't be made for its person any more. A guest of a room is no member, and a run may have no room. */
+export function whyNotFor({ db }: ServerContext, { roomId, orgId, personId }: ToolCaller): string | undefined {
+  const standing = roomById(db, roomId) ? roomAccess(db, { id: personId }, roomId) : roleIn(db, orgId, personId);
+  return standing ? undefined : 'The person whose connection this would use is no longer a member.';
+}
 
 const MAX_ERROR = 500;
 
@@ -149,10 +151,8 @@ export async function sendDraft(
   const row = draftIn(ctx, person, roomId, id);
   move(ctx, row, WAITING, { status: 'sending', args, decidedByName: person.name });
   try {
-    const refusal = isStillMember(ctx, row)
-      ? undefined
-      : 'The person whose connection this would use is no longer a member.';
-    const result = await toolHub(ctx).sendHeld(callerBehind(ctx, row), heldCall(row), args, refusal);
+    const caller = callerBehind(ctx, row);
+    const result = await toolHub(ctx).sendHeld(caller, heldCall(row), args, whyNotFor(ctx, caller));
     if (result.isError) throw conflict(wordsIn(result).slice(0, MAX_ERROR) || 'The service refused it.');
     return move(ctx, row, ['sending'], { status: 'sent' });
   } catch (error) {

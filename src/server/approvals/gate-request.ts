@@ -12,6 +12,8 @@ export const gateRequest = z.object({
       cwd: path,
       home: path,
       paths: z.array(path).max(10_000),
+      /** The real paths of what a plain `cat`, `head` or `ls` names. */
+      reads: z.array(path).optional(),
       folders: z.object({ own: z.array(path).max(100), private: z.array(path).max(100) }),
     })
     .optional(),

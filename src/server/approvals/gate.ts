@@ -67,7 +67,7 @@ export async function judgeCall(
 
   const isPrivate = touchesPrivate(call, folders, [ctx.serverUrl(), ctx.webUrl(), `http://${host}`]);
   // An automation's mode refuses what nobody is there to decide; the room's own approvals hold for the rest.
-  if (mode === 'suggest_only' && (isPrivate || !onlyReadsOwn(tool, call, folders))) {
+  if (mode === 'suggest_only' && (isPrivate || !onlyReadsOwn(tool, call, folders, machine?.reads))) {
     return { allow: false, reason: ONLY_SUGGESTS };
   }
   if (mode === 'approval' && (isPrivate || (!READING_TOOL.test(tool) && (await isRisky(ctx, run, call))))) {

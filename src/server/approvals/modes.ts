@@ -17,10 +17,10 @@ const LITERAL = /'[^']*'|"[^"$`\\!]*"/g;
 const SHELL_SIGN = /[;&|<>$`\\*?~(){}[\]!#'"\r\n]/;
 
 /** Whether a call only reads in the agent's own folders. Codex reads files by command, so a plain one counts. */
-export function onlyReadsOwn(tool: string, call: LocalCall, folders: GateFolders): boolean {
+export function onlyReadsOwn(tool: string, call: LocalCall, folders: GateFolders, realPaths: string[] = []): boolean {
   if (READING_TOOL.test(tool)) return staysInOwnFolders(call, folders);
   const command = call.command.trim();
   const isPlain = /^(cat|head|ls)( |$)/.test(command) && !SHELL_SIGN.test(command.replace(LITERAL, 'x'));
   if (!isPlain || call.commands?.length !== 1) return false;
-  return staysInOwnFolders({ ...call, paths: ['.', ...call.commands[0]!.args] }, folders);
+  return staysInOwnFolders({ ...call, paths: ['.', ...call.commands[0]!.args, ...realPaths] }, folders);
 }

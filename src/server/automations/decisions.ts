@@ -1,5 +1,6 @@
 import { fullToolName } from '../../common/integrations';
 import { truncateDetail } from '../../common/tool-detail';
+import { whyNotFor } from '../agent-tools/drafts';
 import { type HeldCall, type ToolArguments, toolHub, wordsIn } from '../agent-tools/hub';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure, sentenceFor } from '../core/failure';
@@ -27,6 +28,13 @@ export function outsideRules(ctx: ServerContext, turn: RunRow): OriginRules {
     writes: mode === 'approval' ? store : mode === 'auto' ? 'allow' : 'refuse',
   };
 }
+
+/** The start of a call's arguments, for a notice. */
+const inWords = (args: ToolArguments) =>
+  Object.entries(args)
+    .map(([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`)
+    .join(', ')
+    .slice(0, 200);
 
 /** Stores the call and stops the agent: the wait holds no process, and outlasts a restart. */
 function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: HeldCall, args: ToolArguments): void {
@@ -75,7 +83,7 @@ function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: H
   tellKeepers(ctx, run, (name) => ({
     kind: 'approval',
     title: `${name} asks to use ${toolName}`,
-    body: JSON.stringify(args).slice(0, 200),
+    body: inWords(args),
     href: automationPath(run.automation_id, { tab: 'approvals' }),
     subjectId: id,
   }));
@@ -87,7 +95,7 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
   const caller = callerOfRun(ctx.db, run);
   const args = JSON.parse(approval.args);
   const { isError, text } = await toolHub(ctx)
-    .sendHeld(caller, heldCallOf(approval), args)
+    .sendHeld(caller, heldCallOf(approval), args, whyNotFor(ctx, caller))
     .then(
       (result) => ({ isError: result.isError === true, text: wordsIn(result) }),
       (error) => {
@@ -107,7 +115,7 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
     if (shown) changeMessage(ctx, shown, { content: truncateDetail(text), status: isError ? 'error' : 'done' });
     if (now.step !== 'calling') return;
     const outcome = isError ? 'but it failed' : 'so don’t make it again';
-    const answer = `A person approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ arguments: args, answer: text })}\n\nGo on with your instructions from there. Any other call that was open when you were stopped may not have been made.`;
+    const answer = `A person approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ answer: text, arguments: args })}\n\nGo on with your instructions from there. Any other call that was open when you were stopped may not have been made.`;
     updateRun(ctx.db, run.id, { step: 'waiting', answer });
   });
 }

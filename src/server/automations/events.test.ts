@@ -217,6 +217,14 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   expect((await log())[0]).toMatchObject({ status: 'failed', lastError: 'No Slack webhook is connected.' });
 });
 
+test('a rule without texts of its own tells Slack the event in plain words', async () => {
+  await listen(onPull(), { actions: [{ type: 'notify', recipients: 'owner', channels: ['slack'] }] });
+  github.openPull(REPOSITORY, 'Fix user_id');
+  await nextLook();
+  await world.settle();
+  expect(slack.posts).toMatchObject([{ text: expect.stringContaining('\n#1 Fix user_id\n') }]);
+});
+
 test('filters choose the events, and one question serves all triggers with the same settings', async () => {
   const filters: [object, string[]][] = [
     [{}, ['Fix a', 'Add b']],

@@ -1,4 +1,5 @@
 import type { AutomationAction, AutomationDelivery, NotifyAction, SpacePostAction } from '../../common/automations';
+import { withoutEscapes } from '../../common/markdown-escapes';
 import { notificationPreview } from '../../common/notification-preview';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -105,7 +106,7 @@ function postInSpace(ctx: ServerContext, run: AutomationRunRow, { roomId, spaceI
 function sendToSlack(ctx: ServerContext, run: AutomationRunRow, { title, body, href }: NotifyAction): Promise<void> {
   const room = run.room_id ? roomAccess(ctx.db, { id: settingsOfRun(run).actor_id }, run.room_id)?.room : undefined;
   const summary = (room?.slack_webhook || isOpenToWorkspace(ctx.db, run.room_id)) && run.summary;
-  const lines = [title, body || summary, href.startsWith('/') ? ctx.webUrl() + href : href];
+  const lines = [title, body || withoutEscapes(summary || ''), href.startsWith('/') ? ctx.webUrl() + href : href];
   return postToSlack(ctx, escapeSlack(lines.filter(Boolean).join('\n')), room && slackWebhookOf(ctx, room));
 }
 

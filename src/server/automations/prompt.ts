@@ -51,21 +51,24 @@ function whenAndWhy(db: Database, run: AutomationRunRow): string {
   return `${now} This run stands for the scheduled time ${wallText(zone, run.scheduled_for)}.`;
 }
 
-/** What the run's agent is told next: its instructions, or how the call went that it had to wait with. */
+/**
+ * What the run's agent is told next: its instructions, or how the call went that it had to wait with. The automation's
+ * name and the doc's title stay out: others can change them without lending the run their own rights.
+ */
 export function promptFor(db: Database, run: AutomationRunRow): string {
   if (run.answer !== null) return run.answer;
-  const { name, prompt, mode, files, actor_id } = settingsOfRun(run);
+  const { prompt, mode, files, actor_id } = settingsOfRun(run);
   const event = eventOfRun(run);
   const doc = trackingDocOf(db, run.automation_id, actor_id)?.doc;
   return [
-    `You are running the automation “${name}”. Nobody can answer questions, so decide by yourself. Your last reply is the result that people read.`,
+    'You are running an automation. Nobody can answer questions, so decide by yourself. Your last reply is the result that people read.',
     whenAndWhy(db, run),
     MODES[mode],
     `Your instructions:\n\n${withoutEscapes(prompt)}`,
     files.length > 0 &&
       `The attached files lie in your folder:\n${files.map((file) => `- ${attachmentPath(file)}`).join('\n')}`,
     doc &&
-      `Earlier runs keep the doc “${doc.title}” (id ${doc.id}). Read it with plove_read_doc, and keep it up to date with plove_update_doc rather than writing another.`,
+      `Earlier runs keep a doc (id ${doc.id}). Read it with plove_read_doc, and keep it up to date with plove_update_doc rather than writing another.`,
     event && `An event started this run. ${asUntrusted(event)}`,
     // A room's agent is told with every prompt.
     !run.room_id && mode !== 'suggest_only' && ARTIFACTS_NOTE,

@@ -155,10 +155,13 @@ export function snapshotOf(db: Database, person: Person, automation: AutomationR
   const sees = sightOf(db, person);
   const heads = (rest: string) =>
     db.prepare<[string], RunHead>(`SELECT ${RUN_HEAD} FROM automation_runs r ${rest}`).all(id);
-  const runs = heads(`WHERE automation_id = ? ORDER BY seq DESC LIMIT ${MAX_RUNS}`);
-  const asking = heads(
-    "INDEXED BY live_automation_runs WHERE automation_id = ? AND step IS NOT NULL AND step = 'asking'",
-  );
+  const live = (which: string) =>
+    heads(`INDEXED BY live_automation_runs WHERE automation_id = ? AND step IS NOT NULL AND ${which}`);
+  const newest = heads(`WHERE automation_id = ? ORDER BY seq DESC LIMIT ${MAX_RUNS}`);
+  // The run at work is the oldest of a long queue, and must still be there to watch and to cancel.
+  const atWork = live("step IN ('agent', 'calling')").filter(({ seq }) => seq < newest.at(-1)!.seq);
+  const runs = [...newest.slice(0, MAX_RUNS - atWork.length), ...atWork];
+  const asking = live("step = 'asking'");
   const shownIds = runs.map((run) => run.id);
   const older = unsentDraftsIn(db, automation.org_id).filter(
     (draft) => draft.automation_id === id && !shownIds.includes(draft.run_id),

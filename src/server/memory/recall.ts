@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
-import { purposeOf } from '../runs/automation-terms';
+import { automationOf, purposeOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { asReference, entryOf, headOf } from './block';
@@ -172,7 +172,10 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
     const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
     if (subject.query === null) return undefined;
     const block = await chooseMemory(ctx, run, receipt, subject.query, subject);
-    const maySave = !subject.isOffRecord && remembersByItself(ctx.db, run.org_id, receipt.place);
+    const maySave =
+      !subject.isOffRecord &&
+      automationOf(run)?.mode !== 'suggest_only' &&
+      remembersByItself(ctx.db, run.org_id, receipt.place);
     return [block, `${SEARCH_NOTE}${maySave ? SAVE_NOTE : ''}.`].filter(Boolean).join('\n\n');
   } catch (error) {
     if (ctx.db.open) console.error('[server] memory', error);

@@ -142,7 +142,8 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   broadcastAgents(ctx, roomId);
   afterCommit(ctx, () => {
     refreshDiff(ctx, roomId, agentId, 0);
-    for (const follow of workEnded(ctx)) {
+    // What follows pushes and opens pull requests, which a mode that asks first or only suggests doesn't allow.
+    for (const follow of isRestricted(run) ? [] : workEnded(ctx)) {
       follow(seatOf(db, roomId, agentId), end).catch((reason) => console.error('[server] end of work', reason));
     }
     if (outcome === 'done') {

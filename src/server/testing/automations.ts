@@ -104,11 +104,11 @@ export async function startAutomationWorld(config: Partial<ServerConfig> = {}) {
         ...playedAgent(machine, run),
         use: async (tool: string, args: object = {}) => textOf(await (await hubOf(run)).call(`linear__${tool}`, args)),
         /** What its tool does before it edits or runs something. */
-        async ask(tool: string, input: object): Promise<{ allow: boolean; reason?: string }> {
+        async ask(tool: string, input: object, machine?: object): Promise<{ allow: boolean; reason?: string }> {
           if (!run.gate) return { allow: true };
           const headers = { Authorization: `Bearer ${run.gate.token}`, 'Content-Type': 'application/json' };
           return (
-            await fetch(run.gate.url, { method: 'POST', headers, body: JSON.stringify({ tool, input }) })
+            await fetch(run.gate.url, { method: 'POST', headers, body: JSON.stringify({ tool, input, machine }) })
           ).json() as never;
         },
       };

@@ -82,6 +82,14 @@ describe('the check before a call', () => {
     expect((await check(command, bash)).code).toBe(2);
   });
 
+  it('tells where the links of a plain read lead', async () => {
+    answer = { body: '{"allow":true}' };
+    symlinkSync('/etc', join(runDir, 'a link'));
+    const call = { ...bash, cwd: runDir, tool_input: { command: `head -n 5 'a link'/"hosts" missing` } };
+    await check(gateHookCommand(runDir, gate()), call);
+    expect(asked).toMatchObject([{ body: { machine: { reads: [realpathSync('/etc/hosts')] } } }]);
+  });
+
   it('asks once about a patch that a command applies', async () => {
     const patch = { ...bash, tool_name: 'apply_patch', tool_use_id: 'b', parent_tool_use_id: 'a/1' };
     answer = { body: '{"allow":true}' };

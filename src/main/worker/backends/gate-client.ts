@@ -45,6 +45,15 @@ function realPaths(tool, input, cwd) {
   return [...new Set(paths.flatMap((path) => [realPath(path), realPath(resolvePath(path))]))];
 }
 
+// Where the words of a plain read really lead, if they are paths.
+function readPaths(input, cwd) {
+  const command = [input.command ?? input.cmd].flat().join(' ');
+  if (!/^\s*(cat|head|ls)\s/.test(command)) return [];
+  const words = command.match(/(?:'[^']*'|"[^"]*"|[^\s'"])+/g).slice(1);
+  const paths = words.map((word) => word.replace(/'([^']*)'|"([^"]*)"/g, '$1$2'));
+  return paths.map((path) => (isAbsolute(path) ? path : cwd + sep + path)).filter(existsSync).map(realPath);
+}
+
 // The length of the innermost of these folders that holds the path.
 function depthIn(folders, path) {
   const holds = (folder) => (path + sep).startsWith(folder.endsWith('*') ? folder.slice(0, -1) : resolvePath(folder) + sep);
@@ -60,7 +69,8 @@ function ask(gateFile, tool, input, folder) {
     const paths = realPaths(tool, input ?? {}, cwd);
     const isOwn = (path) => depthIn(folders.own, path) > depthIn(folders.private, path);
     if (${READING_TOOL}.test(tool) && paths.every(isOwn)) return resolve({ allow: true });
-    const body = JSON.stringify({ tool, input, machine: { cwd, home: homedir(), paths, folders } });
+    const reads = readPaths(input ?? {}, cwd);
+    const body = JSON.stringify({ tool, input, machine: { cwd, home: homedir(), paths, reads, folders } });
     const headers = {
       authorization: 'Bearer ' + token,
       'content-type': 'application/json',
