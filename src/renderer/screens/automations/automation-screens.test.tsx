@@ -267,6 +267,13 @@ describe('an automation’s page', () => {
     expect([screen.getAllByText('All answered.').length, last.mock.calls.length]).toEqual([1, 0]);
   });
 
+  test('a link opens a run that is no longer among the newest', async () => {
+    serve('GET /automations/runs/r1', { ...run(), outputText: 'Long ago.', transcript: [], drafts: [], artifacts: [] });
+    await openPage(snapshot({}, { runs: [run({ id: 'r2' })] }), '?tab=runs&run=r1');
+    await settle();
+    expect(shows('Long ago.')).toBe(true);
+  });
+
   test('a trigger is edited without its kind, and a refusal keeps the dialog', async () => {
     const daily = trigger({ kind: 'schedule', scheduleRrule: 'FREQ=DAILY', scheduleTimezone: 'UTC' });
     await openPage(snapshot({}, { triggers: [daily] }), '?tab=triggers');

@@ -5,6 +5,7 @@ test('a preview is one plain line, of the error first', () => {
   expect(runPreview({ summary: '## Done\n```\ncode\n```\n**Two** [issues](https://example.com)' })).toBe(
     'Done Two issues',
   );
+  expect(runPreview({ summary: 'a\\|b ![chart](c.png)' })).toBe('a|b chart');
   expect(runPreview({ summary: 'Done', error: 'Timed out' })).toBe('Timed out');
 });
 
@@ -13,6 +14,7 @@ test.each([
   ['run_failed', 'a | --- | b', 'Run failed'],
   ['run_failed', '#12 timed out', '#12 timed out'],
   ['run_failed', ' ', 'run failed'],
+  ['trigger_fired', 'An event came: ## Fix', 'An event came: ## Fix'],
   ['run_queued', '# Report', 'Run completed'],
 ])('%s with %j reads %j', (kind, message, sentence) => {
   expect(automationActivityMessage({ kind, message })).toBe(sentence);

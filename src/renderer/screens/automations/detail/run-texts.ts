@@ -1,11 +1,12 @@
 import type { AutomationEvent, AutomationRun } from '../../../../common/automations';
+import { withoutEscapes } from '../../../../common/markdown-escapes';
 
 /** A run's error or summary as one line without Markdown. */
 export const runPreview = ({ error, summary }: Pick<AutomationRun, 'error' | 'summary'>): string =>
-  (error || summary || '')
+  withoutEscapes(error || summary || '')
     .replace(/```.*?```/gs, ' ')
     .replace(/[*_`#>]/g, '')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/\s+/g, ' ')
     .trim();
 
@@ -18,7 +19,9 @@ export const kindInWords = (kind: string): string => kind.replaceAll('_', ' ');
 export function automationActivityMessage({ kind, message = '' }: Pick<AutomationEvent, 'kind' | 'message'>): string {
   const text = message.trim();
   if (kind === 'run_completed') return 'Run completed';
-  if (looksLikeRunReport(text)) return kind === 'run_failed' ? 'Run failed' : 'Run completed';
+  // A fire quotes a stranger's title, which must not pass for the end of a run.
+  if (kind !== 'trigger_fired' && looksLikeRunReport(text))
+    return kind === 'run_failed' ? 'Run failed' : 'Run completed';
   return text || kindInWords(kind);
 }
 

@@ -1,18 +1,20 @@
 import { ChevronRight, Play } from 'lucide-react';
 import { type AutomationRun, isLiveRun } from '../../../../common/automations';
-import { cancelAutomationRun } from '../../../api/automations';
+import { cancelAutomationRun, fetchAutomationRun } from '../../../api/automations';
 import { Button } from '../../../kit/button';
 import { EmptyHint } from '../../../kit/empty-hint';
+import { LoadError } from '../../../kit/load-error';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { StatusPill } from '../../../kit/settings/status-pill';
 import { cn } from '../../../lib/cn';
+import { useResource } from '../../../lib/resource';
 import { useTick } from '../../../lib/use-tick';
 import { RunStatusPill } from '../../../widgets/automations/automation-badges';
 import { formatDateTime, formatDuration } from '../../../widgets/automations/automation-labels';
 import { RunView } from '../run/run-view';
 import { runPreview } from './run-texts';
-import type { PanelProps } from './use-automation';
+import { type PanelProps, POLL_MS } from './use-automation';
 
 interface Props extends PanelProps {
   orgId?: string;
@@ -20,7 +22,12 @@ interface Props extends PanelProps {
   onExpand: (runId: string) => void;
 }
 
-export function RunsPanel({ snapshot: { runs, canManage }, controls, orgId, expandedRunId, onExpand }: Props) {
+export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }: Props) {
+  const { canManage } = snapshot;
+  // A notice or the audit log may lead to a run that is no longer among the newest.
+  const isListed = !expandedRunId || snapshot.runs.some(({ id }) => id === expandedRunId);
+  const older = useResource(isListed ? null : expandedRunId, fetchAutomationRun, { every: POLL_MS });
+  const runs = older.data ? [older.data, ...snapshot.runs] : snapshot.runs;
   const cancel = async (id: string) => {
     if (!(await controls.confirm('Cancel this run?', 'Cancel run', { cancel: 'Keep it running' }))) return;
     await controls.act(`run:${id}`, () => cancelAutomationRun(id));
@@ -28,6 +35,11 @@ export function RunsPanel({ snapshot: { runs, canManage }, controls, orgId, expa
   return (
     <section>
       <SectionHeader icon={Play} title="Runs" />
+      {older.error && (
+        <div className="mb-3">
+          <LoadError message={older.error} onRetry={older.reload} />
+        </div>
+      )}
       {runs.length === 0 && <EmptyHint icon={Play} title="No runs" />}
       <Panel className="divide-y divide-line overflow-clip empty:hidden">
         {runs.map((run) => {

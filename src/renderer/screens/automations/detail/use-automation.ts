@@ -6,7 +6,7 @@ import { useConfirm } from '../../../kit/use-confirm';
 import { failureText, useAnswersFor, useResource } from '../../../lib/resource';
 import { withDraft } from '../run/run-drafts';
 
-const POLL_MS = 5000;
+export const POLL_MS = 5000;
 
 export type AutomationControls = ReturnType<typeof useAutomation>['controls'];
 
