@@ -75,6 +75,14 @@ test('a private skill leaves with its owner, also when they then publish it', as
   expect(await rightOf(admin, org, id, 'public')).toBe('read');
 });
 
+test('an admin can’t hand a team’s skill to an author who has left by making it private', async () => {
+  const owner = await join('Author');
+  const id = await create(owner, 'workspace');
+  await remove(owner);
+  expect((await save(admin, id, org, 'private')).body.error).toMatch(/Only its author/);
+  expect(await rightOf(owner, 'personal', id, 'private')).toBe('none');
+});
+
 test('only a save in its own team shares a skill with that team', async () => {
   const other = (await admin.call('POST', '/orgs', { name: 'Other' })).body.org.id;
   const [ofTeam, personal] = [await create(admin, 'private'), await create(admin, 'private', 'personal')];

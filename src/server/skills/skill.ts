@@ -217,6 +217,10 @@ export function saveSkill(db: Database, { id, revision, name, description }: Ski
 /** A person's save, made while they look at `workspace`. */
 export function changeSkill(db: Database, person: Person, workspace: Workspace, id: string, input: SkillInput): void {
   const skill = managedSkill(db, person, workspace.id, id);
+  // It would be its author's alone, who may have left the team, and the manager couldn't undo that.
+  if (input.visibility === 'private' && skill.owner_id !== person.id) {
+    throw forbidden('Only its author can make this skill private, which takes it away from the team.');
+  }
   if (input.visibility === 'workspace' && skill.visibility !== 'workspace') {
     if (skill.org_id !== workspace.id) {
       throw badInput('This skill belongs to another workspace, and can be shared only with the team it was made in.');
