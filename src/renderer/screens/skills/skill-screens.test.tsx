@@ -203,3 +203,13 @@ test('the import dialog keeps its fields through refusals, and only its mode fro
   await press('Import');
   screen.getByText('Choose a skill ZIP');
 });
+
+test('an edited file keeps its Windows line ends', async () => {
+  api.fetchSkill.mockResolvedValue({ ...SKILL, files: [{ path: 'SKILL.md', content: 'One\r\n' }] });
+  api.updateSkill.mockResolvedValue(SKILL);
+  await show(<SkillDetailScreen />);
+  await press('Contents · 1', 'tab');
+  await type('SKILL.md content', 'One\nTwo\n');
+  await press('Save');
+  expect(api.updateSkill.mock.calls[0]![2].files).toEqual([{ path: 'SKILL.md', content: 'One\r\nTwo\r\n' }]);
+});

@@ -13,6 +13,8 @@ interface Props {
   onRemove?: () => void;
 }
 
+const endsLinesWithCrlf = (text: string) => text[text.indexOf('\n') - 1] === '\r';
+
 export function FilePane({ file: { path, content }, onChange, onRemove }: Props) {
   const [isRaw, setRaw] = useState(false);
   const hasPreview = !onChange && /\.(md|markdown)$/i.test(path);
@@ -32,8 +34,11 @@ export function FilePane({ file: { path, content }, onChange, onRemove }: Props)
         <textarea
           aria-label={`${path} content`}
           spellCheck={false}
-          value={content}
-          onChange={(event) => onChange(event.target.value)}
+          // A text area knows only line feeds, and a script may depend on its line ends.
+          value={content.replaceAll('\r\n', '\n')}
+          onChange={({ target: { value } }) =>
+            onChange(endsLinesWithCrlf(content) ? value.replaceAll('\n', '\r\n') : value)
+          }
           className="min-h-0 flex-1 resize-none px-4 py-3 font-mono text-sm leading-5 text-ink"
         />
       ) : (
