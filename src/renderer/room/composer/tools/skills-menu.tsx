@@ -19,6 +19,9 @@ import type { SkillOwner } from './use-agent-skills';
 
 const GROUPS = ['Built-in by Nuvra', 'Your skills', 'Workspace', 'Public'] as const;
 
+/** Of a larger group the rest is found by searching; what is attached always shows. */
+const MAX_GROUP_ROWS = 25;
+
 /** The heading that a skill stands under. */
 export function groupFor({ isBuiltin, isMine, visibility }: Pick<Skill, 'isBuiltin' | 'isMine' | 'visibility'>) {
   if (isBuiltin) return 'Built-in by Nuvra';
@@ -65,6 +68,7 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
     setBusy(null);
   }
 
+  const pinOf = ({ id }: Skill) => attached.data?.find(({ skill }) => skill.id === id);
   const isLoading = repository.loading || attached.loading;
   const shown = (repository.data ?? []).filter((skill) => matchesSkill(skill, search));
   return (
@@ -93,7 +97,8 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
       )}
       {!isLoading &&
         GROUPS.map((group) => {
-          const skills = shown.filter((skill) => groupFor(skill) === group);
+          const all = shown.filter((skill) => groupFor(skill) === group);
+          const skills = all.filter((skill, index) => index < MAX_GROUP_ROWS || pinOf(skill));
           return (
             skills.length > 0 && (
               <section key={group} aria-label={group}>
@@ -102,7 +107,7 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
                   <SkillRow
                     key={skill.id}
                     skill={skill}
-                    pin={attached.data?.find((each) => each.skill.id === skill.id)}
+                    pin={pinOf(skill)}
                     busy={busy === skill.id}
                     onToggle={(on) =>
                       change(skill.id, on ? attachSkillToAgent : detachSkillFromAgent, 'Couldn’t update the skill')
@@ -110,6 +115,9 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
                     onUpdate={() => change(skill.id, pinSkillToLatest, 'Couldn’t update the pin')}
                   />
                 ))}
+                {all.length > skills.length && (
+                  <PanelNote>{(all.length - skills.length).toLocaleString()} more. Search to find them.</PanelNote>
+                )}
               </section>
             )
           );
