@@ -219,6 +219,9 @@ describe('with a remote', () => {
     await expect(act(shallow, { action: 'push' })).rejects.toThrow('Checkout a branch before pushing');
     await expect(act(shallow, { action: 'pull' })).rejects.toThrow('Finish or abort the rebase before updating.');
     await expect(act(shallow, { action: 'continue' })).rejects.toThrow('Resolve and stage conflicted files');
+    await expect(act(shallow, { action: 'commit', mode: 'all', message: 'Marks' })).rejects.toThrow(
+      'Resolve the conflicts in a.txt',
+    );
     writeFiles(shallow, { 'a.txt': 'both\n' });
     await act(shallow, { action: 'stage', paths: ['a.txt'] });
     await act(shallow, { action: 'continue' });

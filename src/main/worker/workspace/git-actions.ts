@@ -76,10 +76,21 @@ async function act(folder: string, request: Exclude<WorkerGitAction, { action: '
   }
 }
 
+/** Adding a file tells git that its conflict is resolved, whatever still stands in it. */
+async function assertResolved(folder: string): Promise<void> {
+  const paths = conflictPaths((await readGitStatus(folder)).changes);
+  if (paths.length === 0) return;
+  const marked = await git(folder, ['grep', '-lz', '-e', '^<<<<<<< ', '--', ...paths.map(literal)]);
+  if (marked) throw new Error(`Resolve the conflicts in ${marked.split('\0')[0]} before committing`);
+}
+
 async function commit(folder: string, text: string, mode: 'all' | 'staged'): Promise<void> {
   const message = assertCommitMessage(text);
   const identity = await resolveCommitIdentity(folder);
-  if (mode !== 'staged') await gitChecked(folder, ['add', '-A', '--', '.']);
+  if (mode !== 'staged') {
+    await assertResolved(folder);
+    await gitChecked(folder, ['add', '-A', '--', '.']);
+  }
   const { changes } = await readGitStatus(folder);
   if (mode === 'staged' && !changes.some(({ staged }) => staged)) {
     throw new Error('Nothing staged. Stage files or commit everything.');
