@@ -8,6 +8,9 @@ import { playMachine, startTestMachine, type TestMachine } from '../testing/mach
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { preparedRepo } from './prepared-repos';
 
+// Each step runs a dozen git commands.
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
+
 const REPOSITORY = 'https://github.com/team/project';
 
 const home = gitHome();
@@ -170,10 +173,11 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   await owner.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'dangerous' });
   const page = await owner.socket({ roomId: room });
   /** Acts while somebody in the room decides. */
-  const decided = async (approved: boolean, action: string, body?: object) => {
+  const decided = async (approved: boolean, action: string, body?: object, meanwhile?: () => unknown) => {
     const asked = nextEvent<ToolApprovalRequest>(page, 'tool-approval-requested');
     const answer = act(action, body);
     const { id, toolName, detail } = await asked;
+    await meanwhile?.();
     page.emit('tool-approval-decision', id, approved, null);
     return { ...(await answer), toolName, detail };
   };
@@ -190,7 +194,8 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   await act('checkout', { branch: 'main' });
   await act('pull');
   expect(await decided(true, 'push')).toMatchObject({ detail: 'git push origin main', status: 200 });
-  await act('checkout', { branch });
+  const switched = await decided(true, 'push', {}, () => act('checkout', { branch }));
+  expect(switched.body.error).toMatch(/branch was switched/);
   await owner.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'off' });
 });
 

@@ -61,4 +61,8 @@ export async function passGitGate(
   const outcome = await askRoom(ctx, asker, { toolName, detail: commandOf(action, branch), path: '' }, signal);
   if (outcome === 'denied') throw forbidden('Somebody in the session denied this.');
   if (outcome !== 'approved') throw conflict('Nobody decided about this in time.');
+  // A push takes whatever is checked out, and the room has approved one branch.
+  if (isPush && (await readGit(ctx, folder)).branch !== branch) {
+    throw conflict('The branch was switched while this waited for approval, so nothing was pushed.');
+  }
 }
