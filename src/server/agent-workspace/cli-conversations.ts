@@ -58,9 +58,11 @@ const textOf = (content: unknown): string =>
 function readClaudeLine(line: JsonRecord): Said | null {
   const role = line.type;
   if ((role !== 'user' && role !== 'assistant') || line.isSidechain || line.isMeta) return null;
-  const text = textOf(asRecord(line.message)?.content);
-  // What the tool notes about its own commands.
-  if (/^\s*<(command|local-command|bash)-/.test(text)) return null;
+  const message = asRecord(line.message);
+  // The tool writes its summaries, errors and notes as if the person or the model had said them.
+  if (line.isCompactSummary || message?.model === '<synthetic>') return null;
+  const text = textOf(message?.content);
+  if (/^\s*(<(command|local-command|bash|task)-|\[Request interrupted by user)/.test(text)) return null;
   return { role, text, at: Date.parse(asText(line.timestamp)) };
 }
 

@@ -7,6 +7,9 @@ import { makeRemote, makeRepo } from '../../main/worker/testing/git-fixture';
 import { hostedHome } from '../hosted/hosted';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
+// The first question waits for a worker to start and clone.
+vi.setConfig({ testTimeout: 120_000 });
+
 let home: StandInHome;
 let server: TestServer;
 let owner: TestPerson;
@@ -24,9 +27,12 @@ const CLAUDE = `case "$*" in
     {
       echo '{"type":"user","message":{"role":"user","content":"<command-name>/model</command-name>"},"timestamp":"'$(now)'"}'
       echo '{"type":"user","message":{"role":"user","content":"'$1'"},"timestamp":"'$(now)'"}'
+      echo '{"type":"user","isCompactSummary":true,"message":{"role":"user","content":"Summary"},"timestamp":"'$(now)'"}'
+      echo '{"type":"user","message":{"role":"user","content":"[Request interrupted by user]"},"timestamp":"'$(now)'"}'
+      echo '{"type":"assistant","message":{"model":"<synthetic>","content":"No response requested."},"timestamp":"'$(now)'"}'
       sleep 0.01
       echo '{"type":"assistant","message":{"role":"assistant","content":[{"type":"thinking","thinking":"Hm"}]},"timestamp":"'$(now)'"}'
-      echo '{"type":"assistant","message":{"role":"assistant","content":[{"type":"text","text":"Yes"}]},"timestamp":"'$(now)'"}'
+      echo '{"type":"assistant","message":{"role":"assistant","content":[{"type":"text","text":"Yes, '$ANTHROPIC_API_KEY'"}]},"timestamp":"'$(now)'"}'
     } >> ~/.claude/projects/project/s1.jsonl
     echo answered ;;
 esac`;
@@ -78,7 +84,7 @@ function showTerminal(socket: Socket, terminalId = 't1') {
     seen,
     type: (data: string) => socket.emit('sandbox-terminal-input', { ...terminal, data: `${data}\r` }),
     close: () => socket.emit('sandbox-terminal-close', terminal),
-    untilSeen: (text: string) => vi.waitFor(() => expect(seen.text).toContain(text), 8000),
+    untilSeen: (text: string) => vi.waitFor(() => expect(seen.text).toContain(text)),
   };
 }
 
@@ -148,7 +154,7 @@ test('people sign the agent’s tool in, and bring what was said there into the 
   const { messages } = (await owner.call('GET', `/rooms/${room}/export`)).body;
   expect(messages).toMatchObject([
     { agentId: agent, role: 'user', content: 'Really', senderName: 'Owner' },
-    { agentId: agent, role: 'assistant', content: 'Yes' },
+    { agentId: agent, role: 'assistant', content: 'Yes, [redacted]' },
   ]);
 });
 

@@ -2,13 +2,15 @@ import { execFile } from 'node:child_process';
 import type { SandboxAuthStatus } from '../../common/api/agent-workspace';
 import { avatarColor } from '../../common/avatar-colors';
 import type { AgentBackendKind } from '../../common/worker';
+import { redactText, secretsOfEnv } from '../../main/worker/redact';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { hostedEnv, hostedHome, wakeHosted } from '../hosted/hosted';
+import { githubToken } from '../keys/github';
 import { requireActive, requireRoomRole } from '../rooms/room';
-import { runsOnPlan } from '../rooms/run-keys';
+import { runKeys, runsOnPlan } from '../rooms/run-keys';
 import { seatOf } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
 import { saidAfter } from './cli-conversations';
@@ -92,7 +94,9 @@ export async function syncTerminal(
   agentId: string,
 ): Promise<number> {
   const { db } = ctx;
-  const { seat } = sandboxSeat(db, person, roomId, agentId);
+  const { seat, room } = sandboxSeat(db, person, roomId, agentId);
+  // As in a run: the chat is read by viewers and guests too, who have no terminal.
+  const secrets = [...secretsOfEnv(runKeys(ctx, seat, room.org_id)), githubToken(ctx, room.org_id) ?? ''];
   const syncedTo = () =>
     db.prepare<[string], { at: number }>('SELECT synced_to AS at FROM terminal_syncs WHERE agent_id = ?').get(seat.id)
       ?.at ?? 0;
@@ -114,7 +118,7 @@ export async function syncTerminal(
         roomId: roomId,
         agentId: seat.id,
         role,
-        content: text,
+        content: redactText(text, secrets),
         ...(role === 'user' ? sender : { status: 'done' }),
       });
     }
