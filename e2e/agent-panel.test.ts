@@ -248,6 +248,9 @@ it(
     await terminalShows(page, 'it kept');
     await select('Patch');
     await terminalOf(page).filter({ hasNotText: 'it kept' }).waitFor();
+    await panelOf(page).getByText('Connected').filter({ visible: true }).waitFor();
+    // The shell that has just opened leaves the keys to the composer.
+    await page.getByRole('region', { name: 'Patch' }).locator(':focus').waitFor();
     await typeLine(page, 'touch "here$X"');
     await expect.poll(() => existsSync(join(plain, 'here')), LONG).toBe(true);
     await select('Bolt');

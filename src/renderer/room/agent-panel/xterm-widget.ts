@@ -38,6 +38,9 @@ function clipboardKeys(terminal: Terminal, event: KeyboardEvent): boolean {
   return false;
 }
 
+/** A shell also opens by itself, after a lost connection or for another pane: the rest of a message must not run in it. */
+const isWritingElsewhere = () => document.activeElement?.matches(':read-write:not(.xterm *)') ?? false;
+
 /** Draws a terminal that fills `area` and joins it to a shell. */
 export function openXterm(area: HTMLElement, line: TerminalLine, { theme, onStatus, onOutput }: Options): XtermWidget {
   const terminal = new Terminal({
@@ -88,7 +91,7 @@ export function openXterm(area: HTMLElement, line: TerminalLine, { theme, onStat
       });
     },
     status(status) {
-      if (status.state === 'open' && !isOpen && isVisible()) terminal.focus();
+      if (status.state === 'open' && !isOpen && isVisible() && !isWritingElsewhere()) terminal.focus();
       isOpen = status.state === 'open';
       onStatus(status);
     },
