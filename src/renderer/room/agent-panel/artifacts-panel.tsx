@@ -63,6 +63,7 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
   const mayWork = useRoomValue(({ myRole, canManage, controlMode }) =>
     mayInRoom('work', { role: myRole, canManage, controlMode, drivesAgent: false }),
   );
+  const isRunning = useRoomValue(({ selectedStatus }) => selectedStatus === 'running');
   const [section, choose] = useSection();
   const hasWorkspace = isWorkspaceAgent(agent);
   const hasTerminal = isSandboxAgent(agent) || machineTerminalOf(agent) !== null;
@@ -100,6 +101,7 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
             agentId={agent.id}
             width={width}
             mayWork={mayWork}
+            isRunning={isRunning}
             onOpenTerminal={hasTerminal ? () => choose('terminal') : undefined}
           />
         )}
@@ -115,6 +117,7 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
             roomId={roomId}
             agentId={agent.id}
             backend={agent.backend}
+            isRunning={isRunning}
             socket={socket}
             width={width}
           />
@@ -138,11 +141,12 @@ interface GitProps {
   agentId: string;
   width: number;
   mayWork: boolean;
+  isRunning: boolean;
   onOpenTerminal?: () => void;
 }
 
 function AgentGit({ agentId, mayWork, ...rest }: GitProps) {
-  const { roomId, selectedStatus } = useRoomContext('roomId', 'selectedStatus');
+  const { roomId } = useRoomContext('roomId');
   const awaitsApproval = useRoomValue(({ pendingApprovals, userId }) =>
     pendingApprovals.some(
       (request) =>
@@ -153,7 +157,6 @@ function AgentGit({ agentId, mayWork, ...rest }: GitProps) {
     <SandboxGitView
       roomId={roomId}
       agentId={agentId}
-      isRunning={selectedStatus === 'running'}
       awaitsApproval={awaitsApproval}
       lockReason={mayWork ? undefined : 'Viewers can read changes, but not act on them.'}
       {...rest}

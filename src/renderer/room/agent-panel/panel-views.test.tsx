@@ -58,8 +58,8 @@ const snapshot = (more: Partial<WorkspaceGit> = {}) =>
 
 test('git is read again for a switch elsewhere, not for its own; a late read undoes no action, and typed text stays', async () => {
   const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
-  render(<SandboxGitView roomId="r" agentId="a" width={400} />);
-  fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'Typed' } });
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'Typed' } });
   publishWorkspaceGit('r', 'other', 'next');
   expect(read).toHaveBeenCalledTimes(1);
 
@@ -67,8 +67,8 @@ test('git is read again for a switch elsewhere, not for its own; a late read und
   read.mockReturnValue(new Promise((resolve) => (answer = resolve)));
   act(() => publishWorkspaceGit('r', 'a', 'next'));
   vi.mocked(api.discardWorkspaceGit).mockResolvedValue(snapshot({ branch: 'next', changes: [] }));
-  click('Discard');
-  await screen.findByText('Working tree clean.');
+  await act(async () => click('Discard'));
+  screen.getByText('Working tree clean.');
   await act(async () => answer(snapshot({ branch: 'next' })));
   expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([2, null]);
   screen.getByDisplayValue('Typed');
@@ -76,8 +76,8 @@ test('git is read again for a switch elsewhere, not for its own; a late read und
 
 test('a viewer reads git but starts nothing, and a file never shows a namesake’s diff', async () => {
   vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
-  render(<SandboxGitView roomId="r" agentId="a" width={400} lockReason="Only reading." />);
-  await screen.findByText('Only reading.');
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} lockReason="Only reading." />));
+  screen.getByText('Only reading.');
   const enabled = [...document.querySelectorAll('button, input, select, textarea')].filter(
     (each) => !each.matches(':disabled'),
   );
@@ -106,6 +106,21 @@ test('views that share a socket keep their agents’ shells apart, and the last 
   expect(sent('close')).toEqual([{ machineId: 'm', terminalId: 't1-b' }]);
   second();
   expect(sent('close')).toHaveLength(2);
+});
+
+test('a terminal that was open before the first run offers its conversation once that has ended', async () => {
+  const { socket } = fakeSocket();
+  const view = (isRunning: boolean) => (
+    <SandboxTerminalView roomId="r" agentId="new" backend="codex" socket={socket} width={400} isRunning={isRunning} />
+  );
+  const auth = { mode: 'api_key', loggedIn: true, loginCommand: '' } as const;
+  vi.mocked(api.fetchSandboxAuth)
+    .mockResolvedValueOnce(auth)
+    .mockResolvedValueOnce({ ...auth, resumeCommand: 'resume' });
+  const { rerender } = await act(async () => render(view(true)));
+  expect(screen.queryByText('Continue chat here')).toBeNull();
+  await act(async () => rerender(view(false)));
+  screen.getByText('Continue chat here');
 });
 
 test('a request to continue is typed once the shell is open, and only once; removed tabs end their shells', async () => {

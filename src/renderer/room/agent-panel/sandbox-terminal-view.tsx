@@ -13,6 +13,7 @@ import { NewTerminalButton, ReconnectBar, TerminalTabButtons } from './terminal-
 import { continueInTerminalKey, sandboxTerminalsKey } from './terminal-keys';
 import { CONNECTING, endSandboxShell, sandboxLine } from './terminal-line';
 import { sandboxTabs, useTerminalTabs } from './terminal-tabs';
+import { useRunEnd } from './use-run-end';
 import { Xterm } from './xterm';
 
 const SIDE_LIST_FROM_PX = 620;
@@ -25,6 +26,7 @@ interface Props {
   backend: string;
   socket: RoomSocket | null;
   width: number;
+  isRunning?: boolean;
 }
 
 /** Terminals beside a cloud agent's tool, to sign it in or go on with its conversation. The caller keys it by the agent. */
@@ -72,9 +74,11 @@ function useContinueRequest(agentId: string, isReady: boolean, resume: () => voi
   }, [agentId, isReady]);
 }
 
-function SandboxTerminals({ roomId, agentId, backend, socket, width }: Props & { socket: RoomSocket }) {
+function SandboxTerminals({ roomId, agentId, backend, socket, width, isRunning }: Props & { socket: RoomSocket }) {
   const { tabs, activeId, select, add, remove } = useTerminalTabs(sandboxTerminalsKey(roomId, agentId), sandboxTabs);
   const { data: auth, error, reload } = useResource(agentId, () => fetchSandboxAuth(roomId, agentId));
+  // A run may have begun the conversation that can go on here.
+  useRunEnd(isRunning, reload);
   const line = useMemo(() => sandboxLine(socket, agentId, activeId), [socket, agentId, activeId]);
   const [reported, setReported] = useState({ line, status: CONNECTING });
   const [generation, setGeneration] = useState(0);

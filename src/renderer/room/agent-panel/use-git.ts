@@ -4,6 +4,7 @@ import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { createLoadFor, failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { publishWorkspaceGit, subscribeWorkspaceGit } from '../agent-status/workspace-git';
+import { useRunEnd } from './use-run-end';
 
 export type GitBusyKind =
   | 'branch'
@@ -61,11 +62,8 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
   };
   const loadAgain = useEffectEvent(load);
 
-  const hasLoaded = useRef(false);
-  useEffect(() => {
-    if (!hasLoaded.current || !isRunning) void loadAgain();
-    hasLoaded.current = true;
-  }, [isRunning]);
+  useEffect(() => void loadAgain(), []);
+  useRunEnd(isRunning, load);
   useEffect(
     () =>
       subscribeWorkspaceGit((news) => {
