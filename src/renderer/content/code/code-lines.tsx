@@ -7,6 +7,14 @@ import { TrustedHtml } from './trusted-html';
 import { type Code, useHighlighted } from './use-highlighted';
 
 const LINE_HEIGHT = 20;
+/** Laying out a line of minified code at once takes up to a second. One this long stays plain, and comes in stretches. */
+const LONG_LINE = 10_000;
+const STRETCH = /[^\n]{1,2000}/gu;
+
+const plainLine = (line: string) =>
+  line.length > LONG_LINE
+    ? line.replace(STRETCH, (stretch) => `<span class="stretch">${escapeHtml(stretch)}</span>`)
+    : escapeHtml(line);
 
 interface PieceProps {
   text: string;
@@ -17,7 +25,7 @@ interface PieceProps {
 
 /** The numbers are drawn by the stylesheet, so what is copied is the code alone. */
 const Piece = memo(function Piece({ text, html, first, wrap }: PieceProps) {
-  const code = html ?? escapeHtml(text);
+  const code = html ?? text.split('\n').map(plainLine).join('\n');
   const lines = code.slice(0, -1).split('\n');
   const row = (numbers: string | number, content: string) => `<div data-n="${numbers}"><span>${content}</span></div>`;
   // Only wrapped lines need a row each; one row for all of them is far less to lay out.
@@ -31,11 +39,11 @@ const Piece = memo(function Piece({ text, html, first, wrap }: PieceProps) {
 export function CodeLines({ text: source, language, wrap }: Code & { wrap: boolean }) {
   // HTML reads a carriage return as a line break of its own, which has no number.
   const text = useMemo(() => source.replaceAll('\r', ''), [source]);
-  const html = useHighlighted({ text, language });
   const { pieces, count, columns } = useMemo(() => {
     const lines = text.split('\n');
     return { pieces: inPieces(lines), count: lines.length, columns: columnsOf(text) };
   }, [text]);
+  const html = useHighlighted({ text: columns > LONG_LINE ? '' : text, language });
   const shown = useGradually(pieces);
   const coloured = useGradually(html ?? undefined);
   const style = {

@@ -1,7 +1,7 @@
 import './code.css';
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { askCodeWorker } from './highlight';
-import { columnsOf, farAway, useGradually } from './in-pieces';
+import { columnsOf, farAway, inPieces, useGradually } from './in-pieces';
 import type { DiffFormat } from './render-diff';
 import { TrustedHtml } from './trusted-html';
 
@@ -43,6 +43,19 @@ const WindowedPiece = memo(function WindowedPiece({ html, rowHeight }: { html: s
   return <TrustedHtml ref={box} html={isNear ? html : ''} style={style} />;
 });
 
+const PlainPatch = memo(function PlainPatch({ patch }: { patch: string }) {
+  return (
+    <div className="diff box-content px-3 py-1.5" style={{ width: `${columnsOf(patch, 8)}ch` }}>
+      {inPieces(patch.split('\n')).map((piece, i) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is nothing but its place
+        <pre key={i} className="[font:inherit]" style={farAway(piece, LINE_HEIGHT)}>
+          {piece}
+        </pre>
+      ))}
+    </div>
+  );
+});
+
 /** The lines of a patch, in colour; it is as wide as its longest line. What was drawn stays until the next is ready. */
 export function PatchView({ patch, format = 'line-by-line', withNames = false, windowed = false }: Props) {
   /** Null when the patch can't be drawn, and stands as it is. */
@@ -69,7 +82,7 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false, w
     setRowHeight(Math.min(Math.max(measured, LINE_HEIGHT), 4 * LINE_HEIGHT));
   }, [html, format]);
 
-  if (html === null) return <pre className="diff px-3 py-1.5">{patch}</pre>;
+  if (html === null) return <PlainPatch patch={patch} />;
   const Further = windowed && lines > FEW_LINES ? WindowedPiece : Piece;
   const whole = html !== undefined && shown >= html.length;
   return (
