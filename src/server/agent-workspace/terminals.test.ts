@@ -66,7 +66,7 @@ function showTerminal(socket: Socket, machineId: string, terminalId: string) {
     seen.message = status.message ?? '';
   });
   socket.emit('machine-terminal-open', { ...terminal, cols: 80, rows: 24 });
-  const until = (check: () => void) => vi.waitFor(check, 8000);
+  const until = (check: () => void) => vi.waitFor(check);
   return {
     seen,
     type: (data: string) => socket.emit('machine-terminal-input', { ...terminal, data }),
