@@ -24,6 +24,7 @@ import { removeOrphanedRunFolders } from './run-folders';
 import { createRuns } from './runs';
 import { keepUpdated } from './self-update';
 import { MachineTerminalManager } from './terminals/terminals';
+import { MAX_UNSENT_BYTES, unsentBytes } from './unsent-bytes';
 import { WorkRoots } from './work-roots';
 import type { WorkerLogger } from './worker-logger';
 
@@ -137,6 +138,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       socket.connected && socket.emit('worker:terminal-output', { sessionId, data: redactText(data, secrets()) }),
     emitStatus: (sessionId, state, message, exitCode) =>
       socket.connected && socket.emit('worker:terminal-status', { sessionId, state, message, exitCode }),
+    isBacklogged: () => socket.connected && unsentBytes(socket) > MAX_UNSENT_BYTES,
   });
 
   const reportTimer = setInterval(report, REPORT_EVERY_MS);

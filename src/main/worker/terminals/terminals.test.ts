@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
@@ -13,13 +13,16 @@ Object.assign(process.env, { SHELL: '/bin/sh', PS1: '$ ' });
 
 const output = new Map<string, string>();
 const statuses: unknown[][] = [];
+let isBacklogged = false;
 const terminals = new MachineTerminalManager(new WorkRoots([root]), {
   emitOutput: (id, data) => output.set(id, (output.get(id) ?? '') + data),
   emitStatus: (...status) => statuses.push(status.filter((value) => value !== undefined)),
+  isBacklogged: () => isBacklogged,
 });
 const seen = (id: string) => expect.poll(() => output.get(id) ?? '', { timeout: 10_000 });
 
 afterEach(() => {
+  isBacklogged = false;
   terminals.disposeAll();
   output.clear();
   statuses.length = 0;
@@ -37,6 +40,17 @@ describe('MachineTerminalManager', () => {
     terminals.input('a', 'stty size; exit 3\r');
     await expect.poll(() => statuses.at(-1)).toEqual(['a', 'closed', 'Shell exited (3).', 3]);
     expect(output.get('a')).toContain('40 100\r\n');
+  });
+
+  it('holds output back while the connection is behind, and loses none', async () => {
+    isBacklogged = true;
+    await terminals.open('a');
+    await seen('a').not.toBe('');
+    terminals.input('a', 'echo la""ter; touch said\r');
+    await expect.poll(() => existsSync(join(root, 'said'))).toBe(true);
+    expect(output.get('a')).not.toContain('later');
+    isBacklogged = false;
+    await seen('a').toContain('later');
   });
 
   it('keeps one shell for an id, whichever open came last, and none after a close', async () => {

@@ -13,6 +13,8 @@ const MAX_GATHERED = 64 * 1024;
 export interface TerminalHooks {
   emitOutput(sessionId: string, data: string): void;
   emitStatus(sessionId: string, state: MachineTerminalState, message?: string, exitCode?: number): void;
+  /** Whether the connection still has much to send. A flood then waits: all else that the machine says would queue behind it. */
+  isBacklogged?(): boolean;
 }
 
 export interface TerminalOptions {
@@ -131,11 +133,13 @@ export class MachineTerminalManager {
     // The first output goes out at once, what follows closely in one piece.
     const flush = () => {
       send();
-      session.timer = setTimeout(() => {
-        session.timer = null;
-        shell.resume();
-        if (session.gathered) flush();
-      }, GATHER_MS);
+      session.timer = setTimeout(goOn, GATHER_MS);
+    };
+    const goOn = () => {
+      if (this.hooks.isBacklogged?.()) return void session.timer?.refresh();
+      session.timer = null;
+      shell.resume();
+      if (session.gathered) flush();
     };
     shell.onData((data) => {
       if (!isCurrent()) return;
