@@ -172,8 +172,13 @@ it(
     await terminalShows(page, 'heard:one');
     await openPanelTab(page, 'Files');
     await openPanelTab(page, 'Terminal');
-    await page.evaluate('for (const line of lines) line.close()');
-    await says('Connecting');
+    // Watched from inside the page: the connection may be back before the test looks again.
+    await page.evaluate(`new Promise((seen) => {
+      const panel = document.querySelector('aside[aria-label="Agent panel"]');
+      new MutationObserver(() => panel.textContent.includes('Connecting') && seen())
+        .observe(panel, { subtree: true, childList: true, characterData: true });
+      for (const line of lines) line.close();
+    })`);
     await says('Connected');
     await typeLine(page, 'two');
     await terminalShows(page, /heard:one.*heard:two/);
