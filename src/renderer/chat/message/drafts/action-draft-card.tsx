@@ -63,7 +63,7 @@ export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSe
           {error}
         </p>
       )}
-      <div className="flex min-h-11 items-center gap-1.5 py-2 pr-2 pl-3.5">
+      <div className="flex min-h-11 flex-wrap items-center justify-end gap-1.5 py-2 pr-2 pl-3.5">
         <StatusNote draft={draft} />
         {isOpen && (
           <>
@@ -102,7 +102,11 @@ function noteOf({ status, decidedByName, error }: ActionDraft) {
 function StatusNote({ draft }: { draft: ActionDraft }) {
   const { icon: Icon, text, look } = noteOf(draft);
   return (
-    <span role="status" title={draft.error} className={cn('flex min-w-0 flex-1 items-center gap-1.5 text-sm', look)}>
+    <span
+      role="status"
+      title={draft.error}
+      className={cn('flex min-w-0 flex-[1_1_8rem] items-center gap-1.5 text-sm', look)}
+    >
       {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />}
       <span className="truncate">{text}</span>
     </span>
