@@ -171,6 +171,7 @@ function AgentModels({ agentId, backend, store }: AgentModelsProps) {
         if (!isLatest || models.length === 0) return;
         setCachedModels(key, models);
         take(models);
+        if (store.getView().selectedAgentId === agentId) store.choose({ modelError: '' });
       },
       (error) => {
         // Of the other tools the main models are known anyway.
