@@ -195,6 +195,18 @@ describe('in an agent’s chat', () => {
       await page.mouse.move(500, 350, { steps: 3 });
       await page.mouse.up();
     };
+    // Escape closes what is open on the board and leaves the board, which goes on hearing keys.
+    for (const [inner, show] of [
+      ['.context-menu', () => page.mouse.click(600, 400, { button: 'right' })],
+      ['.App-toolbar__extra-tools-dropdown', () => page.getByTitle('More tools').click()],
+      ['.HelpDialog', () => page.locator('.excalidraw-container').press('?')],
+    ] as const) {
+      await show();
+      await page.locator(inner).waitFor();
+      await press('Escape');
+      await page.locator(inner).waitFor({ state: 'detached' });
+      await page.locator('.excalidraw-container:focus-within').waitFor();
+    }
     await draw();
     // Right after the stroke, before anything is saved in passing.
     await press('Escape');

@@ -1,5 +1,6 @@
 import './drawing-assets';
 import '@excalidraw/excalidraw/index.css';
+import './whiteboard.css';
 import { CaptureUpdateAction, Excalidraw, exportToBlob, MainMenu } from '@excalidraw/excalidraw';
 import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types';
 import type { ResolvedTheme } from '../../../state/theme';
@@ -15,6 +16,22 @@ export interface Whiteboard {
   /** Ends what Escape ends first: a text or a line that is being made, a menu. False when there is nothing of that kind. */
   endInner(): boolean;
 }
+
+const NOTHING_OPEN = {
+  openMenu: null,
+  openPopup: null,
+  openDialog: null,
+  openSidebar: null,
+  contextMenu: null,
+  croppingElementId: null,
+  editingLinearElement: null,
+};
+
+/** A tab in the background may hold a board too. */
+const partOfBoard = (selector: string) =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find((part) =>
+    part.checkVisibility({ visibilityProperty: true }),
+  );
 
 const whiteboardOf = (api: ExcalidrawImperativeAPI): Whiteboard => ({
   scene() {
@@ -40,11 +57,16 @@ const whiteboardOf = (api: ExcalidrawImperativeAPI): Whiteboard => ({
     });
   },
   endInner() {
-    const { editingTextElement, multiElement, openMenu, openPopup, openDialog } = api.getAppState();
-    if (editingTextElement && document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    else if (multiElement) api.setActiveTool({ type: 'selection' });
-    else if (openMenu || openPopup || openDialog) {
-      api.updateScene({ appState: { openMenu: null, openPopup: null, openDialog: null } });
+    const state = api.getAppState();
+    if (state.editingTextElement && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    else if (state.multiElement) api.setActiveTool({ type: 'selection' });
+    // This menu is no part of the board's state.
+    else if (partOfBoard('.App-toolbar__extra-tools-dropdown'))
+      partOfBoard('.App-toolbar__extra-tools-trigger')?.click();
+    else if (Object.keys(NOTHING_OPEN).some((key) => state[key as keyof typeof NOTHING_OPEN])) {
+      api.updateScene({ appState: NOTHING_OPEN });
+      // The focus would go with what closes, and the board hears keys only while it has it.
+      partOfBoard('.excalidraw-container')?.focus();
     } else return false;
     return true;
   },
