@@ -1,7 +1,7 @@
 import type { Database } from '../core/database';
 import { type Reader, readerOf } from '../memory/reader';
 import { scopeIdOf, scopeOf, type Tag } from '../memory/tags';
-import { openRoomIds } from '../rooms/room';
+import { openRoomIds, roomAccess } from '../rooms/room';
 import { roleIn } from '../workspaces/workspace-of';
 import type { Asker } from './question-log';
 import { type AskOptions, askOptionsOf } from './settings';
@@ -32,16 +32,20 @@ export const privateRoomIds = (db: Database, orgId: string): Set<string> =>
       .all(orgId),
   );
 
-/** What not everybody in a room may read, now or when they are invited: private rooms, and those they were put out of. */
-const closedToSomebodyIn = (db: Database, orgId: string, roomId: string): string[] =>
-  db
-    .prepare<unknown[], string>(
-      `SELECT id FROM rooms WHERE org_id = ? AND visibility <> 'team' UNION
-       SELECT x.room_id FROM room_removals x JOIN room_members here ON here.person_id = x.person_id AND here.room_id = ?
-       WHERE NOT EXISTS (SELECT 1 FROM room_members WHERE room_id = x.room_id AND person_id = x.person_id)`,
+/**
+ * What not everybody who may open a room may read, now or when they are invited: private rooms, and those they were put
+ * out of. A team's room is open also to those who haven't joined it.
+ */
+function closedToSomebodyIn(db: Database, orgId: string, roomId: string): string[] {
+  const privates = db.prepare<[string], string>("SELECT id FROM rooms WHERE org_id = ? AND visibility <> 'team'");
+  const removals = db
+    .prepare<[string], { room_id: string; id: string }>(
+      'SELECT room_id, person_id AS id FROM room_removals JOIN rooms r ON r.id = room_id WHERE r.org_id = ?',
     )
-    .pluck()
-    .all(orgId, roomId);
+    .all(orgId)
+    .filter((person) => roomAccess(db, person, roomId) && !roomAccess(db, person, person.room_id));
+  return [...privates.pluck().all(orgId), ...removals.map(({ room_id }) => room_id)];
+}
 
 const hasGuests = (db: Database, orgId: string, roomId: string) =>
   db

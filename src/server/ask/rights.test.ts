@@ -143,6 +143,9 @@ test('a room that somebody here was put out of stays out of the answers here', a
   await world.owner.call('POST', `/rooms/${rooms.other.id}/members/remove`, { userId: world.member.id });
   await rooms.second.askInChat('/ask Falcon?');
   expect(marksIn(model.sideRequests.at(-1)!.prompt)).toBe('Second Shared Visited');
+  // They have never joined this one, and may open it all the same.
+  await rooms.team.askInSpace('@Ardix Falcon?');
+  expect(marksIn(model.sideRequests.at(-1)!.prompt)).toBe('Shared Visited');
 });
 
 test('conversations, answers and rooms of others count as absent, and the log is for admins', async () => {
