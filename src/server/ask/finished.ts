@@ -3,6 +3,8 @@ import { notificationPreview } from '../../common/notification-preview';
 import type { Database } from '../core/database';
 import { maskSecrets } from '../masking/mask-secrets';
 import type { Tag } from '../memory/tags';
+import { requestOf } from '../room-agents/request';
+import { runById } from '../runs/run';
 import { IN_ROOMS } from './found';
 import type { Reach } from './reach';
 import type { Span } from './time-span';
@@ -28,6 +30,8 @@ interface Kind {
   isOfRooms?: true;
   /** Gives id, title, text, href, at, personId and place. */
   select: string;
+  /** A better title, where there is one. */
+  titleOf?(db: Database, id: string): string | undefined;
 }
 
 const issuesThatAre = (status: string, page: string) =>
@@ -52,6 +56,8 @@ const KINDS: Kind[] = [
     label: 'Agent run',
     nouns: ['agent run finished', 'agent runs finished'],
     isOfRooms: true,
+    // Its prompt may be a mere "Go on".
+    titleOf: (db, id) => requestOf(db, runById(db, id)!)?.slice(0, MAX_READ),
     // One whose reply wasn't captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id AS href, ended_at AS at, person_id AS personId,
         'room:' || room_id AS place,
@@ -81,7 +87,7 @@ const paramsOf = ({ orgId, chatRooms }: Reach, span: Span) => ({ orgId, rooms: J
 
 /** Of each kind the newest. */
 export const finishedIn = (db: Database, reach: Reach, span: Span, limit: number): Finished[] =>
-  kindsFor(reach).flatMap(({ label, select }) =>
+  kindsFor(reach).flatMap(({ label, select, titleOf }) =>
     db
       .prepare<unknown[], Omit<Finished, 'label'>>(
         `SELECT f.id, substr(title, 1, ${MAX_READ}) AS title, substr(ifnull(text, ''), 1, ${MAX_READ}) AS text, href, at,
@@ -93,7 +99,7 @@ export const finishedIn = (db: Database, reach: Reach, span: Span, limit: number
       .map((row) => ({
         ...row,
         label,
-        title: notificationPreview(maskSecrets(row.title), MAX_TITLE) || label,
+        title: notificationPreview(maskSecrets(titleOf?.(db, row.id) ?? row.title), MAX_TITLE) || label,
         text: notificationPreview(maskSecrets(row.text), MAX_TEXT),
       })),
   );
