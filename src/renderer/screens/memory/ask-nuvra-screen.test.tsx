@@ -130,6 +130,11 @@ describe('asking', () => {
     expect([shows('Twelve a seat.'), shows('Twelve'), shows(CONTEXT.title)]).toEqual([true, false, false]);
     expect([tab.href, alerts()]).toEqual(['/ask?org=o&thread=new', []]);
     expect([box().disabled, box().placeholder]).toEqual([true, 'Daily question limit reached']);
+
+    // Midnight passes while the screen stays open.
+    serve(route('GET', '/settings'), response({ dailyLimitOverride: 3 }, { usedToday: 0 }));
+    await settle(61_000);
+    expect([box().disabled, shows('3 left today')]).toEqual([false, true]);
   });
 
   test.each<[string, AskStreamEvent[], Error | undefined, string, boolean]>([

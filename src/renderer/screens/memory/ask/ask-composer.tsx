@@ -3,12 +3,15 @@ import { type RefObject, useEffect } from 'react';
 import { MAX_QUESTION_CHARS } from '../../../../common/ask';
 import { AgentMark } from '../../../kit/brand/agent-mark';
 import { IconButton } from '../../../kit/icon-button';
+import { usePoll } from '../../../lib/on-view';
 import { useStore } from '../../../lib/store';
 import { useTakesInput } from '../../../lib/takes-input';
 import { PromptInput } from '../../../room/prompt/prompt-input';
 import type { PromptText } from '../../../room/prompt/prompt-text';
 import { questionsLeft } from './ask-state';
 import type { AskStore } from './ask-store';
+
+const LOCKED_POLL_MS = 60_000;
 
 export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; ask: AskStore }) {
   const question = useStore(ask, (state) => state.question);
@@ -25,6 +28,8 @@ export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; a
   const lockReason =
     (response?.settings.enabled === false && 'Ardix is turned off for this workspace') ||
     (left === 0 && 'Daily question limit reached');
+  // Midnight or an admin lifts it while the screen stays open.
+  usePoll(ask.refresh, lockReason ? LOCKED_POLL_MS : 0, lockReason, { later: true });
   return (
     <>
       {pinned && (

@@ -168,6 +168,7 @@ export function createAskStore(
     orgId,
     pinned,
     load,
+    refresh,
     send,
     stop,
     /** For the effect of the screen; answers its clean-up. */
