@@ -23,4 +23,5 @@ test('typed line breaks stay, and code is left alone', () => {
 test('a preview is one line without marks', () => {
   const markdown = '# Title\n- **bold** and _soft_ `a_b_c`\n```js\nx\n```\n![pic](a.png) [link](b) | end';
   expect(plainPreview(markdown)).toBe('Title bold and soft a_b_c [code] link end');
+  expect(plainPreview('> Said\n>\n> — Owner')).toBe('Said — Owner');
 });
