@@ -82,7 +82,37 @@ test('the suggestions are answered from what happened, one after the other in on
   expect((await ask('What is the capital of Mongolia?', threadId)).receipt!.outcome).toBe('empty');
 });
 
+test.each<[questions: string[], titles: string[]]>([
+  [['What about SQLite?'], ['Database']],
+  [['Where is SQLite?'], ['Database']],
+  [['And SQLite?', 'why?'], ['Database']],
+  [['What is Kubernetes?'], []],
+  [['And the cost?'], ['Seat pricing']],
+  [['Is that enough?'], ['Seat pricing']],
+  [['How come?'], ['Seat pricing']],
+])('after a question about the pricing of seats, %j finds %j', async (questions, titles) => {
+  let answer = await ask('What is the pricing of a seat in euros?');
+  for (const question of questions) answer = await ask(question, answer.threadId);
+  expect(answer.sources.map(({ title }) => title)).toEqual(titles);
+  expect(answer.receipt!.tools).toHaveLength(7);
+});
+
 test.each([
+  ['Do we still support SQLite?', 'We stay with SQLite.'],
+  ['How long do we keep SQLite?', 'We stay with SQLite.'],
+  ['What did we decide today?', 'We stay with SQLite.'],
+  ['What has the team been working on?', 'Export invoices'],
+  ['What are my tasks?', 'Choose a mailer'],
+])('%s', async (question, answer) => {
+  expect((await ask(question)).content).toContain(answer);
+});
+
+test('whoever only asked about a thing isn’t named as having worked on it', async () => {
+  expect((await ask('Who worked on staging?')).sources.map(({ kind }) => kind)).toEqual(['room']);
+});
+
+test.each([
+  'What did we decide last month?',
   'What did we decide about kangaroos?',
   'Will it rain today?',
   'Who worked on kangaroos recently?',
@@ -158,13 +188,15 @@ test('a pinned text is the first source and lends its words', async () => {
 
 test('the digest counts the last day, else the last week, and lists what waits for its reader', async () => {
   const digest = async (person = world.member) => (await person.call('GET', `${world.base}/digest`)).body;
+  // It is listed with the request before it.
+  await (await room.begin('Go on')).end('All is tidy.');
   await world.remember('Retries', 'Three retries.', {}, world.member);
   await room.admit(world.member);
   room.host.socket.emit('flag-review', { note: 'Cookies' });
   await vi.waitUntil(async () => (await digest()).needsYou.length === 2);
   expect(await digest()).toMatchObject({
     period: 'Last 24 hours',
-    summary: '2 agent runs finished. 2 things need you.',
+    summary: '3 agent runs finished. 2 things need you.',
     highlights: [{ title: 'Tidy up', href: `/room/${room.id}` }, { title: 'Rotate the authentication cookies' }],
     needsYou: [{ title: 'Owner asks for a review in Backend: Cookies' }, { href: '/issues/iss_ask' }],
   });
@@ -172,7 +204,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   vi.setSystemTime(Date.now() + 2 * DAY_MS);
   expect(await digest()).toMatchObject({
     period: 'Last 7 days',
-    summary: '1 issue done and 2 agent runs finished. 2 things need you.',
+    summary: '1 issue done and 3 agent runs finished. 2 things need you.',
   });
 });
 

@@ -5,8 +5,9 @@ import { heldWeight, type Question, questionOf } from '../search/question';
 import type { SearchIndex } from '../search/search-index';
 import { byStem } from '../search/stems';
 import { dayOf } from '../search/words';
-import type { Intent } from './intent';
+import { type Intent, isOfDeciding } from './intent';
 import type { Reach } from './reach';
+import { type Span, spanNamed } from './time-span';
 
 /** The words by which a text's sentences are weighed. */
 export type Weights = Pick<Question, 'terms' | 'fullWeight'>;
@@ -67,18 +68,36 @@ export const MIN_SCORE = 0.25;
 export const MIN_BEST_SCORE = 0.35;
 
 const PINNED_WORDS = 8;
-/** Every decision is indexed under these, so they help to find the right one and are no subject. */
-const isOfDeciding = (word: string) => /^deci(?:de[ds]?|sions?)$/.test(word);
 
 export const subjectWords = ({ words }: Intent): string[] => [...new Set(words)].filter((word) => !isOfDeciding(word));
 
 export const hasWords = ({ words, pinned }: Intent) => words.length > 0 || pinned !== undefined;
 
+/** For "What did we decide yesterday?", which has its time for a subject. */
+export const spanOfDecisions = (intent: Intent): Span | undefined =>
+  intent.time && !intent.pinned && subjectWords(intent).length === 0 ? spanNamed(intent.time) : undefined;
+
 /** Of the subject's weight, the most that "decide" may have: chat seldom holds it, and would be lost for that. */
 const DECIDING_SHARE = 0.75;
 
+/** Of the question's weight, what the words of its background have together. */
+const BACKGROUND_SHARE = 0.1;
+
 /** The question as one index weighs it, and the similarity from which a text counts there. */
 export function askIndex(index: SearchIndex, intent: Intent): { question: Question; threshold: number } {
+  const { question, threshold } = weighOwnWords(index, intent);
+  if (!intent.background?.length || question.terms.length === 0) return { question, threshold };
+  const { terms } = questionOf(index, intent.background.join(' '));
+  const weight = (BACKGROUND_SHARE * question.fullWeight) / terms.length;
+  question.terms.push(...terms.map((term) => ({ ...term, weight })));
+  // Nor may they make a hit together with "decide".
+  return {
+    question,
+    threshold: intent.words.some(isOfDeciding) ? Math.min(1, threshold + BACKGROUND_SHARE) : threshold,
+  };
+}
+
+function weighOwnWords(index: SearchIndex, intent: Intent): { question: Question; threshold: number } {
   const rarest = intent.pinned ? questionOf(index, intent.pinned).terms.slice(0, PINNED_WORDS) : [];
   const words = [...intent.words, ...rarest.map(({ word }) => word)];
   const question = questionOf(index, words.join(' '));

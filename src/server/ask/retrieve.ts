@@ -57,11 +57,18 @@ export async function retrieve(search: Search, pinned?: Found): Promise<Retrieve
     return found;
   }
 
-  const texts = [
+  const searchTexts = async () => [
     await step('search_memory', memoryStep),
     await step('search_sessions', sessionStep),
     await step('search_issues', issueStep),
   ];
+  let texts = await searchTexts();
+  const { words, background = [], isFragment } = search.intent;
+  if (isFragment && background.length > 0 && inTurns(texts).length === 0) {
+    search = { ...search, intent: { ...search.intent, words: [...words, ...background], background: [] } };
+    [tools.length, privateRoomsExcluded] = [0, 0];
+    texts = await searchTexts();
+  }
   const activity = await step('recent_activity', () => activityStep(search, texts.flat()));
   const people = await step('people', () => peopleStep(search, [...activity, ...texts.flat()]));
   const waiting = await step('needs_you', needsYouStep);

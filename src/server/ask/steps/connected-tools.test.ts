@@ -69,8 +69,8 @@ test('a look-up waits for its switch, and then stands in the sources, the receip
     row: { name: 'connected_tools', status: 'ok', count: 1 },
   });
   expect([asked, linear.calls[0]!.args, github.calls]).toEqual([
-    ['search_pages long refunds take'],
-    { query: 'long refunds take' },
+    ['search_pages refunds take'],
+    { query: 'refunds take' },
     [],
   ]);
   const { audit } = (await world.owner.call('GET', `/integrations/${world.orgId}/audit`)).body;

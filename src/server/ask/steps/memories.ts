@@ -13,15 +13,27 @@ import {
   type Search,
   type StepResult,
   skipped,
+  spanOfDecisions,
   subtitleOf,
 } from '../found';
+
+/** How many are read for those of a span. */
+const MAX_DECISIONS = 1000;
 
 export function memoryStep({ ctx: { db }, reach, intent }: Search): StepResult {
   if (!hasWords(intent)) return skipped(NO_WORDS);
   const { orgId } = reach;
   const { question, threshold } = askIndex(memoryIndex(db, orgId), intent);
   const options = { limit: reach.options.maxSources, threshold, rerank: optionsOf(db, orgId).rerank };
-  const found = searchMemories(db, orgId, readableTags(db, reach), question, options).map(
+  const span = spanOfDecisions(intent);
+  const hits = searchMemories(
+    db,
+    orgId,
+    readableTags(db, reach),
+    question,
+    span ? { ...options, limit: MAX_DECISIONS } : options,
+  ).filter(({ created_at: at }) => !span || (at >= span.from && at < span.to));
+  const found = hits.slice(0, options.limit).map(
     ({ id, tag, kind, title, content, author_id, author_name, created_at: at, similarity }): Found => ({
       kind: 'memory',
       id,

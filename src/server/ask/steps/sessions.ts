@@ -14,6 +14,7 @@ import {
   type StepResult,
   similarityOf,
   skipped,
+  spanOfDecisions,
   subtitleOf,
   type Weights,
 } from '../found';
@@ -44,11 +45,12 @@ function inGroups(db: Database, hits: Hit[], limit: number): Hit[][] {
 function foundOf(db: Database, group: Hit[], weights: Weights): Found {
   // A message may be a hit for its neighbour's words alone, which says nothing of its author.
   const held = new Map(group.map((hit) => [hit, similarityOf(weights, hit.text)]));
-  const main = group.toSorted((a, b) => held.get(b)! - held.get(a)!)[0]!;
+  const byHeld = group.toSorted((a, b) => held.get(b)! - held.get(a)!);
+  const main = byHeld[0]!;
+  // Whoever only asked about a thing hasn't worked on it.
+  const done = byHeld.find((hit) => held.get(hit)! > 0 && !hit.only_asks);
   const inOrder = group.toSorted((a, b) => a.ts - b.ts);
   const room = roomById(db, main.room_id)!;
-  const what = notificationPreview(main.text, MAX_DEED);
-  const did = main.run_id ? `had ${main.author_name} report` : 'wrote';
   return {
     kind: 'room',
     id: group[0]!.message_id,
@@ -65,7 +67,11 @@ function foundOf(db: Database, group: Hit[], weights: Weights): Found {
     })),
     weights,
     places: [`room:${room.id}`],
-    ...(held.get(main)! > 0 && { deed: { personId: main.person_id, did, what } }),
+    deed: done && {
+      personId: done.person_id,
+      did: done.run_id ? `had ${done.author_name} report` : 'wrote',
+      what: notificationPreview(done.text, MAX_DEED),
+    },
   };
 }
 
@@ -74,11 +80,12 @@ export function sessionStep({ ctx: { db }, reach, intent, judgedPostId }: Search
   if (!options.includeRooms && chatRooms.length === 0) return skipped('Sessions and chats are switched off');
   if (!hasWords(intent)) return skipped(NO_WORDS);
   const { question, threshold } = askIndex(messageIndex(db, reach.orgId), intent);
+  const span = spanOfDecisions(intent);
   const asked = { rows: 'captured_messages m', threshold } as const;
   const hits = search(question, {
     ...asked,
-    where: `m.room_id ${IN_ROOMS} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
-    params: { rooms: JSON.stringify(chatRooms), judgedPostId },
+    where: `m.room_id ${IN_ROOMS} ${span ? 'AND m.ts >= @from AND m.ts < @to' : ''} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
+    params: { rooms: JSON.stringify(chatRooms), judgedPostId, ...span },
     limit: TOGETHER * options.maxSources,
     rerank: optionsOf(db, reach.orgId).rerank,
   }).flatMap(({ rowid, similarity }): Hit[] => {
