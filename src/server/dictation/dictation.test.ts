@@ -189,6 +189,19 @@ describe('with a transcription service', () => {
     configure({ NUVRA_SPEECH_URL: service.url, NUVRA_SPEECH_KEY: 'its-own' });
     expect(await keyUsed(person, orgId)).toBe('final: Bearer its-own');
   });
+
+  test('a key that is taken away during a dictation serves no further phrase', async () => {
+    service.onRequest = ({ answer }) => answer({ text: 'So far' });
+    configure({});
+    const orgId = (await person.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+    await person.call('PUT', `/orgs/${orgId}/openai-key`, { apiKey: KEY });
+    const { say, events, over } = dictate({ orgId, early: PHRASE });
+    await until(() => events.length > 0);
+    await person.call('DELETE', `/orgs/${orgId}/openai-key`);
+    say(PHRASE);
+    expect(await over).toEqual(['final: So far', 'error: The key for voice typing is no longer available.']);
+    expect(service.requests).toHaveLength(1);
+  });
 });
 
 describe('with the local recogniser', () => {

@@ -20,9 +20,9 @@ function serviceFor(ctx: ServerContext, { personId, orgId }: Speaker): Transcrip
   // A stored key never goes to this address.
   if (speech.url) return { url: speech.url, key: speech.key, model: speech.model };
   if (speech.skipsOpenai) return null;
-  const ownWorkspace = orgId && roleIn(ctx.db, orgId, personId) ? orgId : '';
-  const key = keyForRun(ctx, personId, ownWorkspace, 'openai');
-  return key ? { url: openaiApi, key, model: speech.model } : null;
+  const storedKey = () => keyForRun(ctx, personId, orgId && roleIn(ctx.db, orgId, personId) ? orgId : '', 'openai');
+  const key = storedKey();
+  return key ? { url: openaiApi, key, model: speech.model, isWithdrawn: () => storedKey() !== key } : null;
 }
 
 /** `listen` starts the best recogniser that the speaker has, or returns the sentence that says why there is none. */

@@ -10,6 +10,8 @@ export interface TranscriptionService {
   key: string | null;
   model: string;
   timeoutMs?: number;
+  /** Whether the speaker has lost the key since the dictation began. */
+  isWithdrawn?: () => boolean;
 }
 
 const TIMEOUT_MS = 15_000;
@@ -42,6 +44,7 @@ async function readTranscript({ body }: Response): Promise<Outcome> {
 }
 
 async function request(service: TranscriptionService, phrase: Buffer, closed: AbortSignal): Promise<Outcome> {
+  if (service.isWithdrawn?.()) return { failure: 'The key for voice typing is no longer available.' };
   const form = new FormData();
   form.set('file', new Blob([wavOf(phrase)], { type: 'audio/wav' }), 'speech.wav');
   form.set('model', service.model);
