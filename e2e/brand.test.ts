@@ -67,7 +67,7 @@ const IS_DRAWING = `(async () => {
   return isDrawing;
 })()`;
 
-test('the garden has its face, rests when left alone, wakes for the pointer, and never in a hidden tab', async () => {
+test('drawn in software, the garden has its face, rests when left alone, wakes for the pointer, and never in a hidden tab', async () => {
   const page = await built.open();
   await show(page, { garden: true });
   const faces = "[...document.fonts].filter(({ status }) => status === 'loaded').map(({ family }) => family).join()";
@@ -82,5 +82,33 @@ test('the garden has its face, rests when left alone, wakes for the pointer, and
   await show(page, { isTabActive: false });
   await page.mouse.move(600, 100);
   expect(await page.evaluate(IS_DRAWING)).toBe(false);
+  await page.close();
+});
+
+/** A graphics card, and frames that come only when asked for, 64 ms apart. */
+const PLAY_FRAMES = `{
+  const { getContext } = HTMLCanvasElement.prototype;
+  HTMLCanvasElement.prototype.getContext = function (kind) {
+    return kind === 'webgl2' ? { getExtension() {} } : getContext.call(this, kind);
+  };
+  window.nextFrame = null;
+  window.requestAnimationFrame = (call) => void (nextFrame = call);
+  window.playFrames = (most) => {
+    let count = 0;
+    for (; count < most && nextFrame; count++) {
+      const call = nextFrame;
+      nextFrame = null;
+      call(64 * count);
+    }
+    return count;
+  };
+  null;
+}`;
+
+test('with a graphics card the grown garden sways on in every frame', async () => {
+  const page = await built.open();
+  await page.evaluate(PLAY_FRAMES);
+  await show(page, { garden: true });
+  await expect.poll(() => page.evaluate('playFrames(200)'), { timeout: 90_000 }).toBe(200);
   await page.close();
 });

@@ -8,7 +8,7 @@ import { LINEN, type Palette } from './shapes';
 const MAX_STEP_MS = 64;
 /** Between two frames that the processor has to draw. */
 const SOFTWARE_PAUSE_MS = 33;
-/** A grown garden sways for so long after the pointer last moved, and then rests. */
+/** Without a graphics card a grown garden sways for so long after the pointer last moved, and then rests. */
 const AWAKE_MS = 6000;
 
 export interface GardenAnimation {
@@ -19,8 +19,8 @@ export interface GardenAnimation {
 }
 
 /**
- * Grows a garden on the canvas. Only growing and leaning take every frame: the sway needs no more than the shiver's
- * eight a second, and a window that nobody uses gets none.
+ * Grows a garden on the canvas, which sways for as long as it is in view. Where the processor has to draw it, the sway
+ * gets only the shiver's eight frames a second, and a window that nobody uses gets none.
  */
 export function animateGarden(canvas: HTMLCanvasElement, ctx: CanvasRenderingContext2D): GardenAnimation {
   const isStill = window.matchMedia?.('(prefers-reduced-motion: reduce)').matches ?? false;
@@ -50,9 +50,10 @@ export function animateGarden(canvas: HTMLCanvasElement, ctx: CanvasRenderingCon
     const { left, top } = canvas.getBoundingClientRect();
     const isLeaning = updateLean(garden, pointer && { x: pointer.x - left, y: pointer.y - top }, dt);
     draw();
-    if (isLeaning || time < grownAt(garden)) {
+    if (hasGraphicsCard()) schedule(0, now);
+    else if (isLeaning || time < grownAt(garden)) {
       awakeUntil = time + AWAKE_MS;
-      schedule(hasGraphicsCard() ? 0 : SOFTWARE_PAUSE_MS, now);
+      schedule(SOFTWARE_PAUSE_MS, now);
     } else if (time < awakeUntil) schedule(BOIL_MS, now);
   }
 
