@@ -311,6 +311,42 @@ describe('with formats', () => {
     await box.waitFor();
     expect(await sent()).toBe('Some **bold** text \\*spoken\\* words');
   });
+
+  test('holding Alt speaks over the selection; Escape brings its formats back, and nothing that was sent returns', async () => {
+    const started: Speech[] = [];
+    recogniser(pages.server.ctx).listen = (speech) => {
+      started.push(speech);
+      return { hear() {}, finish: () => new Promise(() => {}), close() {} };
+    };
+    const hold = async () => {
+      await page.keyboard.down('Alt');
+      await page.getByText('Listening · release Alt').waitFor();
+      await expect.poll(() => started.length, { timeout: 20_000 }).toBe(1);
+      return started.pop()!;
+    };
+    const shows = (html: string) => expect.poll(() => box.innerHTML(), { timeout: 20_000 }).toBe(html);
+    await open({ enableFormatting: true });
+    await type('Some **bold** text');
+    await press('ControlOrMeta+a');
+    const first = await hold();
+    first.partial('all of');
+    await shows('<p>all of</p>');
+    first.final('*all* anew');
+    await shows('<p>*all* anew</p>');
+    await press('Escape');
+    await page.keyboard.up('Alt');
+    await shows('<p>Some <strong>bold</strong> text</p>');
+
+    await page.evaluate('composer.handle.current.focus()');
+    await page.waitForFunction('getSelection().isCollapsed');
+    const second = await hold();
+    second.final('and more');
+    await shows('<p>Some <strong>bold</strong> text and more</p>');
+    expect(await sent()).toBe('Some **bold** text and more');
+    await page.waitForFunction("document.querySelector('[role=textbox]').textContent === ''");
+    second.final('later');
+    await shows('<p>later</p>');
+  });
 });
 
 test('“Send” in the recording bar waits for the last words; after an error it keeps the draft', async () => {

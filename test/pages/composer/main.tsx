@@ -6,6 +6,7 @@ import type { AuthState } from '../../../src/common/desktop';
 import { TabNavContext } from '../../../src/renderer/api/tab-nav';
 import { PloveInput, type PloveInputHandle } from '../../../src/renderer/room/composer/plove-input';
 import { slashCommandsFor } from '../../../src/renderer/room/composer/slash-commands';
+import { PushToTalkHost } from '../../../src/renderer/shell/push-to-talk/push-to-talk-host';
 import { AuthProvider } from '../../../src/renderer/state/auth';
 import { applyStoredTheme, ThemeProvider } from '../../../src/renderer/state/theme';
 import { calls, changeable, record, recordingTab } from '../recording';
@@ -54,6 +55,7 @@ createRoot(document.getElementById('root')!).render(
     <AuthProvider initial={window.start.auth}>
       <TabNavContext value={recordingTab}>
         <Page />
+        <PushToTalkHost />
       </TabNavContext>
     </AuthProvider>
   </ThemeProvider>,

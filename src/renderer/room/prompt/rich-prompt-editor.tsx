@@ -4,6 +4,7 @@ import { closeHistory } from '@tiptap/pm/history';
 import { type Node, Slice } from '@tiptap/pm/model';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
+import { speakableEditors } from '../../lib/speakable';
 import { EDITOR_EXTENSIONS } from './editor-extensions';
 import { LinkDialog, type LinkDraft } from './link-dialog';
 import { readMarkdown } from './markdown-reader';
@@ -11,6 +12,7 @@ import { writeMarkdown } from './markdown-writer';
 import { tidyPastedHtml } from './pasted-html';
 import { pastedContent, plainTextContent } from './plain-text-content';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
+import { speakableEditor } from './speakable-editor';
 import { textHeight, useGrowth } from './use-growth';
 
 export interface RichEditorHandle extends PromptText {
@@ -135,6 +137,7 @@ export function RichPromptEditor({
   useLayoutEffect(() => {
     const made = first(frame.current!);
     editor.current = made;
+    speakableEditors.set(made.view.dom, speakableEditor(made));
     return () => {
       editor.current = null;
       made.destroy();

@@ -1,5 +1,4 @@
 import { abortDictation, dictationBusy, startDictation, stopDictation } from '../../api/dictation';
-import type { TextField } from '../../lib/replace-as-typed';
 import {
   applySpokenToField,
   isPushToTalkField,
@@ -29,11 +28,13 @@ export interface PushToTalk {
 export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTalk {
   /** Set while the window's dictation is ours. */
   let target: PushToTalkTarget | null = null;
+  let element: HTMLElement | null = null;
   let holdTimer: ReturnType<typeof setTimeout> | undefined;
   let hintTimer: ReturnType<typeof setTimeout> | undefined;
 
   function clear(view = IDLE): void {
     target = null;
+    element = null;
     show(view);
   }
 
@@ -43,11 +44,12 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
     abortDictation();
   }
 
-  async function begin(field: TextField): Promise<void> {
+  async function begin(field: HTMLElement): Promise<void> {
     if (document.activeElement !== field || dictationBusy()) return;
     const own = targetOf(field);
     const box = field.getBoundingClientRect();
     target = own;
+    element = field;
     clearTimeout(hintTimer);
     show({ phase: 'starting', box });
     const isStarted = await startDictation({
@@ -90,7 +92,7 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
 
   return {
     cancel() {
-      if (target) restoreField(target);
+      if (target && element?.isConnected) restoreField(target);
       abort();
     },
     dispose() {
