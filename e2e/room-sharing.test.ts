@@ -183,13 +183,14 @@ withTools('a flag arrives in Slack, and its link opens the room and acknowledges
 });
 
 withTools('in full screen the settings show, and the menu leads out again', async () => {
+  const isFullScreen = () => page.evaluate('document.fullscreenElement !== null');
   await chooseInMenu('Full screen');
-  await page.waitForFunction('document.fullscreenElement');
+  await expect.poll(isFullScreen, { timeout: 30_000 }).toBe(true);
   await openSettings('Danger zone');
   expect(await page.evaluate(`document.fullscreenElement.querySelector('[aria-modal]') !== null`)).toBe(true);
   await button('Close settings').click();
   await chooseInMenu('Exit full screen');
-  await page.waitForFunction('!document.fullscreenElement');
+  await expect.poll(isFullScreen, { timeout: 30_000 }).toBe(false);
 });
 
 withTools('each role is offered what the server lets it do', { timeout: 120_000 }, async () => {
