@@ -32,6 +32,8 @@ async function wordmark(): Promise<Figure[]> {
   const built = await buildPage('test/pages/brand');
   try {
     const page = await built.open({ viewport: { width: 856, height: 880 } });
+    // This browser passes its software drawing off as a graphics card.
+    await page.evaluate('delete window.WebGL2RenderingContext');
     await page.evaluate(`${TIME_FRAMES}; brand.show({ garden: true })`);
     const framesOf = async (ms: number, { withPointer = false } = {}) => {
       await page.evaluate('spent.length = 0');
@@ -52,7 +54,12 @@ async function wordmark(): Promise<Figure[]> {
         limit: `${MAX_FRAME_MS} ms`,
         ok: frame < MAX_FRAME_MS,
       },
-      { name: 'its frames once it is left alone', value: `${idle}`, limit: '0', ok: idle === 0 },
+      {
+        name: 'its frames once it is left alone, without a graphics card',
+        value: `${idle}`,
+        limit: '0',
+        ok: idle === 0,
+      },
       { name: 'its frames in a hidden tab', value: `${hidden}`, limit: '0', ok: hidden === 0 },
     ];
   } finally {

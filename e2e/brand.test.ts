@@ -69,6 +69,8 @@ const IS_DRAWING = `(async () => {
 
 test('drawn in software, the garden has its face, rests when left alone, wakes for the pointer, and never in a hidden tab', async () => {
   const page = await built.open();
+  // This browser passes its software drawing off as a graphics card.
+  await page.evaluate('delete window.WebGL2RenderingContext');
   await show(page, { garden: true });
   const faces = "[...document.fonts].filter(({ status }) => status === 'loaded').map(({ family }) => family).join()";
   await expect.poll(() => page.evaluate(faces)).toContain('Playfair Display');

@@ -338,12 +338,12 @@ describe('with formats', () => {
     await shows('<p>Some <strong>bold</strong> text</p>');
 
     await page.evaluate('composer.handle.current.focus()');
-    await page.waitForFunction('getSelection().isCollapsed');
+    await expect.poll(() => page.evaluate('getSelection().isCollapsed'), { timeout: 20_000 }).toBe(true);
     const second = await hold();
     second.final('and more');
     await shows('<p>Some <strong>bold</strong> text and more</p>');
     expect(await sent()).toBe('Some **bold** text and more');
-    await page.waitForFunction("document.querySelector('[role=textbox]').textContent === ''");
+    await expect.poll(() => box.textContent(), { timeout: 20_000 }).toBe('');
     second.final('later');
     await shows('<p>later</p>');
   });
