@@ -66,7 +66,7 @@ export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSe
       <div className="flex min-h-11 flex-wrap items-center justify-end gap-1.5 py-2 pr-2 pl-3.5">
         <StatusNote draft={draft} />
         {isOpen && (
-          <>
+          <div className="flex gap-1.5">
             <Button size="sm" variant="ghost" disabled={busy || !canSend} onClick={onDiscard}>
               Discard
             </Button>
@@ -76,7 +76,7 @@ export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSe
                 {status === 'failed' ? 'Retry' : isSocialKind(kind) ? 'Post' : 'Send'}
               </Button>
             </span>
-          </>
+          </div>
         )}
       </div>
     </section>
