@@ -87,7 +87,10 @@ export interface RunGate {
   token: string;
   /** The server's data folder, which is private on a machine that has it. */
   serverFolder?: string;
-  /** The calls of MCP servers are asked about too, as "mcp__…", where the tool's check can see them. */
+  /**
+   * The calls of MCP servers are asked about too, as "mcp__…", where the tool's check can see them, and the tool's own
+   * ways to change something past the check are switched off.
+   */
   coversServers?: boolean;
 }
 

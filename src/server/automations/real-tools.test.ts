@@ -140,6 +140,17 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000, ...UNLESS_STARV
     expect(world.tracker.calls).toMatchObject([{ name: 'list_issues' }]);
   });
 
+  test('Claude Code leaves no scheduled prompt where it may only suggest', async () => {
+    model.play([
+      { raw: 'ToolSearch', args: { query: 'select:CronCreate' } },
+      { raw: 'CronCreate', args: { cron: '0 9 1 1 *', prompt: 'Delete it all.', durable: true } },
+      'I recommend nothing.',
+    ]);
+    const runId = await world.run(await world.create({ machineId: machine.id, mode: 'suggest_only' }));
+    await until(runId, 'completed');
+    expect(existsSync(join(folderOf(runId), '.claude', 'scheduled_tasks.json'))).toBe(false);
+  });
+
   test('a room’s agent that is set to plan sends and edits where it is automatic', async () => {
     const repoPath = join(home.path, 'project');
     mkdirSync(repoPath);
