@@ -74,6 +74,20 @@ export interface AskMessage {
   feedback: AskRating | null;
 }
 
+/** A message of this moment, before anything was searched for it or said about it. */
+export const blankAskMessage = (): Omit<AskMessage, 'id' | 'threadId' | 'role' | 'content'> => ({
+  citations: [],
+  sources: [],
+  receipt: null,
+  provider: null,
+  model: null,
+  inputTokens: 0,
+  outputTokens: 0,
+  latencyMs: 0,
+  createdAt: Date.now(),
+  feedback: null,
+});
+
 export interface AskThreadDetail {
   thread: AskThread;
   messages: AskMessage[];

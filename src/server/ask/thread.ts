@@ -1,5 +1,5 @@
 /** Conversations with Ardix. Each is its asker's alone. */
-import type { AskMessage, AskThread } from '../../common/ask';
+import { type AskMessage, type AskThread, blankAskMessage } from '../../common/ask';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { newId } from '../core/secrets';
@@ -66,16 +66,7 @@ export function addToThread(
   const message: AskMessage = {
     id: newId('amsg_'),
     threadId,
-    citations: [],
-    sources: [],
-    receipt: null,
-    provider: null,
-    model: null,
-    inputTokens: 0,
-    outputTokens: 0,
-    latencyMs: 0,
-    createdAt: Date.now(),
-    feedback: null,
+    ...blankAskMessage(),
     ...fields,
   };
   db.prepare('INSERT INTO ask_messages (id, thread_id, places, body) VALUES (?, ?, ?, ?)').run(

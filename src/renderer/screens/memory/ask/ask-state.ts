@@ -1,11 +1,12 @@
 import type { AskRequest } from '../../../../common/api/ask';
-import type {
-  AskDigest,
-  AskMessage,
-  AskSettings,
-  AskSettingsResponse,
-  AskSource,
-  AskThread,
+import {
+  type AskDigest,
+  type AskMessage,
+  type AskSettings,
+  type AskSettingsResponse,
+  type AskSource,
+  type AskThread,
+  blankAskMessage,
 } from '../../../../common/ask';
 import type { ArdixContext } from '../../../chat/ardix/ardix-context';
 
@@ -67,16 +68,7 @@ export const tempMessage = (question: string, threadId: string | null): AskMessa
   threadId: threadId ?? 'pending',
   role: 'user',
   content: question,
-  citations: [],
-  sources: [],
-  receipt: null,
-  provider: null,
-  model: null,
-  inputTokens: 0,
-  outputTokens: 0,
-  latencyMs: 0,
-  createdAt: Date.now(),
-  feedback: null,
+  ...blankAskMessage(),
 });
 
 export function askRequestFor(question: string, threadId: string | null, context: ArdixContext | null): AskRequest {
