@@ -17,7 +17,11 @@ const paragraph = (index: number) =>
   );
 
 /** For benches: fills the store of a draft as a long life would. Its last workers are not retired, and no task is open. */
-export function fillBigSwarm(db: Database, id: string, { cycles = 500, posts = 2000, tasks = 300, agents = 40 } = {}) {
+export function fillBigSwarm(
+  db: Database,
+  id: string,
+  { cycles = 500, posts = 2000, tasks = 300, agents = 40, findings = 60 } = {},
+) {
   const times = (count: number, make: (index: number) => unknown) =>
     Array.from({ length: count }, (_, index) => make(index));
   transaction({ db }, () => {
@@ -64,7 +68,7 @@ export function fillBigSwarm(db: Database, id: string, { cycles = 500, posts = 2
         bodyMd: paragraph(index),
       }),
     );
-    times(60, (index) => {
+    times(findings, (index) => {
       const [authorAgentId, bodyMd] = [agentAt(index).id, paragraph(index)];
       const hypothesisId = insertHypothesis(db, id, {
         title: `Cause ${index}`,
