@@ -10,6 +10,8 @@ export interface PlanLimitDetail {
 }
 
 export const PLAN_LIMIT_EVENT = 'plove-limit';
+/** A request was answered with 401: the sign-in may have ended on the server. */
+export const UNAUTHORIZED_EVENT = 'nuvra:unauthorized';
 
 /** Raises the window's notice when an answer was refused for a plan or rate limit. */
 export function announceLimit(status: number, body: Partial<ApiErrorBody>): void {
@@ -83,6 +85,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
     ...(signal && { signal }),
   });
   if (answer.ok) return answer;
+  if (answer.status === 401) window.dispatchEvent(new Event(UNAUTHORIZED_EVENT));
   if (failure === 'fixed') throw new Refusal(fallback, answer.status);
   if (failure === 'quiet') throw new Refusal((await readErrorBody(answer)).error || fallback, answer.status);
   throw new Refusal(await parseApiError(answer, fallback), answer.status);
@@ -120,7 +123,15 @@ export const workspaceQuery = (orgId?: string | null) => ({ orgId: orgId === 'pe
 
 export const segment = encodeURIComponent;
 
+/** Every swarm, run and transcript that was ever opened would else stay in memory. The least recently used go first. */
+const MAX_TAGGED = 40;
 const tagged = new Map<string, { etag: string; data: unknown }>();
+
+function cacheTagged(path: string, entry: { etag: string; data: unknown }): void {
+  tagged.delete(path);
+  tagged.set(path, entry);
+  if (tagged.size > MAX_TAGGED) tagged.delete(tagged.keys().next().value!);
+}
 
 /** For polls: an answer that hasn't changed isn't sent again, and is the very same object as before. */
 async function apiRevalidated(path: string, request: ApiRequest): Promise<unknown> {
@@ -129,10 +140,11 @@ async function apiRevalidated(path: string, request: ApiRequest): Promise<unknow
   try {
     const answer = await apiFetch(path, { ...request, headers });
     const [etag, data] = [answer.headers.get('ETag'), await readJson(answer, request)];
-    if (etag) tagged.set(path, { etag, data });
+    if (etag) cacheTagged(path, { etag, data });
     return data;
   } catch (error) {
-    if (held && error instanceof Refusal && error.status === 304) return held.data;
-    throw error;
+    if (!held || !(error instanceof Refusal) || error.status !== 304) throw error;
+    cacheTagged(path, held);
+    return held.data;
   }
 }

@@ -78,3 +78,27 @@ test('follows the host: profile, another person, sign-out', async () => {
   expect(signOut).toHaveBeenCalledTimes(1);
   expect(shown()).toBe('nobody no picture no room');
 });
+
+test('a sign-in that the server has ended leads to the sign-in screen, other refusals do not', async () => {
+  const { apiFetch } = await import('../api/request');
+  render(
+    <AuthProvider initial={owner}>
+      <Who />
+    </AuthProvider>,
+  );
+  act(() => push(owner));
+  await answers.get('owner-1')!(json({}));
+
+  const refuseRequest = async () => {
+    const refused = expect(apiFetch('/orgs', { headers: { Authorization: 'Bearer request' } })).rejects.toThrow();
+    await answers.get('request')!(json({}, 401));
+    await refused;
+  };
+  await refuseRequest();
+  await answers.get('owner-1')!(json({}));
+  expect(signOut).not.toHaveBeenCalled();
+
+  await refuseRequest();
+  await answers.get('owner-1')!(json({}, 401));
+  expect(shown()).toBe('nobody no picture no room');
+});

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import type { AuthState, AuthUser } from '../../common/desktop';
 import { desktop, platformConfig } from '../api/platform';
+import { UNAUTHORIZED_EVENT } from '../api/request';
 import { setTokenGetter } from '../api/token';
 import { createStore, useStore } from '../lib/store';
 import { clearRoomSnapshots } from './room-snapshots';
@@ -96,6 +97,19 @@ export function AuthProvider({ initial, children }: { initial: AuthState | null;
     else setProfile(result);
   }, [token]);
   useEffect(() => void refresh(), [refresh]);
+  // A new password ends the sign-in while the app runs. Only the profile's answer decides: a 401 may have other causes.
+  useEffect(() => {
+    let isChecking = false;
+    const onUnauthorized = () => {
+      if (isChecking) return;
+      isChecking = true;
+      void refresh().finally(() => {
+        isChecking = false;
+      });
+    };
+    window.addEventListener(UNAUTHORIZED_EVENT, onUnauthorized);
+    return () => window.removeEventListener(UNAUTHORIZED_EVENT, onUnauthorized);
+  }, [refresh]);
 
   const value = useMemo<AuthValue>(() => {
     const known = profile?.token === token ? profile : null;
