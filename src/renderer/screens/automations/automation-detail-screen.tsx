@@ -14,7 +14,7 @@ import { useRouter } from '../../navigation/router';
 import { useOrgs } from '../../state/orgs-store';
 import { scopeOf } from '../../state/scope-of';
 import { useSelectWorkspaceOnce } from '../../state/use-select-workspace-once';
-import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { RecordShell } from '../../widgets/page/dashboard-shell';
 import { ActivityPanel } from './detail/activity-panel';
 import { ApprovalsPanel } from './detail/approvals-panel';
 import { AutomationHeader } from './detail/automation-header';
@@ -47,11 +47,7 @@ function AutomationDetailBody({ id }: { id: string }) {
     if (Object.keys(edits.get()).length === 0) router.push('/automations');
   };
   return (
-    <DashboardShell
-      onSelectScope={selectScope}
-      onNewTeam={() => {}}
-      createHref={composeHref(snapshot?.automation.orgId ?? undefined)}
-    >
+    <RecordShell onSelectScope={selectScope} createHref={composeHref(snapshot?.automation.orgId ?? undefined)}>
       <div className="mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8">
         {snapshot ? (
           <Details snapshot={snapshot} controls={controls} edits={edits} />
@@ -60,7 +56,7 @@ function AutomationDetailBody({ id }: { id: string }) {
         )}
       </div>
       {dialog}
-    </DashboardShell>
+    </RecordShell>
   );
 }
 

@@ -7,7 +7,7 @@ import { LoadError } from '../../kit/load-error';
 import { PageLoading } from '../../kit/page-loading';
 import { composeHref } from '../../navigation/compose-href';
 import { useRouter } from '../../navigation/router';
-import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { RecordShell } from '../../widgets/page/dashboard-shell';
 import { SceneLayout } from './detail/scene-layout';
 import { SettingsPanel } from './detail/settings-panel';
 import { SwarmBanner } from './detail/swarm-banners';
@@ -56,7 +56,7 @@ export function SwarmDetailPage() {
   );
 
   return (
-    <DashboardShell onSelectScope={selectScope} onNewTeam={() => {}} createHref={composeHref(snapshot?.swarm.orgId)}>
+    <RecordShell onSelectScope={selectScope} createHref={composeHref(snapshot?.swarm.orgId)}>
       {snapshot && layout === 'scene' ? (
         <SceneLayout snapshot={snapshot} errors={errors} onExit={() => setLayout('cards')} />
       ) : (
@@ -109,6 +109,6 @@ export function SwarmDetailPage() {
         </div>
       )}
       {dialog}
-    </DashboardShell>
+    </RecordShell>
   );
 }

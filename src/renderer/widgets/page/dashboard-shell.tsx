@@ -2,6 +2,8 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { useTabNav } from '../../api/tab-nav';
 import type { WorkspaceScope } from '../../api/workspace-scope';
 import { registerScopeHandler } from '../../state/scope-handlers';
+import { useWorkspaceScope } from '../../state/use-workspace-scope';
+import { NewTeamCard } from './create-team-card';
 
 interface Props {
   onSelectScope: (scope: WorkspaceScope) => void;
@@ -33,4 +35,15 @@ export function DashboardShell({ onSelectScope, onNewTeam, createHref, className
     [tabId],
   );
   return <div className={className}>{children}</div>;
+}
+
+/** The same for the page of one record, which holds no workspace itself. A new team counts as a chosen one. */
+export function RecordShell({ children, ...rest }: Omit<Props, 'onNewTeam'>) {
+  const workspace = useWorkspaceScope(undefined, (team) => rest.onSelectScope(team.id));
+  return (
+    <DashboardShell {...rest} onNewTeam={() => workspace.setCreatingOrg(true)}>
+      {children}
+      <NewTeamCard workspace={workspace} />
+    </DashboardShell>
+  );
 }

@@ -5,7 +5,7 @@ import { cn } from '../../../lib/cn';
 import { composeHref } from '../../../navigation/compose-href';
 import { useRouter } from '../../../navigation/router';
 import { useSelectWorkspaceOnce } from '../../../state/use-select-workspace-once';
-import { DashboardShell } from '../../../widgets/page/dashboard-shell';
+import { RecordShell } from '../../../widgets/page/dashboard-shell';
 
 interface Props {
   /** The issue's team, once it is known. */
@@ -27,11 +27,11 @@ export function IssueFrame({ orgId, crumbs, hasUnsentText, className, children }
     if (!hasUnsentText) router.push('/issues');
   };
   return (
-    <DashboardShell onSelectScope={selectScope} onNewTeam={() => {}} createHref={composeHref(orgId)}>
+    <RecordShell onSelectScope={selectScope} createHref={composeHref(orgId)}>
       <div className={cn('mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8', className)}>
         <Breadcrumb crumbs={[{ label: 'Issues', href: '/issues' }, ...crumbs]} />
         {children}
       </div>
-    </DashboardShell>
+    </RecordShell>
   );
 }
