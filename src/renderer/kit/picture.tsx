@@ -5,12 +5,13 @@ interface Props {
   src?: string | null;
   className?: string;
   style?: CSSProperties;
+  loading?: 'lazy';
   /** Stands in without an address, and for one that failed to load. */
   fallback: ReactNode;
 }
 
 /** A picture from outside. An address that failed isn't asked for again while it stays the same. */
-export function Picture({ src, className, style, fallback }: Props) {
+export function Picture({ src, className, style, loading, fallback }: Props) {
   const [failed, setFailed] = useState<string | null>(null);
   const address = src?.trim();
   if (!address || address === failed) return fallback;
@@ -18,6 +19,7 @@ export function Picture({ src, className, style, fallback }: Props) {
     <img
       src={address}
       alt=""
+      loading={loading}
       draggable={false}
       referrerPolicy="no-referrer"
       className={cn('shrink-0 object-cover', className)}

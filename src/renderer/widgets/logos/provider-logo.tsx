@@ -94,6 +94,7 @@ export function ProviderLogo({ id, size = 28, className, logoUrl, customBadge = 
   const logo = (
     <Picture
       src={logoUrl}
+      loading="lazy"
       style={box}
       className="rounded-md object-contain"
       fallback={<BuiltInLogo id={id} size={size} />}

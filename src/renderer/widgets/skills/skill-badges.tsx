@@ -52,6 +52,7 @@ export function PublisherMark({ publisher, size = 28, className }: Props) {
     >
       <Picture
         src={publisher?.avatarUrl}
+        loading="lazy"
         className="size-full rounded-md"
         fallback={
           <span className="flex size-full items-center justify-center rounded-md border border-line bg-surface text-2xs font-medium text-muted">
