@@ -1,3 +1,3 @@
-/** A tab of the settings, of the given workspace or else of the selected one. */
-export const settingsHref = (tab: 'keys' | 'github', orgId?: string): string =>
-  `/settings?${orgId ? `org=${encodeURIComponent(orgId)}&` : ''}tab=${tab}`;
+/** A tab of a team's settings; for "personal", or without a scope, of the selected workspace's. */
+export const settingsHref = (scope: string | undefined, tab: string): string =>
+  `/settings?${scope && scope !== 'personal' ? `org=${encodeURIComponent(scope)}&` : ''}tab=${tab}`;

@@ -6,7 +6,7 @@ import type { UserNotification } from '../../common/workspaces';
 import { fetchInbox, markInboxRead, markRunNoticesRead } from '../api/notices';
 import { platformConfig } from '../api/platform';
 import { isExternalHref } from '../api/tab-nav';
-import { waitForAuthToken } from '../api/token';
+import { socketAuth } from '../api/token';
 import { useOnView } from '../lib/on-view';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
@@ -113,13 +113,7 @@ function connect(): Socket {
     path: '/socket.io/',
     transports: ['websocket'],
     query: { notifications: '1' },
-    // Asked again at every attempt: the token may have changed since.
-    auth: (send) => {
-      waitForAuthToken().then(
-        (token) => send(token ? { token } : {}),
-        () => send({}),
-      );
-    },
+    auth: socketAuth,
   });
   opened.on('connect', () => {
     for (const { roomId } of roomsOnView) readRunsOf(roomId);

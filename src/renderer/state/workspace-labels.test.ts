@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { orgWebsite, settingsHref, truncateLabel, workspaceCode, workspaceInitial } from './workspace-labels';
+import { settingsHref } from '../navigation/settings-href';
+import { orgWebsite, truncateLabel, workspaceCode, workspaceInitial } from './workspace-labels';
 
 test('a long e-mail address keeps its domain where there is room', () => {
   expect(truncateLabel('firstname.lastname1@domain.com', 22)).toBe('firstname.…@domain.com');

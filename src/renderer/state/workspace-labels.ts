@@ -40,7 +40,3 @@ export function truncateLabel(text: string, max = 24): string {
   const room = max - domain.length - 2;
   return domain && room > 2 ? `${local.slice(0, room)}…@${domain}` : `${full.slice(0, max - 1)}…`;
 }
-
-export function settingsHref(scope: WorkspaceScope, tab: string): string {
-  return scope === 'personal' ? `/settings?tab=${tab}` : `/settings?org=${encodeURIComponent(scope)}&tab=${tab}`;
-}

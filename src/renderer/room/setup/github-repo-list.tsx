@@ -111,7 +111,7 @@ export function GithubRepoList({
         {github?.connected &&
           github.login &&
           `Repos for @${github.login}${repos.some((repo) => repo.private) ? ', including private' : ''}. `}
-        <Link href={settingsHref('github', orgId)} className="text-accent-text hover:underline">
+        <Link href={settingsHref(orgId, 'github')} className="text-accent-text hover:underline">
           {isUnconnected ? 'Connect GitHub' : 'Manage GitHub'}
         </Link>
       </p>

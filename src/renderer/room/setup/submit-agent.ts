@@ -3,6 +3,7 @@ import { parseGithubHttpsRepo } from '../../../common/github-repo';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
 import { prepareMachineRepo } from '../../api/machines';
 import { addRoomAgent, validateAgentScope } from '../../api/rooms';
+import { trackAgentAdded } from '../../lib/analytics';
 import { settingsHref } from '../../navigation/settings-href';
 import { cloudBackendName, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
@@ -59,7 +60,7 @@ export function signInRefusal(form: AgentForm, { orgId, keys }: Pick<AgentPlace,
   const { backend, authMode } = form;
   const isCloud = form.runtime === 'cloud';
   const inTeam = !isPersonalWorkspace(orgId);
-  const wayOut = { label: 'Keys', href: settingsHref('keys', orgId) };
+  const wayOut = { label: 'Keys', href: settingsHref(orgId, 'keys') };
   if (isCloud && !keys.hostsAgents) {
     return refuse('This server runs no cloud agents. Whoever runs it can allow them with NUVRA_HOST_AGENTS=1');
   }
@@ -147,6 +148,8 @@ export async function submitAgent(
   }
   if (!isWanted()) return null;
   const { id } = await addRoomAgent(place.roomId, agentRequest(form, folder));
+  const { backend, runtime, authMode, workspace } = form;
+  trackAgentAdded({ roomId: place.roomId, agentId: id, backend, runtime, authMode, workspace, orgId: place.orgId });
   if (isLocal && machineId) rememberMachine(machineId);
   return isWanted() ? { agentId: id } : null;
 }

@@ -10,7 +10,7 @@ import { Skeleton } from '../../kit/skeleton';
 import { useAnswersFor, useResource } from '../../lib/resource';
 import { issueHref } from '../../navigation/issue-href';
 import { useRouter } from '../../navigation/router';
-import { settingsHref } from '../../state/workspace-labels';
+import { settingsHref } from '../../navigation/settings-href';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';

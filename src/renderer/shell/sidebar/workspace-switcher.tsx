@@ -24,10 +24,11 @@ import { Segmented } from '../../kit/segmented';
 import { Skeleton } from '../../kit/skeleton';
 import { WorkspaceMark } from '../../kit/workspace-mark';
 import { cn } from '../../lib/cn';
+import { settingsHref } from '../../navigation/settings-href';
 import { useAuth } from '../../state/auth';
 import { useOrgsError } from '../../state/orgs-store';
 import { useTheme } from '../../state/theme';
-import { orgWebsite, settingsHref, truncateLabel, workspaceInitial } from '../../state/workspace-labels';
+import { orgWebsite, truncateLabel, workspaceInitial } from '../../state/workspace-labels';
 
 interface SwitcherEntry {
   /** "personal" or a team's id. */

@@ -133,7 +133,7 @@ function RepoMenu({ orgId, choices: { github, repos, repo, pick } }: { orgId?: s
     return note(
       <>
         Connect GitHub in workspace settings to list repos.{' '}
-        <Link href={settingsHref('github', orgId)} className="text-accent-text hover:underline">
+        <Link href={settingsHref(orgId, 'github')} className="text-accent-text hover:underline">
           Open settings
         </Link>
       </>,
