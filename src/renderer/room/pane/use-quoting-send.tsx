@@ -1,9 +1,10 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { type ArdixContext, onArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
+import { useOnView } from '../../lib/on-view';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
-import { useIsAddressed } from './tile';
+import { useIsTile } from './tile';
 
 const quoted = ({ snippet }: ArdixContext) => snippet.replace(/^/gm, '> ');
 
@@ -21,9 +22,11 @@ export function useQuotingSend(
     setContext(next);
     composer.current?.focus();
   };
-  const isAddressed = useIsAddressed();
+  const isOnView = useOnView();
+  // From the Wall the tab moves on to the Ask screen, which has to find the text.
+  const isTile = useIsTile();
   const take = useEffectEvent((next: ArdixContext) => {
-    if (!isAddressed() || !takesContext) return;
+    if (!isOnView || isTile || !takesContext) return;
     // Left in the storage, it would be pinned again by the next Ask screen.
     takeArdixContext();
     changeContext(next);
