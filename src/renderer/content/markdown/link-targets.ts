@@ -23,8 +23,8 @@ const OWN_ORIGINS = new Set([WEB_URL, platformConfig.socketUrl, location.origin]
  */
 export function docIdFromHref(href: string): string | null {
   const url = parseUrl(href, location.origin);
-  if (!url || !OWN_ORIGINS.has(url.origin)) return null;
-  return decodeId(/\/docs\/([^/.]+)(?:\/|$)/i.exec(url.pathname)?.[1]);
+  if (!url || !OWN_ORIGINS.has(url.origin) || url.pathname.includes('.')) return null;
+  return decodeId(/\/docs\/([^/]+)/i.exec(url.pathname)?.[1]);
 }
 
 /**

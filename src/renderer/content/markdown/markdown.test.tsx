@@ -107,7 +107,7 @@ test('a very long text comes in bit by bit', async () => {
 test('each link leads where its address says', async () => {
   const { container } = show(
     `[page](https://a.example/docs/x) [mail](mailto:owner@example.com) [doc](/docs/d%201) [own](http://127.0.0.1:4774/docs/d2?x=1)
-     [issue](/issues/7) [file](/home/me/a.ts) [near](docs/setup.md) [owner](mention:user:u%3A1) [**bold**](mention:agent:a:1) [odd](mention:team:x)`,
+     [issue](/issues/7) [file](/home/me/a.ts) [near](docs/setup.md) [deep](/repo/docs/api/intro.md) [owner](mention:user:u%3A1) [**bold**](mention:agent:a:1) [odd](mention:team:x)`,
     { renderMention: ({ kind, id, label }: Record<string, string>) => <i>{`${kind}/${id}/${label}`}</i> },
   );
   const links = [...container.querySelectorAll('a')].map((link) => link.textContent);
@@ -116,7 +116,7 @@ test('each link leads where its address says', async () => {
     'user/u:1/owner',
     'agent/a:1/a:1',
   ]);
-  for (const name of ['page', 'mail', 'doc', 'own', 'issue']) fireEvent.click(screen.getByText(name));
+  for (const name of ['page', 'mail', 'doc', 'own', 'issue', 'near', 'deep']) fireEvent.click(screen.getByText(name));
   expect(openExternal.mock.calls).toEqual([['https://a.example/docs/x'], ['mailto:owner@example.com']]);
   expect(openTab.mock.calls.map(([href]) => href)).toEqual(['/docs/d%201', '/docs/d2', '/issues/7']);
 });
