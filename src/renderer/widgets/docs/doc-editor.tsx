@@ -29,7 +29,7 @@ const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts
 
 /**
  * Writes or changes a doc, filling its parent. A refused save leaves everything as it was typed. A save ends the editor,
- * so it waits for uploads, and nothing can be changed while it runs.
+ * so it waits for uploads, and while it runs nothing can be changed or cancelled.
  */
 export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChange }: Props) {
   const [start] = useState(doc ?? { title: '', summary: '', content: '', version: 0 });
@@ -97,7 +97,9 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
         <Button variant="ghost" icon={isPreview ? Pencil : Eye} onClick={() => setPreview(!isPreview)}>
           {isPreview ? 'Edit' : 'Preview'}
         </Button>
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button disabled={isSaving} onClick={onCancel}>
+          Cancel
+        </Button>
         <Button variant="primary" busy={isSaving} disabled={uploads > 0} onClick={save}>
           {isSaving ? 'Saving…' : doc ? 'Save changes' : 'Create doc'}
         </Button>

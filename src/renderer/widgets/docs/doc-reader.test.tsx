@@ -103,6 +103,7 @@ test('a save leaves out neither a picture on its way nor later keys', async () =
   await press('Save changes');
   await user.type(field(), 'late');
   await press('Bold');
+  await press('Cancel');
   expect(field().value).toBe('See ![a.png](/a.png)');
   await vi.waitFor(() => expect(bodies.at(-1)).toMatchObject({ content: field().value }));
 });
