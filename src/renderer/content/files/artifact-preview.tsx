@@ -1,5 +1,5 @@
 import { Download, Package } from 'lucide-react';
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { Button } from '../../kit/button';
 import { formatBytes } from '../../lib/format-bytes';
 import { useObjectUrl } from '../../lib/use-object-url';
@@ -69,32 +69,37 @@ export function ArtifactPreview({ name, mime, sizeBytes, blob, objectUrl, downlo
         : null,
     [kind, text, name],
   );
+  // Not every kind of picture or recording is one that the browser can read.
+  const [unreadable, setUnreadable] = useState<string>();
+  const source = { src: objectUrl, onError: () => setUnreadable(objectUrl) };
 
   const instead = (reason: string) => (
     <Fallback name={name} sizeBytes={sizeBytes} reason={reason} downloading={downloading} onDownload={onDownload} />
   );
-  if (kind === 'download') return instead('preview not available — download to open');
+  if (kind === 'download' || (objectUrl && objectUrl === unreadable)) {
+    return instead('preview not available — download to open');
+  }
   if (!fits) return instead('file too large to preview — download instead');
   if (error) return instead(error);
   if (objectUrl) {
     if (kind === 'image') {
       return (
         <div className="flex size-full items-center justify-center p-4">
-          <img src={objectUrl} alt={name} className="max-h-full max-w-full object-contain" />
+          <img {...source} alt={name} className="max-h-full max-w-full object-contain" />
         </div>
       );
     }
     if (kind === 'video') {
       return (
         // biome-ignore lint/a11y/useMediaCaption: people's own recordings come without captions
-        <video key={objectUrl} src={objectUrl} controls playsInline className="size-full bg-black object-contain" />
+        <video key={objectUrl} {...source} controls playsInline className="size-full bg-black object-contain" />
       );
     }
     if (kind === 'audio') {
       return (
         <div className="flex size-full items-center justify-center p-6">
           {/* biome-ignore lint/a11y/useMediaCaption: people's own recordings come without captions */}
-          <audio key={objectUrl} src={objectUrl} controls className="w-full max-w-120" />
+          <audio key={objectUrl} {...source} controls className="w-full max-w-120" />
         </div>
       );
     }

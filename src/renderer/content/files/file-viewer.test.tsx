@@ -53,6 +53,22 @@ test('the arrow keys go round, Escape closes', async () => {
   expect(close).toHaveBeenCalledTimes(1);
 });
 
+test('the arrow keys stay with a dialog over the viewer, and with what has used them', async () => {
+  await show([file('a.txt'), file('b.txt')]);
+  render(<div role="dialog" aria-label="Palette" />);
+  const isLeftAlone = fireEvent.keyDown(screen.getByLabelText('Palette'), { key: 'ArrowRight' });
+  const tab = screen.getByRole('button', { name: 'Next file' });
+  tab.addEventListener('keydown', (event) => event.preventDefault());
+  fireEvent.keyDown(tab, { key: 'ArrowRight' });
+  expect([isLeftAlone, screen.getByRole('heading').textContent]).toEqual([true, 'a.txt']);
+});
+
+test('a picture that the browser can’t read is offered for saving', async () => {
+  await show([file('photo.heic', { mime: 'image/heic' })]);
+  fireEvent.error(await screen.findByAltText('photo.heic'));
+  expect(screen.getByText(/preview not available/)).toBeTruthy();
+});
+
 test('a file that can’t be opened says why and is tried again', async () => {
   const load = vi
     .fn<() => Promise<Blob>>()

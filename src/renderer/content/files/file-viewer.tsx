@@ -56,8 +56,8 @@ function useFile(file: ViewerFile) {
   const objectUrl = useObjectUrl(fromAddress ? null : blob);
 
   const [save, setSave] = useState({ key, state: '' as '' | 'saving' | 'saved', error: '' });
+  if (save.key !== key) setSave({ key, state: '', error: '' });
   const saving = useRef(false);
-  const current = save.key === key ? save : { state: '', error: '' };
   const download = async () => {
     if (saving.current) return;
     saving.current = true;
@@ -72,14 +72,14 @@ function useFile(file: ViewerFile) {
     }
   };
 
-  const error = current.error || (fromAddress ? '' : loadError);
+  const error = save.error || (fromAddress ? '' : loadError);
   return {
     blob,
     address: fromAddress ? direct : objectUrl,
     loading: !fromAddress && !blob && !error,
     error,
-    saving: current.state === 'saving',
-    saved: current.state === 'saved',
+    saving: save.state === 'saving',
+    saved: save.state === 'saved',
     download: () => void download(),
     retry: () => setAttempt((attempt) => attempt + 1),
   };
@@ -131,6 +131,9 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
   };
   useKeyDown((event) => {
     if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return;
+    // The tabs of a workbook use these keys too, and so does a doc or the palette that lies over the viewer.
+    const dialog = event.target instanceof Element && event.target.closest('[role=dialog]');
+    if (event.defaultPrevented || (dialog && !dialog.contains(body.current))) return;
     event.preventDefault();
     go(event.key === 'ArrowLeft' ? -1 : 1);
   });
