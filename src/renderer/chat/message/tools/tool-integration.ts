@@ -1,5 +1,6 @@
 /** Which outside provider a tool call reached, or else which kind of built-in work it is. */
 import type { ChatMessage } from '../../../../common/chat';
+import { parseObject } from '../../../../common/tool-detail';
 import {
   normalizeIntegrationId,
   PLOVE_HUB_PROVIDER,
@@ -24,15 +25,6 @@ const BRAND_IDS = [
 const BUNDLED_TOOL_MEMBER_RE = /"(?:name|toolName)"\s*:\s*"([a-z\d][\w-]{0,100}?)__([a-z\d][\w-]{0,200})"/i;
 
 const compact = (name: string) => name.replace(/[\s_-]/g, '').toLowerCase();
-
-export function tryParseObject(text: string): Record<string, unknown> | undefined {
-  if (!text.trimStart().startsWith('{')) return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 function brandFromToolName(name: string): ToolIntegrationRef | undefined {
   const lower = name.toLowerCase();
@@ -59,7 +51,7 @@ export function resolveToolIntegration({
   if (typeof integration?.provider === 'string' && typeof integration.tool === 'string') return refine(integration);
   const name = normalizeToolName(toolName);
   const parsed = parseOpencodeMcpToolName(name);
-  const ref = parsed && resolveMcpToolRef(parsed.server, parsed.tool, tryParseObject(content));
+  const ref = parsed && resolveMcpToolRef(parsed.server, parsed.tool, parseObject(content.trim()));
   if (ref) return refine(ref);
   const brand = brandFromToolName(name);
   if (brand || !isPloveHubTool(toolName)) return brand;
