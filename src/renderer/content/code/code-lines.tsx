@@ -1,5 +1,6 @@
 import './code.css';
 import { type CSSProperties, memo, useMemo } from 'react';
+import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
 import { escapeHtml } from './code-html';
 import { columnsOf, farAway, inPieces, PIECE_LINES, useGradually } from './in-pieces';
@@ -52,7 +53,7 @@ export function CodeLines({ text: source, language, wrap }: Code & { wrap: boole
     minHeight: count * LINE_HEIGHT,
   } as CSSProperties;
   return (
-    <div className="h-full overflow-auto bg-page py-2">
+    <ScrollBox className="h-full bg-page py-2">
       <div className={cn('code-lines', wrap ? 'wrap-anywhere whitespace-pre-wrap' : 'whitespace-pre')} style={style}>
         {pieces.slice(0, shown).map((piece, i) => (
           <Piece
@@ -65,6 +66,6 @@ export function CodeLines({ text: source, language, wrap }: Code & { wrap: boole
           />
         ))}
       </div>
-    </div>
+    </ScrollBox>
   );
 }

@@ -1,5 +1,6 @@
 import './code.css';
 import { useMemo } from 'react';
+import { ScrollBox } from '../../kit/scroll-box';
 import { columnsOf, farAway, inPieces, useGradually } from './in-pieces';
 import { TrustedHtml } from './trusted-html';
 import { type Code, useHighlighted } from './use-highlighted';
@@ -15,7 +16,7 @@ export function CodeView({ text, language }: Code) {
   // Lines that will be in colour in a moment already stand as they will then; those that stay plain wrap.
   const wraps = html === null;
   return (
-    <div className="h-full overflow-auto bg-sunken py-3 font-mono text-sm [tab-size:4]">
+    <ScrollBox className="h-full bg-sunken py-3 font-mono text-sm [tab-size:4]">
       <div
         className={wraps ? 'break-words whitespace-pre-wrap' : 'whitespace-pre'}
         style={wraps ? undefined : { width: `max(100%, calc(${columns}ch + 24px))` }}
@@ -33,6 +34,6 @@ export function CodeView({ text, language }: Code) {
           );
         })}
       </div>
-    </div>
+    </ScrollBox>
   );
 }

@@ -2,6 +2,7 @@ import { FileDiff } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import type { RoomServerEvents } from '../../../common/room-events';
 import { GhostRows } from '../../kit/ghost-rows';
+import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
 import { PatchView } from './patch-view';
 import type { DiffFormat } from './render-diff';
@@ -55,12 +56,9 @@ export function CollapsibleFileDiff({
         </button>
       )}
       {opened && (
-        <div
-          hidden={!open}
-          className={cn(fill ? 'h-full overflow-auto' : 'max-h-[50vh] overflow-auto border-t border-line')}
-        >
+        <ScrollBox hidden={!open} className={fill ? 'h-full' : 'max-h-[50vh] border-t border-line'}>
           <PatchView patch={patch} format={outputFormat} withNames={showFileHeader} />
-        </div>
+        </ScrollBox>
       )}
     </div>
   );

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ScrollBox } from '../../kit/scroll-box';
 import { Segmented } from '../../kit/segmented';
 import { CodeView } from '../code/code-view';
 import { Markdown } from '../markdown/markdown';
@@ -16,11 +17,13 @@ export function MarkdownPreview({ text }: { text: string }) {
       <div className="flex justify-end border-b border-line px-3 py-1.5">
         <Segmented label="View" value={view} options={VIEWS} onChange={setView} />
       </div>
-      <div className="min-h-0 flex-1 overflow-auto">
+      <div className="min-h-0 flex-1">
         {view === 'preview' ? (
-          <div className="mx-auto max-w-[780px] px-6 py-5">
-            <Markdown content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
-          </div>
+          <ScrollBox className="h-full">
+            <div className="mx-auto max-w-[780px] px-6 py-5">
+              <Markdown content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
+            </div>
+          </ScrollBox>
         ) : (
           <CodeView text={text} language="markdown" />
         )}

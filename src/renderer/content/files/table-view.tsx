@@ -1,3 +1,4 @@
+import { ScrollBox } from '../../kit/scroll-box';
 import { TABLE_PREVIEW_MAX_ROWS, type Table } from './parse-delimited-text';
 
 const CELL = 'max-w-70 border-b border-line px-3 py-2 text-left align-top break-words whitespace-pre-wrap';
@@ -10,8 +11,7 @@ export function TableView({ headers, rows, truncated, hasMoreColumns }: Table) {
     return <p className="flex h-full items-center justify-center text-muted">Empty spreadsheet</p>;
   }
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
-    <div tabIndex={0} className="h-full overflow-auto -outline-offset-2">
+    <ScrollBox className="h-full">
       <table className="min-w-full border-separate border-spacing-0 text-sm">
         <thead>
           <tr>
@@ -42,6 +42,6 @@ export function TableView({ headers, rows, truncated, hasMoreColumns }: Table) {
           Showing first {cuts.join(' and ')} — download for the full file.
         </p>
       )}
-    </div>
+    </ScrollBox>
   );
 }

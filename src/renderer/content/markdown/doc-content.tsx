@@ -1,6 +1,7 @@
 import { type ComponentType, memo, type ReactNode, useDeferredValue } from 'react';
 import type { Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
 import { Markdown, type MarkdownDialect } from './markdown';
 import { DOCUMENT_BUDGET } from './markdown-budget';
@@ -50,10 +51,9 @@ const elements: Components = {
     <code className="rounded-xs border border-line bg-control px-1 py-px font-mono text-[0.86em]">{children}</code>
   ),
   table: ({ children }) => (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
-    <div tabIndex={0} className={cn(BLOCK, 'overflow-x-auto rounded-lg border border-line')}>
+    <ScrollBox className={cn(BLOCK, 'rounded-lg border border-line')}>
       <table className="w-full text-md in-data-compact:text-ui">{children}</table>
-    </div>
+    </ScrollBox>
   ),
   th: ({ children, style }) => (
     <th className={cn(CELL, 'bg-control/60 text-left align-bottom font-medium')} style={style}>

@@ -4,6 +4,7 @@ import type { Components } from 'react-markdown';
 import { isAppPath } from '../../../common/app-path';
 import { desktop } from '../../api/platform';
 import { inAppHref, isExternalHref, splitHref, TabNavContext } from '../../api/tab-nav';
+import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
 import { useOpenDoc } from '../../navigation/open-doc';
 import { findPage } from '../../navigation/pages';
@@ -172,10 +173,9 @@ export const markdownElements: Components = {
     </code>
   ),
   table: ({ children }) => (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
-    <div tabIndex={0} className={cn(BLOCK, 'overflow-x-auto')}>
+    <ScrollBox className={BLOCK}>
       <table className="w-full border-collapse text-sm">{children}</table>
-    </div>
+    </ScrollBox>
   ),
   th: ({ children, style }) => (
     <th className="border border-line bg-control px-2.5 py-1.5 text-left font-medium text-ink" style={style}>

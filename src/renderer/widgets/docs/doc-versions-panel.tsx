@@ -7,6 +7,7 @@ import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { LoadError } from '../../kit/load-error';
 import { LongList } from '../../kit/long-list';
+import { ScrollBox } from '../../kit/scroll-box';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
@@ -91,7 +92,7 @@ function Preview({ doc, picked, canRestore, onRestored }: Props & { picked: DocV
   const restore = () => run(() => restoreDocVersion(doc.id, picked.version), onRestored);
   return (
     <>
-      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+      <ScrollBox className="min-h-0 flex-1 p-4">
         <div className="mb-3 flex min-h-7 items-center gap-2">
           <h3 className="truncate text-md font-medium">{picked.title}</h3>
           <span className="mr-auto text-xs text-muted tabular-nums">v{picked.version}</span>
@@ -109,7 +110,7 @@ function Preview({ doc, picked, canRestore, onRestored }: Props & { picked: DocV
         ) : (
           <Skeleton className="h-24" />
         )}
-      </div>
+      </ScrollBox>
       {error && (
         <p role="alert" className="border-t border-line px-4 py-3 text-sm text-danger-text">
           {error}

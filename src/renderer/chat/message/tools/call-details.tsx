@@ -3,6 +3,7 @@ import { guessHighlightLanguage } from '../../../content/code/highlight-language
 import { HighlightedCode } from '../../../content/code/highlighted-code';
 import { PatchView } from '../../../content/code/patch-view';
 import { changedLines } from '../../../content/code/split-patch';
+import { ScrollBox } from '../../../kit/scroll-box';
 import { displayText, editPath, hasInputs, isEditDiff, type ToolCallIo } from './tool-call-entry';
 
 /** What an open call shows: the diff of its edit, or what went in and what came out. */
@@ -36,7 +37,7 @@ function Section({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div>
       <div className="px-2.5 pt-1.5 text-2xs font-medium tracking-[0.06em] text-muted uppercase">{label}</div>
-      <div className="max-h-96 overflow-y-auto px-2.5 pt-0.5 pb-1.5 -outline-offset-2">{children}</div>
+      <ScrollBox className="max-h-96 px-2.5 pt-0.5 pb-1.5">{children}</ScrollBox>
     </div>
   );
 }
@@ -59,9 +60,9 @@ function InlineDiff({ patch, path }: { patch: string; path?: string }) {
         {added > 0 && <span className="text-success-text">+{added}</span>}
         {removed > 0 && <span className="text-danger-text">−{removed}</span>}
       </div>
-      <div className="overflow-x-auto rounded-md border border-line bg-surface py-1">
+      <ScrollBox className="rounded-md border border-line bg-surface py-1">
         <PatchView patch={patch} />
-      </div>
+      </ScrollBox>
     </>
   );
 }

@@ -1,5 +1,7 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: the items of a spec have no identity but their place
+
 import { useContext } from 'react';
+import { ScrollBox } from '../../../kit/scroll-box';
 import { cn } from '../../../lib/cn';
 import { type ElementProps, lookUp } from './element';
 import { CardDepthContext } from './layout';
@@ -16,8 +18,7 @@ export function Table({ props }: ElementProps<'Table'>) {
   const cell = cn('px-2.5 py-2 align-top', depth > 0 && 'first:pl-0 last:pr-0');
   return (
     <div className="w-full min-w-0">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus */}
-      <div tabIndex={0} className={cn('overflow-x-auto', depth === 0 && 'rounded-lg border border-line bg-surface')}>
+      <ScrollBox className={cn(depth === 0 && 'rounded-lg border border-line bg-surface')}>
         <table className="w-full text-ui">
           <thead>
             <tr className="text-[10.5px]/4 tracking-[0.06em] text-muted uppercase">
@@ -40,7 +41,7 @@ export function Table({ props }: ElementProps<'Table'>) {
             ))}
           </tbody>
         </table>
-      </div>
+      </ScrollBox>
       {props.caption && <p className="mt-1 text-2xs text-faint">{props.caption}</p>}
     </div>
   );
