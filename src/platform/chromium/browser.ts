@@ -44,8 +44,9 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     // The browser would warn about the rule above in a bar over every page.
     '--test-type',
     // The first would hold pages up with a permission question when the workspace server is on this computer; the
-    // second tries every http link as https before, so that it would leave the application twice.
-    '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate',
+    // second tries every http link as https before, so that it would leave the application twice. With the last, the
+    // browser compiles the pages' scripts at every start, although it has kept them compiled.
+    '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate,BackgroundResourceFetch',
     // What browsers fetch for themselves (lists, models, experiments) is of no use here and fills the profile.
     '--disable-background-networking',
     '--disable-component-update',
