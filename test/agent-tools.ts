@@ -82,7 +82,13 @@ wire_api = "responses"
 env_key = "STUB_KEY"
 `,
   );
-  mkdirSync(join(home, '.config', 'opencode'), { recursive: true });
+  // At every start OpenCode installs a package for plugins, unless it seems to be there. Ours doesn't use it, and an
+  // install that is cut short leaves a lock for which the next start waits a minute.
+  mkdirSync(join(home, '.config', 'opencode', 'node_modules'), { recursive: true });
+  writeFileSync(
+    join(home, '.config', 'opencode', 'package-lock.json'),
+    JSON.stringify({ packages: { '': { dependencies: { '@opencode-ai/plugin': '*' } } } }),
+  );
   const provider = {
     npm: '@ai-sdk/openai-compatible',
     name: 'Stub',
@@ -99,7 +105,8 @@ env_key = "STUB_KEY"
     STUB_KEY: 'any',
     // Claude Code refuses to work unattended for root unless it is told that nothing is at stake.
     IS_SANDBOX: '1',
-    // Before it loads a plugin, OpenCode asks the registry for a package, and retries for over a minute.
+    // Whatever else OpenCode would fetch: it retries for over a minute.
     npm_config_offline: 'true',
+    OPENCODE_DISABLE_MODELS_FETCH: '1',
   };
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { useStubModel as pointAtModel } from './agent-tools';
 import type { StubGithub } from './stub-github';
 
@@ -28,9 +28,19 @@ export function writeToolWrappers(bin: string, { github, tools }: Wrapped): void
   const env = Object.entries(pointAtModel(settings, tools.modelUrl)).map(
     ([name, value]) => `export ${name}="${name === 'ANTHROPIC_API_KEY' ? `\${${name}:-${value}}` : value}"`,
   );
-  const files = { claude: null, codex: '.codex/config.toml', opencode: '.config/opencode/opencode.json' };
-  for (const [name, file] of Object.entries(files)) {
-    const copy = file && `[ -e ~/${file} ] || { mkdir -p "$(dirname ~/${file})"; cp '${settings}/${file}' ~/${file}; }`;
-    write(name, [...env, copy ?? '', `exec '${tools.bin}/${name}' "$@"`].join('\n'));
+  // Tools start side by side in one home: none may find half a file.
+  const copy = (file: string) =>
+    `[ -e ~/${file} ] || { mkdir -p ~/${dirname(file)}; cp '${settings}/${file}' ~/${file}.$$; mv ~/${file}.$$ ~/${file}; }`;
+  const steps = {
+    claude: [],
+    codex: [copy('.codex/config.toml')],
+    opencode: [
+      'mkdir -p ~/.config/opencode/node_modules',
+      copy('.config/opencode/package-lock.json'),
+      copy('.config/opencode/opencode.json'),
+    ],
+  };
+  for (const [name, lines] of Object.entries(steps)) {
+    write(name, [...env, ...lines, `exec '${tools.bin}/${name}' "$@"`].join('\n'));
   }
 }

@@ -42,12 +42,6 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000, ...UNLESS_STARV
     home = createStandInHome();
     [model, github] = await Promise.all([startStubModel(), startStubGithub()]);
     writeToolWrappers(join(home.path, 'bin'), { github, tools: { bin: bin!, modelUrl: model.url } });
-    // Without a registry OpenCode tries an install at every start, and `session list` leaves its lock for a minute.
-    const opencode = join(home.path, 'bin', 'opencode');
-    writeFileSync(
-      opencode,
-      readFileSync(opencode, 'utf8').replace('\nexec ', '\nrm -rf ~/.local/state/opencode/locks$&'),
-    );
     world = await startAutomationWorld();
     for (const provider of ['anthropic', 'openai']) {
       await world.owner.call('PUT', `/orgs/${world.orgId}/${provider}-key`, { apiKey: 'team-key-0123456789' });
