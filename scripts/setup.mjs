@@ -29,7 +29,7 @@ export function stop(sentence) {
 }
 
 /** Runs a command in the project's folder; its output is kept and shown when it fails, or shown at once. */
-export function run(command, args, { show = false, env } = {}) {
+export function run(command, args, { show = false, env, onOutput } = {}) {
   return new Promise((done) => {
     const child = spawn(command, args, {
       cwd: root,
@@ -39,6 +39,7 @@ export function run(command, args, { show = false, env } = {}) {
     });
     let output = '';
     child.stdout?.on('data', (chunk) => (output += chunk));
+    onOutput?.(child.stdout);
     child.stderr?.on('data', (chunk) => (output += chunk));
     child.on('error', (error) => done({ code: 1, output: String(error) }));
     child.on('close', (code) => done({ code: code ?? 1, output }));

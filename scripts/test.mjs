@@ -3,6 +3,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import {
   ensureBrowser,
   ensureBuild,
@@ -26,6 +27,10 @@ async function check(name, args) {
   if (code !== 0) console.log(output);
 }
 
+const PROGRESS = /^• (Failed|\w+ tests): /;
+const showProgress = (input) =>
+  createInterface({ input }).on('line', (line) => PROGRESS.test(line) && console.log(line));
+
 async function tests(project, env) {
   const report = join(reports, `${project}.json`);
   const { code, output } = await run(
@@ -38,10 +43,11 @@ async function tests(project, env) {
       project,
       // Prints the failures and nothing of what passed.
       '--reporter=minimal',
+      '--reporter=./scripts/test-progress.mjs',
       '--reporter=json',
       `--outputFile.json=${report}`,
     ],
-    { env: { ...env, ...(!process.stdout.isTTY && { NO_COLOR: '1' }) } },
+    { env: { ...env, ...(!process.stdout.isTTY && { NO_COLOR: '1' }) }, onOutput: showProgress },
   );
   let counted = null;
   try {
