@@ -49,16 +49,23 @@ export function posixShellQuote(value: string): string {
   return `'${value.replaceAll("'", "'\\''")}'`;
 }
 
-/** Puts NUVRA_TOOL_PATH behind the profile's PATH. Through `sh`, since a login shell may speak another language. */
-const WITH_TOOL_PATH = ['/bin/sh', '-c', 'PATH=$PATH:$NUVRA_TOOL_PATH; exec "$@"', 'sh'];
+/**
+ * All that a login shell gets to read. The tool's own line waits in a variable for `sh`: fish and other shells have
+ * other rules of quoting, under which a prompt could end its quotes and run as a command.
+ */
+const LOGIN_LINE = `exec /bin/sh -c 'eval "$NUVRA_TOOL_LINE"'`;
 
 /** Starts an agent tool as the person's own terminal would: through a login shell, with the PATH of their profile. */
 export function spawnUserCli(command: string, args: string[], options: CliOptions = {}): ChildProcess {
   if (WINDOWS) return spawnCli(command, args, options);
   const wanted = process.env.SHELL ?? '';
   const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
-  const words = [...(process.env.NUVRA_TOOL_PATH ? WITH_TOOL_PATH : []), command, ...args];
-  return spawnCli(shell, ['-lc', words.map(posixShellQuote).join(' ')], options);
+  // Some profiles start PATH afresh, and would lose the tools that the machine reports as installed.
+  const toolPath = (noColorEnv().PATH ?? '').split(delimiter).filter(Boolean).join(delimiter);
+  const words = [command, ...args].map(posixShellQuote).join(' ');
+  const line = `unset NUVRA_TOOL_LINE; PATH="$PATH":${posixShellQuote(toolPath)}; exec ${words}`;
+  const env = { ...(options.env ?? process.env), NUVRA_TOOL_LINE: line };
+  return spawnCli(shell, ['-lc', LOGIN_LINE], { ...options, env });
 }
 
 /** Runs a command to its end; throws a `CliFailure` when it can't start, fails, takes too long or writes too much. */
@@ -198,6 +205,15 @@ function groupsBelow(pid: number): Set<number> {
     }
   }
   return groups;
+}
+
+/** Whether a process exists, also one of another user. */
+export function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
 }
 
 function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {

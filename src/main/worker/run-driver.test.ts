@@ -150,6 +150,25 @@ describe('what the tool says and hears', () => {
     expect(env.filter((entry) => /^(OPENAI_API_KEY|ANTHROPIC_API_KEY|CI)=/.test(entry))).toEqual([]);
   });
 
+  it('shows the login shell nothing of the prompt, since its rules of quoting may be any', async () => {
+    home.program('own-shell', 'printf "%s" "$*" > shell-line; exec /bin/sh "$@"');
+    home.program('claude', 'for last; do :; done; printf "%s" "$last" > prompt; env > env');
+    process.env.SHELL = join(home.path, 'bin', 'own-shell');
+    const prompt = "it\\'s; touch intruder #";
+    expect(await start({ prompt }).outcome).toBe('well');
+    expect(readFileSync(join(folder, 'prompt'), 'utf8')).toBe(prompt);
+    for (const file of ['shell-line', 'env'])
+      expect(readFileSync(join(folder, file), 'utf8')).not.toContain('intruder');
+  });
+
+  it('finds a tool that the machine reports although the profile starts PATH afresh', async () => {
+    home.program('claude', result('Hello'));
+    writeFileSync(join(home.path, '.profile'), 'PATH=/usr/bin:/bin\n');
+    const run = start();
+    expect(await run.outcome).toBe('well');
+    expect(run.events).toEqual([expect.objectContaining({ kind: 'done', result: 'Hello' })]);
+  });
+
   it('keeps secrets in a folder that goes with the run', async () => {
     home.program(
       'claude',

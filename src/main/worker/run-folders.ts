@@ -1,6 +1,7 @@
 import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isRunning } from './process';
 
 export const RUN_FOLDER_PREFIX = 'nuvra-run-';
 /** Folders of older versions name no process; no run takes this long. */
@@ -19,13 +20,5 @@ export async function removeOrphanedRunFolders(): Promise<void> {
     const pid = /^(\d+)-/.exec(name.slice(RUN_FOLDER_PREFIX.length))?.[1];
     const isOrphan = pid ? !isRunning(Number(pid)) : Date.now() - stats.mtimeMs > MAX_UNNAMED_AGE_MS;
     if (isOrphan) await rm(path, { recursive: true, force: true }).catch(() => {});
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

@@ -18,6 +18,7 @@ import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { getConfigDir } from '../config-dir';
 import { asRecord, compactJson, type JsonRecord } from '../events/json';
+import { isRunning } from '../process';
 
 /**
  * Some tools take settings only from a file in the person's project. Such a file is changed while runs need it and is
@@ -172,10 +173,5 @@ function writeNote(note: Note): void {
 }
 
 function isAlive({ pid, since }: Holder): boolean {
-  if (since < Date.now() - uptime() * 1000) return false;
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
+  return since >= Date.now() - uptime() * 1000 && isRunning(pid);
 }

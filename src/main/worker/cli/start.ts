@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { setTimeout as delay } from 'node:timers/promises';
-import { noColorEnv } from '../process';
 import { createWorker } from '../worker';
 import { deleteCredential, NOT_CONNECTED_STATUS, requireCredential } from './credential';
 import { requireNoWorker, runningWorker, takeWorkerLock } from './worker-lock';
@@ -23,9 +22,6 @@ export async function start(): Promise<void> {
   trimLog();
   // Also keeps the process alive between two attempts to connect.
   const upkeep = setInterval(trimLog, TRIM_LOG_EVERY_MS);
-
-  // Some systems' login shells start PATH afresh, and would lose the tools that the machine reports as installed.
-  process.env.NUVRA_TOOL_PATH = noColorEnv().PATH;
 
   const worker = createWorker({
     serverUrl: stored.server,
