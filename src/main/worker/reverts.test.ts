@@ -217,3 +217,8 @@ describe('getFileDiff', () => {
     expect(git('status', '--porcelain')).not.toContain('new.txt');
   });
 });
+
+it('says that the folder is gone, not that git is', async () => {
+  const { errors } = await revertFiles(join(base, 'gone'), ['a.txt']);
+  expect(errors).toEqual(['Failed to revert a.txt: Repository folder not found']);
+});

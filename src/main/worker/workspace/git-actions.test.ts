@@ -188,6 +188,13 @@ describe('branches and stashes', () => {
     expect(read(fresh, 'new.txt')).toBe('mine');
     await expect(act(fresh, { action: 'stash', op: 'pop' })).rejects.toThrow('Nothing stashed');
   });
+
+  it('names the files in which a stash conflicts', async () => {
+    writeFiles(repo, { 'a.txt': 'stashed\n' });
+    await act(repo, { action: 'stash', op: 'push' });
+    commitFiles(repo, 'Meanwhile', { 'a.txt': 'committed\n' });
+    await expect(act(repo, { action: 'stash', op: 'pop' })).rejects.toThrow('Merge conflict in a.txt');
+  });
 });
 
 describe('with a remote', () => {

@@ -52,11 +52,17 @@ export async function gitChecked(folder: string, args: string[], options: GitOpt
   try {
     return (await run(folder, args, options.timeout ?? 60_000, options.env)).stdout;
   } catch (error) {
-    const { code, stderr = '', message } = error as Partial<CliFailure>;
-    if (code === 'ENOENT') throw new Error("Git isn't installed on this machine");
+    const { code, stdout = '', stderr = '', message } = error as Partial<CliFailure>;
+    if (code === 'ENOENT') {
+      // The system says the same of a missing folder as of a missing program.
+      await assertFolder(folder);
+      throw new Error("Git isn't installed on this machine");
+    }
     // Of a line that git wrote over and over, the last state counts.
     const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
-    throw new Error(maskCredentials(words) || message || 'Git failed');
+    // A stash that comes back with conflicts names them on standard output only.
+    const conflicts = stdout.match(/^CONFLICT .*/gm)?.join('\n');
+    throw new Error(maskCredentials(words) || conflicts || message || 'Git failed');
   }
 }
 
