@@ -205,8 +205,7 @@ function withPath(item: JsonRecord): { path?: string } {
 function firstPath(item: JsonRecord): string | undefined {
   const named = toolPath(item);
   if (named || !Array.isArray(item.changes)) return named;
-  const change = item.changes.find((entry) => isObject(entry) && Object.hasOwn(entry, 'path'));
-  return asText(change?.path).trim() || undefined;
+  return item.changes.map((entry) => asText(asRecord(entry)?.path).trim()).find(Boolean);
 }
 
 function todoItems(items: unknown): TodoItem[] {
