@@ -1,4 +1,5 @@
 import { isSpaceMessage } from '../../common/message-kinds';
+import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
 import { usageCounters } from '../keys/usage-counters';
 import { chatCommands } from '../room-agents/commands';
@@ -12,6 +13,7 @@ import { askRoutes } from './routes';
 import { askMigrations } from './schema';
 import { askOptionsOf } from './settings';
 import { HOUR_MS } from './time-span';
+import { finishedWorkTools } from './tools';
 import { stopAnswers } from './under-way';
 
 /** Ardix, who answers questions from what the team has recorded, and names the sources. */
@@ -22,6 +24,7 @@ export const ask: Feature = {
     const { db, events } = ctx;
     askRoutes(api, ctx);
     chatCommands(ctx).set('ask', askCommand(ctx));
+    roomTools(ctx).push(finishedWorkTools(ctx));
     usageCounters(ctx).push((orgId, personId) => ({
       askQuestionsToday: questionsToday(db, { orgId, personId }).usedToday,
       askQuestionsDailyCap: askOptionsOf(db, orgId).dailyLimitOverride ?? undefined,
