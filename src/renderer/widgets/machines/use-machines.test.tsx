@@ -48,6 +48,17 @@ it('asks once for all views of a scope, and keeps the list when a poll fails', a
   expect(form.result.current.error).toBe('The server is away.');
 });
 
+it('asks once per interval, also for views that came at different times', async () => {
+  const { useMachines } = await freshStore();
+  renderHook(() => useMachines(10_000));
+  for (let round = 0; round < 5; round++) {
+    for (const { answer } of asked) answer([]);
+    await settle(5000);
+    if (round === 0) renderHook(() => useMachines(10_000));
+  }
+  expect(asked).toHaveLength(3);
+});
+
 it('never lets an answer that comes late win', async () => {
   const { useMachines } = await freshStore();
   const first = renderHook(() => useMachines());

@@ -37,8 +37,8 @@ function scopeOf(key: string): Scope {
 
 async function refresh(key: string, orgId: string | undefined, every: number): Promise<void> {
   const scope = scopeOf(key);
-  // Another view has asked just now.
-  if (Date.now() - scope.askedAt < every / 2) return;
+  // Another view has asked within this interval. The margin is for the caller's own timer.
+  if (Date.now() - scope.askedAt < every * 0.9) return;
   scope.askedAt = Date.now();
   try {
     await scope.loadFor(
