@@ -3,6 +3,7 @@ import { type DragEvent, type Ref, useImperativeHandle, useMemo, useRef, useStat
 import { IconButton } from '../../../kit/icon-button';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { cn } from '../../../lib/cn';
+import { FILE_ACCEPT, IMAGE_ACCEPT } from '../../../room/composer/use-uploads';
 import { FormattingToolbar } from '../../../room/prompt/formatting-toolbar';
 import type { RichEditorHandle } from '../../../room/prompt/rich-prompt-editor';
 import { RichTextField } from '../../../room/prompt/rich-text-field';
@@ -10,9 +11,6 @@ import { appendInstruction, automationInputRefs, type Instruction, removeInstruc
 import { ReferenceChip } from './reference-chip';
 import { ReferencePicker } from './reference-picker';
 import { usePromptUploads } from './use-prompt-uploads';
-
-const IMAGE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp';
-const FILE_ACCEPT = 'application/pdf,text/plain,text/markdown,text/csv,application/json,.md,.txt,.csv,.json,.pdf';
 
 export interface PromptFieldHandle {
   focus: () => void;
