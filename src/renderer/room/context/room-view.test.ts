@@ -127,3 +127,10 @@ test('a tile counts what came after the room had loaded, but not older messages'
   turnTo('tile');
   expect(view().unreadCount).toBe(0);
 });
+
+test('the integrator that has taken the place of a stopped one gets its pane', () => {
+  const { view, hear } = open();
+  const integrators = [agent('old', { kind: 'integrator', status: 'stopped' }), agent('new', { kind: 'integrator' })];
+  hear({ agents: [agent('a'), agent('b'), ...integrators], statusByAgent: { new: 'running' } });
+  expect(view()).toMatchObject({ visibleIds: ['a', 'b', 'new'], integratingAgentId: 'new' });
+});

@@ -201,8 +201,11 @@ export function liveAgents(agents: RoomAgent[]): RoomAgent[] {
   return live.length > 0 ? live : agents;
 }
 
+/** A stopped one never works again: the server gives the room another. */
+const integratorOf = (agents: RoomAgent[]) => agents.find((agent) => isIntegratorAgent(agent) && isLiveAgent(agent));
+
 function splitPoolOf(agents: RoomAgent[]): RoomAgent[] {
-  const integrator = agents.find(isIntegratorAgent);
+  const integrator = integratorOf(agents);
   return [...liveAgents(agents.filter(isFeatureAgent)), ...(integrator ? [integrator] : [])];
 }
 
@@ -251,7 +254,7 @@ export function viewOf(
   const splitPool = keep(former?.splitPool, splitPoolOf(agents));
   const poolIds = splitPool.map(({ id }) => id);
   const splitActive = frame.variant !== 'tile' && choices.viewMode === 'split' && isMultiAgent(live);
-  const integrator = agents.find(isIntegratorAgent);
+  const integrator = integratorOf(agents);
   const isIntegrating = resolveAgentRunStatus(integrator, statusByAgent) === 'running';
   const relevantPings = openPings.filter((ping) => isRelevant(ping, userId, rights.canManage));
   const attention = computeRoomAttention({
