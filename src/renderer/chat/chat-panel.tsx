@@ -73,7 +73,7 @@ export function ChatPanel(props: Props) {
 
   if (!empty) return <Transcript key={`${props.roomId ?? ''}:${filterAgentId ?? ''}`} {...props} shown={shown} />;
   return (
-    <div className="flex min-h-0 flex-1 overflow-y-auto p-5 *:m-auto">
+    <div className="flex min-h-0 flex-1 overflow-y-auto px-5 py-2 [container-type:size] *:m-auto">
       {hasMoreHistory || loadingOlderHistory ? (
         <LoadOlder loading={loadingOlderHistory} onLoad={loadOlderHistory} />
       ) : (
@@ -98,16 +98,17 @@ const EXAMPLES = [
   'Review the latest diff and suggest fixes',
 ];
 
+/** In a low pane, such as a tile of the Wall, it keeps to its two sentences. */
 function EmptyChat() {
   return (
-    <div className="w-full max-w-md animate-rise rounded-xl border border-dashed border-line-strong p-6">
+    <div className="w-full max-w-md animate-rise rounded-xl border border-dashed border-line-strong p-6 [@container(max-height:18rem)]:border-0 [@container(max-height:18rem)]:p-0">
       <AgentMark size={20} />
       <h2 className="mt-3 text-lg font-medium text-ink">Start ploveing the agent</h2>
       <p className="mt-1 leading-[21px] text-muted">
         Ask for a task, request a review, or redirect the current plan. Replies, tool calls, and file diffs will appear
         here in a live room timeline.
       </p>
-      <ul className="mt-4 flex flex-col gap-1.5 text-secondary">
+      <ul className="mt-4 flex flex-col gap-1.5 text-secondary [@container(max-height:18rem)]:hidden">
         {EXAMPLES.map((example) => (
           <li key={example} className="border-l border-line pl-3">
             {example}

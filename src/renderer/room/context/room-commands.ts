@@ -218,7 +218,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       if (splitActive && viewMode === 'tabs') choose({ chatFilterAgentId: selectedAgentId });
       choose({ viewMode, ...(isHidden && { visibleIds: pinVisibleId(visibleIds, selectedAgentId) }) });
     },
-    openAddAgent: () => choose({ addingAgentOpen: true }),
+    openAddAgent(): void {
+      choose({ addingAgentOpen: true });
+      // A tile has no place for the form, so its room comes to the front.
+      getView().onExpand?.();
+    },
     openAgentsNavigator: (agentsSection: RoomChoices['agentsSection'] = 'agents') =>
       choose({ agentsSection, agentsOpen: true }),
 

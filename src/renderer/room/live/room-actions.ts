@@ -27,19 +27,23 @@ export function roomActions(
 ) {
   const emit: RoomSocket['emit'] = (event, ...args) => getState().socket?.emit(event, ...args) as RoomSocket;
   const notifyTypingStop = (agentId?: string) => void emit('typing-stop', agentId);
+  /** The last refusal goes with the next message: a post, or a command such as /remember, starts no run to clear it. */
+  const clearRefusal = () => {
+    const { agentError, errorByAgent } = getState();
+    if (agentError && !Object.values(errorByAgent).includes(agentError)) change({ agentError: '' });
+  };
 
   return {
     /** A message to an agent or, without one, to the room as a whole. */
     sendPlove(text: string, agentId?: string, extras: PloveExtras = {}): void {
       notifyTypingStop(agentId);
-      // Why the last one was refused goes now: a command such as /remember starts no run that would take it away.
-      const { agentError, errorByAgent } = getState();
-      if (agentError && !Object.values(errorByAgent).includes(agentError)) change({ agentError: '' });
+      clearRefusal();
       if (agentId) emit('plove-message', agentId, text, givenExtras(extras));
       else emit('plove-message', text, null, givenExtras(extras));
     },
     /** A post in the room's spaces that goes to no agent. */
     sendSpaceMessage(text: string, extras: Pick<PloveExtras, 'attachmentIds' | 'docIds' | 'space'> = {}): void {
+      clearRefusal();
       emit('space-message', text, givenExtras(extras) ?? {});
     },
     notifyTyping(agentId: string): void {

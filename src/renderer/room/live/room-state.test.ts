@@ -41,6 +41,12 @@ test.each<[string, Partial<RoomSocketState>, Told[], Partial<RoomSocketState>]>(
     { statusByAgent: { a: 'idle' }, statusDetailByAgent: {}, errorByAgent: { a: 'Broke' }, agentError: 'Broke' },
   ],
   [
+    'a refused request for control waits no longer',
+    { pendingOutgoingDrive: { agentId: 'a' } },
+    [['error', 'Viewers only watch.', 'request-drive']],
+    { pendingOutgoingDrive: null, agentError: 'Viewers only watch.' },
+  ],
+  [
     'a stopped seat stays stopped while its status is shown',
     { agents: [agent('a', { status: 'stopped' })] },
     [['agent-status', 'a', 'running']],

@@ -46,6 +46,8 @@ export interface RoomSocketState {
   /** Status, error and diff that came last, whichever agent they belong to. */
   agentStatus: AgentRunStatus;
   agentError: string;
+  /** The server's last refusal of something other than a message, which no composer reports. */
+  requestError: string;
   lastDiff: string;
   cloudMeta: CloudMeta | null;
   /** The room's own model, once the server has pushed one. */
@@ -85,6 +87,7 @@ export const EMPTY_ROOM: RoomSocketState = {
   diffByAgent: {},
   agentStatus: 'idle',
   agentError: '',
+  requestError: '',
   lastDiff: '',
   cloudMeta: null,
   modelId: null,
@@ -207,10 +210,16 @@ export const ROOM_REDUCERS = {
     ...(agentId && { diffByAgent: put(diffByAgent, agentId, lastDiff) }),
   }),
   'cloud-meta': (_, cloudMeta) => ({ cloudMeta }),
-  error: (_, agentError, refused) => {
+  error: (_, agentError, refused = 'plove-message') => {
     console.warn('Server error:', agentError);
     // A post's composer, the flag dialog and the changes panel say themselves what went wrong.
-    return ['space-message', 'flag-review', 'request-diff'].includes(refused ?? '') ? null : { agentError };
+    if (['space-message', 'flag-review', 'request-diff'].includes(refused)) return null;
+    return {
+      agentError,
+      requestError: refused === 'plove-message' ? '' : agentError,
+      // No answer will follow, and the button would wait for one.
+      ...(refused === 'request-drive' && { pendingOutgoingDrive: null }),
+    };
   },
 
   typing: ({ typingByAgent, mySocketId }, { socketId, agentId, name }) => {

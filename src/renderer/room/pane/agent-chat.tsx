@@ -39,7 +39,7 @@ export function AgentChat() {
   const isEmpty = content === 'empty' && !isTile;
   return (
     <div className={cn('relative flex min-h-0 flex-1 flex-col', isEmpty && 'overflow-y-auto')}>
-      {content === 'messages' && <AgentTranscript agentId={selectedAgent?.id ?? null} />}
+      {content !== 'unknown' && !isEmpty && <AgentTranscript agentId={selectedAgent?.id ?? null} />}
       {content === 'unknown' && <ChatSkeleton />}
       {/* A share of the page, not of what is left of it: the composer stays in place when something appears under it. */}
       {isEmpty && (
@@ -49,7 +49,6 @@ export function AgentChat() {
           <NuvraLetterbloom className="max-h-full @max-md:hidden" />
         </div>
       )}
-      {isTile && content === 'empty' && <div className="flex-1" />}
       {isTile && <AgentChips />}
       <div className="relative">
         <ComposerArea tall={isEmpty} />

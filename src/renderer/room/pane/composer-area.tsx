@@ -14,6 +14,9 @@ import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
 
+/** The tools write Markdown; an error line is plain text. */
+export const plainError = (error: string): string => error.replaceAll('`', '');
+
 /** The first thing that went wrong, by how much it concerns what the person is doing. */
 export function firstError(view: RoomView): string {
   const { errorByAgent, selectedAgentId, agentError, splitActive } = view;
@@ -31,8 +34,7 @@ export function firstError(view: RoomView): string {
     ownError ||
     view.modelError ||
     view.cursorSessionError;
-  // The tools write Markdown; this line is plain text.
-  return error.replaceAll('`', '');
+  return plainError(error);
 }
 
 /** Everything under the chat of the selected agent; `tall` while that chat is empty. */

@@ -51,7 +51,11 @@ function SpaceComposer() {
   const orgId = useOwnWorkspaceId();
   const space = useShownSpace();
   const { composer, handoff, spaceId } = space;
-  const { selectedAgentId, actionError } = useRoomContext('selectedAgentId', 'actionError');
+  const { selectedAgentId } = useRoomContext('selectedAgentId');
+  // An agent's failure is a post of its own, and a refused post has `space.error`.
+  const roomError = useRoomValue(
+    ({ actionError, agentError, requestError }) => actionError || (agentError === requestError ? agentError : ''),
+  );
   const isTile = useIsTile();
   const name = useActiveSpaceName();
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
@@ -60,7 +64,7 @@ function SpaceComposer() {
   useReadyToWrite(composer, spaceId);
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
-      <SendError error={space.error || (isTile ? '' : actionError)} />
+      <SendError error={space.error || (isTile ? '' : roomError)} />
       <AskArdixSelection
         orgId={isTile ? null : orgId}
         onPick={(context) => {

@@ -2,12 +2,13 @@ import { Maximize2, X } from 'lucide-react';
 import { IconButton } from '../../kit/icon-button';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AttentionBadge } from '../header/attention-badge';
+import { plainError } from './composer-area';
 
 /** The head of a room on the Wall: its name, what it wants, and what went wrong. */
 export function TileBar() {
   const { attention, onExpand, onRemove } = useRoomContext('attention', 'onExpand', 'onRemove');
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
-  const error = useRoomValue((view) => view.agentSendError || view.actionError || view.agentError);
+  const error = useRoomValue((view) => plainError(view.agentSendError || view.actionError || view.agentError));
   return (
     <>
       <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-1.5 pl-3">
