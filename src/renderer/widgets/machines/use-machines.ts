@@ -68,7 +68,8 @@ export const replacing = (machine: Machine) => (machines: Machine[]) =>
 function useMachineList(orgId: string | undefined, every: number): MachineList {
   // Nobody sees the machines of who was signed in before.
   const key = `${useAuth().user?.id ?? ''} ${orgId ?? ''}`;
-  usePoll(() => refresh(key, orgId, every), every, key);
+  // It looks more often than it asks, so that it takes over in time from a view that has gone.
+  usePoll(() => refresh(key, orgId, every), every / 5, key);
   return useStore(scopeOf(key).list, (list) => list);
 }
 
