@@ -35,10 +35,13 @@ export const chatCommands = perServer((ctx) => new Map<string, ChatCommand>(ownC
 export function commandIn(ctx: ServerContext, text: string): { command: ChatCommand; rest: string } | null {
   // People also ask the team memory by its name, and after a quote.
   const asked = questionToArdix(text);
-  const [, name = '', rest = ''] = /^\s*\/([a-z][\w-]*)(?![\w-])\s*([\s\S]*)$/i.exec(text) ?? [];
+  const [, name = '', rest = ''] = /^\s*\/([a-z][\w-]*)(?![\w/-]|\.\w)\s*([\s\S]*)$/i.exec(text) ?? [];
   const command = chatCommands(ctx).get(asked ? 'ask' : name.toLowerCase());
   return command ? { command, rest: asked?.question ?? rest.trim() } : null;
 }
+
+/** Whether a prompt calls a command of the agent's own tool. One that begins with a path is ordinary words. */
+export const isToolCommand = (prompt: string): boolean => /^\/[\w:-]+(\s|$)/.test(prompt);
 
 function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
   const { db } = ctx;

@@ -202,6 +202,15 @@ test('commands of the chat: the server’s own, and those of the agent tool', as
   expect(await instruct(window, '/compact now')).toMatchObject({ prompt: '/compact now', sessionId: '' });
 });
 
+test.each(['/src/app.ts fails', '/status/health answers 500', '/clear.sh is broken'])(
+  '“%s” begins with a path, and is no command',
+  async (text) => {
+    const run = await instruct(await enter(owner, roomId), text);
+    expect(run.prompt).toMatch(new RegExp(`^${text}\\n\\n.*plove_search_memory.*into artifacts/`, 's'));
+    machine.say(run, DONE);
+  },
+);
+
 test('files, a hand-off and a thread go along with the message', async () => {
   const window = await enter(owner, roomId);
   const data = `data:text/plain;base64,${Buffer.from('Notes').toString('base64')}`;

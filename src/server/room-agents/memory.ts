@@ -16,7 +16,7 @@ import { automationOf } from '../runs/automation-terms';
 import { addMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { wordsOf } from '../search/words';
-import type { ChatCommand } from './commands';
+import { type ChatCommand, isToolCommand } from './commands';
 import { readDiff } from './diffs';
 
 /** What a room's run keeps for choosing its memory. */
@@ -59,7 +59,7 @@ export async function memoryFor(
     await Promise.race([readDiff(ctx, seat).catch(() => {}), sleep(ORIGIN_WAIT_MS, null, { ref: false })]);
   }
   const automation = automationOf(run);
-  const ownQuery = () => (run.prompt.startsWith('/') ? null : searchText(ctx, run, message));
+  const ownQuery = () => (isToolCommand(run.prompt) ? null : searchText(ctx, run, message));
   return recallFor(ctx, run, {
     query: automation ? automation.memoryQuery : ownQuery(),
     repoUrl: repositoryOf(seatOf(db, seat.room_id, seat.id)),

@@ -19,7 +19,7 @@ import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
 import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
 import { setStatus } from './agent-runs';
-import { commandIn } from './commands';
+import { commandIn, isToolCommand } from './commands';
 import type { RoomRunDetails } from './prompt';
 
 const id = z.string().min(1).max(200);
@@ -111,7 +111,7 @@ export function startAgent(
   const folder = seatFolder(seat);
   const machine = seatMachine(ctx.db, seat, room);
   if (!folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
-  const wantsMap = seat.seed_context === 1 && !work.prompt.startsWith('/');
+  const wantsMap = seat.seed_context === 1 && !isToolCommand(work.prompt);
   const run = runEngine(ctx).start({
     origin: 'room',
     roomId: room.id,

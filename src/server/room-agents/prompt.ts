@@ -14,6 +14,7 @@ import { repliesBefore } from '../spaces/post';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
+import { isToolCommand } from './commands';
 import { type MemoryDetails, memoryFor } from './memory';
 
 /** What a room's run remembers beside its prompt. */
@@ -39,7 +40,7 @@ export async function composePrompt(
   const files = await readFiles(ctx, run.room_id, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_ATTACHMENT_MIME);
   // A command of the agent's tool takes what follows it as its own.
-  const isCommand = run.prompt.startsWith('/');
+  const isCommand = isToolCommand(run.prompt);
   const parts = [
     run.prompt,
     files.length > 0 &&
