@@ -1,5 +1,7 @@
 // biome-ignore lint/correctness/noNodejsModules: tests run in Node
 import { createServer } from 'node:http';
+// biome-ignore lint/correctness/noNodejsModules: tests run in Node
+import type { Socket as Line } from 'node:net';
 import { Server, type Socket } from 'socket.io';
 import type { ChatMessage } from '../../common/chat';
 import type { RoomClientEvents, RoomServerEvents } from '../../common/room-events';
@@ -44,6 +46,8 @@ export const snapshot = (more: Partial<RoomSnapshot> = {}): RoomSnapshot => ({
 export async function startRoomServer() {
   const http = createServer();
   const io = new Server<RoomClientEvents, RoomServerEvents>(http);
+  const lines: Line[] = [];
+  http.on('connection', (line) => lines.push(line));
   await new Promise<void>((ready) => http.listen(0, '127.0.0.1', ready));
   const room = {
     url: `http://127.0.0.1:${(http.address() as { port: number }).port}`,
@@ -56,7 +60,13 @@ export async function startRoomServer() {
     joined: (_socket: Connection) => {},
     /** Cuts the lines as a lost network would. */
     drop: () => io.of('/').sockets.forEach((socket) => void socket.conn.close()),
-    close: () => io.close(),
+    async close() {
+      const closed = io.close();
+      // A page that is just connecting would keep the server open for good.
+      http.on('connection', (line) => line.destroy());
+      for (const line of lines) line.destroy();
+      await closed;
+    },
   };
   io.use((socket, next) => {
     const { token } = socket.handshake.auth;
