@@ -276,7 +276,7 @@ export function viewOf(
     models: (selectedAgent && choices.modelsByAgent[selectedAgent.id]) || seed,
     selectedModelId: selectedAgent?.modelId || ownDefault || modelId || roomInfo?.modelId || 'auto',
     selectedStatus: resolveAgentRunStatus(selectedAgent, statusByAgent),
-    selectedDiff: (selectedAgentId && live.diffByAgent[selectedAgentId]) || live.lastDiff,
+    selectedDiff: selectedAgentId ? (live.diffByAgent[selectedAgentId] ?? '') : live.lastDiff,
     amDrivingSelected,
     canPloveSelected: canPloveWithRole(standing),
     ploveLockReason: ploveDeniedReason(standing),

@@ -3,7 +3,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import type { RoomAgent, RoomInfo } from '../../../common/rooms';
 import { installDesktop } from '../../testing/desktop';
-import { snapshot, startRoomServer } from '../../testing/room-server';
+import { agent, snapshot, startRoomServer } from '../../testing/room-server';
 
 const server = await startRoomServer();
 installDesktop({ launch: { serverUrl: server.url, webUrl: server.url } });
@@ -20,15 +20,15 @@ afterEach(cleanup);
 
 const Attention = () => <output>{useRoomContext('attention').attention?.label}</output>;
 
-function open(agent: Partial<RoomAgent>) {
-  const agents = [{ id: 'a', label: 'Bolt', backend: 'codex', status: 'idle', ...agent } as RoomAgent];
+function open(seat: Partial<RoomAgent>, roomId: string = seat.runtime!) {
+  const agents = [agent('a', seat)];
   server.joined = (socket) => {
     socket.emit('room-snapshot', snapshot({ agents }));
     socket.once('request-diff', () => socket.emit('error', 'The machine is offline.', 'request-diff'));
   };
   render(
     <TabNavContext value={{ pathname: '/room/r', search: '' } as never}>
-      <RoomProvider roomId={agent.runtime!} userName="Me" roomInfo={{ id: 'r' } as RoomInfo} onRoomInfo={() => {}}>
+      <RoomProvider roomId={roomId} userName="Me" roomInfo={{ id: 'r' } as RoomInfo} onRoomInfo={() => {}}>
         <Attention />
         <SidePanel />
       </RoomProvider>
@@ -43,6 +43,27 @@ test('changes that can’t be read are a failure of the panel, and not "No chang
   expect(document.querySelector('output')!.textContent).toBe('');
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
   await vi.waitFor(() => screen.getByText('No changes'));
+});
+
+test('the changes are the selected agent’s alone, and are read again after a lost connection', async () => {
+  const patchOf = (file: string) =>
+    `diff --git a/${file} b/${file}\n--- a/${file}\n+++ b/${file}\n@@ -1 +1 @@\n-a\n+b\n`;
+  open({ runtime: 'local' }, 'two-agents');
+  let own = '';
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ agents: [agent('a'), agent('b')] }));
+    socket.on('request-diff', () => {
+      socket.emit('diff-update', own, 'a');
+      socket.emit('diff-update', patchOf('theirs.ts'), 'b');
+      socket.emit('agent-status', 'b', 'running', null);
+    });
+  };
+  await vi.waitFor(() => screen.getByText('Running'));
+  screen.getByText('No changes');
+
+  own = patchOf('own.ts');
+  server.drop();
+  await vi.waitFor(() => screen.getByText('own.ts'));
 });
 
 test('a cloud run shows the selected agent’s own details', async () => {

@@ -19,19 +19,19 @@ export function SidePanel() {
     'requestDiff',
     'setChangesOpen',
   );
-  const { selectedDiff, selectedAgentId, requestDiff } = room;
+  const { selectedDiff, selectedAgentId, connected, requestDiff } = room;
   const isCloud = useRoomValue(selectedRuntime) === 'cloud';
   const [failure, setFailure] = useState('');
   const load = useCallback(() => {
     setFailure('');
-    if (selectedAgentId) requestDiff(selectedAgentId);
-  }, [selectedAgentId, requestDiff]);
+    if (selectedAgentId && connected) requestDiff(selectedAgentId);
+  }, [selectedAgentId, connected, requestDiff]);
   useEffect(load, [load]);
   useRoomEvent('error', (sentence, refused) => {
     if (refused === 'request-diff') setFailure(sentence);
   });
   // "No changes" is said only when that is known.
-  const error = room.connected ? failure : 'Not connected to the session.';
+  const error = connected ? failure : 'Not connected to the session.';
   const files = useMemo(() => selectedDiff.match(/^diff --git /gm)?.length ?? 0, [selectedDiff]);
   return (
     <RightOverlay
