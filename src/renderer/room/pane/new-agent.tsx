@@ -5,9 +5,10 @@ import { AddAgentForm } from '../setup/add-agent-form';
 
 /** The form for one more agent, in the place of the chat. */
 export function NewAgent() {
-  const { roomId, roomInfo, runtime, setAddingAgentOpen, handleShowSplitAgent } = useRoomContext(
+  const { roomId, roomInfo, amHost, runtime, setAddingAgentOpen, handleShowSplitAgent } = useRoomContext(
     'roomId',
     'roomInfo',
+    'amHost',
     'runtime',
     'setAddingAgentOpen',
     'handleShowSplitAgent',
@@ -24,6 +25,7 @@ export function NewAgent() {
         <AddAgentForm
           roomId={roomId}
           orgId={roomInfo?.orgId}
+          amHost={amHost}
           defaultRuntime={runtime}
           defaultRepoUrl={roomInfo?.repoUrl}
           defaultRepoPath={roomInfo?.repoPath}

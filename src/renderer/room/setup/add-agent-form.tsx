@@ -47,6 +47,7 @@ import { useScopeWarning } from './use-scope-warning';
 interface Props extends AgentFormDefaults {
   roomId: string;
   orgId?: string;
+  amHost: boolean;
   defaultMachineId?: string;
   /** Called once, with the id of the agent that was added. */
   onCreated: (agentId: string) => void;
@@ -76,6 +77,7 @@ function signInLabel(mode: AgentAuthMode, backend: AgentBackendKind, inTeam: boo
 export function AddAgentForm({
   roomId,
   orgId,
+  amHost,
   defaultRuntime,
   defaultRepoUrl = '',
   defaultRepoPath,
@@ -96,7 +98,7 @@ export function AddAgentForm({
 
   const repoChoices = useResource(orgId ?? '', () => loadAgentRepoChoices({ orgId }));
   const authStatus = useResource(orgId ?? '', () => fetchAuthStatus({ orgId }));
-  const keys = keyStatus(authStatus.data);
+  const keys = keyStatus(authStatus.data, amHost);
 
   const defaultBranch = repoChoices.data?.repos.find(({ url }) => url === defaultRepoUrl)?.defaultBranch;
   useEffect(() => {
@@ -136,7 +138,7 @@ export function AddAgentForm({
     try {
       // In the cloud, a status that couldn't be loaded would read as if nothing were set up.
       const status = authStatus.data ?? (isLocal ? null : await fetchAuthStatus({ orgId }));
-      const place = { roomId, orgId, machines, keys: keyStatus(status) };
+      const place = { roomId, orgId, machines, keys: keyStatus(status, amHost) };
       const outcome = await submitAgent(form, place, () => isOpen.current);
       if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
       else if (outcome) onCreated(outcome.agentId);

@@ -21,8 +21,8 @@ export interface KeyStatus {
   canSave: boolean;
 }
 
-/** Nothing is taken to be set up until the server says so. */
-export function keyStatus(answer: Partial<AuthStatus> | null): KeyStatus {
+/** Nothing is taken to be set up until the server says so. A room's agents run on no plan but that of its host. */
+export function keyStatus(answer: Partial<AuthStatus> | null, amHost = true): KeyStatus {
   const {
     userByokConfigured,
     userByokHint,
@@ -45,7 +45,7 @@ export function keyStatus(answer: Partial<AuthStatus> | null): KeyStatus {
     saved,
     hint: hint ?? '',
     shared,
-    plan,
+    plan: plan && amHost,
   });
   return {
     cursor: keys(userByokConfigured, userByokHint, serverKeyConfigured),

@@ -98,6 +98,13 @@ describe('why an agent can’t be added', () => {
     const keys = keyStatus({ ...answer, blaxelConfigured: true });
     expect(await submitAgent(form({ ...cloud, ...fields }), place({ keys }), wanted)).toEqual({ agentId: 'agent-1' });
   });
+
+  it('is the missing key when the plan is not the host’s', async () => {
+    const keys = keyStatus({ userClaudeAuthMode: 'subscription', blaxelConfigured: true }, false);
+    expect(await submitAgent(form({ ...cloud, backend: 'claude-code' }), place({ keys }), wanted)).toMatchObject({
+      refusal: { text: expect.stringMatching(/Anthropic/) },
+    });
+  });
 });
 
 it('prepares the repository on the machine, adds the agent in that folder and remembers the machine', async () => {
