@@ -8,7 +8,7 @@ export function AgentBadge({ backend, modelId, className }: { backend: string; m
   const model = modelId && modelId !== 'auto' ? ` · ${modelId}` : '';
   return (
     <span
-      title={modelId ? `${name} · ${modelId}` : name}
+      title={name + model}
       className={cn(
         'inline-flex h-5 max-w-full min-w-0 items-center gap-1 rounded-full border border-line bg-surface px-2 text-2xs font-medium whitespace-nowrap text-secondary',
         className,
