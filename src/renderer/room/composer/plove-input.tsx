@@ -277,7 +277,7 @@ export const PloveInput = memo(function PloveInput({
       {dictation.listening && (
         <VoiceRecordingBar
           compact={compact}
-          canSend={mayAct && !agentBusy}
+          canSend={mayAct && !mustWait}
           finishing={dictation.finishing}
           onCancel={() => {
             dictation.cancel();

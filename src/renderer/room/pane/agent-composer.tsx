@@ -4,11 +4,12 @@ import type { ModelOption } from '../../../common/worker';
 import { resolveAgentBackendProvider } from '../../widgets/logos/model-provider-logo';
 import { PloveInput, type PloveInputHandle } from '../composer/plove-input';
 import { slashCommandsFor } from '../composer/slash-commands';
-import { formatTypingIndicator } from '../composer/typing-indicator';
+import { formatTypingIndicator, formatTypingIndicatorAll } from '../composer/typing-indicator';
 import { mentionableAgents, type Written } from '../context/handoff';
 import { ARDIX_OPTION, agentMentionOption, type MentionOption } from '../context/mentions';
 import { seedModels } from '../context/model-lists';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { liveAgents, type RoomView } from '../context/room-view';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useLockReason } from './use-lock-reason';
 
@@ -28,6 +29,15 @@ function offeredModels(agent: RoomAgent | null, heard: ModelOption[] | undefined
   const { modelId } = agent;
   if (!modelId || models.some(({ id }) => id === modelId)) return models;
   return [{ id: modelId, displayName: modelId === 'auto' ? 'Auto' : modelId }, ...models];
+}
+
+/** A tile that offers a single agent's chat speaks for the whole room. */
+function whoTypes({ variant, agents, typingByAgent }: RoomView, agent: RoomAgent | null): string {
+  if (variant === 'tile' && agents.length > 1 && liveAgents(agents).length === 1) {
+    return formatTypingIndicatorAll(typingByAgent, agents);
+  }
+  const names = (agent && typingByAgent[agent.id]?.map(({ name }) => name)) ?? [];
+  return formatTypingIndicator(names, agent?.label || 'Agent');
 }
 
 interface Props {
@@ -62,7 +72,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
   const locked = useLockReason(agentId);
   const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
   const models = useRoomValue(({ modelsByAgent }) => (agentId ? modelsByAgent[agentId] : undefined));
-  const typing = useRoomValue(({ typingByAgent }) => (agentId ? typingByAgent[agentId] : undefined));
+  const typingIndicator = useRoomValue((view) => whoTypes(view, agent));
   const agentMentions = useAgentMentions(agentId ?? null);
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...agentMentions], [agentMentions]);
   const slashCommands = useMemo(() => slashCommandsFor(agent?.backend, agent?.cliCommands), [agent]);
@@ -84,7 +94,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       planMode={agent?.planMode}
       agentBusy={isBusy}
       stopping={isBusy && room.aborting}
-      onStop={isBusy ? () => room.handleAbortRun(agentId) : undefined}
+      onStop={isBusy && locked === null ? () => room.handleAbortRun(agentId) : undefined}
       hideModelPicker={!agent}
       models={known}
       toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
@@ -99,7 +109,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       enableSkills
       onTyping={locked === null ? room.notifyTyping : undefined}
       onTypingStop={locked === null ? room.notifyTypingStop : undefined}
-      typingIndicator={formatTypingIndicator(typing?.map(({ name }) => name) ?? [], agent?.label ?? 'Agent')}
+      typingIndicator={typingIndicator}
     />
   );
 }

@@ -27,7 +27,8 @@ export function LinkDialog({ link, open, onClose, onSave }: Props) {
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    const address = normalizeLinkUrl(url);
+    // A mention or a place in the app is no web address, and stays what it is while only its words change.
+    const address = url === link.url ? url : normalizeLinkUrl(url);
     if (address) onSave(text.trim() || address, address);
     else setError('Enter a URL.');
   };

@@ -48,6 +48,10 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
     return found;
   });
 
+  // A search that fails leaves the apps of the one before.
+  const [listed, setListed] = useState(apps.data);
+  if (apps.data && apps.data !== listed) setListed(apps.data);
+
   const showPrices = async (toolkit: string) => {
     setOpenApp(toolkit);
     if (prices[toolkit]) return;
@@ -93,7 +97,7 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
       {isSearching && <PanelNote busy>Searching…</PanelNote>}
       {!isSearching && apps.data?.length === 0 && <PanelNote>No hosted apps match.</PanelNote>}
       {!isSearching &&
-        apps.data?.map((app) => (
+        listed?.map((app) => (
           <AppRow
             key={app.id}
             app={app}
