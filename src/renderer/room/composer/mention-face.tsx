@@ -8,6 +8,6 @@ import type { MentionOption } from '../context/mentions';
 export function MentionFace({ option, size }: { option: MentionOption; size: number }) {
   const { kind, label, face, avatarUrl } = option;
   if (kind === 'nuvra') return <AgentMark size={size} />;
-  if (kind === 'person') return <UserAvatar name={label} avatarUrl={avatarUrl} size={size} />;
+  if (kind === 'person') return <UserAvatar name={label} seed={option.id} avatarUrl={avatarUrl} size={size} />;
   return <AgentFace face={face ?? faceForName(label)} size={size} />;
 }
