@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { TEST_MS, WAIT_MS } from './test/limits';
 
 const REAL_TOOLS = 'src/**/real-tools.test.ts';
 
@@ -10,10 +11,10 @@ export default defineConfig({
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
           exclude: [REAL_TOOLS],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: TEST_MS,
+          hookTimeout: TEST_MS,
           setupFiles: ['test/patience.ts', 'test/jsdom-gaps.ts'],
-          expect: { poll: { timeout: 20_000 } },
+          expect: { poll: { timeout: WAIT_MS } },
         },
       },
       {
@@ -21,11 +22,11 @@ export default defineConfig({
           name: 'app',
           // These drive the built app in real windows, or the real agent tools.
           include: ['e2e/**/*.test.ts', 'test/*.test.ts', REAL_TOOLS],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: TEST_MS,
+          hookTimeout: TEST_MS,
           maxWorkers: 3,
           setupFiles: ['test/patience.ts'],
-          expect: { poll: { timeout: 20_000 } },
+          expect: { poll: { timeout: WAIT_MS } },
         },
       },
     ],

@@ -7,8 +7,6 @@ import { callAsPerson, openAgentChat, send, startAppWithTools } from './agent-ap
 import { type DesktopApp, showSessions, signIn } from './desktop-app';
 import { openPanelTab, panelOf, terminalOf, terminalShows, typeLine } from './panel-steps';
 
-const TOOL_MS = 60_000;
-
 let bin: string | null;
 let model: StubModel;
 let app: DesktopApp;
@@ -34,7 +32,6 @@ beforeAll(async () => {
     '.claude/settings.json': JSON.stringify({ env }),
   });
   page = await app.page();
-  page.setDefaultTimeout(TOOL_MS);
   await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
   await showSessions(page);
   await page.locator('main').getByRole('link', { name: 'Session' }).click();
@@ -77,7 +74,7 @@ it('a conversation goes on in Claude Code’s own terminal, and comes back into 
   await panelOf(page).getByText('Chat is up to date').waitFor();
   await button('Close panel').click();
   expect(await page.getByText('The second is blue.').count()).toBe(1);
-}, 300_000);
+});
 
 /** Moves to "Yes" in the tool's menu and takes it. Keys that come right after a menu appears are ignored. */
 async function answerYes(): Promise<void> {
@@ -86,7 +83,7 @@ async function answerYes(): Promise<void> {
     await page.waitForTimeout(500);
     return /❯\s*(\d\.\s*)?Yes/.test(await terminalOf(page).locator('.xterm-rows').innerText());
   };
-  await expect.poll(isOnYes, { timeout: TOOL_MS }).toBe(true);
+  await expect.poll(isOnYes).toBe(true);
   await page.keyboard.press('Enter');
 }
 
@@ -105,4 +102,4 @@ it('on a plan the link of the tool’s sign-in is offered, and a shell that has 
   await button('Reconnect').click();
   await typeLine(page, 'echo ag""ain');
   await terminalShows(page, 'again');
-}, 300_000);
+});

@@ -10,7 +10,6 @@ import { callAsPerson, openRoom, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, signIn } from './desktop-app';
 import { openPanelTab, panelOf, terminalOf, terminalShows, typeLine } from './panel-steps';
 
-const LONG = { timeout: 30_000 };
 const TEST_MS = 240_000;
 const PDF = Buffer.concat([Buffer.from('%PDF-1.4\n'), randomBytes(5 << 20)]);
 
@@ -47,7 +46,6 @@ beforeAll(async () => {
   app = await startAppWithTools(bin, model.url, prepare, { NUVRA_GITHUB_API: github.url });
   await signIn(app, { email: 'owner@example.com', name: 'Owner' });
   page = await app.page();
-  page.setDefaultTimeout(LONG.timeout);
   // Collects the page's connections, to cut them later.
   await page.addInitScript(`window.lines = new Set(); {
     const { send } = WebSocket.prototype;
@@ -76,7 +74,7 @@ it(
     await button('New').click();
     await field('New branch').fill('greeting');
     await button('Create').click();
-    await expect.poll(() => field('Branch').inputValue(), LONG).toBe('greeting');
+    await expect.poll(() => field('Branch').inputValue()).toBe('greeting');
     await field('Commit message').fill('Greet warmly');
 
     model.play([
@@ -107,7 +105,7 @@ it(
     await button('Discard').click();
     await says('Working tree clean.');
     await button('Push').click();
-    await expect.poll(() => runGit(remote, 'log', '--all', '--format=%s'), LONG).toContain('Greet warmly');
+    await expect.poll(() => runGit(remote, 'log', '--all', '--format=%s')).toContain('Greet warmly');
 
     await button('Open PR').click();
     await field('Description').fill('Warmer words');
@@ -258,7 +256,7 @@ it(
     // The shell that has just opened leaves the keys to the composer.
     await page.getByRole('region', { name: 'Patch' }).locator(':focus').waitFor();
     await typeLine(page, 'touch "here$X"');
-    await expect.poll(() => existsSync(join(plain, 'here')), LONG).toBe(true);
+    await expect.poll(() => existsSync(join(plain, 'here'))).toBe(true);
     await select('Bolt');
     await typeLine(page, 'echo "still $X"');
     await terminalShows(page, 'still kept');

@@ -96,17 +96,17 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s', (bac
     expect(last.event).toBe('worker:file-diff');
     expect((last.payload as WorkerFileDiff).patch).toContain('+good morning world');
     expect(readFileSync(join(folder, 'hello.txt'), 'utf8')).toBe('good morning world\nsecond line\n');
-    await vi.waitFor(() => expect(processes()).toEqual([]), 20_000);
+    await vi.waitFor(() => expect(processes()).toEqual([]));
   });
 
   it('leaves no process when it is stopped in the middle', async () => {
     const runs = createRunner();
     const run = runs.start(prompt(backend));
-    await vi.waitFor(() => expect(events().some(({ kind }) => kind === 'tool_start')).toBe(true), 90_000);
+    await vi.waitFor(() => expect(events().some(({ kind }) => kind === 'tool_start')).toBe(true));
     runs.abort({ roomId: 'r1' });
     const before = sent.length;
     await run;
-    await vi.waitFor(() => expect(processes()).toEqual([]), 20_000);
+    await vi.waitFor(() => expect(processes()).toEqual([]));
     await delay(200);
     expect(sent.length).toBe(before);
   });

@@ -87,7 +87,7 @@ async function play(
     window.socket.emit('tool-approval-decision', request.id, allow(request), { alwaysAllow: true });
   });
   window.socket.emit('plove-message', agentId, prompt, null);
-  await vi.waitUntil(() => window.heard.some((event) => event[0] === 'agent-status' && event[2] === 'running'), 20_000);
+  await vi.waitUntil(() => window.heard.some((event) => event[0] === 'agent-status' && event[2] === 'running'));
   await vi.waitUntil(() => !window.statuses[agentId]?.startsWith('running'), 110_000);
   expect(window.statuses[agentId]).toBe('idle');
   return {
@@ -146,7 +146,7 @@ describe('the real Claude Code', () => {
     const runFolders = () =>
       readdirSync(join(home.path, 'tmp')).filter((name) => name.startsWith(`nuvra-run-${worker.pid}-`));
     try {
-      await vi.waitUntil(() => existsSync(join(folder, 'pids')) && read(folder, 'pids'), 60_000);
+      await vi.waitUntil(() => existsSync(join(folder, 'pids')) && read(folder, 'pids'));
       await removeOrphanedRunFolders();
       expect(runFolders()).toHaveLength(1);
     } finally {

@@ -12,7 +12,6 @@ import { callAsPerson, onlineMachineId, openAgentChat, send, startAppWithTools }
 import { type DesktopApp, showPage, signIn } from './desktop-app';
 import { addTeammate, type Teammate } from './teammate';
 
-const LONG = { timeout: 90_000 };
 const SCENE = { timeout: 400_000 };
 const SECRET = `ghp_${'a1B2'.repeat(9)}`;
 const DECISION = 'We decided on pricing of 12 euros a seat.';
@@ -42,7 +41,7 @@ const posts = (text: string, within: Page | Locator = page) => within.locator('[
 
 async function memberPosts(text: string, space: SpaceMeta = {}): Promise<void> {
   memberInRoom.emit('space-message', text, { space });
-  await vi.waitUntil(() => heardByMember.some(({ content }) => content === text), LONG);
+  await vi.waitUntil(() => heardByMember.some(({ content }) => content === text));
 }
 
 /** An issue whose agent has opened its pull request. */
@@ -68,7 +67,6 @@ beforeAll(async () => {
   app = await startAppWithTools(bin, model.url, prepare, { NUVRA_GITHUB_API: github.url });
   await signIn(app, { email: 'owner@example.com', name: 'Owner' });
   page = await app.page();
-  page.setDefaultTimeout(LONG.timeout);
   orgId = (await call('POST', '/orgs', { name: 'Acme' })).org.id;
   member = addTeammate(app, 'Member');
   await member.call('POST', `/orgs/invites/${(await call('POST', `/orgs/${orgId}/invites`, {})).invite.code}/join`);
@@ -138,10 +136,7 @@ it('in a space Ardix answers in a thread, about a selection, and by itself', SCE
   const thread = page.getByRole('complementary', { name: 'Thread' });
   await write('@Ardix what did we decide about pricing?', thread);
   await posts(DECISION, thread).getByRole('link', { name: 'Pricing per seat' }).waitFor();
-  await vi.waitUntil(
-    () => heardByMember.some(({ content, space }) => content.includes(DECISION) && space?.threadId),
-    LONG,
-  );
+  await vi.waitUntil(() => heardByMember.some(({ content, space }) => content.includes(DECISION) && space?.threadId));
   await button('Close thread').click();
   await thread.waitFor({ state: 'detached' });
 
@@ -154,13 +149,13 @@ it('in a space Ardix answers in a thread, about a selection, and by itself', SCE
       .click({ timeout: 2000 })
       .catch(() => {});
     return button('Remove tagged context').isVisible();
-  }, LONG);
+  });
   await write('@Ardix what do we know about this?');
   await posts('what do we know about this?').locator('blockquote').waitFor();
   await posts(DECISION).getByRole('link', { name: 'Pricing per seat' }).waitFor();
 
   await choose('Ardix: step in when useful');
-  await vi.waitUntil(async () => (await call('GET', `/rooms/${roomId}/spaces`)).spaces[0].ambientVorn, LONG);
+  await vi.waitUntil(async () => (await call('GET', `/rooms/${roomId}/spaces`)).spaces[0].ambientVorn);
   await memberPosts('Thanks everyone, that was quick.');
   await memberPosts('What is the salary of the new designer?', { offRecord: true });
   await memberPosts('When do staging deploys run?');

@@ -47,7 +47,7 @@ test('a server that is killed around a due time gives each time one run and one 
     await server.kill();
     db.prepare("DELETE FROM automation_triggers WHERE settings ->> 'kind' = 'manual'").run();
     await server.startAgain();
-    await vi.waitUntil(isDone, { timeout: 60_000, interval: 10 });
+    await vi.waitUntil(isDone, { interval: 10 });
     expect([count('automation_runs'), count('notices')]).toEqual([round * RULES, round * RULES]);
   }
 });

@@ -140,7 +140,7 @@ it('a run leaves drafts to edit and send, and a deletion to approve after a rest
   await page.getByText(/answer the ones that lack a repro/).waitFor();
 });
 
-it('a rule posts into a space without an agent, and its log says so', { timeout: 120_000 }, async ({ skip }) => {
+it('a rule posts into a space without an agent, and its log says so', async ({ skip }) => {
   if (!app) return skip('no registry to install the agent tools from');
   const room = await callAsPerson(app, 'POST', '/rooms', { name: 'Payouts' });
   await showPage(page, '/integrations?tab=notifications');

@@ -72,7 +72,7 @@ async function clickNotice(): Promise<Page> {
     if (notice && app.pages().length === 0) xdotool('mousemove', '--window', notice, '120', '45', 'click', '1');
     return app.pages().length;
   };
-  await expect.poll(click, { timeout: 60_000, interval: 1000 }).toBe(1);
+  await expect.poll(click, { interval: 1000 }).toBe(1);
   return app.page();
 }
 
@@ -101,7 +101,7 @@ it('signs up in a window of its own, goes on without a window, and a notice lead
   model.play([() => windowGone.then(() => ({ shell: 'touch approved' })), { say: 'All done.' }]);
   await page.getByLabel('Message the agent').fill('Make the file');
   await page.keyboard.press('Enter');
-  await expect.poll(() => model.requests.length, { timeout: 60_000 }).toBeGreaterThan(0);
+  await expect.poll(() => model.requests.length).toBeGreaterThan(0);
   await showSessions(page);
   await page.getByRole('link', { name: 'Greetings' }).first().waitFor();
   await page.close();
@@ -117,14 +117,14 @@ it('signs up in a window of its own, goes on without a window, and a notice lead
   await page.getByRole('heading', { name: 'Greetings' }).waitFor();
   await page.getByRole('button', { name: 'Allow once' }).click();
   await page.getByText('All done.').waitFor();
-}, 240_000);
+});
 
 it('ends a run at once when a quit kills it', async () => {
   let page = await app.page();
   model.play([{ shell: 'touch never' }]);
   await page.getByLabel('Message the agent').fill('Make another');
   await page.keyboard.press('Enter');
-  await page.getByText('Allow Bash to run?').waitFor({ timeout: 60_000 });
+  await page.getByText('Allow Bash to run?').waitFor();
   await app.restart();
   page = await app.page();
   await page.getByText('was quit or paused while the agent worked.').first().waitFor();

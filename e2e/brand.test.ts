@@ -32,7 +32,7 @@ test('the reveal ends on the bare logo and gives its context back; whatever fail
   const still = page.locator('[data-still]');
 
   await show(page, { reveals: [{ look: 'dark', time: 3.5 }] });
-  await expect.poll(completions, { timeout: 60_000 }).toBe(1);
+  await expect.poll(completions).toBe(1);
   expect(await page.evaluate('reds')).toEqual([1, 0]);
   await show(page, { reveals: [] });
   expect(await page.evaluate('gl.isContextLost()')).toBe(true);
@@ -41,7 +41,7 @@ test('the reveal ends on the bare logo and gives its context back; whatever fail
   const logo = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 8 8"><path d="M0 0h8v8H0z" fill="#fff"/>
     <path d="M1 1h1v3H1z"/></svg>`;
   await show(page, { reveals: [{ look: 'dark', time: 3.5, logo }] });
-  await expect.poll(completions, { timeout: 60_000 }).toBe(2);
+  await expect.poll(completions).toBe(2);
   expect(await page.evaluate('reds')).toEqual([0, 0]);
   await still.waitFor({ state: 'detached' });
   await page.evaluate("gl.getExtension('WEBGL_lose_context').loseContext()");
@@ -74,7 +74,7 @@ test('drawn in software, the garden has its face, rests when left alone, wakes f
   await show(page, { garden: true });
   const faces = "[...document.fonts].filter(({ status }) => status === 'loaded').map(({ family }) => family).join()";
   await expect.poll(() => page.evaluate(faces)).toContain('Playfair Display');
-  await expect.poll(() => page.evaluate(IS_DRAWING), { timeout: 90_000 }).toBe(false);
+  await expect.poll(() => page.evaluate(IS_DRAWING)).toBe(false);
 
   const picture = () => page.evaluate("document.querySelector('canvas').toDataURL()");
   const atRest = await picture();
@@ -111,6 +111,6 @@ test('with a graphics card the grown garden sways on in every frame', async () =
   const page = await built.open();
   await page.evaluate(PLAY_FRAMES);
   await show(page, { garden: true });
-  await expect.poll(() => page.evaluate('playFrames(200)'), { timeout: 90_000 }).toBe(200);
+  await expect.poll(() => page.evaluate('playFrames(200)')).toBe(200);
   await page.close();
 });

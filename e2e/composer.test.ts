@@ -321,10 +321,10 @@ describe('with formats', () => {
     const hold = async () => {
       await page.keyboard.down('Alt');
       await page.getByText('Listening · release Alt').waitFor();
-      await expect.poll(() => started.length, { timeout: 20_000 }).toBe(1);
+      await expect.poll(() => started.length).toBe(1);
       return started.pop()!;
     };
-    const shows = (html: string) => expect.poll(() => box.innerHTML(), { timeout: 20_000 }).toBe(html);
+    const shows = (html: string) => expect.poll(() => box.innerHTML()).toBe(html);
     await open({ enableFormatting: true });
     await type('Some **bold** text');
     await press('ControlOrMeta+a');
@@ -338,12 +338,12 @@ describe('with formats', () => {
     await shows('<p>Some <strong>bold</strong> text</p>');
 
     await page.evaluate('composer.handle.current.focus()');
-    await expect.poll(() => page.evaluate('getSelection().isCollapsed'), { timeout: 20_000 }).toBe(true);
+    await expect.poll(() => page.evaluate('getSelection().isCollapsed')).toBe(true);
     const second = await hold();
     second.final('and more');
     await shows('<p>Some <strong>bold</strong> text and more</p>');
     expect(await sent()).toBe('Some **bold** text and more');
-    await expect.poll(() => box.textContent(), { timeout: 20_000 }).toBe('');
+    await expect.poll(() => box.textContent()).toBe('');
     second.final('later');
     await shows('<p>later</p>');
   });

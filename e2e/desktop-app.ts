@@ -3,8 +3,10 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
+import { connectToBrowser, debugPortFile, debugPortOf, launchBrowser } from '../test/browser';
 import { freePort } from '../test/free-port';
+import { WAIT_MS } from '../test/limits';
 
 const root = resolve(import.meta.dirname, '..');
 
@@ -38,12 +40,12 @@ export interface AppOptions {
   prepareUserData?: (file: (name: string) => string) => void;
 }
 
-async function until<T>(what: string, probe: () => T | Promise<T>, seconds = 90): Promise<NonNullable<T>> {
-  const end = Date.now() + seconds * 1000;
+async function until<T>(what: string, probe: () => T | Promise<T>): Promise<NonNullable<T>> {
+  const end = Date.now() + WAIT_MS;
   for (;;) {
     const value = await probe();
     if (value) return value;
-    if (Date.now() > end) throw new Error(`Waited ${seconds} s for ${what}.`);
+    if (Date.now() > end) throw new Error(`Waited ${WAIT_MS / 1000} s for ${what}.`);
     await new Promise((next) => setTimeout(next, 50));
   }
 }
@@ -115,16 +117,15 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     allPages().filter((page) => page.url().startsWith('http://nuvra.localhost') && !page.url().endsWith('/empty'));
 
   async function startHost() {
-    const portFile = join(home, 'app', 'browser', 'DevToolsActivePort');
-    rmSync(portFile, { force: true });
+    rmSync(debugPortFile(env.NUVRA_USER_DATA), { force: true });
     const child = program('scripts/launch.mjs', [], { PLOVE_SERVER_URL: serverUrl });
     host = child;
     child.stdout?.resume();
     const port = await until('the browser', () => {
       if (child.exitCode !== null) throw new Error(`The app ended with ${child.exitCode}.`);
-      return existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0];
+      return debugPortOf(env.NUVRA_USER_DATA);
     });
-    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    browser = await connectToBrowser(port);
     await until('the first window', () => ourPages().length > 0);
   }
 
@@ -192,7 +193,7 @@ export async function signIn(app: DesktopApp, person: { email: string; name: str
 }
 
 async function signUpOutside(app: DesktopApp, address: string, person: { email: string; name: string }): Promise<void> {
-  const systemBrowser = await chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' });
+  const systemBrowser = await launchBrowser();
   try {
     const tab = await systemBrowser.newPage();
     await tab.goto(address);

@@ -58,7 +58,6 @@ function readAndUpdate(id: string, { results }: ModelRequest) {
 
 it.for<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
   '%s creates a doc, reads all of it and updates it; in plan mode it only reads',
-  { timeout: 240_000 },
   async (backend, { skip }) => {
     if (!bin) skip('no registry to install the agent tools from');
     const roomId = (await owner.call('POST', '/rooms', { name: backend })).body.id;
@@ -68,7 +67,7 @@ it.for<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
       const seat = { ...NEW_AGENT, label, backend, planMode, machineId: machine.id, repoPath: folder };
       const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
       window.socket.emit('plove-message', agentId, 'Work on the doc', null);
-      await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^running/), 10_000);
+      await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^running/));
       await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'), 100_000);
       const seen = model.requests
         .at(-1)!

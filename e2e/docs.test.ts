@@ -1,9 +1,10 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium, type Locator, type Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
+import { launchBrowser } from '../test/browser';
 import { addAgent } from './add-agent-form';
 import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 
@@ -130,7 +131,7 @@ it('a note goes from one agent through a person to another, and on to a reader w
   await button(page, 'Link copied').waitFor();
   const link = await page.evaluate<string>('navigator.clipboard.readText()');
 
-  const browser = await chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' });
+  const browser = await launchBrowser();
   try {
     const tab = await browser.newPage();
     await tab.goto(link);
@@ -155,4 +156,4 @@ it('a note goes from one agent through a person to another, and on to a reader w
   await page.getByText('Only you').waitFor();
   await button(page, 'the note').click();
   await doc.getByText("It may have been removed, or it isn't shared with you.").waitFor();
-}, 240_000);
+});

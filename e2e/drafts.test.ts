@@ -79,7 +79,7 @@ test('edited, sent all at once, retried and sent by two people together, each ma
     await each.route('**/send', (route) => void held.push(() => route.continue()));
     await card(each, 'Four').getByRole('button', { name: 'Send' }).click();
   }
-  await vi.waitUntil(() => held.length === 2, { timeout: 10_000 });
+  await vi.waitUntil(() => held.length === 2);
   await Promise.all(held.map((release) => release()));
   for (const each of [page, other]) await card(each, 'Four').getByText('Sent by').waitFor();
   const refusals = async () =>

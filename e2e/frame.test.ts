@@ -1,5 +1,5 @@
-import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { launchBrowser } from '../test/browser';
 import { createAccount, type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 
 let app: DesktopApp;
@@ -39,7 +39,7 @@ it('takes a person through workspaces, windows, the palette and find in page', a
   const { orgs } = await call('/orgs');
   const team = orgs.find((org: { name: string }) => org.name === 'Research');
   const { invite } = await call(`/orgs/${team.id}/invites`, { role: 'member' });
-  const browser = await chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' });
+  const browser = await launchBrowser();
   try {
     const tab = await browser.newPage();
     await tab.goto(`${app.serverUrl}/org-invite/${invite.code}`);

@@ -1,11 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { chromium, type Locator, type Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { IntegrationAuditEntry } from '../src/common/integrations';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
+import { launchBrowser } from '../test/browser';
 import { type RealMcp, startEverything, startOauthExample } from '../test/real-mcp';
 import { callAsPerson, openRoom, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, signIn } from './desktop-app';
@@ -56,20 +57,17 @@ it('an admin adds a server with a key, reviews it and allows writes; bad input g
   await button('Mark reviewed').click();
   await button('Read & write').click();
   await page.getByText(/^Everything: \d+ tools through the team connection, read and write/).waitFor();
-}, 60_000);
+});
 
 it('a sign-in in the browser makes a connection, which the open screen shows', async () => {
-  const [example, browser] = await Promise.all([
-    startOauthExample(),
-    chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' }),
-  ]);
+  const [example, browser] = await Promise.all([startOauthExample(), launchBrowser()]);
   onTestFinished(async () => void (await Promise.all([example.stop(), browser.close()])));
   await page.getByRole('tab', { name: 'Marketplace' }).click();
   await button('Add custom connector').click();
   await page.getByLabel('MCP URL').fill(example.url);
   await button('Connect with OAuth').click();
   const tab = await browser.newPage();
-  await tab.goto(await vi.waitUntil(() => app.opened().find((url) => url.includes('/authorize')), 20_000));
+  await tab.goto(await vi.waitUntil(() => app.opened().find((url) => url.includes('/authorize'))));
   await tab.getByLabel('E-mail').fill(ADMIN.email);
   await tab.getByLabel('Password').fill('a long enough password');
   await tab.getByRole('button', { name: 'Sign in' }).click();
@@ -81,7 +79,7 @@ it('a sign-in in the browser makes a connection, which the open screen shows', a
   await button('Disconnect Custom MCP').click();
   await button('Disconnect', page.getByRole('dialog')).click();
   await row('Custom MCP').waitFor({ state: 'detached' });
-}, 90_000);
+});
 
 // Left to itself, OpenCode gives a call up after 60 s.
 it.for([
@@ -125,7 +123,7 @@ it('the audit shows the calls, and is saved as a file', async ({ skip }) => {
   const [download] = await Promise.all([page.waitForEvent('download'), button('JSON').click()]);
   expect(download.suggestedFilename()).toMatch(/^integration-audit-.*\.json$/);
   expect(JSON.parse(readFileSync(await download.path(), 'utf8'))).toHaveLength(9);
-}, 60_000);
+});
 
 it.for(['claude-code', 'codex'])('%s reads in plan mode, and writes nothing', async (backend, { skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
@@ -159,7 +157,7 @@ it('the open screen follows a lease, also over a restart, and leaves a team that
 
   withStore(app, ({ db }) => db.prepare('UPDATE connection_leases SET expires_at = 1').run());
   await app.restartServer();
-  await page.getByText('Expired', { exact: true }).waitFor({ timeout: 60_000 });
+  await page.getByText('Expired', { exact: true }).waitFor();
 
   await lender.call('DELETE', `/orgs/${team}/members/${requesterUserId}`);
   await page.getByText('No teammate connections').waitFor();
@@ -170,9 +168,9 @@ it('a failed sign-in’s message outlasts the load, and typed lists stay with th
   await callAsPerson(app, 'PATCH', `/integrations/${team}/policy`, { blockedTools: ['of_the_team'] });
   await showPage(page, `/integrations?org=${team}&tab=policy&composio=error`);
   const blocked = () => page.getByLabel('Blocked tools').inputValue();
-  await expect.poll(blocked, { timeout: 20_000 }).toBe('of_the_team');
+  await expect.poll(blocked).toBe('of_the_team');
   expect(await page.getByRole('alert').innerText()).toBe('Connect failed');
   await page.getByRole('button', { name: /Other team/ }).click();
   await page.getByRole('menuitemradio').first().click();
-  await expect.poll(blocked, { timeout: 20_000 }).toBe('');
-}, 60_000);
+  await expect.poll(blocked).toBe('');
+});

@@ -10,7 +10,6 @@ import { type DesktopApp, signIn } from './desktop-app';
 
 const REPOSITORY = 'acme/payouts';
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
-const AGENT_RUN = { timeout: 90_000 };
 
 let model: StubModel;
 let github: StubGithub;
@@ -42,7 +41,7 @@ const button = (name: string, within: Page | Locator = page) => within.getByRole
 const link = (name: string) => page.getByRole('link', { name, exact: true });
 const call = (tool: string, args: object) => ({ mcp: 'plove_room', tool, args });
 
-it('an issue becomes a pull request, which is reviewed, mended and merged', { timeout: 300_000 }, async ({ skip }) => {
+it('an issue becomes a pull request, which is reviewed, mended and merged', async ({ skip }) => {
   if (!app) return skip('no registry to install the agent tools from');
   await page.getByRole('navigation').getByText('Issues').click();
   await link('Workspace settings').click();
@@ -79,7 +78,7 @@ it('an issue becomes a pull request, which is reviewed, mended and merged', { ti
     .locator('main')
     .getByText(/Retry failed payouts/)
     .first()
-    .click(AGENT_RUN);
+    .click();
   await page.getByText('Failed payouts are tried again.', { exact: true }).waitFor();
   await page.locator('main img[src^="blob:"]').waitFor();
   expect(model.requests[0]!.prompt).toContain('failed.png');
@@ -93,8 +92,8 @@ it('an issue becomes a pull request, which is reviewed, mended and merged', { ti
   model.play([{ shell: `printf 'export const tries = 3;\\n' > retry.ts` }]);
   await link('Back to issue').click();
   await button('Run now').click();
-  await page.getByText('Attempts', { exact: true }).waitFor(AGENT_RUN);
-  await button('Mark done').waitFor(AGENT_RUN);
+  await page.getByText('Attempts', { exact: true }).waitFor();
+  await button('Mark done').waitFor();
   expect(model.requests[0]!.prompt).toContain('Three tries are enough.');
 
   await link('Review PR').click();
@@ -108,13 +107,13 @@ it('an issue becomes a pull request, which is reviewed, mended and merged', { ti
   expect(github.git(REPOSITORY, 'ls-tree', '-r', '--name-only', 'main')).toBe('README.md\nretry.ts\n');
 });
 
-it('/issue in a session gives a batch and a card that leads to the issue', { timeout: 180_000 }, async ({ skip }) => {
+it('/issue in a session gives a batch and a card that leads to the issue', async ({ skip }) => {
   if (!app) return skip('no registry to install the agent tools from');
   const issue = { title: 'Round refunds', description: 'Cents get lost.', repoUrl: `https://github.com/${REPOSITORY}` };
   model.play([call('plove_spawn_issue', issue), { say: 'I filed it.' }]);
   await openRoom(app, 'Refunds', [{ label: 'Bolt', backend: 'claude-code' }]);
   await send(page, '/issue refunds lose cents');
-  await page.getByText('Created an issue').waitFor(AGENT_RUN);
+  await page.getByText('Created an issue').waitFor();
   await page.getByText('I filed it.').waitFor();
   const batches = page.getByRole('button', { name: /^Batches/ });
   if ((await batches.getAttribute('aria-expanded')) === 'false') await batches.click();

@@ -16,7 +16,7 @@ vi.mock('socket.io-client', async (original) => {
   return { ...client, io };
 });
 
-const PATIENT = { timeout: 60_000, interval: 20 };
+const PATIENT = { interval: 20 };
 const STEPS = ['clone', 'agent', 'push'];
 
 let home: StandInHome;

@@ -166,7 +166,7 @@ test('the container’s script installs once, and doesn’t bring a revoked mach
   const { docker } = await grant('container', 5);
   vm.standIn('docker', `while [ "$1" != sh ]; do shift; done; shift; exec ${locate('sh')} "$@"`);
   const running = vm.run(docker);
-  await expect.poll(() => isOnline('container'), { timeout: 90_000 }).toBe(true);
+  await expect.poll(() => isOnline('container')).toBe(true);
   await owner.call('DELETE', `/machines/${(await listed('container'))!.id}`);
   expect(await running).toEqual(ends(78, 'This machine was removed from Nuvra.'));
   expect(await vm.run(docker)).toEqual(ends(78, "This machine isn't connected."));

@@ -83,7 +83,7 @@ test('a build server joins by the dialog’s command, works for a teammate, and 
   const agentId = (await addAgent(allowed)).body.id;
   model.play([{ shell: 'touch started; sleep 600' }]);
   (await enter(builder, roomId)).socket.emit('plove-message', agentId, 'Build it', null);
-  await expect.poll(() => vm.has('code/started'), { timeout: 60_000 }).toBe(true);
+  await expect.poll(() => vm.has('code/started')).toBe(true);
   expect(new Set(model.requests.map(({ key }) => key))).toEqual(new Set([TEAM_KEY]));
   await drawer.getByRole('link', { name: 'Nightly @Bolt' }).waitFor();
 

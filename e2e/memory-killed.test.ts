@@ -27,19 +27,17 @@ test('a finished run is learned once, though the server is killed while it learn
   const roomId = (await owner.call('POST', '/rooms', { name: 'Payouts' })).body.id;
   const agent = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body;
   (await enter(owner, roomId)).socket.emit('plove-message', agent.id, 'Fix the payout retries', null);
-  const run = await vi.waitUntil(() => machine.prompts[0], { timeout: 60_000 });
+  const run = await vi.waitUntil(() => machine.prompts[0]);
   machine.say(run, editOf('a.ts'), { kind: 'assistant_final', text: 'Fixed.' }, { kind: 'done', result: 'Fixed.' });
-  await vi.waitUntil(() => model.sideRequests.length === 1, { timeout: 60_000 });
+  await vi.waitUntil(() => model.sideRequests.length === 1);
   const memories = async () => (await owner.call('GET', '/brain/personal/memories')).body.memories;
 
   await server.kill();
   model.play(undefined, 'Nonsense');
   await server.startAgain();
-  await vi.waitFor(async () => expect(await memories()).toHaveLength(1), { timeout: 60_000 });
+  await vi.waitFor(async () => expect(await memories()).toHaveLength(1));
   await server.kill();
   await server.startAgain();
-  await vi.waitFor(async () => expect(await memories()).toMatchObject([{ title: 'Fix the payout retries' }]), {
-    timeout: 60_000,
-  });
+  await vi.waitFor(async () => expect(await memories()).toMatchObject([{ title: 'Fix the payout retries' }]));
   expect(model.sideRequests).toHaveLength(1);
 });

@@ -10,7 +10,6 @@ import { type DesktopApp, showPage, signIn } from './desktop-app';
 import { addTeammate, type Teammate } from './teammate';
 
 const REPO_URL = 'https://github.com/acme/payouts';
-const SCENE = { timeout: 300_000 };
 const RULE = 'Payout retries';
 const RULE_TEXT = 'Failing payouts are retried with `retryWithBackoff`, and never more than three times.';
 const OF_REPOSITORY = 'Failing payout retries are logged in ledger.ts';
@@ -54,7 +53,6 @@ beforeAll(async () => {
   app = await startAppWithTools(bin, model.url, prepare, { NUVRA_GITHUB_API: github.url });
   await signIn(app, { email: 'owner@example.com', name: 'Owner' });
   page = await app.page();
-  page.setDefaultTimeout(90_000);
   orgId = (await call('POST', '/orgs', { name: 'Acme' })).org.id;
   member = addTeammate(app, 'Member');
   await member.call('POST', `/orgs/invites/${(await call('POST', `/orgs/${orgId}/invites`, {})).invite.code}/join`);
@@ -92,7 +90,7 @@ function expectOnlyTheRightMemories(): void {
   expect(WITHHELD.filter((word) => JSON.stringify(request!.body).includes(word))).toEqual([]);
 }
 
-it('what was written down once reaches an agent, whose reply says so until it is edited', SCENE, async () => {
+it('what was written down once reaches an agent, whose reply says so until it is edited', async () => {
   await knowledge('memories');
   await button('New memory').click();
   await dialog().getByLabel('Title').fill(RULE);
@@ -136,20 +134,20 @@ it('what was written down once reaches an agent, whose reply says so until it is
   expect(await drawer.isVisible()).toBe(true);
 });
 
-it('an empty /remember is refused in plain view, and the refusal goes with the next try', SCENE, async () => {
+it('an empty /remember is refused in plain view, and the refusal goes with the next try', async () => {
   await showPage(page, `/room/${roomId}`);
   await openAgentChat(page);
   const refusal = page.getByText('Write the fact after /remember.');
   await send(page, '/remember');
   await refusal.waitFor();
-  await expect.poll(() => page.getByLabel('Message the agent').inputValue(), { timeout: 90_000 }).toBe('/remember');
+  await expect.poll(() => page.getByLabel('Message the agent').inputValue()).toBe('/remember');
   expect(await page.getByRole('listbox', { name: 'Commands' }).count()).toBe(0);
   await send(page, '/remember Deploys happen on Tuesdays.');
   await page.getByText('Saved to this room’s memory: Deploys happen on Tuesdays.').waitFor();
   expect(await refusal.count()).toBe(0);
 });
 
-it('a lesson is forgotten, and a member’s suggestion replaces a memory once an admin accepts', SCENE, async () => {
+it('a lesson is forgotten, and a member’s suggestion replaces a memory once an admin accepts', async () => {
   await knowledge('learned');
   await button('Forget').click();
   await leaveDialog(() => button('Forget', dialog()).click());
@@ -165,7 +163,7 @@ it('a lesson is forgotten, and a member’s suggestion replaces a memory once an
   await page.getByRole('img', { name: 'Memory graph' }).locator('line[marker-end]').waitFor({ state: 'attached' });
 });
 
-it('an issue’s run gets the same, and its page shows what it taught', SCENE, async () => {
+it('an issue’s run gets the same, and its page shows what it taught', async () => {
   model.play([{ shell: `printf 'export const tries = 5;\\n' > retry.ts` }, 'Payouts are tried five times.']);
   const work = { backend: 'claude-code', machineId, autoStart: false };
   const issue = await call('POST', '/issues', {
@@ -184,7 +182,7 @@ it('an issue’s run gets the same, and its page shows what it taught', SCENE, a
   await page.getByText(/^Issue run · 2 memories/).waitFor();
 });
 
-it('a space tells its people as soon as its chat is captured', SCENE, async () => {
+it('a space tells its people as soon as its chat is captured', async () => {
   const other = (await call('POST', '/rooms', { name: 'Support', orgId })).id;
   await showPage(page, `/room/${other}`);
   await page.getByLabel('Message the agent').waitFor();

@@ -11,7 +11,6 @@ import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 const AGENT = { label: 'Bolt', modelId: 'auto', planMode: false, seedContext: false };
-const LONG = { timeout: 60_000 };
 
 let bin: string | null;
 let model: Awaited<ReturnType<typeof startStubModel>>;
@@ -67,7 +66,7 @@ function approveAll(window: TestWindow): string[] {
 async function instruct(window: TestWindow, agentId: string): Promise<void> {
   window.socket.emit('plove-message', agentId, 'Write a greeting file', null);
   await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^running/));
-  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^(idle|error)/), LONG);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^(idle|error)/));
 }
 
 const replies = (window: TestWindow) =>

@@ -14,7 +14,7 @@ import { addTeammate, type Teammate } from './teammate';
 
 const bin = await agentToolsBin();
 const withTools = test.skipIf(!bin);
-const SLOW = { timeout: 90_000, interval: 100 };
+const SLOW = { interval: 100 };
 
 let model: Awaited<ReturnType<typeof startStubModel>>;
 let mail: StubMail;
@@ -43,7 +43,7 @@ beforeAll(async () => {
     { label: 'Bolt', backend: 'claude-code', scopePath: 'api' },
     { label: 'Patch', backend: 'codex', scopePath: 'web' },
   ]));
-}, 180_000);
+});
 
 afterAll(async () => {
   guest?.close();
@@ -70,7 +70,7 @@ async function escapeFrom(layer: ReturnType<Page['locator']>): Promise<void> {
   await layer.waitFor({ state: 'detached' });
 }
 
-withTools('a broadcast reaches both tools, and with approvals on an edit waits', { timeout: 240_000 }, async () => {
+withTools('a broadcast reaches both tools, and with approvals on an edit waits', async () => {
   const broadcast = async (text: string) => {
     await page.getByPlaceholder('Message 2 agents…').fill(text);
     await page.keyboard.press('Enter');
@@ -185,15 +185,15 @@ withTools('a flag arrives in Slack, and its link opens the room and acknowledges
 withTools('in full screen the settings show, and the menu leads out again', async () => {
   const isFullScreen = () => page.evaluate('document.fullscreenElement !== null');
   await chooseInMenu('Full screen');
-  await expect.poll(isFullScreen, { timeout: 30_000 }).toBe(true);
+  await expect.poll(isFullScreen).toBe(true);
   await openSettings('Danger zone');
   expect(await page.evaluate(`document.fullscreenElement.querySelector('[aria-modal]') !== null`)).toBe(true);
   await button('Close settings').click();
   await chooseInMenu('Exit full screen');
-  await expect.poll(isFullScreen, { timeout: 30_000 }).toBe(false);
+  await expect.poll(isFullScreen).toBe(false);
 });
 
-withTools('each role is offered what the server lets it do', { timeout: 120_000 }, async () => {
+withTools('each role is offered what the server lets it do', async () => {
   const me = (await callAsPerson(app, 'GET', `/rooms/${roomId}`)).ownerId;
   const team = (await colleague.call('POST', '/orgs', { name: 'Team' })).org.id;
   const { invite } = await colleague.call('POST', `/orgs/${team}/invites`, {});

@@ -108,16 +108,16 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
 
   for (let kill = 0; kill < KILLS; kill++) {
     const before = shown.size;
-    await vi.waitUntil(() => status === 'running' && shown.size > before + 4, { timeout: 20_000, interval: 5 });
+    await vi.waitUntil(() => status === 'running' && shown.size > before + 4, { interval: 5 });
     // Somewhere in a sentence, a call, or between them.
     await delay(Math.random() * 60);
     await server.kill();
     await delay(Math.random() * 100);
     expect(await server.startAgain()).toBe(url);
   }
-  await vi.waitUntil(() => page.connected && worker.status().state === 'connected', { timeout: 20_000 });
+  await vi.waitUntil(() => page.connected && worker.status().state === 'connected');
   writeFileSync(join(folder, 'stop'), '');
-  await vi.waitUntil(() => status === 'idle', { timeout: 20_000 });
+  await vi.waitUntil(() => status === 'idle');
   while (gaps.length > 0) {
     page.emit('load-chat-history', { beforeTs: gaps.pop() });
     const { messages, hasMore } = await nextEvent<MessagePage>(page, 'chat-history-page');
@@ -134,4 +134,4 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
   expect(messages.map(({ content }) => content)).toEqual(['Work', ...expected]);
   expect(new Set(messages.map((message) => message.status))).toEqual(new Set([undefined, 'done']));
   expect([...shown.values()].sort((a, b) => a.ts - b.ts).map(({ content }) => content)).toEqual(['Work', ...expected]);
-}, 300_000);
+});

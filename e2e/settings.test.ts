@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import type { Browser, Locator, Page } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { OrgMember, OrgRole } from '../src/common/workspaces';
@@ -9,6 +9,7 @@ import { makeRemote, makeRepo, writeFiles } from '../src/main/worker/testing/git
 import { enter } from '../src/server/testing/room';
 import { clientOf } from '../src/server/testing/server';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
+import { launchBrowser } from '../test/browser';
 import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { type StubMail, startStubMail } from '../test/stub-mail';
 import { createAccount, type DesktopApp, signIn, startDesktopApp } from './desktop-app';
@@ -54,7 +55,7 @@ beforeAll(async () => {
   github.signIn.appCallback = `${app.serverUrl}/github/callback`;
   await signIn(app, OWNER);
   page = await app.page();
-  browser = await chromium.launch({ executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium' });
+  browser = await launchBrowser();
   const tab = await browse(`${app.serverUrl}/sign-in`);
   await tab.getByLabel('E-mail').fill(OWNER.email);
   await tab.getByLabel('Password').fill('a long enough password');
@@ -104,7 +105,7 @@ async function openTab(name: string): Promise<void> {
 async function openWindow(path: string): Promise<Page> {
   const before = app.pages();
   await page.evaluate(`ploveDesktop.openWindow(${JSON.stringify(path)})`);
-  return vi.waitUntil(() => app.pages().find((other) => !before.includes(other)), 30_000);
+  return vi.waitUntil(() => app.pages().find((other) => !before.includes(other)));
 }
 
 /** Goes on in a new window at this address. */
@@ -245,8 +246,8 @@ it('the team’s key reaches a real Claude Code run, its tokens show, and with a
     });
     model.play({ say: 'Done.', usage: { input: 4200, output: 77 } });
     window.socket.emit('plove-message', agentId, 'Say something', null);
-    await expect.poll(() => model.requests.length, { timeout: 90_000 }).toBe(1);
-    await expect.poll(() => window.statuses[agentId], { timeout: 60_000 }).toBe('idle');
+    await expect.poll(() => model.requests.length).toBe(1);
+    await expect.poll(() => window.statuses[agentId]).toBe('idle');
     return JSON.stringify(model.requests[0]!.headers);
   }
 
@@ -263,7 +264,7 @@ it('the team’s key reaches a real Claude Code run, its tokens show, and with a
   expect([headers.includes('sign-in-of-the-plan'), headers.includes(TEAM_KEY)]).toEqual([true, false]);
   const auth = await colleague.call('GET', `/rooms/${roomId}/agents/${agentId}/sandbox/auth`);
   expect(auth.body.mode).toBe('subscription');
-}, 300_000);
+});
 
 it('GitHub is connected by token, by OAuth and as the App, and no secret is stored in the clear', async () => {
   await openTab('GitHub');
@@ -280,7 +281,7 @@ it('GitHub is connected by token, by OAuth and as the App, and no secret is stor
     const before = app.opened().length;
     await button(start).click();
     await button('Opening GitHub…').waitFor();
-    await tab.goto(await vi.waitUntil(() => app.opened()[before], 20_000));
+    await tab.goto(await vi.waitUntil(() => app.opened()[before]));
     await tab.getByText(lastPage).waitFor();
     await comeBack();
   }

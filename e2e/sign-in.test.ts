@@ -42,7 +42,7 @@ it('gives every one of twenty windows its bridge', async () => {
     const { ploveDesktop } = globalThis as unknown as { ploveDesktop: { openWindow(path?: string): Promise<void> } };
     for (let i = 0; i < 20; i += 1) await ploveDesktop.openWindow('/machines');
   });
-  await expect.poll(() => app.pages().length, { timeout: 60_000 }).toBe(21);
+  await expect.poll(() => app.pages().length).toBe(21);
   for (const each of app.pages()) {
     await each.getByText('Welcome to Nuvra').waitFor();
     expect(await each.evaluate(() => 'ploveDesktop' in globalThis)).toBe(true);

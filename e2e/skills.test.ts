@@ -52,7 +52,7 @@ async function readByAgent(file: string, lastWords: string): Promise<string> {
   });
   await send(page, 'Follow the skill');
   await page.locator('main').getByText(lastWords).first().waitFor({ timeout: 120_000 });
-  await expect.poll(() => page.getByRole('button', { name: /^Stop/ }).count(), { timeout: 60_000 }).toBe(0);
+  await expect.poll(() => page.getByRole('button', { name: /^Stop/ }).count()).toBe(0);
   return text;
 }
 
@@ -77,7 +77,7 @@ test('a skill is imported, edited and attached, and an agent reads what is pinne
   await page.getByLabel('references/team.md content').fill('Close the browser afterwards.');
   await button('Save').click();
   const stored = async () => (await callAsPerson(app, 'GET', '/skills?mine=1')).skills[0];
-  await expect.poll(stored, { timeout: 30_000 }).toMatchObject({ fileCount: count + 1 });
+  await expect.poll(stored).toMatchObject({ fileCount: count + 1 });
 
   if (!bin) skip('no registry to install the agent tools from');
   await openRoom(app, 'Browsing', [{ label: 'Reader', backend: 'claude-code' }]);
@@ -107,7 +107,7 @@ test('a skill is imported, edited and attached, and an agent reads what is pinne
   expect(await readByAgent('SKILL.md', 'Read the edited one.')).toBe(edited);
 });
 
-test('a teammate’s skill is found and read, and none of its HTML is drawn', { timeout: 120_000 }, async () => {
+test('a teammate’s skill is found and read, and none of its HTML is drawn', async () => {
   const org = (await callAsPerson(app, 'POST', '/orgs', { name: 'Team' })).org.id;
   const teammate = addTeammate(app, 'Teammate');
   const { preview } = await teammate.call('POST', '/skills/import/github', {
@@ -122,7 +122,7 @@ test('a teammate’s skill is found and read, and none of its HTML is drawn', { 
   await showPage(page, `/skills?org=${org}`);
   await page.getByRole('group', { name: 'Companies' }).getByRole('button', { name: 'acme' }).click();
   await page.getByRole('group', { name: 'Categories' }).getByRole('button', { name: 'Design' }).click();
-  await expect.poll(() => page.locator('main h3').allTextContents(), { timeout: 30_000 }).toEqual(['Shared']);
+  await expect.poll(() => page.locator('main h3').allTextContents()).toEqual(['Shared']);
   await page.getByRole('link', { name: 'Shared' }).click();
   await page.getByText('You can read this skill but not edit it.').waitFor();
   await page.getByRole('tab', { name: 'Contents · 1' }).click();

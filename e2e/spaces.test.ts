@@ -8,8 +8,6 @@ import { callAsPerson, onlineMachineId, startAppWithTools } from './agent-app';
 import { type DesktopApp, showSessions, signIn } from './desktop-app';
 import { addTeammate, storeMessages, type Teammate } from './teammate';
 
-const LONG = { timeout: 90_000 };
-
 let bin: string | null;
 let model: StubModel;
 let app: DesktopApp;
@@ -39,7 +37,6 @@ beforeAll(async () => {
   });
   await signIn(app, { email: 'owner@example.com', name: 'Owner' });
   page = await app.page();
-  page.setDefaultTimeout(LONG.timeout);
   orgId = (await call('POST', '/orgs', { name: 'Acme' })).org.id;
   editor = await joinTeam('Editor');
   myId = (await editor.call('GET', `/dms?orgId=${orgId}`)).conversations[0].userId;
@@ -69,7 +66,7 @@ const row = (name: string) => panel().getByRole('button', { name, exact: true })
 const posts = (text: string, within: Page | Locator = page) => within.locator('[data-post-key]', { hasText: text });
 const composer = (within: Page | Locator = page) => within.getByLabel('Message the agent');
 const sentPrompt = (text: string) =>
-  vi.waitUntil(() => model.requests.find(({ prompt }) => prompt.includes(text))?.prompt, LONG);
+  vi.waitUntil(() => model.requests.find(({ prompt }) => prompt.includes(text))?.prompt);
 
 async function write(field: Locator, text: string): Promise<void> {
   await field.click();
@@ -129,7 +126,7 @@ it('one post to two agents brings two results, which are answered in a thread an
   await composer().fill('');
 
   await write(composer(), '@Bolt @Patch write the notes for @Editor please');
-  await posts('I wrote the notes.').nth(1).waitFor(LONG);
+  await posts('I wrote the notes.').nth(1).waitFor();
   expect(await posts('write the notes for').count()).toBe(1);
   expect(await posts('I wrote the notes.').getByText('1 file changed').allTextContents()).toEqual(
     Array(2).fill('1 file changed+2'),
@@ -144,7 +141,7 @@ it('one post to two agents brings two results, which are answered in a thread an
   const thread = page.getByRole('complementary', { name: 'Thread' });
   await write(composer(thread), 'Why these lines?');
   expect(await sentPrompt('Why these lines?')).toContain('Bolt: I wrote the notes.');
-  await posts('Because they were asked for.', thread).waitFor(LONG);
+  await posts('Because they were asked for.', thread).waitFor();
   await result.getByText('2 replies').waitFor();
 
   // Escape closes the menu before the thread.
@@ -159,8 +156,8 @@ it('one post to two agents brings two results, which are answered in a thread an
   await page.getByText('Handing off Bolt’s reply').waitFor();
   await page.getByRole('button', { name: 'Send prompt' }).click();
   expect(await sentPrompt('Continue from this result.')).toMatch(/result of Bolt.*I wrote the notes\./s);
-  await posts('Checked and fine.').waitFor(LONG);
-}, 300_000);
+  await posts('Checked and fine.').waitFor();
+});
 
 it('an agent’s questions are answered in its post, and the result comes back to the space', async () => {
   const questions = [{ question: 'Which greeting?', options: ['Hello', 'Good morning'] }];
@@ -175,8 +172,8 @@ it('an agent’s questions are answered in its post, and the result comes back t
   expect(await sentPrompt('greet in')).toContain('src/__init__.py\n\n```py\nx[0] = 1 # @Patch\n```');
   await posts('I wait.').getByRole('button', { name: 'Good morning' }).click();
   await page.getByRole('button', { name: 'Send answers' }).click();
-  await posts('Greeting changed.').waitFor(LONG);
-}, 300_000);
+  await posts('Greeting changed.').waitFor();
+});
 
 it('a thread takes the focus, what it covers stays new, and a long log can be pasted', async () => {
   await posts('Greeting changed.').hover();
@@ -195,7 +192,7 @@ it('a thread takes the focus, what it covers stays new, and a long log can be pa
   expect((await composer().textContent())!.length).toBeGreaterThan(100_000);
   await page.keyboard.press('Enter');
   expect(await posts('ran `a` and `b`').textContent()).not.toContain('\\');
-}, 300_000);
+});
 
 it('who was away during a mention and a long run finds it counted, and scrolls back without a jump', async () => {
   await panel().getByRole('button', { name: 'New space' }).click();
@@ -210,12 +207,10 @@ it('who was away during a mention and a long run finds it counted, and scrolls b
   for (const agentId of agentIds) editorInRoom.emit('plove-message', agentId, 'Why these, @Owner?', { space });
   const titles = async (notices: Promise<{ items: { title: string }[] }>) =>
     (await notices).items.map(({ title }) => title);
-  await vi.waitFor(
-    async () =>
-      expect(await titles(editor.call('GET', '/notifications'))).toEqual(
-        expect.arrayContaining(['Bolt is done', 'Patch is done']),
-      ),
-    LONG,
+  await vi.waitFor(async () =>
+    expect(await titles(editor.call('GET', '/notifications'))).toEqual(
+      expect.arrayContaining(['Bolt is done', 'Patch is done']),
+    ),
   );
   storeMessages(
     app,
@@ -244,7 +239,7 @@ it('who was away during a mention and a long run finds it counted, and scrolls b
   await switchTeam('Payouts');
   await posts('Post 399').waitFor();
   expect(await jumpAtOlderRows()).toBeLessThan(2);
-}, 300_000);
+});
 
 it('a direct message arrives in another room, outlasts the server, and is the two people’s alone', async () => {
   await switchTeam('Support');
@@ -265,7 +260,7 @@ it('a direct message arrives in another room, outlasts the server, and is the tw
 
   await app.restartServer();
   await send('Secret after the restart');
-  await posts('Secret after the restart').waitFor(LONG);
+  await posts('Secret after the restart').waitFor();
   expect((await editor.call('GET', `/dms/${myId}/messages?orgId=${orgId}`)).messages.at(-2).content).toBe(
     'Secret answer',
   );
@@ -276,4 +271,4 @@ it('a direct message arrives in another room, outlasts the server, and is the tw
     `/rooms/${roomId}/export`,
   ];
   expect(JSON.stringify(await Promise.all(paths.map((path) => third.call('GET', path))))).not.toContain('Secret');
-}, 300_000);
+});

@@ -1,12 +1,12 @@
 /** Started from the menu entry, the app has no terminal on which to say why its server can't start. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { chromium } from 'playwright-core';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { connectToBrowser, debugPortOf } from '../test/browser';
 import { freePort } from '../test/free-port';
 
 /** Starts the app with its own server, and gives its window's page. */
@@ -32,11 +32,7 @@ async function start(port: number, prepareData: (folder: string) => void = () =>
     await exitCode;
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
-  const debugPort = await vi.waitFor(
-    () => /^(\d+)\n/.exec(readFileSync(join(home, 'app/browser/DevToolsActivePort'), 'utf8'))![1],
-    60_000,
-  );
-  const [context] = (await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, { timeout: 60_000 })).contexts();
+  const [context] = (await connectToBrowser(await vi.waitUntil(() => debugPortOf(join(home, 'app'))))).contexts();
   return { page: context!.pages()[0] ?? (await context!.waitForEvent('page')), exitCode };
 }
 

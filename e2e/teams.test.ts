@@ -11,8 +11,6 @@ import { callAsPerson, onlineMachineId, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, showSessions, signIn } from './desktop-app';
 import { addTeammate, storeMessages, type Teammate } from './teammate';
 
-const TOOL_MS = 90_000;
-
 let bin: string | null;
 let model: StubModel;
 let app: DesktopApp;
@@ -87,7 +85,7 @@ it('goes back to the session used last, unless a notice or the address keeps the
   await expect.poll(address).toMatch(/^\/dashboard\?all=1&org=/);
 });
 
-it('follows a run on Teams and Pulse, and lets it go on from a tile', { timeout: 4 * TOOL_MS }, async () => {
+it('follows a run on Teams and Pulse, and lets it go on from a tile', async () => {
   const steps = new EventEmitter();
   const [asks, ends] = [once(steps, 'ask'), once(steps, 'end')];
   model.play([() => asks.then(() => ({ shell: 'touch approved' })), () => ends.then(() => ({ say: 'All done.' }))]);
@@ -97,7 +95,7 @@ it('follows a run on Teams and Pulse, and lets it go on from a tile', { timeout:
   await session(rooms.Payouts).getByText('1 working').waitFor();
   await page.getByText('2 people · 4 live sessions').waitFor();
   steps.emit('ask');
-  await session(rooms.Payouts).getByText('Needs you').waitFor({ timeout: TOOL_MS });
+  await session(rooms.Payouts).getByText('Needs you').waitFor();
   await showSessions(page);
   await page.getByRole('button', { name: 'Needs you 1' }).waitFor();
   await session(rooms.Payouts).getByText('1 approval').waitFor();
@@ -109,7 +107,7 @@ it('follows a run on Teams and Pulse, and lets it go on from a tile', { timeout:
   expect(await page.evaluate('document.activeElement.closest("[data-tile]")')).toBeNull();
   await payouts.getByTitle('Message Bolt').click();
   await payouts.getByRole('button', { name: 'Allow once' }).click();
-  await expect.poll(() => existsSync(join(app.home, 'project', 'approved')), { timeout: TOOL_MS }).toBe(true);
+  await expect.poll(() => existsSync(join(app.home, 'project', 'approved'))).toBe(true);
 
   // In front and back while the agent works: the same connection, transcript and draft.
   const opens: string[] = [];
@@ -128,7 +126,7 @@ it('follows a run on Teams and Pulse, and lets it go on from a tile', { timeout:
   await page.keyboard.press('Escape');
   await payouts.getByRole('button', { name: 'Focus session' }).waitFor();
   steps.emit('end');
-  await payouts.getByText('All done.').waitFor({ timeout: TOOL_MS });
+  await payouts.getByText('All done.').waitFor();
   expect(await page.evaluate(`window.scroller === ${scroller}`)).toBe(true);
   expect(await payouts.getByLabel('Message the agent').inputValue()).toBe('Half a thought');
   expect(participants.map(({ socketId }) => socketId)).toEqual(sockets);

@@ -48,11 +48,11 @@ async function openGroups(window: Page) {
     if ((await group.getAttribute('aria-expanded')) === 'false') await group.click();
 }
 
-it('puts an edit back in every window, unless the file was changed or committed since', LONG, async () => {
+it('puts an edit back in every window, unless the file was changed or committed since', async () => {
   model.play([...FILES.flatMap((file) => [{ read: file }, { edit: file, from: 'old', to: 'new' }]), 'That is all.']);
   await runIn('Edits', 'claude-code');
   await page.evaluate('void window.ploveDesktop.openWindow("/dashboard?all=1")');
-  await expect.poll(() => app.pages().length, { timeout: 30_000 }).toBe(2);
+  await expect.poll(() => app.pages().length).toBe(2);
   const second = app.pages().find((each) => each !== page)!;
   await second.getByRole('link', { name: 'Edits' }).first().click();
   for (const window of [page, second]) await openGroups(window);
@@ -79,35 +79,29 @@ it('puts an edit back in every window, unless the file was changed or committed 
   await second.close();
 });
 
-it.each(['claude-code', 'codex', 'opencode'])(
-  '%s mends a refused visual, and the chart is drawn',
-  LONG,
-  async (backend) => {
-    const visual = (height: number) => {
-      const series = [{ name: 'Commits', values: [3, 5] }];
-      const chart = {
-        type: 'Chart',
-        props: { kind: 'bar', title: 'The week', labels: ['Mon', 'Tue'], series, height },
-      };
-      return {
-        mcp: 'plove_room',
-        tool: 'plove_show_visual',
-        args: { spec: { root: 'week', elements: { week: chart } } },
-      };
+it.each(['claude-code', 'codex', 'opencode'])('%s mends a refused visual, and the chart is drawn', async (backend) => {
+  const visual = (height: number) => {
+    const series = [{ name: 'Commits', values: [3, 5] }];
+    const chart = {
+      type: 'Chart',
+      props: { kind: 'bar', title: 'The week', labels: ['Mon', 'Tue'], series, height },
     };
-    model.play([{ mcp: 'plove_room', tool: 'plove_visual_catalog' }, visual(900), visual(200), 'That is all.']);
-    await runIn(`Visual of ${backend}`, backend);
-    const [catalog, refusal] = model.requests.at(-1)!.results.filter(({ tool }) => tool.includes('visual'));
-    expect(catalog!.text).toMatch(/## Card.*## Table.*## Timeline/s);
-    expect(refusal!.text).toMatch(/week\\?" \(Chart\), props\.height: .*420/);
-    await expect
-      .poll(() => page.getByRole('figure', { name: 'The week' }).locator('.recharts-bar-rectangle').count(), {
-        timeout: 20_000,
-      })
-      .toBe(2);
-    await openGroups(page);
-    await page.getByRole('button', { name: 'Show Visual (error)' }).click();
-    await page.getByText('The visual was not shown').waitFor();
-    expect(await page.getByText('error', { exact: true }).count()).toBe(1);
-  },
-);
+    return {
+      mcp: 'plove_room',
+      tool: 'plove_show_visual',
+      args: { spec: { root: 'week', elements: { week: chart } } },
+    };
+  };
+  model.play([{ mcp: 'plove_room', tool: 'plove_visual_catalog' }, visual(900), visual(200), 'That is all.']);
+  await runIn(`Visual of ${backend}`, backend);
+  const [catalog, refusal] = model.requests.at(-1)!.results.filter(({ tool }) => tool.includes('visual'));
+  expect(catalog!.text).toMatch(/## Card.*## Table.*## Timeline/s);
+  expect(refusal!.text).toMatch(/week\\?" \(Chart\), props\.height: .*420/);
+  await expect
+    .poll(() => page.getByRole('figure', { name: 'The week' }).locator('.recharts-bar-rectangle').count())
+    .toBe(2);
+  await openGroups(page);
+  await page.getByRole('button', { name: 'Show Visual (error)' }).click();
+  await page.getByText('The visual was not shown').waitFor();
+  expect(await page.getByText('error', { exact: true }).count()).toBe(1);
+});

@@ -9,9 +9,7 @@ import { hum } from '../test/stub-transcription';
 import { callAsPerson } from './agent-app';
 import { type DesktopApp, showPage, signIn, startDesktopApp } from './desktop-app';
 
-/** The recording plays in a loop, so words that a busy computer garbles come again. */
-const PATIENCE = { timeout: 90_000 };
-
+// The recording plays in a loop, so words that a busy computer garbles come again.
 describe.skipIf(!canRecogniseLocally)('with a recorded voice as the microphone', () => {
   let folder: string;
   let app: DesktopApp;
@@ -38,7 +36,7 @@ describe.skipIf(!canRecogniseLocally)('with a recorded voice as the microphone',
     await field.press('ArrowLeft');
     await page.keyboard.down('Alt');
     await page.getByText('Listening · release Alt').waitFor();
-    await expect.poll(() => field.inputValue(), PATIENCE).toMatch(/^A .*go forward.*B$/);
+    await expect.poll(() => field.inputValue()).toMatch(/^A .*go forward.*B$/);
     await page.keyboard.press('Escape');
     await page.keyboard.up('Alt');
     expect(await field.inputValue()).toBe('A B');
@@ -50,7 +48,7 @@ describe.skipIf(!canRecogniseLocally)('with a recorded voice as the microphone',
     page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => (received += payload)));
     await showPage(page, `/room/${room.id}`);
     await page.getByRole('button', { name: 'Voice typing' }).click();
-    await expect.poll(() => received.includes('go forward'), PATIENCE).toBe(true);
+    await expect.poll(() => received.includes('go forward')).toBe(true);
     const bar = page.getByRole('group', { name: 'Voice typing' });
     await bar.getByRole('button', { name: 'Send' }).click();
     await bar.waitFor({ state: 'detached' });

@@ -95,23 +95,17 @@ it.each(TOOLS)(
   4 * TOOL_MS,
 );
 
-it.each(['claude-code', 'codex'])(
-  '%s says a vendor’s refusal once in the chat, in words',
-  async (backend) => {
-    await openRoom(app, `Refused ${backend}`, [{ label: 'Bolt', backend }]);
-    model.play({ fail: 400, message: 'The `model` is unknown' });
-    await send(page, 'Hello');
-    expect(await page.locator('main').getByRole('alert').textContent()).toMatch(/^[^{`]*The model is unknown$/);
-    const said = page.locator('[data-row]').getByText('is unknown');
-    await said.first().waitFor();
-    expect(await said.count()).toBe(1);
-  },
-  2 * TOOL_MS,
-);
+it.each(['claude-code', 'codex'])('%s says a vendor’s refusal once in the chat, in words', async (backend) => {
+  await openRoom(app, `Refused ${backend}`, [{ label: 'Bolt', backend }]);
+  model.play({ fail: 400, message: 'The `model` is unknown' });
+  await send(page, 'Hello');
+  expect(await page.locator('main').getByRole('alert').textContent()).toMatch(/^[^{`]*The model is unknown$/);
+  const said = page.locator('[data-row]').getByText('is unknown');
+  await said.first().waitFor();
+  expect(await said.count()).toBe(1);
+});
 
-it('goes to the end of the chat with a message, and keeps the focus in the composer', {
-  timeout: 2 * TOOL_MS,
-}, async () => {
+it('goes to the end of the chat with a message, and keeps the focus in the composer', async () => {
   await openRoom(app, 'Keys', [{ label: 'Bolt', backend: 'claude-code' }]);
   model.play(({ prompt }) =>
     prompt.includes('Wait') ? { shell: 'tail -f /dev/null' } : `${'A line.\n\n'.repeat(80)}The end.`,
@@ -137,7 +131,7 @@ it('goes to the end of the chat with a message, and keeps the focus in the compo
       );
   await expect.poll(() => isInView('Write a lot')).toBe(true);
   await send(page, 'Wait now');
-  await expect.poll(() => isInView('Wait now'), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => isInView('Wait now')).toBe(true);
   await page.getByRole('button', { name: 'Stop generating' }).click();
   await expect.poll(composerHasFocus).toBe(true);
 });

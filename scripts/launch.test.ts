@@ -51,9 +51,9 @@ function launch(server: string, options: SpawnOptionsWithoutStdio = {}) {
 test('the app hears where its server answers; one that breaks down is replaced, and the last ends when told', async () => {
   const { launcher, ended } = launch(SERVER);
   const servers = () => log().filter((line) => /^server \d/.test(line));
-  await vi.waitFor(() => expect(log()).toContain('told http://127.0.0.1:1'), 10_000);
+  await vi.waitFor(() => expect(log()).toContain('told http://127.0.0.1:1'));
   process.kill(Number(servers()[0]!.slice(7)), 'SIGKILL');
-  await vi.waitFor(() => expect(servers()).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(servers()).toHaveLength(2));
   launcher.kill('SIGTERM');
   // A server whose channel stays open would never end.
   expect(await ended).toBe(7);

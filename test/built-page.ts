@@ -2,10 +2,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import type { BrowserContextOptions, Page } from 'playwright-core';
 import { build } from 'vite';
 import { servePages } from '../src/platform/chromium/page-server';
 import app from '../vite.config';
+import { launchBrowser } from './browser';
 
 const root = resolve(import.meta.dirname, '..');
 
@@ -58,10 +59,7 @@ export async function buildPage(folder: string, { server, args = [] }: Options =
   // A server answers pages of this name only.
   const host = 'nuvra.localhost';
   const files = await servePages({ pages, host, serverOrigin: serverUrl });
-  const browser = await chromium.launch({
-    executablePath: process.env.NUVRA_BROWSER ?? '/usr/bin/chromium',
-    args: ['--no-sandbox', `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${files.port}`, ...args],
-  });
+  const browser = await launchBrowser([`--host-resolver-rules=MAP ${host}:80 127.0.0.1:${files.port}`, ...args]);
   return {
     async open({ start, ...options } = {}) {
       const page = await browser.newPage({ viewport: { width: 900, height: 700 }, ...options });

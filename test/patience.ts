@@ -1,7 +1,6 @@
 /** A wait for a condition gives up after a second unless it is told otherwise, and a busy computer may need longer. */
 import { vi } from 'vitest';
-
-const timeout = 20_000;
+import { WAIT_MS as timeout } from './limits';
 
 for (const name of ['waitFor', 'waitUntil'] as const) {
   const wait = vi[name] as (check: unknown, options: object) => Promise<never>;

@@ -36,7 +36,7 @@ export async function startStubMail() {
     smtpUrl: `smtp://127.0.0.1:${(mailbox.address() as AddressInfo).port}?ignoreTLS=true`,
     from: 'Nuvra <nuvra@example.com>',
     /** Waits for the first mail to an address. */
-    linkTo: (address: string) => vi.waitUntil(() => mails.find(({ to }) => to === address)?.link, 20_000),
+    linkTo: (address: string) => vi.waitUntil(() => mails.find(({ to }) => to === address)?.link),
     stop: () => void mailbox.close(),
   };
 }

@@ -106,7 +106,7 @@ const versionInPlace = () => (existsSync(join(app, 'version')) ? readFileSync(jo
 test('the new version takes the place of the old one once the application has ended, and starts', async () => {
   publish('2.0.0');
   await runAndEnd('await update.installOnExit({ restart: false }); await update.installOnExit({ restart: true });');
-  await vi.waitFor(() => expect(existsSync(join(folder, 'started'))).toBe(true), 10_000);
+  await vi.waitFor(() => expect(existsSync(join(folder, 'started'))).toBe(true));
   expect(versionInPlace()).toBe('2.0.0');
   await vi.waitFor(() => expect(existsSync(`${app}.old`) || existsSync(`${app}.update`)).toBe(false));
 });
@@ -115,6 +115,6 @@ test('a swap that fails leaves the running version where it was', async () => {
   publish('2.0.0');
   const remove = `(await import('node:fs')).rmSync(${JSON.stringify(`${app}.update/app`)}, { recursive: true });`;
   await runAndEnd(`await update.installOnExit({ restart: true }); ${remove}`);
-  await vi.waitFor(() => expect(existsSync(join(folder, 'started'))).toBe(true), 10_000);
+  await vi.waitFor(() => expect(existsSync(join(folder, 'started'))).toBe(true));
   expect(versionInPlace()).toBe('1.0.0');
 });

@@ -75,7 +75,7 @@ async function getAs(server: TestServer, host: string, path: string) {
 async function refusalOf(person: TestPerson, room: string, agent: string): Promise<string> {
   const window = await enter(person, room);
   window.socket.emit('plove-message', agent, 'Run this', null);
-  return vi.waitUntil(() => window.errors[0], 5000);
+  return vi.waitUntil(() => window.errors[0]);
 }
 
 async function leave(person: TestPerson, room: string): Promise<void> {
@@ -239,7 +239,7 @@ const MEMBERS = {
       });
       socket.emit('sandbox-terminal-open', { ...terminal, cols: 80, rows: 24 });
       socket.emit('sandbox-terminal-input', { ...terminal, data: 'echo "key=$ANTHROPIC_API_KEY=$((6 * 7))"\r' });
-      await vi.waitUntil(() => screen.includes('=42'), 30_000);
+      await vi.waitUntil(() => screen.includes('=42'));
       return screen;
     }
     expect(await echoKey(host)).toContain('own-key');
@@ -346,8 +346,4 @@ const ONE_REQUEST = {
   },
 };
 
-test.each(Object.entries({ ...STRANGERS, ...MEMBERS, ...ONE_REQUEST }))(
-  'no way in: %s',
-  (_way, play) => play(),
-  60_000,
-);
+test.each(Object.entries({ ...STRANGERS, ...MEMBERS, ...ONE_REQUEST }))('no way in: %s', (_way, play) => play());

@@ -80,7 +80,7 @@ test('fifty kills in the middle of writing lose no stored message and leave a so
     expect(stored.filter((id) => !held.has(id))).toEqual([]);
   });
   await Promise.all(rounds);
-}, 60_000);
+});
 
 test.each([
   ['is something else', () => writeFileSync(path, 'this is a letter, not a database\n'.repeat(500))],

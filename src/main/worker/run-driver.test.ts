@@ -198,7 +198,7 @@ describe('abort', () => {
     await vi.waitFor(() => expect(pids()).toHaveLength(4));
     run.abort();
     await run.outcome;
-    await vi.waitFor(() => expect(pids().filter(isAlive)).toEqual([]), 5000);
+    await vi.waitFor(() => expect(pids().filter(isAlive)).toEqual([]));
   });
 
   it('comes with the end of the program that runs it', async () => {

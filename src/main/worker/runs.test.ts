@@ -83,7 +83,7 @@ it('frees a slot with the run’s end, while its tool is still leaving, and take
   const runs = createRuns({ roots: new WorkRoots(), log, limit: 1, send, onChange: silent });
   const request = { prompt: 'Work', repoPath: folder, backend: 'claude-code' };
   const first = runs.start({ ...request, roomId: 'r1' });
-  await vi.waitFor(() => expect(events).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(events).toHaveLength(1));
   const second = runs.start({ ...request, roomId: 'r2', attachments: null, mcpServers: null, env: null, gate: null });
   writeFileSync(join(home.path, 'leave'), '');
   await Promise.all([first, second]);

@@ -143,7 +143,7 @@ describe('the machine', () => {
     run();
     await vi.waitFor(() => expect(existsSync(join(folder, 'pid'))).toBe(true));
     machine.emit('worker:revoked', {});
-    await vi.waitFor(() => expect(isAlive(readFileSync(join(folder, 'pid'), 'utf8').trim())).toBe(false), 5000);
+    await vi.waitFor(() => expect(isAlive(readFileSync(join(folder, 'pid'), 'utf8').trim())).toBe(false));
     expect(worker.status()).toMatchObject({
       state: 'error',
       message: 'This machine was removed in Nuvra.',
@@ -262,7 +262,7 @@ describe('a run', () => {
     machine.emit('worker:abort', { roomId: 'r1' });
     const alive = () =>
       ['a1', 'a2', 'a3'].filter((seat) => isAlive(readFileSync(join(folder, `pid-${seat}`), 'utf8').trim()));
-    await vi.waitFor(() => expect(alive()).toEqual(['a3']), 5000);
+    await vi.waitFor(() => expect(alive()).toEqual(['a3']));
     await delay(100);
     expect(events('a1').length + events('a2').length).toBe(before);
     expect(worker.status().activeRuns).toEqual([{ roomId: 'r2', agentId: 'a3' }]);

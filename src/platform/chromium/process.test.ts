@@ -10,7 +10,7 @@ const children: ChildProcess[] = [];
 
 beforeAll(async () => {
   bench = await setUpShell();
-}, 30_000);
+});
 
 afterAll(() => {
   for (const child of children) child.kill('SIGKILL');
@@ -42,11 +42,9 @@ function start(...args: string[]) {
 }
 
 const browserProcesses = () => spawnSync('pgrep', ['-f', `user-data-dir=${bench.options.userData}`]).stdout.toString();
-const wait = (check: () => void) => vi.waitFor(check, 15_000);
+const wait = (check: () => void) => vi.waitFor(check);
 
-test('a second start hands over its command line; a quit in order leaves nothing running', {
-  timeout: 60_000,
-}, async () => {
+test('a second start hands over its command line; a quit in order leaves nothing running', async () => {
   const first = start();
   await wait(() => expect(first.lines).toEqual(['page at /home']));
   const second = start('nuvra://auth?code=1');
@@ -59,9 +57,7 @@ test('a second start hands over its command line; a quit in order leaves nothing
   expect(browserProcesses()).toBe('');
 });
 
-test('a killed application takes its browser along, and the next start finds the way free', {
-  timeout: 60_000,
-}, async () => {
+test('a killed application takes its browser along, and the next start finds the way free', async () => {
   const killed = start();
   await wait(() => expect(killed.lines).toEqual(['page at /home']));
   killed.child.kill('SIGKILL');

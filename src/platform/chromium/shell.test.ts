@@ -9,8 +9,6 @@ import type { DesktopShell, MessageHandlers, RequestHandlers } from '../shell';
 import { type Bench, lookInside, setUpShell, windowAt } from '../testing/shell';
 import { createShell } from './shell';
 
-const SLOW = 60_000;
-
 let server: Server;
 let origin: string;
 let bench: Bench;
@@ -53,16 +51,16 @@ beforeAll(async () => {
   await open('/first');
   ({ browser, pageAt } = await lookInside(bench));
   page = await pageAt('/first');
-}, SLOW);
+});
 
 afterAll(async () => {
   await browser?.close();
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   shell.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 15_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled());
   server.close();
   bench.remove();
-}, SLOW);
+});
 
 test('a failed request carries the sentence that pages cut out', async () => {
   const failure = await page.evaluate('ploveDesktop.auth.signIn().catch((error) => error.message)');
@@ -229,7 +227,7 @@ test('the right mouse button offers cut, copy and paste where they apply, and ne
   expect(await page.inputValue('input')).toBe('');
   // Without a selection, Paste is the only entry that can be reached.
   await choose('textarea', 'ArrowDown');
-  await vi.waitFor(async () => expect(await page.inputValue('textarea')).toBe('word'), 10_000);
+  await vi.waitFor(async () => expect(await page.inputValue('textarea')).toBe('word'));
 
   await page.locator('p').selectText();
   await choose('p', 'ArrowDown');
@@ -242,13 +240,11 @@ test('where links reach nobody, a window without the bridge signs in, stays on t
   shell.on('open-url', (link) => void links.push(link));
   await shell.openSignIn(`${origin}/sign-in?state=1`);
   vi.unstubAllEnvs();
-  const tab = await vi.waitUntil(
-    () =>
-      browser
-        .contexts()[0]!
-        .pages()
-        .find((each) => each.url().includes('/sign-in')),
-    20_000,
+  const tab = await vi.waitUntil(() =>
+    browser
+      .contexts()[0]!
+      .pages()
+      .find((each) => each.url().includes('/sign-in')),
   );
   expect(await tab.evaluate('typeof ploveDesktop')).toBe('undefined');
   expect(shell.windows()).toHaveLength(1);
@@ -256,16 +252,16 @@ test('where links reach nobody, a window without the bridge signs in, stays on t
     "MouseEvent('contextmenu', { cancelable: true })",
     "KeyboardEvent('keydown', { key: 'F12', cancelable: true })",
   ]) {
-    await expect.poll(() => tab.evaluate(`dispatchEvent(new ${event})`), { timeout: 10_000 }).toBe(false);
+    await expect.poll(() => tab.evaluate(`dispatchEvent(new ${event})`)).toBe(false);
   }
 
   await tab.evaluate("location.href = 'https://example.com/elsewhere'");
-  await vi.waitFor(() => expect(bench.opened()).toContain('https://example.com/elsewhere'), 10_000);
+  await vi.waitFor(() => expect(bench.opened()).toContain('https://example.com/elsewhere'));
   await tab.evaluate(`document.cookie = 'session=1; max-age=1000';
     document.body.appendChild(document.createElement('iframe')).src = 'nuvra://auth?code=framed'`);
   await page.evaluate("location.href = 'nuvra://auth?code=other-window'");
   await tab.evaluate("setTimeout(() => { location.href = 'nuvra://auth?code=right'; })");
-  await vi.waitFor(() => expect(tab.isClosed()).toBe(true), 10_000);
+  await vi.waitFor(() => expect(tab.isClosed()).toBe(true));
   expect(links).toEqual(['nuvra://auth?code=right']);
 
   expect(await page.context().cookies()).toHaveLength(1);
@@ -284,16 +280,16 @@ test('a dialog whose window closes counts as cancelled', async () => {
   expect(await answered).toBe(1);
 });
 
-test('twenty windows opened in a row all have their bridge before their first script', { timeout: SLOW }, async () => {
+test('twenty windows opened in a row all have their bridge before their first script', async () => {
   const paths = Array.from({ length: 20 }, (_, number) => `/window/${number}`);
   const windows = await Promise.all(paths.map(open));
   const expected = windows.map((window, number) => ({ window: window.id, path: paths[number] }));
   expect(reports).toEqual(expect.arrayContaining(expected));
   for (const window of windows) window.close();
-  await vi.waitFor(() => expect(shell.windows()).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(shell.windows()).toHaveLength(1));
 });
 
-test('a killed browser comes back with the windows where people were', { timeout: SLOW }, async () => {
+test('a killed browser comes back with the windows where people were', async () => {
   const second = await open('/second');
   await page.evaluate("ploveDesktop.reportActivePath('/room/7')");
   await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/room/7'));
@@ -304,7 +300,7 @@ test('a killed browser comes back with the windows where people were', { timeout
   const main = ours.find((line) => line.includes('--remote-debugging-pipe') && !line.includes('--type='));
   reports.length = 0;
   process.kill(Number.parseInt(main!, 10), 'SIGKILL');
-  await vi.waitFor(() => expect(reports).toHaveLength(2), 20_000);
+  await vi.waitFor(() => expect(reports).toHaveLength(2));
   expect(reports).toEqual(
     expect.arrayContaining([
       { window: first!.id, path: '/room/7' },

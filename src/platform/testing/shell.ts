@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
+import { vi } from 'vitest';
+import { connectToBrowser, debugPortOf } from '../../../test/browser';
 import type { LaunchConfig } from '../../common/desktop';
 import type { ShellOptions, WindowOptions } from '../shell';
 
@@ -90,8 +92,7 @@ export function windowAt(initialPath: string): WindowOptions {
 export async function lookInside({
   options,
 }: Bench): Promise<{ browser: Browser; pageAt(path: string): Promise<Page> }> {
-  const [port] = readFileSync(join(options.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const browser = await connectToBrowser(await vi.waitUntil(() => debugPortOf(options.userData)));
   return {
     browser,
     async pageAt(path) {

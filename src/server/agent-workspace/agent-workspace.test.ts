@@ -8,9 +8,6 @@ import { playMachine, startTestMachine, type TestMachine } from '../testing/mach
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { preparedRepo } from './prepared-repos';
 
-// Each step runs a dozen git commands.
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
-
 const REPOSITORY = 'https://github.com/team/project';
 
 const home = gitHome();

@@ -7,9 +7,6 @@ import { makeRemote, makeRepo } from '../../main/worker/testing/git-fixture';
 import { hostedHome } from '../hosted/hosted';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
-// The first question waits for a worker to start and clone.
-vi.setConfig({ testTimeout: 120_000 });
-
 let home: StandInHome;
 let server: TestServer;
 let owner: TestPerson;

@@ -119,11 +119,11 @@ test('a page on a slow line sees the end of a flood, not all of it', async () =>
   const line = (page.socket.io.engine.transport as any).ws._socket;
   line.pause();
   page.type('yes 0123456789 | head -c 20000000; touch over; echo "the"" end"\r');
-  await vi.waitFor(() => expect(existsSync(join(home.path, 'over'))).toBe(true), 40_000);
+  await vi.waitFor(() => expect(existsSync(join(home.path, 'over'))).toBe(true));
   line.resume();
   await page.untilSeen('the end');
   expect(page.seen.text.length).toBeLessThan(16_000_000);
-}, 60_000);
+});
 
 test('people on one machine have shells of their own', async () => {
   const [one, two] = await Promise.all([openTerminal(owner, box.id), openTerminal(editor, box.id)]);

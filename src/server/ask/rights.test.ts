@@ -65,7 +65,7 @@ beforeAll(async () => {
   expect(before.content).toContain('markSecretChat');
   formersThread = before.threadId;
   await owner.call('POST', `/rooms/${secret.id}/members/remove`, { userId: former.id });
-}, 120_000);
+});
 afterAll(async () => {
   await world.server.close();
   model.stop();

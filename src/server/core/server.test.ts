@@ -135,7 +135,7 @@ test('many megabytes are taken only from somebody who is let in, and only where 
     await new Promise((done) => stranger.io.once('close', done));
 
     const member = open({ token: person.token });
-    await vi.waitUntil(() => member.connected && member.io.engine.transport.name === transports.at(-1), 10_000);
+    await vi.waitUntil(() => member.connected && member.io.engine.transport.name === transports.at(-1));
     member.emit('load-chat-history', { filler });
     await nextEvent(member, 'chat-history-page');
   }

@@ -22,7 +22,7 @@ const newPerson = () => server.person(`Speaker ${++people}`);
 const configure = (env: NodeJS.ProcessEnv) => {
   server.ctx.config.speech = configFromEnv(env).speech;
 };
-const until = (check: () => unknown) => vi.waitUntil(check, { timeout: 25_000, interval: 10 });
+const until = (check: () => unknown) => vi.waitUntil(check, { interval: 10 });
 
 beforeAll(async () => {
   server = await startTestServer();

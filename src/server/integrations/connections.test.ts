@@ -43,9 +43,7 @@ function storedInTheClear(): string {
 }
 
 describe.each(['streamableHttp', 'sse'] as const)('a server that others wrote, over %s', (transport) => {
-  test('reads, writes, sends a picture and an error, and its restart goes unnoticed', {
-    timeout: 120_000,
-  }, async () => {
+  test('reads, writes, sends a picture and an error, and its restart goes unnoticed', async () => {
     const real = await startEverything(transport);
     onTestFinished(real.stop);
     const { health, tools } = await connectApp(admin, orgId, real.url);
@@ -240,7 +238,7 @@ describe('OAuth', () => {
   const lastPage = async (url: string, who?: TestPerson) =>
     (await fetch(url, { headers: { cookie: who ? await cookieOf(who) : '' } })).text();
 
-  test('a sign-in outlasts a restart, and counts once, for who began it', { timeout: 60_000 }, async () => {
+  test('a sign-in outlasts a restart, and counts once, for who began it', async () => {
     const real = await startOauthExample();
     onTestFinished(real.stop);
     expect(await lastPage(await allow(real.url), member)).toContain('somebody other than who began');

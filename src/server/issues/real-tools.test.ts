@@ -33,7 +33,7 @@ describe.skipIf(!bin)('from filing to pull request with the real tools', () => {
     ['hosted', 'on a machine'].map((place) => [backend, place]),
   );
 
-  test.each(cases)('%s, %s', { timeout: 180_000 }, async (backend, place) => {
+  test.each(cases)('%s, %s', async (backend, place) => {
     const { github } = world;
     model.play([
       { write: 'retry.txt', content: 'three times\n' },

@@ -213,7 +213,7 @@ test('on this server a job needs a key; cancelled, it leaves no process and push
   async function startWorking() {
     rmSync(file, { force: true });
     const job = add({ machineId: null }, repository);
-    const pids = await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim(), { timeout: 50_000 });
+    const pids = await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim());
     return { job, pids: pids.split(' ').map(Number) };
   }
   const homes = () => readdirSync(join(server.ctx.config.dataDir, 'agents'));

@@ -19,9 +19,7 @@ import { teamOf, textOf, toolClientOf } from './integrations';
 import { type PlayedMachine, playAgents } from './room';
 import { startTestServer, type TestPerson } from './server';
 
-// For git on a busy computer.
-export const PATIENT = { timeout: 60_000, interval: 25 };
-vi.setConfig({ testTimeout: 180_000 });
+export const PATIENT = { interval: 25 };
 
 /** A machine whose checkouts are real, and whose agents the test plays. */
 export async function playCheckouts(person: TestPerson, id: string, folder: string): Promise<PlayedMachine> {

@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { io as connect, type Socket } from 'socket.io-client';
+import { freePort } from '../../../test/free-port';
+import { WAIT_MS } from '../../../test/limits';
 import { hashPassword } from '../accounts/passwords';
 import { createPerson } from '../accounts/people';
 import { issueToken, personByToken } from '../accounts/tokens';
@@ -97,7 +99,7 @@ export async function startTestServer(
     ...configFromEnv({}),
     dataDir,
     cliDir: standInCliDir(dataDir),
-    port: 0,
+    port: await freePort(),
     // Storing a key tries it out, and a test sends nothing outside.
     supermemoryApi: 'http://127.0.0.1:9',
     ...options.config,
@@ -159,7 +161,7 @@ export async function startTestServer(
 }
 
 /** Waits for the next event of a socket and gives its first argument. */
-export function nextEvent<T>(socket: Socket, event: string, timeoutMs = 20_000): Promise<T> {
+export function nextEvent<T>(socket: Socket, event: string, timeoutMs = WAIT_MS): Promise<T> {
   return new Promise((done, fail) => {
     const timer = setTimeout(() => fail(new Error(`No “${event}” came.`)), timeoutMs);
     socket.once(event, (payload: T) => {

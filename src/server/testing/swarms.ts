@@ -12,10 +12,7 @@ import { teamOf } from './integrations';
 import { EMPTY_GIT, playAgents } from './room';
 import { startTestServer, type TestPerson } from './server';
 
-// A test here makes hundreds of requests, also on a busy computer.
-vi.setConfig({ testTimeout: 180_000 });
-
-const SOON = { timeout: 60_000, interval: 5 };
+const SOON = { interval: 5 };
 export const NO_TOKENS = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 };
 
 export type SwarmWorld = Awaited<ReturnType<typeof startSwarmWorld>>;

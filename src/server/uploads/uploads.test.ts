@@ -154,10 +154,7 @@ test('files of any kind are copied byte for byte and sent once; what is too larg
     const prompt = machine.nextPrompt();
     window.socket.emit('plove-message', agentId, 'Report', null);
     machine.say(await prompt, { kind: 'assistant_final', text }, { kind: 'done', result: '' });
-    await vi.waitFor(
-      () => expect(window.messages.find(({ content }) => content === text)?.attachments).toBeDefined(),
-      20_000,
-    );
+    await vi.waitFor(() => expect(window.messages.find(({ content }) => content === text)?.attachments).toBeDefined());
   };
   const bytesAt = async (path: string) =>
     Buffer.from(
@@ -172,4 +169,4 @@ test('files of any kind are copied byte for byte and sent once; what is too larg
   expect(window.chat().filter((line) => line.includes('Not copied'))).toEqual([
     '* Not copied to Artifacts (larger than 20 MB): c.mp4. Not copied to Artifacts (more than 50 files): page58.txt.',
   ]);
-}, 60_000);
+});

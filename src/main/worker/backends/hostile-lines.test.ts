@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { cpuTimeOf } from '../../../../test/cpu-time';
 import type { AgentBackendKind } from '../../../common/worker';
 import { newContext, recordedLines, replay } from '../fixtures/replay';
 import { getBackend } from './index';
@@ -54,22 +55,23 @@ describe('lines that no tool should print', () => {
     for (const odd of ODD_VALUES) {
       const backend = getBackend(kind);
       const context = newContext();
-      const started = performance.now();
-      backend.parseLine(odd, context);
-      for (const line of lines) {
-        for (const bad of spoiled(line, odd)) {
-          for (const event of backend.parseLine(bad, context)) {
-            const texts = Object.entries(event).filter(([key]) =>
-              /^(text|detail|name|callId|path|result|message|sessionId)$/.test(key),
-            );
-            expect(texts.filter(([, value]) => typeof value !== 'string')).toEqual([]);
+      const took = cpuTimeOf(() => {
+        backend.parseLine(odd, context);
+        for (const line of lines) {
+          for (const bad of spoiled(line, odd)) {
+            for (const event of backend.parseLine(bad, context)) {
+              const texts = Object.entries(event).filter(([key]) =>
+                /^(text|detail|name|callId|path|result|message|sessionId)$/.test(key),
+              );
+              expect(texts.filter(([, value]) => typeof value !== 'string')).toEqual([]);
+            }
+            backend.flush?.(context);
+            context.assistantBuf.value = '';
+            context.thinkingBuf.value = '';
           }
-          backend.flush?.(context);
-          context.assistantBuf.value = '';
-          context.thinkingBuf.value = '';
         }
-      }
-      expect(performance.now() - started).toBeLessThan(5000);
+      });
+      expect(took).toBeLessThan(5000);
     }
     // The backend still reads a good run after all that, and nothing has leaked into other objects.
     expect(replay(getBackend(kind), recordedLines(recorded)).at(-1)).toMatchObject({ kind: 'done' });

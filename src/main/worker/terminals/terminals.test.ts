@@ -19,7 +19,7 @@ const terminals = new MachineTerminalManager(new WorkRoots([root]), {
   emitStatus: (...status) => statuses.push(status.filter((value) => value !== undefined)),
   isBacklogged: () => isBacklogged,
 });
-const seen = (id: string) => expect.poll(() => output.get(id) ?? '', { timeout: 10_000 });
+const seen = (id: string) => expect.poll(() => output.get(id) ?? '');
 
 afterEach(() => {
   isBacklogged = false;

@@ -2,6 +2,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { cpuTimeOf } from '../../../../test/cpu-time';
 import type { ChatMessage } from '../../../common/chat';
 import type { TabNav } from '../../api/tab-nav';
 import { installDesktop } from '../../testing/desktop';
@@ -72,10 +73,11 @@ test('the sources of an answer open the web and the pages of the app, and nothin
 
 test('endless blanks in a thought and in a text far from view hold up nothing', () => {
   const blanks = `${' '.repeat(100_000)}x${'\n'.repeat(100_000)}`;
-  const start = performance.now();
-  render(<MessageBubble message={message({ thinking: blanks })} />);
-  rowText({ item: { type: 'message', message: message({ content: blanks }) } });
-  expect(performance.now() - start).toBeLessThan(3000);
+  const took = cpuTimeOf(() => {
+    render(<MessageBubble message={message({ thinking: blanks })} />);
+    rowText({ item: { type: 'message', message: message({ content: blanks }) } });
+  });
+  expect(took).toBeLessThan(3000);
 });
 
 test('thinking that stands with the tool calls shows no second time, whatever streamed before', () => {

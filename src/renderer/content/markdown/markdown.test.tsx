@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cpuTimeOf } from '../../../../test/cpu-time';
 import type { TabNav } from '../../api/tab-nav';
 import { installDesktop } from '../../testing/desktop';
 
@@ -66,11 +67,9 @@ test.each([
   ['entities', '&#0;&amp'.repeat(20_000)],
   ['names', '[a]: b\n'.repeat(3000) + '\n[a]\n'.repeat(500)],
 ])('%s don’t hold up the page, and are still there to read', async (_, content) => {
-  const start = performance.now();
-  const { container } = show(content);
   // Unguarded, each takes minutes.
-  expect(performance.now() - start).toBeLessThan(10_000);
-  await waitFor(() => expect(container.textContent?.length).toBeGreaterThan(400), { timeout: 10_000 });
+  expect(cpuTimeOf(() => show(content))).toBeLessThan(10_000);
+  await waitFor(() => expect(document.body.textContent?.length).toBeGreaterThan(400));
 });
 
 test.each([
@@ -79,16 +78,12 @@ test.each([
   ['a long footnote, named often', `${'So[^n]\n\n'.repeat(1500)}[^n]: ${'**a** word '.repeat(300)}`, 'strong', 10_000],
   ['many dense paragraphs', `${'**a** word '.repeat(300)}\n\n`.repeat(100), 'strong', 10_000],
   ['links that never close', '[a word](aaaaaaaa'.repeat(2500), 'a', 0],
-])(
-  '%s: what is beyond the budget of a message is shown plain',
-  async (_, content, tag, most) => {
-    const { container } = show(content);
-    await waitFor(() => expect(container.querySelector('.whitespace-pre-wrap')).toBeTruthy(), { timeout: 20_000 });
-    expect(container.querySelectorAll(tag).length).toBeLessThanOrEqual(most);
-    expect(container.textContent).toContain(content.trimEnd().slice(-200));
-  },
-  30_000,
-);
+])('%s: what is beyond the budget of a message is shown plain', async (_, content, tag, most) => {
+  const { container } = show(content);
+  await waitFor(() => expect(container.querySelector('.whitespace-pre-wrap')).toBeTruthy());
+  expect(container.querySelectorAll(tag).length).toBeLessThanOrEqual(most);
+  expect(container.textContent).toContain(content.trimEnd().slice(-200));
+});
 
 test('the budget is the caller’s to give, and a real table fits one block', () => {
   const table = `| a | b | c |\n| - | - | - |\n${'| `name` | some words | **3** |\n'.repeat(300)}`;
@@ -101,7 +96,7 @@ test('a very long text comes in bit by bit', async () => {
   const { container } = show('word\n\n'.repeat(1000));
   const paragraphs = () => container.querySelectorAll('p').length;
   expect(paragraphs()).toBeLessThan(500);
-  await waitFor(() => expect(paragraphs()).toBe(1000), { timeout: 10_000 });
+  await waitFor(() => expect(paragraphs()).toBe(1000));
 });
 
 test('each link leads where its address says', async () => {

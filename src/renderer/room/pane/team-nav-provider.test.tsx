@@ -120,8 +120,8 @@ test('a new member’s first message, and what a lost connection missed, are loa
   api.fetchSpaces.mockResolvedValue([GENERAL, { ...GENERAL, id: 's', isDefault: false }]);
   api.fetchDmMessages.mockResolvedValue({ messages: [dm('one', 2)], hasMore: false });
   server.drop();
-  await waitFor(() => expect([now.spaces.spaces.length, now.dm.messages.length]).toEqual([2, 1]), { timeout: 10_000 });
-}, 20_000);
+  await waitFor(() => expect([now.spaces.spaces.length, now.dm.messages.length]).toEqual([2, 1]));
+});
 
 test('a late answer stays out of the next conversation, and two clicks list an older page once', async () => {
   await open();

@@ -33,7 +33,7 @@ beforeAll(async () => {
   github.createRepository('acme/tools', { ...many, 'docs/read me.md': 'Docs' }, { license: 'MIT' });
   github.commitFiles('acme/tools', 'feature/browser', sampleSkill('skills/browser/'));
   github.createRepository('hidden/tools', sampleSkill(), { private: true });
-}, 60_000);
+});
 afterAll(async () => {
   await server.close();
   github.stop();
@@ -128,7 +128,7 @@ describe('from a ZIP', () => {
     ['entry files only outside of it', () => zip({ '../SKILL.md': '', '/SKILL.md': '' }), /holds no SKILL.md/],
     ['skills side by side', () => zip({ 'a/SKILL.md': '', 'b/SKILL.md': '' }), /several skills \(“a”, “b”\)/],
     ['an entry file that is no text', () => zip({ 'SKILL.md': Buffer.from([0xff, 0xfe]) }), /UTF-8/],
-  ])('%s is refused', { timeout: 60_000 }, async (_, archive, sentence) => {
+  ])('%s is refused', async (_, archive, sentence) => {
     expect(await upload(archive())).toMatchObject({ status: 400, body: refusal(sentence) });
   });
 
@@ -190,7 +190,7 @@ describe('from a ZIP', () => {
   });
 });
 
-describe('from GitHub', { timeout: 60_000 }, () => {
+describe('from GitHub', () => {
   test('a folder on a branch with a slash is read at one commit, without an account, and stored as previewed', async () => {
     const sha = github.headOf('acme/tools', 'feature/browser');
     github.requests.length = 0;
