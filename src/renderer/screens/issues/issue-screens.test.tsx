@@ -310,11 +310,34 @@ describe('the pull request', () => {
     clickNumber('.diff-line');
     type('Comment on src/b c.ts:7', 'Meanwhile');
     await review.answer({ postedAs: 'nuvra' });
-    expect(screen.getAllByRole<HTMLTextAreaElement>('textbox').map(({ value }) => value)).toEqual([
+    expect([...document.querySelectorAll('textarea')].map(({ value }) => value)).toEqual([
       'On a file that leaves',
       'Meanwhile',
       'One more thing',
     ]);
+  });
+
+  test('the keyboard comments on a line by its number, but only on one that the diff shows', async () => {
+    serveBundle({ files: [file('a.ts')] });
+    await open(IssuePrScreen, '/issues/i1/pr');
+    const enter = (line: string) => {
+      type('Line number to comment on', line);
+      fireEvent.submit(screen.getByLabelText('Line number to comment on'));
+    };
+    for (const line of ['', '6', '9']) {
+      enter(line);
+      expect([alert(), screen.queryByLabelText(/^Comment on/)]).toEqual(['That line isn’t in the diff.', null]);
+    }
+    enter('8');
+    expect(document.activeElement).toBe(screen.getByLabelText('Comment on a.ts:8'));
+    expect(screen.queryByRole('alert')).toBeNull();
+
+    // Naming a line again leads to its comment at once, not in the middle of typing another.
+    for (const line of ['7', '8']) enter(line);
+    expect(document.activeElement).toBe(screen.getByLabelText('Comment on a.ts:8'));
+    screen.getByLabelText('Comment on a.ts:7').focus();
+    type('Comment on a.ts:7', 'W');
+    expect(document.activeElement).toBe(screen.getByLabelText('Comment on a.ts:7'));
   });
 
   test.each([

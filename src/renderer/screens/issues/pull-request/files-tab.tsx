@@ -5,9 +5,11 @@ import { PatchView } from '../../../content/code/patch-view';
 import { IconButton } from '../../../kit/icon-button';
 import { LongList } from '../../../kit/long-list';
 import { Panel } from '../../../kit/panel';
+import { ScrollBox } from '../../../kit/scroll-box';
 import { Textarea } from '../../../kit/textarea';
 import { cn } from '../../../lib/cn';
 import { noDiffText, splitPath, unifiedPatch } from './changed-file';
+import { LineField } from './line-field';
 import { DiffStat, PlaceChip } from './pull-request-marks';
 import { addPendingComment, isOnFileOf, type PendingLineComment, type ReviewDraft } from './review-draft';
 
@@ -19,7 +21,7 @@ const FILE_TONE: Record<string, string> = {
   renamed: 'text-accent-text',
   copied: 'text-accent-text',
 };
-const PANE_HEAD = 'flex h-9 shrink-0 items-center gap-3 border-b border-line px-3 text-sm text-muted';
+const PANE_HEAD = 'relative flex h-9 shrink-0 items-center gap-3 border-b border-line px-3 text-sm text-muted';
 const PANE_NOTE = 'flex flex-1 items-center justify-center p-6 text-muted';
 
 interface Props {
@@ -35,14 +37,19 @@ export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect,
   const file = files.find(({ path }) => path === selectedPath) ?? files[0];
   /** The comment that a click has just added: it takes the focus, which those of a file that is opened again don't. */
   const added = useRef<string>(null);
+  const fields = useRef(new Map<string, HTMLElement | null>());
   const addComment = useCallback(
     (path: string, line: number) => {
-      added.current = `${path}:${line}`;
+      const id = `${path}:${line}`;
+      const field = fields.current.get(id);
+      if (field) return field.focus();
+      added.current = id;
       setDraft((draft) => addPendingComment(draft, path, line));
     },
     [setDraft],
   );
-  const focusIfAdded = (field: HTMLElement | null, id: string) => {
+  const holdField = (field: HTMLElement | null, id: string) => {
+    fields.current.set(id, field);
     if (!field || id !== added.current) return;
     added.current = null;
     field.focus();
@@ -88,7 +95,7 @@ export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect,
                 />
               </div>
               <Textarea
-                ref={(field) => focusIfAdded(field, id)}
+                ref={(field) => holdField(field, id)}
                 rows={2}
                 aria-label={`Comment on ${path}:${line}`}
                 placeholder="Leave a comment on this line…"
@@ -161,13 +168,12 @@ const FileDiff = memo(function FileDiff({ file, onLineClick }: DiffProps) {
     <>
       <div className={PANE_HEAD}>
         <h3 className="min-w-0 flex-1 truncate font-mono text-ink">{file.path}</h3>
-        {patch && 'Click a line number to comment'}
+        {patch && <LineField patch={file.patch} onLine={(line) => onLineClick(file.path, line)} />}
       </div>
       {patch ? (
-        // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: one listener for thousands of lines
-        <div onClick={onDiffClick} className="diff-commentable min-h-0 flex-1 overflow-auto">
+        <ScrollBox onClick={onDiffClick} className="diff-commentable min-h-0 flex-1">
           <PatchView patch={patch} windowed />
-        </div>
+        </ScrollBox>
       ) : (
         <p className={PANE_NOTE}>{noDiffText(file)}</p>
       )}

@@ -1,5 +1,6 @@
 /** A review that is being written. */
 import type { PullRequestFile } from '../../../../common/pull-requests';
+import { typedSince } from '../../../lib/typed-since';
 
 export interface PendingLineComment {
   id: string;
@@ -28,8 +29,6 @@ export const hasText = ({ body }: PendingLineComment): boolean => body.trim() !=
 /** GitHub refuses a whole review for one comment on a file that has left the pull request. */
 export const isOnFileOf = (files: PullRequestFile[], comment: PendingLineComment): boolean =>
   files.some(({ path }) => path === comment.path);
-
-const typedSince = (now: string, sent: string) => (now.startsWith(sent) ? now.slice(sent.length).trimStart() : now);
 
 /** What is left of a draft once `sent`, an earlier state of it, has been posted. */
 export function withoutSent(draft: ReviewDraft, sent: ReviewDraft): ReviewDraft {

@@ -5,6 +5,7 @@ import { Markdown } from '../../../content/markdown/markdown';
 import { Banner } from '../../../kit/banner';
 import { LoadError } from '../../../kit/load-error';
 import { PageRows } from '../../../kit/page-rows';
+import { ScrollBox } from '../../../kit/scroll-box';
 import { cn } from '../../../lib/cn';
 import { formatMoment } from '../model/swarm-formats';
 import { CARD, Titled } from '../model/swarm-marks';
@@ -88,9 +89,9 @@ const TranscriptItem = memo(function TranscriptItem({ message }: { message: Swar
     return (
       <details className="rounded-md border border-line bg-sunken text-sm">
         <summary className="px-2.5 py-1.5 text-muted hover:text-ink">Cycle prompt from Nuvra</summary>
-        <pre className="max-h-96 overflow-auto px-2.5 pb-2 font-mono break-words whitespace-pre-wrap text-secondary">
-          {content}
-        </pre>
+        <ScrollBox className="max-h-96">
+          <pre className="px-2.5 pb-2 font-mono break-words whitespace-pre-wrap text-secondary">{content}</pre>
+        </ScrollBox>
       </details>
     );
   }

@@ -6,6 +6,7 @@ import { Button } from '../../../kit/button';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { isSubmitKey } from '../../../lib/submit-key';
+import { typedSince } from '../../../lib/typed-since';
 import { useAction } from '../../../lib/use-action';
 
 const PLACEHOLDERS = {
@@ -35,8 +36,7 @@ export function BoardComposer({ swarmId, onPosted, onUnsentChange }: BoardCompos
     void run(
       () => postSwarmDirective(swarmId, text, channel),
       () => {
-        // What was typed while it was on its way stays.
-        setDraft((now) => now.replace(text, '').trimStart());
+        setDraft((now) => typedSince(now, draft));
         onPosted();
       },
     );
