@@ -7,9 +7,8 @@ import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
-import { useAnswersFor, useResource } from '../../lib/resource';
+import { useResource } from '../../lib/resource';
 import { issueHref } from '../../navigation/issue-href';
-import { useRouter } from '../../navigation/router';
 import { settingsHref } from '../../navigation/settings-href';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
@@ -23,26 +22,18 @@ const POLL_MS = 4000;
 
 /** Every issue of the workspace, and the two ways to new ones. */
 export function IssuesPage() {
-  const router = useRouter();
-  const { workspace, search, setParams, shell } = useListPage('/issues');
+  const { workspace, search, setParams, openCreated, shell } = useListPage('/issues');
   const { scope, orgId, activeOrg } = workspace;
   const issues = useResource(scope, (orgId) => fetchIssues({ orgId }), { every: POLL_MS });
   const summary = useMemo(() => issues.data && issuesSummary(issues.data), [issues.data]);
-  const answersFor = useAnswersFor(scope);
 
   const compose = () => setParams({ compose: '1', import: null });
   const closeDialog = () => setParams({ compose: null, import: null });
 
-  // The composer reports also after it was closed: by then the tab may show another screen.
-  const onCreated = (issueId: string, createMore: boolean) =>
-    answersFor(
-      async () => void issues.reload(),
-      () => {
-        if (createMore) return;
-        closeDialog();
-        router.push(issueHref(issueId));
-      },
-    );
+  const onCreated = (issueId: string, createMore: boolean) => {
+    void issues.reload();
+    if (!createMore) openCreated(issueHref(issueId));
+  };
 
   const isComposing = search.get('compose') === '1';
   const dialog = { orgId, workspaceName: activeOrg?.name ?? 'Personal', onClose: closeDialog };

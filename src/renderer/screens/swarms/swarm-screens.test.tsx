@@ -113,6 +113,18 @@ describe('the list', () => {
     });
     expect(tab.href).toBe('/swarms/s1');
   });
+
+  test('a swarm opens also when its dialog was closed while it was being launched', async () => {
+    serve('GET /swarms', [swarm({ id: 'earlier' })]);
+    const create = serveLater('POST /swarms');
+    const tab = await open(SwarmsPage, '/swarms?compose=1');
+    type('Goal', 'x'.repeat(20));
+    await press('Launch swarm');
+    await press('Close');
+    expect(tab.href).toBe('/swarms');
+    await create.answer(snapshot());
+    expect(tab.href).toBe('/swarms/s1');
+  });
 });
 
 describe('the page of a swarm', () => {

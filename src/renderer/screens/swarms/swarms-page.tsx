@@ -6,7 +6,6 @@ import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
-import { useRouter } from '../../navigation/router';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
@@ -21,17 +20,12 @@ const pollInterval = (swarms: Swarm[] | null) => (swarms?.some(isLive) ? 5000 : 
 
 /** Every swarm of the workspace, and the way to a new one. */
 export function SwarmsPage() {
-  const router = useRouter();
-  const { workspace, search, setParams, shell } = useListPage('/swarms');
+  const { workspace, search, setParams, openCreated, shell } = useListPage('/swarms');
   const swarms = useKeptResource(workspace.scope, (orgId) => fetchSwarms({ orgId }), pollInterval);
   useTimeTicks();
 
   const compose = () => setParams({ compose: '1' });
   const closeDialog = () => setParams({ compose: null });
-  const onCreated = (id: string) => {
-    closeDialog();
-    router.push(swarmHref(id));
-  };
 
   return (
     <DashboardShell {...shell}>
@@ -61,7 +55,7 @@ export function SwarmsPage() {
           orgId={workspace.orgId}
           workspaceName={workspace.activeOrg?.name ?? 'Personal'}
           onClose={closeDialog}
-          onCreated={onCreated}
+          onCreated={(id) => openCreated(swarmHref(id))}
         />
       )}
       <NewTeamCard workspace={workspace} />

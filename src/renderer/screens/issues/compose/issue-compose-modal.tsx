@@ -8,6 +8,7 @@ import { Input } from '../../../kit/input';
 import { Switch } from '../../../kit/switch';
 import { Textarea } from '../../../kit/textarea';
 import { fileToBase64 } from '../../../lib/read-file';
+import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { parseCloudBackend } from '../../../widgets/machines/agent-backends';
 import { ComposeTitle } from '../../../widgets/page/compose-title';
@@ -71,7 +72,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
     });
   };
   const submitByKey = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit();
+    if (isSubmitKey(event)) submit();
   };
 
   return (

@@ -1,5 +1,6 @@
 import { GitPullRequest } from 'lucide-react';
 import { memo } from 'react';
+import { cardRowClass } from '../../../kit/card-row';
 import { Chip } from '../../../kit/chip';
 import { cn } from '../../../lib/cn';
 import { Link } from '../../../navigation/router';
@@ -9,16 +10,9 @@ import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { PriorityBars, StatusGlyph } from '../frame/issue-marks';
 import type { IssueRowItem } from './issue-rows';
 
-/** The rows of a group make up its card: the first and the last have its corners. */
 export const IssueRow = memo(function IssueRow(row: IssueRowItem & { isFirst: boolean; isLast: boolean }) {
   return (
-    <div
-      className={cn(
-        'flex h-11 overflow-hidden border-x border-b border-line bg-surface',
-        row.isFirst && 'rounded-t-lg border-t',
-        row.isLast && 'rounded-b-lg',
-      )}
-    >
+    <div className={cn(cardRowClass(row.isFirst, row.isLast), 'flex h-11')}>
       <Link
         href={row.href}
         className="flex min-w-0 flex-1 items-center gap-3 px-4 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50"

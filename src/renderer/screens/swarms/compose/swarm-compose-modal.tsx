@@ -40,6 +40,7 @@ interface Props {
   orgId?: string;
   workspaceName: string;
   onClose: () => void;
+  /** Called also when the dialog was closed meanwhile: the swarm is spending money by then. */
   onCreated: (swarmId: string) => void;
 }
 
@@ -49,10 +50,7 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
   const { run, pending, error } = useAction(null, 'Failed to create swarm');
   const submit = () => {
     if (!input) return;
-    void run(
-      () => createSwarm(input),
-      ({ swarm }) => onCreated(swarm.id),
-    );
+    void run(async () => onCreated((await createSwarm(input)).swarm.id));
   };
 
   return (

@@ -1,13 +1,14 @@
 import { Users } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { Swarm } from '../../../../common/swarms';
+import { cardRowClass } from '../../../kit/card-row';
 import { Label } from '../../../kit/label';
 import { PageRows } from '../../../kit/page-rows';
 import { counted } from '../../../lib/counted';
 import { Link } from '../../../navigation/router';
 import { RelativeTime } from '../model/relative-time';
 import { swarmHref } from '../model/swarm-formats';
-import { BudgetMeter, cardRowClass, ModelChip, StatusPill } from '../model/swarm-marks';
+import { BudgetMeter, ModelChip, StatusPill } from '../model/swarm-marks';
 import { type ListRow, listRows } from './swarm-groups';
 
 const ROW_HEIGHT = 65;

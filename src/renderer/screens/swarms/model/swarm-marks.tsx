@@ -16,14 +16,6 @@ import { type AuthorRole, phaseSteps, roleMeta, STATUS_META, TONE_TEXT } from '.
 export const CARD = 'rounded-lg border border-line bg-surface';
 export const FLOATING_PANEL = 'pointer-events-auto min-w-0 rounded-lg border border-line bg-raised shadow-pop';
 
-/** For a long list, in which the rows themselves make up the card: the first and the last have its corners. */
-export const cardRowClass = (isFirst: boolean, isLast: boolean): string =>
-  cn(
-    'overflow-hidden border-x border-b border-line bg-surface',
-    isFirst && 'rounded-t-lg border-t',
-    isLast && 'rounded-b-lg',
-  );
-
 const TAG = 'max-w-56 min-w-0 shrink border border-line bg-surface text-secondary';
 
 export const Dot = ({ live }: { live?: boolean }) => (

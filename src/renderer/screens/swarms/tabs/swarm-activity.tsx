@@ -1,12 +1,12 @@
 import { Activity } from 'lucide-react';
 import type { SwarmAgent, SwarmEvent } from '../../../../common/swarms';
 import type { BadgeTone } from '../../../kit/badge';
+import { cardRowClass } from '../../../kit/card-row';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { PageRows } from '../../../kit/page-rows';
 import { cn } from '../../../lib/cn';
 import { RelativeTime } from '../model/relative-time';
 import { labelFor } from '../model/swarm-formats';
-import { cardRowClass } from '../model/swarm-marks';
 import { TONE_TEXT } from '../model/swarm-meta';
 
 const EVENT_TONE: Record<string, BadgeTone> = {

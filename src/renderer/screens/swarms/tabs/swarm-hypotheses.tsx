@@ -3,12 +3,13 @@ import { useMemo, useState } from 'react';
 import type { SwarmAgent, SwarmCritique, SwarmHypothesis } from '../../../../common/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
 import { Badge } from '../../../kit/badge';
+import { cardRowClass } from '../../../kit/card-row';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { PageRows } from '../../../kit/page-rows';
 import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
 import { labelFor } from '../model/swarm-formats';
-import { cardRowClass, Titled } from '../model/swarm-marks';
+import { Titled } from '../model/swarm-marks';
 import { TONE_TEXT } from '../model/swarm-meta';
 
 const VERDICT_TONE = { support: TONE_TEXT.success, refute: TONE_TEXT.danger, needs_evidence: TONE_TEXT.warning };
