@@ -35,12 +35,6 @@ export interface PullRequestFile {
   binary: boolean;
 }
 
-/** Whether a patch shows this line of the new version. GitHub takes comments on no others. */
-export const patchShowsLine = (patch: string, line: number): boolean =>
-  [...patch.matchAll(/^@@ -\S+ \+(\d+)(?:,(\d+))? @@/gm)].some(
-    ([, start, count = '1']) => line >= Number(start) && line < Number(start) + Number(count),
-  );
-
 export interface PullRequestReview {
   id: string;
   author: string;

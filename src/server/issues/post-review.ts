@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { ParsedReviewInput } from '../../common/api/issues';
-import { type PullRequestFile, patchShowsLine } from '../../common/pull-requests';
+import type { PullRequestFile } from '../../common/pull-requests';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
@@ -58,8 +58,12 @@ export async function postReview(
 
 /** GitHub refuses the whole review without saying which comment it can't place. */
 function requirePlaces(comments: ParsedReviewInput['comments'], files: PullRequestFile[]): void {
-  const isInDiff = ({ path, line }: { path: string; line: number }) =>
-    patchShowsLine(files.find((file) => file.path === path)?.patch ?? '', line);
+  const isInDiff = ({ path, line }: { path: string; line: number }) => {
+    const patch = files.find((file) => file.path === path)?.patch ?? '';
+    return [...patch.matchAll(/^@@ -\S+ \+(\d+)(?:,(\d+))? @@/gm)].some(
+      ([, start, count = '1']) => line >= Number(start) && line < Number(start) + Number(count),
+    );
+  };
   const lost = comments.filter((comment) => !isInDiff(comment)).map(({ path, line }) => `${path}:${line}`);
   if (lost.length === 0) return;
   throw conflict(

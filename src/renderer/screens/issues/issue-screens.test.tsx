@@ -317,23 +317,10 @@ describe('the pull request', () => {
     ]);
   });
 
-  test('the keyboard comments on a line by its number, but only on one that the diff shows', async () => {
+  test('a second click on a line leads to its comment at once, not in the middle of typing another', async () => {
     serveBundle({ files: [file('a.ts')] });
     await open(IssuePrScreen, '/issues/i1/pr');
-    const enter = (line: string) => {
-      type('Line number to comment on', line);
-      fireEvent.submit(screen.getByLabelText('Line number to comment on'));
-    };
-    for (const line of ['', '6', '9']) {
-      enter(line);
-      expect([alert(), screen.queryByLabelText(/^Comment on/)]).toEqual(['That line isn’t in the diff.', null]);
-    }
-    enter('8');
-    expect(document.activeElement).toBe(screen.getByLabelText('Comment on a.ts:8'));
-    expect(screen.queryByRole('alert')).toBeNull();
-
-    // Naming a line again leads to its comment at once, not in the middle of typing another.
-    for (const line of ['7', '8']) enter(line);
+    for (const line of ['.add', '.diff-line', '.add']) clickNumber(line);
     expect(document.activeElement).toBe(screen.getByLabelText('Comment on a.ts:8'));
     screen.getByLabelText('Comment on a.ts:7').focus();
     type('Comment on a.ts:7', 'W');

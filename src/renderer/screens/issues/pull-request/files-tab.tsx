@@ -5,11 +5,9 @@ import { PatchView } from '../../../content/code/patch-view';
 import { IconButton } from '../../../kit/icon-button';
 import { LongList } from '../../../kit/long-list';
 import { Panel } from '../../../kit/panel';
-import { ScrollBox } from '../../../kit/scroll-box';
 import { Textarea } from '../../../kit/textarea';
 import { cn } from '../../../lib/cn';
 import { noDiffText, splitPath, unifiedPatch } from './changed-file';
-import { LineField } from './line-field';
 import { DiffStat, PlaceChip } from './pull-request-marks';
 import { addPendingComment, isOnFileOf, type PendingLineComment, type ReviewDraft } from './review-draft';
 
@@ -21,7 +19,7 @@ const FILE_TONE: Record<string, string> = {
   renamed: 'text-accent-text',
   copied: 'text-accent-text',
 };
-const PANE_HEAD = 'relative flex h-9 shrink-0 items-center gap-3 border-b border-line px-3 text-sm text-muted';
+const PANE_HEAD = 'flex h-9 shrink-0 items-center gap-3 border-b border-line px-3 text-sm text-muted';
 const PANE_NOTE = 'flex flex-1 items-center justify-center p-6 text-muted';
 
 interface Props {
@@ -168,12 +166,13 @@ const FileDiff = memo(function FileDiff({ file, onLineClick }: DiffProps) {
     <>
       <div className={PANE_HEAD}>
         <h3 className="min-w-0 flex-1 truncate font-mono text-ink">{file.path}</h3>
-        {patch && <LineField patch={file.patch} onLine={(line) => onLineClick(file.path, line)} />}
+        {patch && 'Click a line number to comment'}
       </div>
       {patch ? (
-        <ScrollBox onClick={onDiffClick} className="diff-commentable min-h-0 flex-1">
+        // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: one listener for thousands of lines
+        <div onClick={onDiffClick} className="diff-commentable min-h-0 flex-1 overflow-auto">
           <PatchView patch={patch} windowed />
-        </ScrollBox>
+        </div>
       ) : (
         <p className={PANE_NOTE}>{noDiffText(file)}</p>
       )}
