@@ -176,6 +176,8 @@ export interface AmbientDecision {
   /** It set out to answer. */
   reply: boolean;
   reason: AmbientReason;
+  /** What went wrong, where the answer failed. */
+  cause: string | null;
   /** How sure it was, from 0 to 1. */
   noul: number | null;
   createdAt: number;

@@ -92,4 +92,6 @@ export const askMigrations = [
      messages TEXT NOT NULL
    ) STRICT;
    CREATE INDEX ambient_decisions_of_room ON ambient_decisions (room_id);`,
+  // The sentence of what went wrong, with the reason "error".
+  'ALTER TABLE ambient_decisions ADD COLUMN cause TEXT',
 ];

@@ -132,6 +132,13 @@ describe('an answer that doesn’t come to its end', () => {
     expect((await room.askInChat(`/ask ${question}`)).content).toBe(
       'I couldn’t answer that: It took too long. Ask again.',
     );
+
+    await world.owner.call('PATCH', `/rooms/${room.id}/spaces/general`, { ambientVorn: true });
+    await room.post(question);
+    const decision = await vi.waitUntil(
+      async () => (await world.owner.call('GET', `/rooms/${room.id}/spaces/ambient-decisions`)).body.decisions[0],
+    );
+    expect(decision).toMatchObject({ reason: 'error', reply: true, cause: 'It took too long. Ask again.' });
   });
 });
 

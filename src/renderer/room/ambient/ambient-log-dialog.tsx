@@ -70,7 +70,7 @@ export function AmbientLogDialog({ roomId, spaceId, spaces = [], onClose }: Prop
 }
 
 function DecisionCard({ decision, spaceName }: { decision: AmbientDecision; spaceName: string }) {
-  const { posted, reply, reason, noul, createdAt } = decision;
+  const { posted, reply, reason, cause, noul, createdAt } = decision;
   const messages = reason === 'off_record' ? [] : decision.messages;
   return (
     <li className="rounded-lg border border-line bg-surface px-3 py-2.5">
@@ -83,6 +83,7 @@ function DecisionCard({ decision, spaceName }: { decision: AmbientDecision; spac
         <span className="ml-auto text-xs text-faint tabular-nums">{when(createdAt)}</span>
       </div>
       <p className="mt-1 truncate text-xs text-muted">#{spaceName}</p>
+      {cause && <p className="mt-0.5 text-sm wrap-anywhere text-danger-text">{cause}</p>}
       {messages.map(({ id, senderName, content }) => (
         <p key={id} className="mt-0.5 line-clamp-2 text-sm wrap-anywhere text-secondary">
           <span className="font-medium text-ink">{senderName}:</span> {plainPreview(content)}

@@ -20,14 +20,14 @@ export function logDecision(
   db: Database,
   post: ChatMessage,
   reason: AmbientReason,
-  confidence: number | null = null,
+  { confidence, cause }: { confidence?: number; cause?: string } = {},
 ): void {
   const { id, roomId, senderName = '', space } = post;
   const messages = isPostOffRecord(db, post) ? [] : [{ id, senderName, content: clip(plainText(post), MAX_CONTENT) }];
   db.prepare(
-    `INSERT INTO ambient_decisions (room_id, space_id, reason, confidence, created_at, messages)
-     SELECT id, ?, ?, ?, ?, ? FROM rooms WHERE id = ?`,
-  ).run(spaceIdOf(space), reason, confidence, Date.now(), JSON.stringify(messages), roomId);
+    `INSERT INTO ambient_decisions (room_id, space_id, reason, confidence, cause, created_at, messages)
+     SELECT id, ?, ?, ?, ?, ?, ? FROM rooms WHERE id = ?`,
+  ).run(spaceIdOf(space), reason, confidence ?? null, cause ?? null, Date.now(), JSON.stringify(messages), roomId);
   // However busy the room is, the last day's answers stay for the caps to count.
   db.prepare(
     `DELETE FROM ambient_decisions WHERE room_id = @roomId AND NOT (reason = 'team_fact' AND created_at > @since)
@@ -47,7 +47,8 @@ export function hasReachedCap(db: Database, roomId: string): boolean {
 export const decisionsIn = (db: Database, roomId: string, limit = KEPT): AmbientDecision[] =>
   db
     .prepare<unknown[], Omit<AmbientDecision, 'posted' | 'reply' | 'messages'> & { messages: string }>(
-      `SELECT CAST(seq AS TEXT) AS id, reason, confidence AS noul, created_at AS createdAt, space_id AS spaceId, messages
+      `SELECT CAST(seq AS TEXT) AS id, reason, cause, confidence AS noul, created_at AS createdAt, space_id AS spaceId,
+         messages
        FROM ambient_decisions WHERE room_id = ? ORDER BY seq DESC LIMIT ?`,
     )
     .all(roomId, Math.min(limit, KEPT))

@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../../common/chat';
 import { spaceIdOf } from '../../../common/spaces';
 import type { ServerContext } from '../../core/app';
 import type { Database } from '../../core/database';
+import { sentenceFor } from '../../core/failure';
 import { perServer } from '../../core/per-server';
 import { afterCommit, transaction } from '../../core/transaction';
 import { roomById } from '../../rooms/room';
@@ -36,16 +37,18 @@ async function judge(ctx: ServerContext, post: ChatMessage, stopped: AbortSignal
   const question = questionsIn(ownWords(post)).slice(0, MAX_QUESTION_CHARS);
   const earlier = post.space?.threadId ? conversationBefore(db, post).earlier : [];
   const asked = { question, intent: intentOf(question), earlier, judgedPostId: post.id, leastScore: SURE };
-  const answer = await answerMessage(ctx, post, stopped, asked).catch(() => null);
-  if (!answer) return logDecision(db, post, 'error');
+  const answer = await answerMessage(ctx, post, stopped, asked).catch((error) =>
+    logDecision(db, post, 'error', { cause: sentenceFor(error) }),
+  );
+  if (!answer) return;
   if (answer.sources.length === 0) return logDecision(db, post, 'no_source');
-  const best = Math.max(...answer.sources.map(({ score }) => score));
-  if (best < SURE) return logDecision(db, post, 'below_threshold', best);
+  const confidence = Math.max(...answer.sources.map(({ score }) => score));
+  if (confidence < SURE) return logDecision(db, post, 'below_threshold', { confidence });
   // A model that cites nothing has found no answer in the sources.
-  if (answer.citations.length === 0) return logDecision(db, post, 'no_source', best);
+  if (answer.citations.length === 0) return logDecision(db, post, 'no_source', { confidence });
   transaction(ctx, () => {
     const isPosted = isWelcome(db, post) && replyTo(ctx, post, answer, true);
-    logDecision(db, post, isPosted ? 'team_fact' : 'room_unavailable', best);
+    logDecision(db, post, isPosted ? 'team_fact' : 'room_unavailable', { confidence });
   });
 }
 
