@@ -24,7 +24,8 @@ const { alerts, open: openTab, press, settle, type, typed } = await import('../.
 const { streamAsk } = await import('../../api/ask');
 const { setArdixContext, takeArdixContext } = await import('../../chat/ardix/ardix-context');
 const { clearOrgs } = await import('../../state/orgs-store');
-const { broadcastScope } = await import('../../state/scope-handlers');
+const { broadcastScope, scopeHandlerFor } = await import('../../state/scope-handlers');
+const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { tempMessage } = await import('./ask/ask-state');
 const { AskNuvraScreen } = await import('./ask-nuvra-screen');
 
@@ -186,6 +187,25 @@ describe('asking', () => {
     await stream.send(META, DONE);
     expect([stream.signal.aborted, tab.href, alerts()]).toEqual([true, '/ask?org=p', []]);
     expect([shows('What do you want to know?'), shows(CONTEXT.title)]).toEqual([true, true]);
+  });
+
+  test('a team that is made here isn’t asked for the conversation of the former one', async () => {
+    const tab = await open('&thread=old');
+    serve('POST /orgs', { org: { id: 'p', name: 'p', role: 'owner' } });
+    act(() => scopeHandlerFor('tab')!.onNewTeam());
+    type('Team name', 'p');
+    await press('Create team');
+    expect([tab.href, alerts(), shows('What do you want to know?')]).toEqual(['/ask', [], true]);
+    expect(readSelectedWorkspace()).toBe('p');
+  });
+
+  test('its tab selects the workspace of its address only when it comes to the front', async () => {
+    writeSelectedWorkspace('p');
+    const tab = await open('&thread=old', false);
+    expect(readSelectedWorkspace()).toBe('p');
+    act(() => tab.setActive(true));
+    await settle();
+    expect([readSelectedWorkspace(), tab.href]).toEqual(['o', '/ask?org=o&thread=old']);
   });
 
   test('a conversation that is deleted during its answer stays deleted', async () => {

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { query } from '../../api/request';
-import { useSearchParams } from '../../api/tab-nav';
 import { type ArdixContext, onArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
 import { AgentMark } from '../../kit/brand/agent-mark';
 import { useOnView } from '../../lib/on-view';
@@ -33,9 +32,8 @@ function usePinnedContext(): Store<ArdixContext | null> {
 }
 
 function AskNuvraBody() {
-  const { workspace, shell } = useMemoryPage('/ask');
+  const { workspace, shell, openId } = useMemoryPage('/ask', 'thread');
   const { orgId, scope, selectScope } = workspace;
-  const threadId = useSearchParams().get('thread');
   const router = useRouter();
   const pinned = usePinnedContext();
   return (
@@ -51,7 +49,7 @@ function AskNuvraBody() {
         <AskView
           key={orgId}
           orgId={orgId}
-          threadId={threadId}
+          threadId={openId}
           canManage={canManageOrg(workspace.activeOrg?.role)}
           pinned={pinned}
         />

@@ -16,7 +16,7 @@ export const KnowledgePage = () => (
 );
 
 function KnowledgeBody() {
-  const { workspace, search, setParams, shell } = useMemoryPage('/knowledge');
+  const { workspace, search, setParams, shell, openId } = useMemoryPage('/knowledge', 'memory');
   const { orgId, selectScope } = workspace;
   const tab = tabOf(search);
   return (
@@ -39,7 +39,7 @@ function KnowledgeBody() {
             orgId={orgId}
             canManage={canManageOrg(workspace.activeOrg?.role)}
             tab={tab}
-            memoryId={search.get('memory') ?? undefined}
+            memoryId={openId ?? undefined}
             onSelectTab={(next) => setParams({ tab: next })}
           />
         ) : (
