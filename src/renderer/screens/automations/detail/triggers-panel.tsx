@@ -1,4 +1,4 @@
-import { CalendarClock, Plus, Trash2 } from 'lucide-react';
+import { CalendarClock, LoaderCircle, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { AutomationTrigger } from '../../../../common/automations';
 import { deleteAutomationTrigger, updateAutomationTrigger } from '../../../api/automations';
@@ -72,10 +72,11 @@ function TriggerRow({
   const { automation, canManage } = snapshot;
   const title = triggerTitle(trigger);
   const key = `trigger:${id}`;
-  const isLocked = !canManage || controls.isBusy(key);
+  const isDeleting = controls.isBusy(`delete-${key}`);
+  const isLocked = !canManage || isDeleting || controls.isBusy(key);
   const remove = async () => {
     if (!(await controls.confirm(`Delete the ${kind.replace('_', ' ')} trigger?`, 'Delete'))) return;
-    await controls.act(key, () => deleteAutomationTrigger(automation.id, id));
+    await controls.act(`delete-${key}`, () => deleteAutomationTrigger(automation.id, id));
   };
   return (
     <SettingsRow
@@ -106,7 +107,15 @@ function TriggerRow({
       <Button size="sm" className="ml-1" disabled={!canManage} onClick={onEdit}>
         Edit
       </Button>
-      <IconButton size="sm" icon={Trash2} label="Delete trigger" disabled={isLocked} onClick={remove} />
+      <IconButton
+        size="sm"
+        icon={isDeleting ? LoaderCircle : Trash2}
+        label="Delete trigger"
+        aria-busy={isDeleting}
+        className="aria-busy:*:animate-spin"
+        disabled={isLocked}
+        onClick={remove}
+      />
     </SettingsRow>
   );
 }
