@@ -2,8 +2,8 @@ import { afterEach, expect, test } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentBackendOption } from '../../common/workspaces';
 import { startTestServer, type TestServer } from '../testing/server';
+import { hostedAtWork, hostedMinutes } from './count-usage';
 import { hostedEnv } from './hosted';
-import { hostedMinutes } from './hosted-minutes';
 
 let server: TestServer;
 let home: StandInHome;
@@ -85,4 +85,5 @@ test('hosted minutes are the workspace’s run time on this server within the mo
   insert.run('elsewhere', other.personalId, 'host_c', at(10), at(50));
   insert.run('at work', owner.personalId, 'host_a', at(96), null);
   expect(hostedMinutes(server.ctx.db, owner.personalId, at(100))).toBe(7);
+  expect(hostedAtWork(server.ctx.db, owner.personalId)).toBe(1);
 });

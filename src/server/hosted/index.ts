@@ -1,8 +1,8 @@
 import type { Feature } from '../core/app';
 import { usageCounters } from '../keys/usage-counters';
 import { runEngine } from '../runs/engine';
+import { hostedAtWork, hostedMinutes } from './count-usage';
 import { removeHosted } from './hosted';
-import { hostedMinutes } from './hosted-minutes';
 import { hostedRoutes } from './routes';
 
 /** The agents that this server runs itself: where the app says "cloud". */
@@ -18,7 +18,10 @@ export const hosted: Feature = {
 
     hostedRoutes(api, ctx);
 
-    usageCounters(ctx).push((orgId) => ({ sandboxMinutesUsed: hostedMinutes(ctx.db, orgId) }));
+    usageCounters(ctx).push((orgId) => ({
+      sandboxMinutesUsed: hostedMinutes(db, orgId),
+      concurrentSandboxes: hostedAtWork(db, orgId),
+    }));
 
     events.on('workspace-ending', (orgId) => {
       const agents = db

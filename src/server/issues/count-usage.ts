@@ -3,11 +3,11 @@ import type { Database } from '../core/database';
 
 const DAY_MS = 24 * 60 * 60_000;
 
-/** An attempt that was begun again is one run. Days begin by UTC. */
+/** An issue is in flight while it waits or runs. An attempt that was begun again is one run. Days begin by UTC. */
 export const countIssueUsage = (db: Database, orgId: string, now = Date.now()): PlanUsage =>
   db
     .prepare<[object], PlanUsage>(
-      `SELECT (SELECT count(*) FROM issues WHERE org_id = @orgId AND status = 'queued') AS queuedIssues,
+      `SELECT (SELECT count(*) FROM issues WHERE org_id = @orgId AND status IN ('queued', 'running')) AS queuedIssues,
          (SELECT count(DISTINCT details ->> '$.jobId') FROM runs
           WHERE org_id = @orgId AND origin = 'issue' AND started_at >= @today) AS issueRunsToday`,
     )

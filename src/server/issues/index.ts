@@ -2,7 +2,7 @@ import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
 import { originRules } from '../integrations/hub';
 import { jobOwners } from '../jobs/owner';
-import { usageCounters } from '../keys/usage-counters';
+import { usageCounters, usageLimits } from '../keys/usage-counters';
 import { memoryPlaces } from '../memory/tags';
 import { chatCommands } from '../room-agents/commands';
 import { attemptTools } from './attempt-tools';
@@ -14,6 +14,7 @@ import { lastLists } from './issue-list';
 import { issueRoutes } from './routes';
 import { issueRunner } from './runner';
 import { issueMigrations } from './schema';
+import { pickupSettings } from './settings';
 import { spawnTools } from './spawn-tools';
 import { workerTool } from './worker-tool';
 
@@ -27,6 +28,7 @@ export const issues: Feature = {
     roomTools(ctx).push(attemptTools(ctx), spawnTools(ctx), workerTool(ctx));
     chatCommands(ctx).set('issue', issueCommand(ctx));
     usageCounters(ctx).push((orgId) => countIssueUsage(ctx.db, orgId));
+    usageLimits(ctx).push((orgId) => ({ maxConcurrentIssues: pickupSettings(ctx.db, orgId).maxConcurrent }));
     memoryPlaces(ctx).set('issue', (id) => {
       const issue = issueById(ctx.db, id);
       return issue && { orgId: issue.org_id, name: issue.title };

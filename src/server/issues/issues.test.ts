@@ -139,8 +139,23 @@ test.each([
   },
 );
 
+test('the plan counts the issues that wait or run, and tells how many may run at once', async () => {
+  const person = await world.server.person('Counted');
+  const orgId = person.personalId;
+  await person.call('POST', '/workspace/github', { token: world.github.issueToken('counted') });
+  for (const status of ISSUE_STATUSES) {
+    const { id } = await world.file(repository, { ...DRAFT, orgId }, person);
+    updateIssue(world.server.ctx.db, id, { status, run_after: Date.now() + 3_600_000 });
+  }
+  await world.setPickup({ orgId, maxConcurrent: 5, machineId: null }, person);
+  expect((await person.call('GET', `/orgs/${orgId}/entitlements`)).body).toMatchObject({
+    usage: { queuedIssues: 2 },
+    limits: { maxConcurrentIssues: 5 },
+  });
+});
+
 test('managers set the defaults, and a default machine gives way for whoever may not use it', async () => {
-  const { owner, member, orgId } = world;
+  const { member } = world;
   const defaults = { backend: 'codex', modelId: 'fast', machineId: 'laptop', defaultPickupDelayMs: 3_600_000 };
   expect((await world.setPickup(defaults, member)).status).toBe(403);
   for (const wrong of [{ maxConcurrent: 0 }, { maxSpawnPerBatch: 1.5 }, { defaultPickupDelayMs: -1 }]) {
@@ -149,13 +164,10 @@ test('managers set the defaults, and a default machine gives way for whoever may
   expect((await world.setPickup(defaults)).body).toMatchObject(defaults);
 
   const unset = { backend: undefined, machineId: undefined, pickupDelayMs: undefined };
-  const queued = async () => (await owner.call('GET', `/orgs/${orgId}/entitlements`)).body.usage.queuedIssues;
-  const before = await queued();
   const own = await world.file(repository, unset);
   expect(own).toMatchObject({ status: 'queued', backend: 'codex', modelId: 'fast', machineName: 'laptop' });
   expect(own.runAfter - own.createdAt).toBeGreaterThanOrEqual(3_600_000);
   expect(await world.file(repository, unset, member)).not.toHaveProperty('machineId');
-  expect(await queued()).toBe(before + 2);
 
   // Each of these would have the member's words run on the owner's computer.
   expect((await world.act(own, 'run-now', {}, member)).status).toBe(403);

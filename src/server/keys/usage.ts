@@ -2,7 +2,7 @@ import type { Entitlements, TokenSums, TokenUsageReport } from '../../common/api
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { type Workspace, workspacesOf } from '../workspaces/workspace-of';
-import { usageCounters } from './usage-counters';
+import { usageCounters, usageLimits } from './usage-counters';
 
 export interface Turn {
   orgId: string;
@@ -45,14 +45,14 @@ export function tokenUsage(db: Database, orgId: string, days: number): TokenUsag
   };
 }
 
-/** A server that people run themselves sets no limits and charges nothing, so there is no wallet either. */
+/** A server that people run themselves sets no limits of its own and charges nothing, so there is no wallet either. */
 export function entitlements(ctx: ServerContext, workspace: Workspace, person: { id: string }): Entitlements {
   const owned = workspacesOf(ctx.db, person).filter(({ role, isPersonal }) => role === 'owner' && !isPersonal);
   const counts = usageCounters(ctx).map((count) => count(workspace.id, person.id));
   return {
     plan: 'free',
     canCreditWallet: false,
-    limits: { allowOverage: true },
+    limits: Object.assign({ allowOverage: true }, ...usageLimits(ctx).map((limits) => limits(workspace.id))),
     usage: Object.assign({ ownedWorkspaces: owned.length }, ...counts),
   };
 }

@@ -12,11 +12,10 @@ export const countRoomUsage = (db: Database, orgId: string): PlanUsage =>
              WHERE r.org_id = @org)
          GROUP BY person_id),
        cloud AS (
-         SELECT s.room_id, s.status FROM seats s JOIN rooms r ON r.id = s.room_id
+         SELECT s.room_id FROM seats s JOIN rooms r ON r.id = s.room_id
          WHERE r.org_id = @org AND r.status = 'active' AND s.runtime = 'cloud' AND s.status <> 'stopped')
        SELECT (SELECT count(*) FROM people WHERE drives) AS drivers,
          (SELECT count(*) FROM people WHERE NOT drives) AS viewers,
-         (SELECT count(DISTINCT room_id) FROM cloud) AS activeRooms,
-         (SELECT count(*) FROM cloud WHERE status = 'running') AS concurrentSandboxes`,
+         (SELECT count(DISTINCT room_id) FROM cloud) AS activeRooms`,
     )
     .get({ org: orgId })!;

@@ -14,3 +14,12 @@ export function hostedMinutes(db: Database, orgId: string, now = Date.now()): nu
     .get({ orgId, now, since, hosted: `${HOSTED_MACHINE}*` })!;
   return Math.ceil(ms / 60_000);
 }
+
+/** The hosted agents that work right now, for a room, an issue, a swarm or an automation. */
+export const hostedAtWork = (db: Database, orgId: string): number =>
+  db
+    .prepare<[string, string], number>(
+      'SELECT count(*) FROM runs WHERE org_id = ? AND machine_id GLOB ? AND ended_at IS NULL',
+    )
+    .pluck()
+    .get(orgId, `${HOSTED_MACHINE}*`)!;
