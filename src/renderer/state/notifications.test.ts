@@ -67,6 +67,14 @@ test('live notices are listed as unread, newest first, at most fifty', () => {
   expect(inbox().unread).toBe(52);
 });
 
+test('a live notice does not shorten a long inbox', async () => {
+  apiJson.mockResolvedValueOnce({ items: Array.from({ length: 200 }, (_, i) => notice(`n${i}`)), unread: 200 });
+  await refreshNotifications();
+  push(notice('new'));
+  expect(inbox().items).toHaveLength(200);
+  expect(inbox().items[0]!.id).toBe('new');
+});
+
 test('marks read at once, and loads again when the server refuses', async () => {
   apiJson.mockResolvedValueOnce({ items: [notice('a'), notice('b', { readAt: 5 }), notice('c')], unread: 7 });
   await refreshNotifications();

@@ -66,7 +66,9 @@ function receive(notice: UserNotification): void {
   heard += 1;
   const { items, unread } = store.get().inbox;
   const others = items.filter(({ id }) => id !== notice.id);
-  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, MAX_ITEMS), unread: unread + 1 });
+  // A longer list from the server keeps its length: somebody may be reading far down.
+  const kept = Math.max(MAX_ITEMS, items.length);
+  change({ items: [{ ...notice, readAt: null }, ...others].slice(0, kept), unread: unread + 1 });
 }
 
 async function load(ask: () => Promise<NotificationsState>): Promise<void> {
