@@ -106,7 +106,10 @@ export function GithubConnectCard(props: Props) {
 }
 
 function AppRow({ status: { appConnected, appAccountLogin, appAvatarUrl, canManage }, actions }: RowProps) {
-  const shared = { icon: <AppLogo src={appAvatarUrl} />, below: actions.errorAt('app') };
+  const below = actions.errorAt('app') || (
+    <p className="text-sm text-muted">On this server the App posts only reviews that people write under Issues.</p>
+  );
+  const shared = { icon: <AppLogo src={appAvatarUrl} />, below };
   if (appConnected) {
     return (
       <SettingsRow
