@@ -1,12 +1,11 @@
-import { FileText, FolderOpen, Plus, Search, X } from 'lucide-react';
+import { FileText, FolderOpen, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { fetchDocs } from '../../api/docs';
 import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyHint } from '../../kit/empty-hint';
-import { IconButton } from '../../kit/icon-button';
-import { Input } from '../../kit/input';
 import { PageHeader } from '../../kit/page-header';
+import { SearchInput } from '../../kit/search-input';
 import { Tabs } from '../../kit/tabs';
 import { useResource } from '../../lib/resource';
 import { useReadSearch, useRouter } from '../../navigation/router';
@@ -78,28 +77,13 @@ function SearchRow({ initial, onSearch }: { initial: string; onSearch: (text: st
         onSearch(text.trim());
       }}
     >
-      <div className="relative flex-1">
-        <Search size={14} strokeWidth={1.75} aria-hidden className="absolute top-2.25 left-2.5 text-muted" />
-        <Input
-          value={text}
-          placeholder="Search docs…"
-          aria-label="Search docs"
-          onChange={(event) => setText(event.target.value)}
-          className="px-8"
-        />
-        {text && (
-          <IconButton
-            icon={X}
-            label="Clear search"
-            size="sm"
-            className="absolute top-0.5 right-0.5"
-            onClick={() => {
-              setText('');
-              onSearch('');
-            }}
-          />
-        )}
-      </div>
+      <SearchInput
+        label="Search docs"
+        placeholder="Search docs…"
+        value={text}
+        onChange={setText}
+        onClear={() => onSearch('')}
+      />
       <Button type="submit">Search</Button>
     </form>
   );

@@ -2,10 +2,10 @@ import { Check, Pencil, X } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
+import { StatusLine } from '../../kit/settings/status-line';
 import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
 import { useAction } from '../../lib/use-action';
-import { ErrorLine } from './error-line';
 
 export const MAX_MACHINE_NAME = 60;
 
@@ -77,7 +77,7 @@ function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) 
         <IconButton type="submit" icon={Check} label="Save name" size="sm" disabled={pending} />
         <IconButton icon={X} label="Cancel" size="sm" onClick={onClose} />
       </div>
-      <ErrorLine>{error}</ErrorLine>
+      <StatusLine error={error} />
     </form>
   );
 }

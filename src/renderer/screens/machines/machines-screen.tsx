@@ -6,6 +6,7 @@ import { Button } from '../../kit/button';
 import { LoadError } from '../../kit/load-error';
 import { PageHeader } from '../../kit/page-header';
 import { Select } from '../../kit/select';
+import { Spinner } from '../../kit/spinner';
 import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { useWorkerStatus } from '../../state/worker-status';
 import { type MachineSort, sortMachines } from '../../widgets/machines/machine-ui';
@@ -14,7 +15,6 @@ import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { AddMachineDialog } from './add/add-machine-dialog';
 import { MachineDetailDrawer } from './drawer/machine-detail-drawer';
 import { MachinesEmptyState, TeamEmptyState } from './empty-states';
-import { LoadingLine } from './loading-line';
 import { MachineCard } from './machine-card';
 import { SectionTitle } from './section-title';
 import { SetupTokensList } from './setup-tokens-list';
@@ -123,7 +123,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProp
       />
       <div className="flex flex-col gap-6">
         {error && <LoadError message={error} onRetry={load} />}
-        {!overview && !error && <LoadingLine>Loading machines…</LoadingLine>}
+        {!overview && !error && <Spinner>Loading machines…</Spinner>}
         {overview && personal.length === 0 && <MachinesEmptyState onAdd={add} />}
         {personal.length > 0 && (
           <section>

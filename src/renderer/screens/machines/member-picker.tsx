@@ -4,9 +4,9 @@ import { fetchOrgMembers } from '../../api/orgs';
 import { Checkbox } from '../../kit/checkbox';
 import { LoadError } from '../../kit/load-error';
 import { LongList } from '../../kit/long-list';
+import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { useResource } from '../../lib/resource';
-import { LoadingLine } from './loading-line';
 
 const ROW_HEIGHT = 44;
 
@@ -22,7 +22,7 @@ export function MemberPicker({ orgId, selected, onChange }: Props) {
   const [search, setSearch] = useState('');
   const id = useId();
   if (error) return <LoadError message={error} onRetry={reload} />;
-  if (!data) return <LoadingLine>Loading people…</LoadingLine>;
+  if (!data) return <Spinner>Loading people…</Spinner>;
 
   const members = data.filter(({ role }) => role === 'member');
   const wanted = search.trim().toLowerCase();

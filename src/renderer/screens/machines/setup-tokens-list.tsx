@@ -3,10 +3,10 @@ import { useState } from 'react';
 import type { MachineSetupToken } from '../../../common/workspaces';
 import { revokeMachineToken } from '../../api/machines';
 import { Button } from '../../kit/button';
+import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { failureText } from '../../lib/resource';
 import { expiresIn } from '../../widgets/machines/machine-ui';
-import { ErrorLine } from './error-line';
 import { TeamBadge } from './team-marks';
 
 interface Props {
@@ -58,7 +58,7 @@ export function SetupTokensList({ tokens, onRevoked }: Props) {
           </li>
         ))}
       </ul>
-      <ErrorLine>{error}</ErrorLine>
+      <StatusLine error={error} />
       {dialog}
     </div>
   );

@@ -1,10 +1,11 @@
-import { KeyRound, LoaderCircle } from 'lucide-react';
+import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
 import { catalogItem, type IntegrationCatalogItem, usesDefaultHostedMcp } from '../../../../common/integration-catalog';
 import type { ConnectionScope } from '../../../../common/integrations';
 import { fetchComposioConnectFields, startComposioIntegrationOAuth } from '../../../api/integrations';
 import { Button } from '../../../kit/button';
 import { Segmented } from '../../../kit/segmented';
+import { Spinner } from '../../../kit/spinner';
 import { useResource } from '../../../lib/resource';
 import { ConnectFrame } from './connect-frame';
 import { OauthBlock } from './oauth-block';
@@ -86,12 +87,7 @@ export function ConnectDialog(props: Props) {
         </p>
       )}
       {isBlocked && <OauthBlock item={item} />}
-      {isLoading && (
-        <p className="flex items-center gap-2 text-ui text-muted">
-          <LoaderCircle size={14} aria-hidden className="animate-spin" />
-          Loading required fields…
-        </p>
-      )}
+      {isLoading && <Spinner className="text-ui">Loading required fields…</Spinner>}
       {fields.map(({ name, label, description, secret }, index) => (
         <TextField
           key={name}

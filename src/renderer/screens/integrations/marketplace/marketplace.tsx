@@ -1,4 +1,4 @@
-import { LoaderCircle, Plus, Search, X } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import {
   customCatalogItemPublic,
@@ -7,10 +7,10 @@ import {
 } from '../../../../common/integration-catalog';
 import type { ConnectionScope } from '../../../../common/integrations';
 import { Button } from '../../../kit/button';
-import { IconButton } from '../../../kit/icon-button';
-import { Input } from '../../../kit/input';
 import { Panel } from '../../../kit/panel';
+import { SearchInput } from '../../../kit/search-input';
 import { Select } from '../../../kit/select';
+import { Spinner } from '../../../kit/spinner';
 import { cn } from '../../../lib/cn';
 import type { TabProps } from '../tab-props';
 import { AppRow } from './app-row';
@@ -62,15 +62,9 @@ export function Marketplace({ orgId, canManage, connections, catalog, onConnect 
       <Panel className="divide-y divide-line overflow-hidden">
         {catalog.loading ? (
           // As high as the rows that it stands in for, so that the page doesn't jump.
-          <p
-            style={{ height: Math.max(1, rows.length) * 61 - 1 }}
-            className="flex items-start justify-center text-muted"
-          >
-            <span className="flex h-15 items-center gap-2">
-              <LoaderCircle size={14} aria-hidden className="animate-spin" />
-              Loading apps…
-            </span>
-          </p>
+          <div style={{ height: Math.max(1, rows.length) * 61 - 1 }}>
+            <Spinner className="h-15 justify-center">Loading apps…</Spinner>
+          </div>
         ) : (
           rows.map((item) => (
             <div key={item.id}>
@@ -115,21 +109,13 @@ function Toolbar({
 }: Pick<Props, 'catalog' | 'canManage'> & { onAddCustom: () => void }) {
   return (
     <div className="flex flex-wrap items-center gap-2">
-      <div className="relative min-w-48 flex-1">
-        <Search size={14} strokeWidth={1.75} aria-hidden className="absolute top-2.25 left-2.5 text-muted" />
-        <Input
-          aria-label="Search marketplace apps"
-          placeholder="Search apps (name, slug, description…)"
-          className="bg-surface px-8"
-          value={catalog.search}
-          onChange={(event) => catalog.setSearch(event.target.value)}
-        />
-        {catalog.search && (
-          <span className="absolute top-0.5 right-0.5">
-            <IconButton icon={X} size="sm" label="Clear search" onClick={() => catalog.setSearch('')} />
-          </span>
-        )}
-      </div>
+      <SearchInput
+        label="Search marketplace apps"
+        placeholder="Search apps (name, slug, description…)"
+        value={catalog.search}
+        onChange={catalog.setSearch}
+        className="min-w-48"
+      />
       {/* A disabled button shows no tooltip of its own. */}
       <span title={canManage ? 'Add a named MCP server (OAuth or API key)' : 'Only admins can add Custom MCP'}>
         <Button variant="primary" icon={Plus} disabled={!canManage} onClick={onAddCustom}>

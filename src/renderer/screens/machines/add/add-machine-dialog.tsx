@@ -5,10 +5,10 @@ import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { IconButton } from '../../../kit/icon-button';
 import { Modal } from '../../../kit/modal';
+import { StatusLine } from '../../../kit/settings/status-line';
 import { cn } from '../../../lib/cn';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { expiresIn } from '../../../widgets/machines/machine-ui';
-import { ErrorLine } from '../error-line';
 import { MachineCard } from '../machine-card';
 import { AppStep } from './app-step';
 import { ChooseStep } from './choose-step';
@@ -111,7 +111,7 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
         )}
       </div>
       <footer className="flex flex-col gap-2 border-t border-line px-5 py-3">
-        {step === 'settings' && <ErrorLine>{creating.error}</ErrorLine>}
+        {step === 'settings' && <StatusLine error={creating.error} />}
         <div className="flex items-center gap-2 text-sm text-muted">
           {step === 'settings' ? (
             <>

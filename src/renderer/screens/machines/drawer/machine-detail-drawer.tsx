@@ -4,12 +4,12 @@ import { forgetMachine } from '../../../api/machines';
 import { Button } from '../../../kit/button';
 import { IconButton } from '../../../kit/icon-button';
 import { Modal } from '../../../kit/modal';
+import { StatusLine } from '../../../kit/settings/status-line';
 import { useConfirm } from '../../../kit/use-confirm';
 import { cn } from '../../../lib/cn';
 import { useAction } from '../../../lib/use-action';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { machineStatus, STATUS_TEXT, statusLine } from '../../../widgets/machines/machine-ui';
-import { ErrorLine } from '../error-line';
 import { MachineTitle, type RenameMachine } from '../machine-title';
 import { AgentTools, MachineFacts, Resources, Storage } from './machine-report';
 import { MachineSettingsSection } from './machine-settings-section';
@@ -108,7 +108,7 @@ function Removal({ machine, onRemoved }: Pick<Props, 'machine' | 'onRemoved'>) {
           {pending ? busy : verb}
         </Button>
       </div>
-      <ErrorLine>{error}</ErrorLine>
+      <StatusLine error={error} />
       {dialog}
     </Section>
   );

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { Machine } from '../../../../common/workspaces';
 import { updateMachine } from '../../../api/machines';
 import { Button } from '../../../kit/button';
+import { StatusLine } from '../../../kit/settings/status-line';
 import { useAction } from '../../../lib/use-action';
 import { useFlash } from '../../../lib/use-flash';
-import { ErrorLine } from '../error-line';
 import { CheckField, FieldGroup } from '../field-group';
 import { MachineAccessFields } from '../machine-access-fields';
 import { RootsEditor } from './roots-editor';
@@ -88,7 +88,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
         <span role="status" className="text-sm text-success-text">
           {saved && 'Saved'}
         </span>
-        <ErrorLine>{error}</ErrorLine>
+        <StatusLine error={error} />
       </div>
     </div>
   );

@@ -1,11 +1,11 @@
-import { ArrowRight } from 'lucide-react';
+import { ArrowRight, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import type { Machine } from '../../../../common/workspaces';
 import { fetchMachineRuns } from '../../../api/machines';
 import { LoadError } from '../../../kit/load-error';
+import { Spinner } from '../../../kit/spinner';
 import { useResource } from '../../../lib/resource';
 import { Link } from '../../../navigation/router';
-import { LoadingLine, Spinner } from '../loading-line';
 
 export function RunningNow({ machine: { id, online, activeRuns } }: { machine: Machine }) {
   const { data: runs, error, reload } = useResource(online ? id : null, fetchMachineRuns);
@@ -18,7 +18,7 @@ export function RunningNow({ machine: { id, online, activeRuns } }: { machine: M
 
   if (!online) return <p className="text-sm text-muted">Offline — no runs.</p>;
   if (error) return <LoadError message={error} onRetry={reload} />;
-  if (!runs) return <LoadingLine>Loading…</LoadingLine>;
+  if (!runs) return <Spinner>Loading…</Spinner>;
   // The server lists only rooms that the person may open, and counts all.
   const unlisted = activeRuns - runs.length;
   return (
@@ -29,7 +29,7 @@ export function RunningNow({ machine: { id, online, activeRuns } }: { machine: M
           href={`/room/${roomId}`}
           className="-mx-2 flex h-8 items-center gap-2 rounded-md px-2 text-ui hover:bg-control"
         >
-          <Spinner />
+          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin text-muted" />
           <span className="truncate font-medium">{roomName}</span>
           <span className="truncate text-muted">@{agentLabel}</span>
           <ArrowRight size={14} aria-hidden className="ml-auto shrink-0 text-muted" />

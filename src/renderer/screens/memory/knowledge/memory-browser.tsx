@@ -1,12 +1,12 @@
-import { Plus, Search } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
 import type { MemoryItem, MemoryKind, MemoryRepo } from '../../../../common/memory';
 import { listMemories, type MemoryQuery } from '../../../api/memories';
 import { Button } from '../../../kit/button';
 import { EmptyHint } from '../../../kit/empty-hint';
-import { Input } from '../../../kit/input';
 import { Label } from '../../../kit/label';
 import { PageGrid } from '../../../kit/page-grid';
+import { SearchInput } from '../../../kit/search-input';
 import { Segmented } from '../../../kit/segmented';
 import { Select } from '../../../kit/select';
 import { Skeleton } from '../../../kit/skeleton';
@@ -66,16 +66,13 @@ export function MemoryBrowser(props: Props) {
   return (
     <div>
       <div className="flex flex-wrap items-center gap-2">
-        <div className="relative min-w-52 flex-1">
-          <Search size={14} strokeWidth={1.75} aria-hidden className="absolute top-2.25 left-2.5 text-muted" />
-          <Input
-            aria-label="Search memories"
-            placeholder="Search titles and previews…"
-            value={search}
-            onChange={({ target }) => setSearch(target.value)}
-            className="bg-surface pl-8"
-          />
-        </div>
+        <SearchInput
+          label="Search memories"
+          placeholder="Search titles and previews…"
+          value={search}
+          onChange={setSearch}
+          className="min-w-52"
+        />
         <Segmented label="Status" value={status} options={STATUS_FILTERS} onChange={setStatus} />
         {repos.length > 0 && (
           <Select

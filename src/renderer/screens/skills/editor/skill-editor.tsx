@@ -1,10 +1,10 @@
-import { LoaderCircle } from 'lucide-react';
 import { Activity, useState } from 'react';
 import type { Skill, SkillCatalog } from '../../../../common/skills';
 import { fetchSkillCatalog } from '../../../api/skills';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { LoadError } from '../../../kit/load-error';
+import { Spinner } from '../../../kit/spinner';
 import { Tabs } from '../../../kit/tabs';
 import { useResource } from '../../../lib/resource';
 import { useOrgs } from '../../../state/orgs-store';
@@ -37,12 +37,7 @@ export function SkillEditor({ skillId, org, ...callbacks }: Props) {
     );
   }
   if (skillId && loading) {
-    return (
-      <p className="flex items-center justify-center gap-2 rounded-lg border border-line bg-surface py-16 text-muted">
-        <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
-        Loading skill…
-      </p>
-    );
+    return <Spinner className="justify-center rounded-lg border border-line bg-surface py-16">Loading skill…</Spinner>;
   }
   return (
     <OpenSkill key={editing.org} editing={editing} catalog={catalog} isElsewhere={editing.org !== org} {...callbacks} />

@@ -1,12 +1,11 @@
-import { BookOpen, Search, X } from 'lucide-react';
+import { BookOpen, X } from 'lucide-react';
 import { useDeferredValue, useMemo } from 'react';
 import { type Skill, type SkillCatalog, skillMatches } from '../../../../common/skills';
 import { Button } from '../../../kit/button';
 import { EmptyHint } from '../../../kit/empty-hint';
-import { IconButton } from '../../../kit/icon-button';
-import { Input } from '../../../kit/input';
 import { Label } from '../../../kit/label';
 import { PageGrid } from '../../../kit/page-grid';
+import { SearchInput } from '../../../kit/search-input';
 import { Select } from '../../../kit/select';
 import { Skeleton } from '../../../kit/skeleton';
 import { Tabs } from '../../../kit/tabs';
@@ -81,7 +80,12 @@ export function SkillBrowser({ org, skills, catalog, view, onChange }: Props) {
         </aside>
         <div className="flex min-w-0 flex-1 flex-col gap-3">
           <div className="flex gap-2">
-            <SearchBox text={view.q} onChange={(q) => onChange({ q })} />
+            <SearchInput
+              label="Search skills"
+              placeholder="Search skills, companies, categories"
+              value={view.q}
+              onChange={(q) => onChange({ q })}
+            />
             {isFiltered && (
               <Button variant="ghost" className="@3xl:hidden" onClick={clearFilters}>
                 Clear
@@ -91,6 +95,7 @@ export function SkillBrowser({ org, skills, catalog, view, onChange }: Props) {
               aria-label="Sort skills"
               value={view.sort}
               onChange={(event) => onChange({ sort: event.target.value as SkillSort })}
+              className="bg-surface"
               boxClassName="w-40 shrink-0"
             >
               <option value="recommended">Recommended</option>
@@ -116,35 +121,6 @@ export function SkillBrowser({ org, skills, catalog, view, onChange }: Props) {
         </div>
       </div>
     </>
-  );
-}
-
-function SearchBox({ text, onChange }: { text: string; onChange: (text: string) => void }) {
-  return (
-    <div className="relative min-w-0 flex-1">
-      <Search
-        size={14}
-        strokeWidth={1.75}
-        aria-hidden
-        className="pointer-events-none absolute top-[9px] left-2.5 text-muted"
-      />
-      <Input
-        aria-label="Search skills"
-        placeholder="Search skills, companies, categories"
-        value={text}
-        onChange={(event) => onChange(event.target.value)}
-        className="px-8"
-      />
-      {text && (
-        <IconButton
-          icon={X}
-          size="sm"
-          label="Clear search"
-          onClick={() => onChange('')}
-          className="absolute top-0.5 right-0.5"
-        />
-      )}
-    </div>
   );
 }
 
