@@ -4,8 +4,8 @@ import { Picture } from './picture';
 
 interface Props {
   name: string;
-  /** What the generated face is made from; the name when absent. */
-  seed?: string;
+  /** The person's id, so that they have one face on every screen. Only where it isn't known does the name serve. */
+  seed: string | undefined;
   avatarUrl?: string | null;
   size?: number;
   className?: string;

@@ -96,7 +96,7 @@ function PersonMessage({ message, showAvatar = true, senderAvatar, roomId, conte
   const sender = name || 'User';
   return (
     <SlackRow
-      avatar={<UserAvatar name={sender} avatarUrl={avatarUrl} size={36} />}
+      avatar={<UserAvatar name={sender} seed={message.senderUserId} avatarUrl={avatarUrl} size={36} />}
       name={sender}
       ts={message.ts}
       continued={!showAvatar}

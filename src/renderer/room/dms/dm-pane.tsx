@@ -50,7 +50,7 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
   return (
     <section aria-label={`Direct messages with ${peer.name}`} className="flex min-h-0 flex-1 flex-col">
       <header className="flex h-11 shrink-0 items-center gap-2.5 border-b border-line pr-2 pl-4">
-        <UserAvatar name={peer.name} avatarUrl={peer.avatarUrl} size={26} />
+        <UserAvatar name={peer.name} seed={peer.userId} avatarUrl={peer.avatarUrl} size={26} />
         <div className="min-w-0">
           <h1 className="truncate leading-4.5 font-semibold text-ink">{peer.name}</h1>
           {peer.email !== peer.name && <p className="truncate text-2xs leading-3.5 text-muted">{peer.email}</p>}
@@ -111,7 +111,7 @@ function Beginning({ peer, dm, onLoadOlder }: { peer: DmConversation; dm: DmInbo
   }
   return (
     <div className="mt-auto animate-rise pt-6">
-      <UserAvatar name={peer.name} avatarUrl={peer.avatarUrl} size={56} />
+      <UserAvatar name={peer.name} seed={peer.userId} avatarUrl={peer.avatarUrl} size={56} />
       <h2 className="mt-2 text-lg font-medium wrap-anywhere text-ink">{peer.name}</h2>
       <p className="mt-1 text-muted">
         This is the start of your direct messages with {peer.name.split(' ')[0]}. Only the two of you can see them.
@@ -127,14 +127,19 @@ interface RowProps {
   avatarUrl?: string | null;
 }
 
-const MessageRow = memo(function MessageRow({ message: { id, createdAt, content }, head, name, avatarUrl }: RowProps) {
+const MessageRow = memo(function MessageRow({
+  message: { id, senderId, createdAt, content },
+  head,
+  name,
+  avatarUrl,
+}: RowProps) {
   return (
     <div data-row={id} className={ROW_CLASS}>
       <PostShell
         postKey={id}
         ts={createdAt}
         continued={!head}
-        avatar={<UserAvatar name={name} avatarUrl={avatarUrl} size={32} />}
+        avatar={<UserAvatar name={name} seed={senderId} avatarUrl={avatarUrl} size={32} />}
         header={<span className={AUTHOR_CLASS}>{name}</span>}
       >
         <Markdown content={preserveLineBreaks(content)} />

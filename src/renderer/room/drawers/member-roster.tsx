@@ -87,7 +87,14 @@ function MemberRow({ member, isBusy, onRole, onRemove }: RowProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: the long list has boxes of its own between it and its rows
     <div role="listitem" className="flex h-full items-center gap-3 border-b border-line px-4">
-      <UserAvatar name={name} avatarUrl={avatarUrl} size={32} online={online} ringClassName="ring-sunken" />
+      <UserAvatar
+        name={name}
+        seed={member.userId}
+        avatarUrl={avatarUrl}
+        size={32}
+        online={online}
+        ringClassName="ring-sunken"
+      />
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-2">
           <span className="truncate font-medium text-ink">{isMe ? `${name} (you)` : name}</span>

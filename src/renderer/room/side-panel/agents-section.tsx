@@ -71,7 +71,7 @@ export function AgentsSection() {
         <CollapsibleGroup
           key={userId}
           label={name}
-          avatar={<UserAvatar name={name} avatarUrl={avatarUrl} size={20} />}
+          avatar={<UserAvatar name={name} seed={userId} avatarUrl={avatarUrl} size={20} />}
           count={agents.length}
           working={workingIn(agents) > 0}
           unread={unreadIn(agents)}

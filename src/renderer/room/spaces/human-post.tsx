@@ -24,7 +24,7 @@ export function SpaceHumanPost({ entry, replies, continued, inThread }: Props) {
   const { canDm, openDm } = useOpenDm();
   const { key, senderUserId, agentIds, content } = entry;
   const { name, avatarUrl } = avatarFor(senderUserId, entry.senderName);
-  const face = <UserAvatar name={name} avatarUrl={avatarUrl} size={36} />;
+  const face = <UserAvatar name={name} seed={senderUserId} avatarUrl={avatarUrl} size={36} />;
   const toDm = canDm(senderUserId) && { title: `Message ${name}`, onClick: () => openDm(senderUserId) };
   return (
     <PostShell

@@ -47,7 +47,14 @@ export function SpacePeople({ onOpenAgent, maxStack = 3 }: Props) {
         >
           <span className="pointer-events-none flex -space-x-1.5">
             {stack.map(({ key, name, avatarUrl }) => (
-              <UserAvatar key={key} name={name} avatarUrl={avatarUrl} size={26} className="ring-2 ring-page" />
+              <UserAvatar
+                key={key}
+                name={name}
+                seed={key}
+                avatarUrl={avatarUrl}
+                size={26}
+                className="ring-2 ring-page"
+              />
             ))}
           </span>
           {people.length > stack.length && (
@@ -131,6 +138,7 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
               face={
                 <UserAvatar
                   name={person.name}
+                  seed={person.key}
                   avatarUrl={person.avatarUrl}
                   size={34}
                   online={person.online}

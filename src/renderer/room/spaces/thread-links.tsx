@@ -49,7 +49,9 @@ export function ThreadSummaryRow({ rootKey, replies }: Props) {
   if (!summary) return null;
   const face = (replier: SpaceEntry) => {
     if (replier.kind === 'human')
-      return <UserAvatar {...avatarFor(replier.senderUserId, replier.senderName)} size={20} />;
+      return (
+        <UserAvatar {...avatarFor(replier.senderUserId, replier.senderName)} seed={replier.senderUserId} size={20} />
+      );
     return isArdixPost(replier) ? (
       <AgentMark size={20} />
     ) : (

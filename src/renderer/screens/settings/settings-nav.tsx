@@ -10,6 +10,7 @@ export interface Identity {
   seed: string;
   pictureUrl: string | null;
   roleLine: string;
+  userId: string;
   userName: string;
   userPictureUrl?: string;
 }
@@ -70,13 +71,14 @@ export function SettingsNav({ tab, isTeam, identity, onSelect }: Props) {
   );
 }
 
-function WorkspaceIdentity({ name, seed, pictureUrl, roleLine, userName, userPictureUrl }: Identity) {
+function WorkspaceIdentity({ name, seed, pictureUrl, roleLine, userId, userName, userPictureUrl }: Identity) {
   return (
     <div className="hidden items-center gap-3 px-1 @3xl:flex">
       <span className="relative flex shrink-0">
         <WorkspaceMark seed={seed} label={name} avatarUrl={pictureUrl} size={40} radius={10} />
         <UserAvatar
           name={userName}
+          seed={userId}
           avatarUrl={userPictureUrl}
           size={20}
           className="absolute -right-1.5 -bottom-1.5 ring-2 ring-page"

@@ -68,6 +68,7 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
   const tab = parseSettingsTab(asked, isTeam);
   const { icon: Icon, label, hint } = settingsTabMeta(tab);
   const identity: Identity = {
+    userId: user.id,
     userName: user.name || user.email,
     userPictureUrl,
     ...(isTeam

@@ -46,7 +46,7 @@ export function ProfileEditCard() {
         noun="photo"
         subject="your photo"
         storedUrl={avatarUrl}
-        draw={(url) => <UserAvatar name={name || user.name} avatarUrl={url} size={PHOTO_PX} />}
+        draw={(url) => <UserAvatar name={name || user.name} seed={user.id} avatarUrl={url} size={PHOTO_PX} />}
         radius={PHOTO_PX / 2}
         upload={(dataUrl) => andRefresh(uploadProfilePhoto(dataUrl))}
         remove={() => andRefresh(removeProfilePhoto())}

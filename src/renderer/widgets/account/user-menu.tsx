@@ -78,7 +78,7 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
               : 'size-8 justify-center rounded-full',
           )}
         >
-          <UserAvatar name={user.name} avatarUrl={avatarUrl} />
+          <UserAvatar name={user.name} seed={user.id} avatarUrl={avatarUrl} />
           {showDetails && details}
         </button>
       }

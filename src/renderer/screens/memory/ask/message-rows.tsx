@@ -30,7 +30,11 @@ export const QuestionRow = memo(function QuestionRow({ rowKey, message }: { rowK
   const name = user?.name ?? '';
   return (
     <div data-row={rowKey}>
-      <SlackRow avatar={<UserAvatar name={name} avatarUrl={avatarUrl} size={36} />} name={name} ts={message.createdAt}>
+      <SlackRow
+        avatar={<UserAvatar name={name} seed={user?.id} avatarUrl={avatarUrl} size={36} />}
+        name={name}
+        ts={message.createdAt}
+      >
         <p className="leading-[21px] wrap-anywhere whitespace-pre-wrap text-ink">{message.content}</p>
       </SlackRow>
     </div>

@@ -38,7 +38,7 @@ export function MembersCard({ org, members, userId, canManage, action, reload }:
     const isLocked = action.pending !== null || (role === 'admin' && org.role !== 'owner');
     return (
       <>
-        <UserAvatar name={name} avatarUrl={member.avatarUrl} size={34} />
+        <UserAvatar name={name} seed={member.userId} avatarUrl={member.avatarUrl} size={34} />
         <div className="min-w-0 flex-1">
           <div className="flex gap-1 text-ink">
             <span className="truncate">{name}</span>

@@ -35,6 +35,7 @@ export function TeamHeader({ org, members, canManage, setOrg }: Team) {
             <UserAvatar
               key={member.userId}
               name={memberName(member)}
+              seed={member.userId}
               avatarUrl={member.avatarUrl}
               size={20}
               className="ring-2 ring-surface"
