@@ -10,6 +10,7 @@ import { socketAuth } from '../api/token';
 import { useOnView } from '../lib/on-view';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
+import { roomHref } from '../navigation/room-href';
 
 export type NotificationsState = Inbox;
 
@@ -39,7 +40,7 @@ export const isInboxNotification = (kind: string): boolean => kind !== 'run_fini
 /** What a notice is about: a page of the app, or a web or mail address. Any other address counts as none. */
 export function notificationHref({ href, roomId }: Pick<UserNotification, 'href' | 'roomId'>): string | undefined {
   if (href && (isExternalHref(href) || isAppPath(href))) return href;
-  return roomId ? `/room/${encodeURIComponent(roomId)}` : undefined;
+  return roomId ? roomHref(roomId) : undefined;
 }
 
 const roomsOnView = new Set<{ roomId: string }>();

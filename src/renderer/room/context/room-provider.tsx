@@ -6,6 +6,7 @@ import { useSearchParams } from '../../api/tab-nav';
 import { useConfirm } from '../../kit/use-confirm';
 import { identifyGroup, trackRoomEntered } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
+import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import type { OnKicked } from '../live/live-room';
@@ -201,7 +202,7 @@ function useLinkedPing(): void {
     }
     const search = readSearch();
     search.delete('ping');
-    replace(`/room/${encodeURIComponent(roomId)}${search.size > 0 ? `?${search}` : ''}`);
+    replace(`${roomHref(roomId)}${search.size > 0 ? `?${search}` : ''}`);
   });
   useEffect(() => {
     if (pingId) void acknowledge(pingId);

@@ -12,6 +12,7 @@ import { Popover, useClosePopover } from '../../kit/popover';
 import { cn } from '../../lib/cn';
 import { type Resource, useResource } from '../../lib/resource';
 import { composeHref } from '../../navigation/compose-href';
+import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
 import { sortByRecent } from '../../state/recent-teams';
 import { useRoomContext } from '../context/room-context';
@@ -128,7 +129,7 @@ function TeamList({
   const shown = all.filter(({ name }) => name.toLowerCase().includes(search.trim().toLowerCase()));
   const pick = ({ id }: RoomListItem) => {
     close();
-    if (id !== roomId) push(`/room/${encodeURIComponent(id)}`);
+    if (id !== roomId) push(roomHref(id));
   };
   return (
     <>

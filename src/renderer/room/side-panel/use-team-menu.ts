@@ -1,6 +1,7 @@
 import { Check, Link2, type LucideIcon, Settings, UserPlus, Users } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { platformConfig } from '../../api/platform';
+import { roomHref } from '../../navigation/room-href';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 
 export interface TeamMenuAction {
@@ -26,7 +27,7 @@ export function useTeamMenu(): { actions: TeamMenuAction[]; memberCount: number 
   }, [copiedAt]);
 
   const copy = () =>
-    navigator.clipboard?.writeText(`${platformConfig.publicWebOrigin()}/room/${room.roomId}`).then(
+    navigator.clipboard?.writeText(`${platformConfig.publicWebOrigin()}${roomHref(room.roomId)}`).then(
       () => setCopiedAt(Date.now()),
       // The label stays, so nobody believes that it was copied.
       () => {},

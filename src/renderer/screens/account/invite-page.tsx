@@ -1,4 +1,5 @@
 import { joinViaInvite } from '../../api/invites';
+import { roomHref } from '../../navigation/room-href';
 import { RedeemInvite } from './redeem-invite';
 
 export function InvitePage() {
@@ -6,7 +7,7 @@ export function InvitePage() {
     <RedeemInvite
       progress="Joining session…"
       join={joinViaInvite}
-      onJoined={({ roomId }) => `/room/${encodeURIComponent(roomId)}?welcome=invite`}
+      onJoined={({ roomId }) => `${roomHref(roomId)}?welcome=invite`}
     />
   );
 }

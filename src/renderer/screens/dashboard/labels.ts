@@ -1,7 +1,5 @@
 import type { RoomListItem } from '../../../common/rooms';
 
-export const roomHref = (roomId: string): string => `/room/${encodeURIComponent(roomId)}`;
-
 export const firstName = (name: string): string => name.trim().split(/\s+/)[0] || name;
 
 export function runtimeLabel({ agentRuntimes }: RoomListItem): string {

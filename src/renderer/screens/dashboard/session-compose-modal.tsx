@@ -14,6 +14,7 @@ import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { Select } from '../../kit/select';
 import { trackSessionCreated } from '../../lib/analytics';
 import { useAction } from '../../lib/use-action';
+import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
 import { ComposeTitle } from '../../widgets/page/compose-title';
 
@@ -105,7 +106,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       (room) => {
         trackSessionCreated({ roomId: room.id, controlMode, approvalMode, ...inTeam });
         setCreated(true);
-        router.push(`/room/${room.id}?addAgent=1`);
+        router.push(`${roomHref(room.id)}?addAgent=1`);
       },
     );
   };

@@ -1,6 +1,7 @@
 import { CircleDot, Layers, MessagesSquare, Monitor, Moon, Network, Sun } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
+import { roomHref } from '../../navigation/room-href';
 import type { ResolvedTheme } from '../../state/theme';
 import { ROUTES } from '../routes';
 
@@ -69,7 +70,7 @@ export function paletteItems(
           hint: workingAgents > 0 ? `${workingAgents} working` : undefined,
           group: 'Sessions',
           icon: MessagesSquare,
-          run: leadsTo(`/room/${encodeURIComponent(id)}`),
+          run: leadsTo(roomHref(id)),
         }),
       ),
   ];

@@ -16,6 +16,7 @@ import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
 import { useAction } from '../../lib/use-action';
 import { automationHref } from '../../navigation/automation-href';
+import { roomHref } from '../../navigation/room-href';
 import { Link, useRouter } from '../../navigation/router';
 import { DocEditor } from './doc-editor';
 import { DocShareMenu } from './doc-share-menu';
@@ -35,8 +36,6 @@ interface Props {
 
 /** One doc as a reading page that fills its parent, with its editor, sharing and version history. */
 export const DocReader = (props: Props) => <Reader key={`${props.publicMode} ${props.docId}`} {...props} />;
-
-const roomHref = (roomId: string) => `/room/${encodeURIComponent(roomId)}`;
 
 function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) {
   const { data: doc, error: loadError, reload, update } = useResource(docId, publicMode ? fetchPublicDoc : fetchDoc);

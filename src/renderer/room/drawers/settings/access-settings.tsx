@@ -6,6 +6,7 @@ import { StatusLine } from '../../../kit/settings/status-line';
 import { SettingsAction, SettingsSection } from '../../../kit/settings-rows';
 import { type Question, useConfirm } from '../../../kit/use-confirm';
 import { useAction } from '../../../lib/use-action';
+import { roomHref } from '../../../navigation/room-href';
 import { useRoomContext, useRoomValue } from '../../context/room-context';
 import { isTeamRoom, type RoomView } from '../../context/room-view';
 import { useCopyLink } from '../use-copy-link';
@@ -32,7 +33,7 @@ export function AccessSettings() {
   const leaveFor = useLeaveSettings();
   const { ask, dialog } = useConfirm();
   const { copiedLink, copy } = useCopyLink(ask, 'Copy this session link:');
-  const link = `${platformConfig.publicWebOrigin()}/room/${room.roomId}`;
+  const link = `${platformConfig.publicWebOrigin()}${roomHref(room.roomId)}`;
   return (
     <>
       {isTeam && <Visibility ask={ask} />}

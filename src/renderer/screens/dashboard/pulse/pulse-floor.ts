@@ -1,6 +1,7 @@
 /** Who works where in a workspace, and who is free. */
+
 import type { RoomListItem, RoomSeat } from '../../../../common/rooms';
-import { roomHref } from '../labels';
+import { roomHref } from '../../../navigation/room-href';
 
 export interface PulsePerson {
   userId: string;

@@ -1,8 +1,9 @@
 import { memo } from 'react';
 import { Chip } from '../../../kit/chip';
 import { cn } from '../../../lib/cn';
+import { roomHref } from '../../../navigation/room-href';
 import { Link } from '../../../navigation/router';
-import { getTimeAgo, keyLabel, roomHref, runtimeLabel, targetLabel } from '../labels';
+import { getTimeAgo, keyLabel, runtimeLabel, targetLabel } from '../labels';
 import { prefetchHandlers } from './prefetch-room';
 import { ArchiveButton, HarnessMarks, SessionName, SessionPeople, type SessionProps } from './session-parts';
 

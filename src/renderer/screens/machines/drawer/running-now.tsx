@@ -5,6 +5,7 @@ import { fetchMachineRuns } from '../../../api/machines';
 import { LoadError } from '../../../kit/load-error';
 import { Spinner } from '../../../kit/spinner';
 import { useResource } from '../../../lib/resource';
+import { roomHref } from '../../../navigation/room-href';
 import { Link } from '../../../navigation/router';
 
 export function RunningNow({ machine: { id, online, activeRuns } }: { machine: Machine }) {
@@ -26,7 +27,7 @@ export function RunningNow({ machine: { id, online, activeRuns } }: { machine: M
       {runs.map(({ roomId, roomName, agentId, agentLabel }) => (
         <Link
           key={`${roomId} ${agentId}`}
-          href={`/room/${roomId}`}
+          href={roomHref(roomId)}
           className="-mx-2 flex h-8 items-center gap-2 rounded-md px-2 text-ui hover:bg-control"
         >
           <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin text-muted" />

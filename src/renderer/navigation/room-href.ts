@@ -1,0 +1,1 @@
+export const roomHref = (roomId: string): string => `/room/${encodeURIComponent(roomId)}`;
