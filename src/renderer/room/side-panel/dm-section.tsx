@@ -107,7 +107,13 @@ function Conversations({ nav: { dm, userId = '' }, query, onQuery }: Props) {
             onSelect={() => openDm(peer.userId)}
             className="h-9"
           >
-            <UserAvatar name={name} seed={peer.userId} avatarUrl={avatarUrl} size={24} />
+            <UserAvatar
+              name={name}
+              seed={peer.userId}
+              avatarUrl={avatarUrl}
+              size={24}
+              className="pointer-events-none"
+            />
             <span className={cn('min-w-0 flex-1 truncate', !isOpen && unread > 0 && 'font-semibold text-ink')}>
               {name}
             </span>

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { cn } from '../../lib/cn';
 
 /** Marks the active row at its left edge. */
@@ -34,22 +34,33 @@ interface Props {
 
 /**
  * A row that leads somewhere. Buttons can't hold buttons, so its main one lies over the content, and what has a press of
- * its own lies above that (`relative z-2`).
+ * its own lies above that (`relative z-2`). So does a mark with a tooltip, whose press counts as the row's.
  */
-export const NavRow = ({ label, title, active, onSelect, className, children }: Props) => (
-  <div className={navRowClass(active, cn('group/row shrink-0', className))}>
-    {active && <span aria-hidden className={ACTIVE_BAR_CLASS} />}
-    <button
-      type="button"
-      aria-label={label}
-      title={title}
-      aria-current={active ? 'page' : undefined}
-      onClick={onSelect}
-      className="absolute inset-0 z-1 rounded-md -outline-offset-2"
-    />
-    {children}
-  </div>
-);
+export function NavRow({ label, title, active, onSelect, className, children }: Props) {
+  const selectByMark = ({ target, currentTarget }: MouseEvent) => {
+    // The clicks in a row's menu and question arrive here as well.
+    const isInRow = target instanceof Element && currentTarget.contains(target);
+    if (isInRow && !target.closest('button, input')) onSelect();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the keys have the main button
+    <div
+      onClick={selectByMark}
+      className={navRowClass(active, cn('group/row shrink-0 [&_span[title]]:relative [&_span[title]]:z-2', className))}
+    >
+      {active && <span aria-hidden className={ACTIVE_BAR_CLASS} />}
+      <button
+        type="button"
+        aria-label={label}
+        title={title}
+        aria-current={active ? 'page' : undefined}
+        onClick={onSelect}
+        className="absolute inset-0 z-1 rounded-md -outline-offset-2"
+      />
+      {children}
+    </div>
+  );
+}
 
 /** The way to add the thing that a list lacks. */
 export const DASHED_BUTTON_CLASS =
