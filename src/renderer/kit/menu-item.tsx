@@ -19,11 +19,13 @@ interface Props {
   checked?: boolean;
   /** Something that is on or off: tinted while it is on. */
   active?: boolean;
+  /** It has just done its work: its icon has the colour of success. */
+  done?: boolean;
   /** The menu stays open. */
   keepOpen?: boolean;
 }
 
-export function MenuItem({ icon, children, hint, onSelect, danger, disabled, checked, active, keepOpen }: Props) {
+export function MenuItem({ icon, children, hint, onSelect, danger, disabled, checked, active, done, keepOpen }: Props) {
   const close = useClosePopover();
   const Icon = checked ? Check : icon;
   return (
@@ -43,7 +45,7 @@ export function MenuItem({ icon, children, hint, onSelect, danger, disabled, che
       )}
     >
       {(Icon || checked !== undefined) && (
-        <span className="flex size-4 shrink-0 items-center justify-center">
+        <span className={cn('flex size-4 shrink-0 items-center justify-center', done && 'text-success-text')}>
           {Icon && <Icon size={16} strokeWidth={checked ? 2 : 1.75} aria-hidden />}
         </span>
       )}

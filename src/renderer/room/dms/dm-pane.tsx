@@ -1,4 +1,4 @@
-import { LoaderCircle, Lock, X } from 'lucide-react';
+import { Lock, X } from 'lucide-react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
@@ -9,6 +9,7 @@ import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { LoadError } from '../../kit/load-error';
+import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
 import { changeDraft, draftKey, useDraft } from '../context/drafts';
@@ -101,14 +102,7 @@ function Beginning({ peer, dm, onLoadOlder }: { peer: DmConversation; dm: DmInbo
       </div>
     );
   }
-  if (dm.loadingMessages) {
-    return (
-      <p role="status" className="m-auto flex items-center gap-2 text-muted">
-        <LoaderCircle size={14} aria-hidden className="animate-spin" />
-        Loading conversation…
-      </p>
-    );
-  }
+  if (dm.loadingMessages) return <Spinner className="m-auto">Loading conversation…</Spinner>;
   return (
     <div className="mt-auto animate-rise pt-6">
       <UserAvatar name={peer.name} seed={peer.userId} avatarUrl={peer.avatarUrl} size={56} />

@@ -1,4 +1,4 @@
-import { Building2, Check, ChevronDown, LayoutGrid, LoaderCircle, Plus, Search } from 'lucide-react';
+import { Building2, Check, ChevronDown, LayoutGrid, Plus, Search } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
 import { fetchRooms } from '../../api/rooms';
@@ -9,6 +9,7 @@ import { MenuItem, menuRowClass } from '../../kit/menu-item';
 import { MenuLink } from '../../kit/menu-link';
 import { PatternTile } from '../../kit/pattern-tile';
 import { Popover, useClosePopover } from '../../kit/popover';
+import { Spinner } from '../../kit/spinner';
 import { cn } from '../../lib/cn';
 import { type Resource, useResource } from '../../lib/resource';
 import { composeHref } from '../../navigation/compose-href';
@@ -21,7 +22,7 @@ import { SEARCH_THRESHOLD } from './panel-layout';
 import { useTeamMenu } from './use-team-menu';
 
 const PART = '-mx-1 mt-1 flex flex-col border-t border-line px-1 pt-1';
-const NOTE = 'flex items-center gap-2 px-2 py-2 text-sm wrap-anywhere text-muted';
+const NOTE = 'p-2 text-sm wrap-anywhere text-muted';
 
 /** Names the open room, which people know as a team here, and leads to the workspace's other ones. */
 export function TeamsSwitcher({ compact = false }: { compact?: boolean }) {
@@ -156,12 +157,7 @@ function TeamList({
         </div>
       )}
       {error && <LoadError message={error} onRetry={reload} />}
-      {loading && (
-        <p role="status" className={NOTE}>
-          <LoaderCircle size={14} aria-hidden className="animate-spin" />
-          Loading teams…
-        </p>
-      )}
+      {loading && <Spinner className="p-2 text-sm">Loading teams…</Spinner>}
       {data && shown.length === 0 && (
         <p className={NOTE}>
           {all.length > 0 ? `No team matches “${search.trim()}”.` : 'No teams in this workspace yet.'}

@@ -1,6 +1,6 @@
 import { Check, Link2, type LucideIcon, Settings, UserPlus, Users } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { platformConfig } from '../../api/platform';
+import { useFlash } from '../../lib/use-flash';
 import { roomHref } from '../../navigation/room-href';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 
@@ -9,6 +9,7 @@ export interface TeamMenuAction {
   icon: LucideIcon;
   label: string;
   hint?: string;
+  done?: boolean;
   keepOpen?: boolean;
   onSelect: () => void;
 }
@@ -19,16 +20,10 @@ const COPIED_MS = 1600;
 export function useTeamMenu(): { actions: TeamMenuAction[]; memberCount: number } {
   const room = useRoomContext('roomId', 'canManage', 'setSettingsOpen', 'setInviteOpen', 'setRosterOpen');
   const memberCount = useRoomValue(({ liveMembers }) => liveMembers.length);
-  const [copiedAt, setCopiedAt] = useState(0);
-  useEffect(() => {
-    if (!copiedAt) return;
-    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copiedAt]);
-
+  const [isCopied, showCopied] = useFlash(COPIED_MS);
   const copy = () =>
     navigator.clipboard?.writeText(`${platformConfig.publicWebOrigin()}${roomHref(room.roomId)}`).then(
-      () => setCopiedAt(Date.now()),
+      showCopied,
       // The label stays, so nobody believes that it was copied.
       () => {},
     );
@@ -45,8 +40,9 @@ export function useTeamMenu(): { actions: TeamMenuAction[]; memberCount: number 
     },
     {
       key: 'copy',
-      icon: copiedAt ? Check : Link2,
-      label: copiedAt ? 'Link copied' : 'Copy team link',
+      icon: isCopied ? Check : Link2,
+      label: isCopied ? 'Link copied' : 'Copy team link',
+      done: isCopied,
       keepOpen: true,
       onSelect: copy,
     },
