@@ -1,9 +1,21 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { RightOverlay } from './right-overlay';
 
 const KEYS = { overlay: 'plove-right-overlay-width', dock: 'plove-right-dock-width' };
+
+let onResized = () => {};
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    constructor(listener: () => void) {
+      onResized = listener;
+    }
+    observe() {}
+    disconnect() {}
+  },
+);
 
 afterEach(() => {
   cleanup();
@@ -54,4 +66,13 @@ test('a drag is stored at its end, and leaves the page as it was even when the p
   expect(onClose).toHaveBeenCalledOnce();
   unmount();
   expect(document.body.style.cursor).toBe('');
+});
+
+test('the content is told how wide the panel really is, and keeps that in a hidden tab', () => {
+  const { width } = open('dock', 860);
+  for (const value of [594, 0]) {
+    Object.defineProperty(screen.getByRole('complementary'), 'offsetWidth', { value, configurable: true });
+    act(onResized);
+    expect(width()).toBe(594);
+  }
 });

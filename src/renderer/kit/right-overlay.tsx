@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '../lib/cn';
 import { type LayerOptions, useLayer, useLayerHost } from '../lib/layers';
@@ -44,6 +44,17 @@ function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose
     if (!dock && !box.current?.contains(document.activeElement)) box.current?.focus({ preventScroll: true });
   }, [dock]);
 
+  // Where the panel covers its page, it is wider than it was dragged.
+  const [drawnWidth, setDrawnWidth] = useState(0);
+  const tellsWidth = typeof children === 'function';
+  useLayoutEffect(() => {
+    if (!tellsWidth) return;
+    const element = box.current!;
+    const sizes = new ResizeObserver(() => setDrawnWidth((former) => element.offsetWidth || former));
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [tellsWidth]);
+
   const panel = (
     <aside
       ref={box}
@@ -72,7 +83,7 @@ function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose
         </header>
       )}
       <div className="flex min-h-0 flex-1 flex-col overflow-hidden">
-        {typeof children === 'function' ? children(width) : children}
+        {tellsWidth ? children(drawnWidth || width) : children}
       </div>
     </aside>
   );
