@@ -91,7 +91,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
     workspace === 'personal' ? 'Personal' : (orgs.find((org) => org.id === workspace)?.name ?? workspaceName);
   const workspaces = [
     { value: 'personal', label: 'Personal' },
-    ...orgs.map(({ id, name }) => ({ value: id, label: name })),
+    ...orgs.filter(({ isPersonal }) => !isPersonal).map(({ id, name }) => ({ value: id, label: name })),
   ];
   // Without the list the choice still shows where the session will be made.
   if (!workspaces.some(({ value }) => value === workspace)) workspaces.push({ value: workspace, label: shownName });
