@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { Toasts } from '../../kit/toast';
 import { AgentNameEditor } from './agent-name-editor';
 
@@ -18,5 +18,5 @@ test('a name that is refused gives way to the old one, and the person hears why'
   await user.clear(screen.getByRole('textbox'));
   await user.keyboard('frontend{Enter}');
   await screen.findByText('That name is taken.');
-  await screen.findByRole('button', { name: 'backend' });
+  expect(await screen.findByRole('button', { name: 'backend' })).toBe(document.activeElement);
 });

@@ -4,6 +4,7 @@ import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
 import { failureText } from '../../lib/resource';
 import { AGENT_LABEL_MAX, normalizeAgentLabel } from './agent-label';
+import { useFocusAfterEdit } from './use-focus-after-edit';
 
 interface Props {
   label: string;
@@ -15,11 +16,13 @@ interface Props {
 /** An agent's name, which a click turns into a field. What happens in it stays in it: the row around it may be a button. */
 export function AgentNameEditor({ label, canEdit, onRename, className }: Props) {
   const [isEditing, setIsEditing] = useState(false);
+  const button = useFocusAfterEdit(isEditing);
   if (!canEdit) return <span className={cn('truncate', className)}>{label}</span>;
   if (isEditing)
     return <NameField label={label} onRename={onRename} onEnd={() => setIsEditing(false)} className={className} />;
   return (
     <button
+      ref={button}
       type="button"
       title="Click to rename"
       onClick={(event) => {
@@ -59,7 +62,11 @@ function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'>
   const keep = (event: KeyboardEvent) => {
     // The window's shortcuts pass, or the browser would act on them.
     if (event.key === 'Enter' || event.key === ' ') event.stopPropagation();
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) void save();
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
+      // The key must not press the name's button, which takes the focus back.
+      event.preventDefault();
+      void save();
+    }
   };
   return (
     <input

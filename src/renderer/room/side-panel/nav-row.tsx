@@ -1,4 +1,4 @@
-import type { MouseEvent, ReactNode } from 'react';
+import type { MouseEvent, ReactNode, Ref } from 'react';
 import { cn } from '../../lib/cn';
 
 /** Marks the active row at its left edge. */
@@ -23,6 +23,8 @@ export const ROW_ACTION_CLASS =
   'relative z-2 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100';
 
 interface Props {
+  /** Of the main button. */
+  ref?: Ref<HTMLButtonElement>;
   /** The name of the row's main button. */
   label: string;
   title?: string;
@@ -36,7 +38,7 @@ interface Props {
  * A row that leads somewhere. Buttons can't hold buttons, so its main one lies over the content, and what has a press of
  * its own lies above that (`relative z-2`). So does a mark with a tooltip, whose press counts as the row's.
  */
-export function NavRow({ label, title, active, onSelect, className, children }: Props) {
+export function NavRow({ ref, label, title, active, onSelect, className, children }: Props) {
   const selectByMark = ({ target, currentTarget }: MouseEvent) => {
     // The clicks in a row's menu and question arrive here as well.
     const isInRow = target instanceof Element && currentTarget.contains(target);
@@ -50,6 +52,7 @@ export function NavRow({ label, title, active, onSelect, className, children }: 
     >
       {active && <span aria-hidden className={ACTIVE_BAR_CLASS} />}
       <button
+        ref={ref}
         type="button"
         aria-label={label}
         title={title}

@@ -18,6 +18,7 @@ import { NavRow, ROW_ACTION_CLASS } from './nav-row';
 import { PanelSection } from './panel-section';
 import { SpaceNameInput } from './space-name-input';
 import { UnreadPill } from './unread-pill';
+import { useFocusAfterEdit } from './use-focus-after-edit';
 import { useRoomNavigation } from './use-room-navigation';
 
 export function SpacesSection() {
@@ -27,18 +28,19 @@ export function SpacesSection() {
   const { unread } = useShownSpace();
   const { activeSpaceId, selectSpace } = useRoomNavigation();
   const [isCreating, setCreating] = useState(false);
-  const [renamedId, setRenamedId] = useState<string | null>(null);
+  const [renamed, setRenamed] = useState({ id: '', isOpen: false });
+  const renamedRow = useFocusAfterEdit(renamed.isOpen);
 
   const row = (space: Space) => {
     const { id, name } = space;
-    if (managed && id === renamedId) {
+    if (managed && renamed.isOpen && id === renamed.id) {
       return (
         <SpaceNameInput
           key={id}
           initial={name}
           placeholder="space-name"
           onSubmit={(next) => managed.rename(id, next)}
-          onClose={() => setRenamedId(null)}
+          onClose={() => setRenamed({ id, isOpen: false })}
         />
       );
     }
@@ -46,7 +48,14 @@ export function SpacesSection() {
     const own = unread[spaceChannel(id)];
     const isBold = !isActive && own !== undefined;
     return (
-      <NavRow key={id} label={name} active={isActive} onSelect={() => selectSpace(id)} className="min-h-8">
+      <NavRow
+        key={id}
+        ref={id === renamed.id ? renamedRow : undefined}
+        label={name}
+        active={isActive}
+        onSelect={() => selectSpace(id)}
+        className="min-h-8"
+      >
         <Hash
           size={14}
           strokeWidth={isActive || isBold ? 2.25 : 1.75}
@@ -57,7 +66,7 @@ export function SpacesSection() {
           <span className={cn('block truncate', isBold && 'font-semibold text-ink')}>{name}</span>
           {isActive && <SpaceTypists />}
         </span>
-        {managed && <SpaceRowMenu space={space} spaces={managed} onRename={() => setRenamedId(id)} />}
+        {managed && <SpaceRowMenu space={space} spaces={managed} onRename={() => setRenamed({ id, isOpen: true })} />}
         <UnreadPill unread={own} hidden={isActive} />
       </NavRow>
     );

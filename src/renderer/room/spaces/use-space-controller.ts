@@ -213,7 +213,10 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       feed.current?.toEnd();
       return true;
     };
-    const cancelHandoff = () => change({ handoff: undefined });
+    const cancelHandoff = () => {
+      change({ handoff: undefined });
+      composer.current?.focus();
+    };
     return {
       spaceId,
       timeline,
