@@ -28,7 +28,10 @@ test('the choice names the workspace that the session will be made in, also with
   expect(choice.selectedOptions[0]?.text).toBe('Gardeners');
   cleanup();
 
-  fetchOrgs.mockResolvedValueOnce([{ id: 'other', name: 'Sailors' }]);
+  fetchOrgs.mockResolvedValueOnce([
+    { id: 'own', name: 'Personal', isPersonal: true },
+    { id: 'other', name: 'Sailors' },
+  ]);
   const next = open();
   await vi.waitFor(() => expect(next.selectedOptions[0]?.text).toBe('Personal'));
   expect([...next.options].map(({ text }) => text)).toEqual(['Personal', 'Sailors']);
