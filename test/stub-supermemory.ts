@@ -3,8 +3,6 @@ import type { AddressInfo } from 'node:net';
 import { text as readText } from 'node:stream/consumers';
 import { z } from 'zod';
 
-export type StubSupermemory = Awaited<ReturnType<typeof startStubSupermemory>>;
-
 export const SUPERMEMORY_KEY = 'sm_team_0123456789abcdef';
 
 const dreaming = z.enum(['dynamic', 'instant']);

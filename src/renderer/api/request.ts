@@ -1,5 +1,5 @@
 import type { ApiErrorBody } from '../../common/workspaces';
-import { API_BASE } from './platform';
+import { apiUrl } from './platform';
 import { authHeaders } from './token';
 
 /** The detail of the window's event "plove-limit". */
@@ -75,7 +75,7 @@ export class Refusal extends Error {
 /** Sends a request and answers a successful response; a failed one throws a sentence for people. */
 export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
   const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers, signal } = request;
-  const answer = await fetch(API_BASE + path, {
+  const answer = await fetch(apiUrl(path), {
     method,
     headers: {
       ...((json || body !== undefined) && { 'Content-Type': 'application/json' }),
@@ -100,11 +100,6 @@ export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T>
   return (answer.status === 204 ? undefined : await readJson(answer, request)) as T;
 }
 
-/** For calls whose answer isn't read. */
-export async function apiSend(path: string, request?: ApiRequest): Promise<void> {
-  await apiFetch(path, request);
-}
-
 /** "?a=1&b=2" of the values that are set, or nothing. */
 export function query(values: Record<string, string | number | boolean | null | undefined>, sendEmpty = false): string {
   const set = Object.entries(values).filter(
@@ -113,7 +108,10 @@ export function query(values: Record<string, string | number | boolean | null | 
   return set.length === 0 ? '' : `?${new URLSearchParams(set.map(([key, value]) => [key, String(value)]))}`;
 }
 
-/** The query of calls that name a team workspace and leave the personal one out. */
+/**
+ * The query of calls that name a team workspace and leave the personal one out.
+ * @public
+ */
 export function workspaceQs(orgId?: string | null): string {
   return query(workspaceQuery(orgId));
 }

@@ -36,6 +36,10 @@ export async function openRoom(id: string): Promise<RoomInfo> {
   }
 }
 
+/**
+ * @public
+ * @alias
+ */
 export const fetchOrJoinRoom = openRoom;
 
 export const createRoom = (body: NewRoom) => call('POST /rooms', { body, fallback: 'Failed to create room' });
@@ -78,6 +82,7 @@ export const ackRoomPing = (id: string, pingId: string, name: string) =>
     ...quiet('Failed to acknowledge ping'),
   });
 
+/** @public */
 export const fetchRoomMembers = async (id: string) =>
   (await call('GET /rooms/:id/members', { params: { id }, ...quiet('Failed to fetch members') })).members ?? [];
 

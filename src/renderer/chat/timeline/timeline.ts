@@ -90,6 +90,7 @@ const entriesOf = (type: ToolsEntry['type']) => (item: ToolsItem) =>
   item.entries.flatMap((entry) => (entry.type === type ? [entry.message] : []));
 
 export const toolGroupMessages = entriesOf('tool');
+/** @public */
 export const toolGroupThoughts = entriesOf('thought');
 
 export function groupMessages(messages: ChatMessage[]): TurnChunk[] {

@@ -15,7 +15,10 @@ export async function highlightPieces(text: string, language?: string): Promise<
   return askCodeWorker({ kind: 'code', text, language });
 }
 
-/** The text as HTML with its parts in colour; nothing for empty and for very long text. */
+/**
+ * The text as HTML with its parts in colour; nothing for empty and for very long text.
+ * @public
+ */
 export async function highlightCode(text: string, language?: string): Promise<string | null> {
   return (await highlightPieces(text, language))?.join('').slice(0, -1) ?? null;
 }

@@ -43,4 +43,3 @@ export const readStoredExpanded = (): boolean => readStored(EXPANDED_KEY) === '1
 
 /** With more rooms than these the switcher offers a search. */
 export const SEARCH_THRESHOLD = 6;
-export const SWITCHER_WIDTH = 300;

@@ -7,7 +7,7 @@ import * as calls from '../../api/integrations';
 import { platformConfig } from '../../api/platform';
 import { WorkspaceHub } from './workspace-hub';
 
-vi.mock('../../api/platform', () => ({ platformConfig: { openExternal: vi.fn() }, API_BASE: '' }));
+vi.mock('../../api/platform', () => ({ platformConfig: { openExternal: vi.fn() }, apiUrl: (path: string) => path }));
 vi.mock('../../api/integrations');
 vi.mock('../../state/use-workspace-socket');
 
