@@ -110,7 +110,7 @@ function findBrowser() {
 }
 
 /** Installs system packages where that is possible without asking: on Debian, as root. */
-export async function installFromSystem(what, packages) {
+async function installFromSystem(what, packages) {
   if (process.platform !== 'linux' || process.getuid?.() !== 0 || spawnSync('apt-get', ['--version']).status !== 0)
     return;
   say(`Installing ${what}…`);

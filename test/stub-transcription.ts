@@ -4,7 +4,7 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 
-export interface TranscriptionRequest {
+interface TranscriptionRequest {
   path: string;
   authorization?: string;
   fields: { model: unknown; response_format: unknown; fileName: string };

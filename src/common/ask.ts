@@ -53,7 +53,7 @@ export interface AskReceipt {
   tools: AskToolStep[];
 }
 
-export type AskRating = 'up' | 'down' | 'correction';
+type AskRating = 'up' | 'down' | 'correction';
 
 export interface AskMessage {
   id: string;
@@ -93,7 +93,7 @@ export interface AskThreadDetail {
   messages: AskMessage[];
 }
 
-export type AskStage = 'searching' | 'reading' | 'writing' | 'saving';
+type AskStage = 'searching' | 'reading' | 'writing' | 'saving';
 
 export type AskStreamEvent =
   | { type: 'meta'; userMessageId: string; threadId: string }

@@ -30,9 +30,9 @@ export const MAX_AUTOMATION_POLICY: AutomationPolicy = {
 };
 
 export const NOTICE_RECIPIENTS = ['owner', 'room_members', 'org_admins', 'everyone', 'selected'] as const;
-export type NoticeRecipients = (typeof NOTICE_RECIPIENTS)[number];
+type NoticeRecipients = (typeof NOTICE_RECIPIENTS)[number];
 export const NOTICE_CHANNELS = ['in_app', 'slack'] as const;
-export type NoticeChannel = (typeof NOTICE_CHANNELS)[number];
+type NoticeChannel = (typeof NOTICE_CHANNELS)[number];
 
 /** Its texts may hold `{{event.path}}`. */
 export interface NotifyAction {
@@ -126,7 +126,7 @@ export interface TriggerType {
 }
 
 export type AutomationRunStatus = 'queued' | 'running' | 'awaiting_approval' | 'completed' | 'failed' | 'cancelled';
-export const LIVE_RUN_STATUSES: readonly AutomationRunStatus[] = ['queued', 'running', 'awaiting_approval'];
+const LIVE_RUN_STATUSES: readonly AutomationRunStatus[] = ['queued', 'running', 'awaiting_approval'];
 export const isLiveRun = (status: string | null | undefined) => LIVE_RUN_STATUSES.some((live) => live === status);
 
 export interface AutomationRun {

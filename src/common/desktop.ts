@@ -106,7 +106,7 @@ export interface OfflineChat {
 }
 
 /** A room's record, or only its id for one that is still listed and stays as it is stored. */
-export type RoomToSave = RoomInfo | RoomListItem | string;
+type RoomToSave = RoomInfo | RoomListItem | string;
 
 /** So many rooms of a list are stored. */
 export const MAX_OFFLINE_ROOMS = 500;

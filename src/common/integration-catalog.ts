@@ -24,13 +24,13 @@ interface CatalogEntry extends IntegrationCatalogItem {
   credentialKind: 'api_key' | 'hosted_oauth';
 }
 
-export interface CatalogCategory {
+interface CatalogCategory {
   id: string;
   name: string;
   count?: number;
 }
 
-export interface CatalogPagination {
+interface CatalogPagination {
   /** From 0. */
   page: number;
   pageSize: number;

@@ -14,7 +14,7 @@ const SKILL_TEXT_EXTENSIONS = new Set(
 );
 const SKILL_TEXT_NAMES = new Set(['LICENSE', 'NOTICE', 'Makefile', 'Dockerfile', 'Procfile']);
 
-export function isSkillTextPath(path: string): boolean {
+function isSkillTextPath(path: string): boolean {
   const name = path.slice(path.lastIndexOf('/') + 1);
   const dot = name.lastIndexOf('.');
   return SKILL_TEXT_NAMES.has(name) || (dot >= 0 && SKILL_TEXT_EXTENSIONS.has(name.slice(dot + 1).toLowerCase()));

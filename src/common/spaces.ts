@@ -34,7 +34,7 @@ export type PostPlace = Pick<SpaceMeta, 'spaceId' | 'threadId'>;
 export const spaceIdOf = (place: PostPlace | undefined): string => place?.spaceId ?? GENERAL_SPACE_ID;
 
 /** One post to several agents comes once for each of them, within this time. */
-export const FANOUT_WINDOW_MS = 10_000;
+const FANOUT_WINDOW_MS = 10_000;
 
 const wentToAgent = (message: ChatMessage) =>
   message.role === 'user' && Boolean(message.agentId) && !isSpaceMessage(message);

@@ -6,8 +6,8 @@ export type SwarmStatus =
   'draft' | 'planning' | 'researching' | 'awaiting_approval' | 'building' | 'paused' | 'stopped' | 'done' | 'failed';
 
 /** Those in which cycles start. */
-export const ACTIVE_SWARM_STATUSES: readonly SwarmStatus[] = ['planning', 'researching', 'building'];
-export const TERMINAL_SWARM_STATUSES: readonly SwarmStatus[] = ['stopped', 'done', 'failed'];
+const ACTIVE_SWARM_STATUSES: readonly SwarmStatus[] = ['planning', 'researching', 'building'];
+const TERMINAL_SWARM_STATUSES: readonly SwarmStatus[] = ['stopped', 'done', 'failed'];
 
 export const isActiveSwarmStatus = (status: SwarmStatus) => ACTIVE_SWARM_STATUSES.includes(status);
 export const isTerminalSwarmStatus = (status: SwarmStatus) => TERMINAL_SWARM_STATUSES.includes(status);
@@ -158,7 +158,7 @@ export const SWARM_POST_KINDS = [
   'answer',
   'progress',
 ] as const;
-export type SwarmPostKind = (typeof SWARM_POST_KINDS)[number];
+type SwarmPostKind = (typeof SWARM_POST_KINDS)[number];
 
 /** Beside these, each task has a thread "task:{id}". */
 export const SWARM_CHANNELS = ['plan', 'findings', 'questions', 'decisions'] as const;

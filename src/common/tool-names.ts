@@ -50,7 +50,7 @@ function isPloveHubServer(server: string): boolean {
 }
 
 /** Splits the hub's combined names, "provider__tool". */
-export function splitBundledToolName(name: string): { provider: string; tool: string } | undefined {
+function splitBundledToolName(name: string): { provider: string; tool: string } | undefined {
   const at = name.indexOf('__');
   return at < 1 ? undefined : { provider: name.slice(0, at), tool: name.slice(at + 2) };
 }

@@ -269,7 +269,7 @@ export type WorkerGitAction =
 
 export type MachineTerminalState = 'open' | 'closed' | 'error';
 
-export interface MachineTerminalStatus {
+interface MachineTerminalStatus {
   sessionId: string;
   state: MachineTerminalState;
   message?: string;
@@ -332,7 +332,7 @@ export interface WorkerRequests {
 
 export type WorkerRequestName = keyof WorkerRequests;
 export type WorkerRequestPayload<K extends WorkerRequestName> = WorkerRequests[K]['payload'] & { requestId: string };
-export type WorkerAnswer<K extends WorkerRequestName> = { requestId: string } & (
+type WorkerAnswer<K extends WorkerRequestName> = { requestId: string } & (
   | WorkerRequests[K]['result']
   | { error: string }
 );

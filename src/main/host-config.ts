@@ -30,7 +30,7 @@ export interface HostConfig extends Addresses {
 }
 
 /** An address from the environment without white space around it and without slashes at its end. */
-export function origin(value: string | undefined, fallback: string): string {
+function origin(value: string | undefined, fallback: string): string {
   return (value?.trim() || fallback).replace(/\/+$/, '');
 }
 

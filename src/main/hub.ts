@@ -33,7 +33,7 @@ export interface UserNotification {
 }
 
 /** The page that a notice is about. An address that leads out of the application counts as none. */
-export function notificationHref({ href, roomId }: UserNotification): string | null {
+function notificationHref({ href, roomId }: UserNotification): string | null {
   if (isAppPath(href)) return href;
   return roomId ? `/room/${encodeURIComponent(roomId)}` : null;
 }

@@ -13,7 +13,7 @@ import type {
   LaunchConfig,
 } from '../common/desktop';
 
-export type { FolderDialog, MessageBox } from '../common/bridge';
+export type { MessageBox } from '../common/bridge';
 
 export interface Rect {
   x: number;

@@ -17,7 +17,7 @@ export interface UpdateFacility {
   installOnExit(options: { restart: boolean }): Promise<void>;
 }
 
-export interface UpdateFacilityOptions {
+interface UpdateFacilityOptions {
   /** The folder that holds the feed and the installers, without a slash at its end. */
   feedUrl: string;
   /** The folder of the running application, the one that is replaced. */

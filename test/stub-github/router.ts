@@ -27,7 +27,7 @@ export class Reply {
 export const notFound = () => new Reply(404, { message: 'Not Found' });
 
 /** Anything but a `Reply` is answered with 200: a text or bytes as they are, the rest as JSON. */
-export type Handler = (request: GithubRequest) => unknown;
+type Handler = (request: GithubRequest) => unknown;
 
 export interface Router {
   url: string;

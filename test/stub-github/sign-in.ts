@@ -8,7 +8,7 @@ const OAUTH = { clientId: 'oauth-client', clientSecret: 'oauth-client-secret' };
 const APP = { clientId: 'app-client', clientSecret: 'app-client-secret' };
 const SLUG = 'nuvra-test';
 
-export interface Installation {
+interface Installation {
   id: number;
   /** The organisation or user that the App is installed on. */
   account: string;

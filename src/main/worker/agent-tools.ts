@@ -46,7 +46,7 @@ async function versionOf(command: string, args: string[]): Promise<string | null
   }
 }
 
-export async function findOnPath(command: string): Promise<string | null> {
+async function findOnPath(command: string): Promise<string | null> {
   const windows = process.platform === 'win32';
   const folders = new Set([...extraBinDirs(), ...(process.env.PATH ?? '').split(delimiter).filter(Boolean)]);
   for (const folder of folders) {

@@ -92,7 +92,7 @@ interface RunState extends Speaker {
 
 export type Runs = ReturnType<typeof createRuns>;
 
-export const makeRunKey = (roomId: string, agentId?: string) => `${roomId}:${agentId || 'default'}`;
+const makeRunKey = (roomId: string, agentId?: string) => `${roomId}:${agentId || 'default'}`;
 
 /** The agent runs of one worker: at most one for each seat of a room, and no more at once than the limit. */
 export function createRuns(options: {

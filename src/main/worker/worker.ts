@@ -63,7 +63,7 @@ export interface WorkerOptions {
   onRevoked?(message: string): void;
 }
 
-export interface WorkerState extends WorkerStatus {
+interface WorkerState extends WorkerStatus {
   workerId: string;
   serverUrl: string;
 }

@@ -15,7 +15,7 @@ export const MOD_KEY = IS_MAC ? '⌘' : 'Ctrl+';
 export const WEB_URL = desktop.launch.webUrl;
 
 const serverUrl = desktop.launch.serverUrl.replace(/\/+$/, '');
-export const API_BASE = `${serverUrl}/api`;
+const API_BASE = `${serverUrl}/api`;
 
 export type OfflineStore = PloveDesktop['offline'];
 

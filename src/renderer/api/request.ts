@@ -14,7 +14,7 @@ export const PLAN_LIMIT_EVENT = 'plove-limit';
 export const UNAUTHORIZED_EVENT = 'nuvra:unauthorized';
 
 /** Raises the window's notice when an answer was refused for a plan or rate limit. */
-export function announceLimit(status: number, body: Partial<ApiErrorBody>): void {
+function announceLimit(status: number, body: Partial<ApiErrorBody>): void {
   if (status !== 402 && status !== 429 && body.code !== 'plan_limit' && body.code !== 'rate_limit') return;
   const detail: PlanLimitDetail = {
     status,
@@ -24,7 +24,7 @@ export function announceLimit(status: number, body: Partial<ApiErrorBody>): void
   window.dispatchEvent(new CustomEvent(PLAN_LIMIT_EVENT, { detail }));
 }
 
-export async function readErrorBody(answer: Response): Promise<Partial<ApiErrorBody>> {
+async function readErrorBody(answer: Response): Promise<Partial<ApiErrorBody>> {
   try {
     const body = await answer.json();
     if (!body || typeof body !== 'object') return {};
@@ -35,7 +35,7 @@ export async function readErrorBody(answer: Response): Promise<Partial<ApiErrorB
 }
 
 /** The sentence of a failed answer; plan and rate limits also raise the window's notice. */
-export async function parseApiError(answer: Response, fallback: string): Promise<string> {
+async function parseApiError(answer: Response, fallback: string): Promise<string> {
   const body = await readErrorBody(answer);
   announceLimit(answer.status, body);
   return body.error || fallback;

@@ -21,9 +21,9 @@ export function hash(text: string): number {
 }
 
 /** One small number out of a hash. */
-export const bits = (h: number, shift: number, mod: number) => ((h >>> shift) ^ (h >>> (shift + 11))) % mod;
+const bits = (h: number, shift: number, mod: number) => ((h >>> shift) ^ (h >>> (shift + 11))) % mod;
 
-export function pickColors(h: number, count: number): string[] {
+function pickColors(h: number, count: number): string[] {
   const palette = PALETTES[h % 8]!;
   const start = bits(h, 3, 5);
   return Array.from({ length: count }, (_, i) => palette[(start + 2 * i) % 5]!);

@@ -26,7 +26,7 @@ export function SettingsSection({ title, description, children }: Section) {
   );
 }
 
-export function RowIcon({ icon: Icon, tone = 'default' }: { icon?: LucideIcon; tone?: Tone }) {
+function RowIcon({ icon: Icon, tone = 'default' }: { icon?: LucideIcon; tone?: Tone }) {
   if (!Icon) return null;
   return (
     <span

@@ -24,7 +24,7 @@ export function trackAgentAdded(_agent: {
   orgId?: string;
 }): void {}
 
-export function textLengthBucket(length: number): string {
+function textLengthBucket(length: number): string {
   if (length <= 0) return 'empty';
   if (length <= 50) return '1-50';
   return length <= 500 ? '51-500' : '500+';

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
 
-export interface OpenPageOptions {
+interface OpenPageOptions {
   /** "new" opens a window; the other two show the page in the active tab. */
   mode?: 'new' | 'current' | 'focus-or-new';
   /** Matters only where the window has no tab left. */

@@ -29,7 +29,7 @@ export interface UserProfile {
 }
 
 /** The profile, "signed-out" when the server no longer knows the token, null when it can't be had now. */
-export async function fetchProfile(token: string): Promise<UserProfile | 'signed-out' | null> {
+async function fetchProfile(token: string): Promise<UserProfile | 'signed-out' | null> {
   try {
     const answer = await fetch(`${platformConfig.apiBase}/auth/me`, { headers: { Authorization: `Bearer ${token}` } });
     if (answer.status === 401) return 'signed-out';

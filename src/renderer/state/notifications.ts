@@ -35,7 +35,7 @@ export const useNotifications = (): NotificationsState => useStore(store, ({ inb
 export const useNotificationsError = (): string => useStore(store, ({ error }) => error);
 
 /** A finished run is told by the system alone; the inbox keeps everything else. */
-export const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
+const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
 
 /** What a notice is about: a page of the app, or a web or mail address. Any other address counts as none. */
 export function notificationHref({ href, roomId }: Pick<UserNotification, 'href' | 'roomId'>): string | undefined {

@@ -3,10 +3,10 @@ import type { AgentRuntime } from '../../common/rooms';
 import type { AgentBackendKind } from '../../common/worker';
 import { readStored, readStoredJson, tryWriteStored } from '../lib/page-storage';
 
-export const ONBOARDING_CHANGE_EVENT = 'nuvra:onboarding-change';
+const ONBOARDING_CHANGE_EVENT = 'nuvra:onboarding-change';
 const MAX_PROMPT = 4000;
 
-export const ONBOARDING_TASKS = [
+const ONBOARDING_TASKS = [
   {
     id: 'understand',
     title: 'Understand a codebase',
@@ -106,10 +106,10 @@ export const newOnboardingDraft = (): OnboardingDraft => ({
 });
 
 /** A copy without anything that a draft doesn't hold. */
-export const persistedDraft = (draft: OnboardingDraft): OnboardingDraft =>
+const persistedDraft = (draft: OnboardingDraft): OnboardingDraft =>
   Object.fromEntries(Object.entries(draft).filter(([field]) => Object.hasOwn(FIELDS, field))) as OnboardingDraft;
 
-export const validDraft = (value: unknown): value is OnboardingDraft =>
+const validDraft = (value: unknown): value is OnboardingDraft =>
   typeof value === 'object' &&
   value !== null &&
   Object.entries(FIELDS).every(([field, check]) => check((value as Record<string, unknown>)[field]));

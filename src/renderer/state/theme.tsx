@@ -17,7 +17,7 @@ export const THEME_STORAGE_KEY = 'plove:theme';
 const THEME_CHANGE_EVENT = 'plove-theme-change';
 const DARK_QUERY = '(prefers-color-scheme: dark)';
 
-export function readStoredPreference(): ThemePreference {
+function readStoredPreference(): ThemePreference {
   const stored = readStored(THEME_STORAGE_KEY);
   return stored === 'light' || stored === 'dark' ? stored : 'system';
 }

@@ -15,7 +15,7 @@ export const wordsIn = ({ content }: ToolResult): string =>
     .trim();
 
 /** A tool of an outside service. */
-export interface HubTool {
+interface HubTool {
   provider: string;
   /** With its provider before it. */
   name: string;

@@ -14,7 +14,7 @@ import { isServerTool } from './modes';
 import { noteQuestion } from './unasked';
 
 /** Where a run's tool asks before it edits a file, runs a command or reads outside its folders. */
-export const GATE_PATH = '/agent-gate';
+const GATE_PATH = '/agent-gate';
 
 /** What a run's tool needs in order to ask there. */
 export const gateFor = (ctx: ServerContext, run: RunRow, token: string): RunGate => ({

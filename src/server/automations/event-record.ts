@@ -5,7 +5,7 @@ import type { EventFilter, FilterCondition } from '../../common/automations';
 export type Payload = Record<string, unknown>;
 
 /** Filters, keys and texts all read an event this way: its members at the top, and all of it again under `payload`. */
-export function valueAt(payload: Payload | null, path: string): unknown {
+function valueAt(payload: Payload | null, path: string): unknown {
   let value: unknown = payload && { payload, ...payload };
   for (const name of path.split('.')) {
     const isThere = typeof value === 'object' && value !== null && Object.hasOwn(value, name);

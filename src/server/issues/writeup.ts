@@ -29,7 +29,7 @@ function pathOf(address: string): string | null {
 }
 
 /** The text of the attempt: what it saved, else its last reply. */
-export const attemptWriteup = (issue: IssueRow) => (issue.has_saved ? issue.writeup_md : issue.reply_md) ?? '';
+const attemptWriteup = (issue: IssueRow) => (issue.has_saved ? issue.writeup_md : issue.reply_md) ?? '';
 
 /** Stores the attempt's text with copies of the files that it links, which else would go with the agent's folder. */
 export async function collectWriteup(

@@ -29,7 +29,7 @@ const VENDOR_LIMIT = /\b[45]29\b|rate.limit|too many requests|overloaded/i;
 const PLAN_LIMIT = /hit your (\w+ )?limit|usage limit reached/i;
 
 /** The tools tell why they failed only in words. */
-export function causeOf(error: string): FailureCause {
+function causeOf(error: string): FailureCause {
   if (
     /(invalid|incorrect) (x-)?api.key|needs an API key|not logged in|401 Unauthorized|authentication_error/i.test(error)
   ) {

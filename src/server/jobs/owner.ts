@@ -58,7 +58,7 @@ export interface Brief extends Pick<RunPromptPayload, 'attachments'> {
   maxMemoryChars?: number;
 }
 
-export interface Delivery {
+interface Delivery {
   commitMessage: string;
   /** Without it the branch is only pushed. */
   pullRequest?: { title: string; body: string };

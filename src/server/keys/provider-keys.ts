@@ -12,7 +12,7 @@ export interface KeyState {
 }
 
 const LABELS: Record<KeyProvider, string> = { cursor: 'Cursor', anthropic: 'Anthropic', openai: 'OpenAI' };
-export const PROVIDERS = Object.keys(LABELS) as KeyProvider[];
+const PROVIDERS = Object.keys(LABELS) as KeyProvider[];
 
 /** Whose keys a workspace uses: its own, or in the personal one the person's. */
 export const keyOwner = (workspace: Workspace, person: { id: string }) =>

@@ -24,7 +24,7 @@ import { parseFromWorker, workerReports, workerResults } from './worker-messages
 type PayloadOf<E extends keyof WorkerToServer> = Parameters<WorkerToServer[E]>[0];
 
 /** What workers report beside the answers to requests; each event names its machine first. */
-export interface MachineEvents {
+interface MachineEvents {
   /** Connected or connected again, with the runs that are still going there. */
   ready: [machineId: string, activeRuns: ActiveRun[]];
   /** The connection is gone; runs may go on, terminals don't. */

@@ -42,7 +42,7 @@ function readJpeg(dataUrl: string): Buffer {
 }
 
 /** Reads the size from the frame header, so that a small file can't unfold into a huge picture at other people's. */
-export function jpegSize(bytes: Buffer): { width: number; height: number } | null {
+function jpegSize(bytes: Buffer): { width: number; height: number } | null {
   if (bytes.length < 4 || bytes.readUInt16BE(0) !== 0xffd8) return null;
   let at = 2;
   while (at + 9 <= bytes.length && bytes[at] === 0xff) {

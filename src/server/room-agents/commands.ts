@@ -9,7 +9,7 @@ import { type SeatRow, seatFolder, updateSeat } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
 
 /** What somebody wrote to an agent that is meant for this server. */
-export interface CommandCall {
+interface CommandCall {
   person: Person;
   room: RoomRow;
   seat: SeatRow;

@@ -47,7 +47,7 @@ export interface NewRun {
   details?: unknown;
 }
 
-export type RunEvent =
+type RunEvent =
   | Extract<AgentEvent, { kind: 'session' | 'cli_commands' }>
   /** A line about what the agent is doing, and the item of its to-do list that this is for. */
   | { kind: 'activity'; text: string; task?: string }

@@ -5,7 +5,7 @@ import { isEditTool } from '../../main/worker/events/edit-diffs';
 import { isQuestionTool } from '../../main/worker/events/questions';
 
 /** One tool call as the transcript knows it. */
-export interface Call {
+interface Call {
   messageId: string;
   name: string;
   detail: string;
@@ -14,7 +14,7 @@ export interface Call {
 }
 
 /** The message that takes what the agent thinks and says until its next tool call. */
-export interface OpenReply {
+interface OpenReply {
   messageId: string;
   thinking: string;
   /** The thought is complete: the next one gets a message of its own. */

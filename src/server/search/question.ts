@@ -2,7 +2,7 @@ import { type SearchIndex, weigher } from './search-index';
 import { byStem } from './stems';
 import { wordsOf } from './words';
 
-export interface Term {
+interface Term {
   word: string;
   stem: string;
   /** As the index is asked for it. Words hold no quotes, so nothing typed is ever query syntax. */

@@ -1,5 +1,5 @@
 /** What a service manager is told about the worker. */
-export interface ServiceSpec {
+interface ServiceSpec {
   command: string[];
   path: string;
   logFile: string;

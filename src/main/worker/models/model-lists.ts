@@ -32,7 +32,7 @@ export function displayNameFromId(id: string): string {
     .replace(/(?<!\w)\w/g, (letter) => letter.toUpperCase());
 }
 
-export function isCodexModelId(id: string): boolean {
+function isCodexModelId(id: string): boolean {
   return id === 'auto' || id.startsWith('gpt-') || id.includes('codex') || /^(o1|o3|o4-mini)$|^o[134]-/.test(id);
 }
 

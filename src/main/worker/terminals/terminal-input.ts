@@ -1,5 +1,5 @@
 /** The most that one message to a machine's terminal may carry. */
-export const MAX_INPUT_CHARS = 64 * 1024;
+const MAX_INPUT_CHARS = 64 * 1024;
 
 /** Cuts a long paste into messages, never through a letter. */
 export function terminalInputPieces(data: string): string[] {

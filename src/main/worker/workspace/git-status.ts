@@ -52,7 +52,7 @@ function readStatus(folder: string, untracked: 'normal' | 'all'): Promise<string
 /** How many fields stand before the path, by the first letter of a record. */
 const FIELDS = { '1': 8, '2': 9, u: 10, '?': 1 } as const;
 
-export function parseStatus(text: string, prefix: string): GitStatus {
+function parseStatus(text: string, prefix: string): GitStatus {
   const status: GitStatus = {
     branch: null,
     hasCommits: false,

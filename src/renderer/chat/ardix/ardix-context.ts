@@ -10,8 +10,8 @@ export interface ArdixContext {
   issueId?: string;
 }
 
-export const ARDIX_CONTEXT_KEY = 'ardix-ask-context';
-export const ARDIX_CONTEXT_EVENT = 'ardix-context';
+const ARDIX_CONTEXT_KEY = 'ardix-ask-context';
+const ARDIX_CONTEXT_EVENT = 'ardix-context';
 
 /** Hands it to whoever takes it: a screen that is open hears of it, one that opens later finds it stored. */
 export function setArdixContext(context: ArdixContext): void {

@@ -24,7 +24,7 @@ interface SourceKind {
 
 const MEMORY: SourceKind = { label: 'Memory', icon: BookOpen, tone: 'text-accent' };
 
-export const SOURCE_META: Record<string, SourceKind> = {
+const SOURCE_META: Record<string, SourceKind> = {
   memory: MEMORY,
   event: { label: 'Activity', icon: GitPullRequest, tone: 'text-violet' },
   feature: { label: 'Feature', icon: Boxes, tone: 'text-success' },
@@ -81,7 +81,7 @@ export function SourceChip({ source, dimmed = false }: { source: AskSource; dimm
 }
 
 /** Replies in a room carry no more of a source than what its chip shows. */
-export const asAskSource = ({ n, kind, title, href }: SourceRef): AskSource => ({
+const asAskSource = ({ n, kind, title, href }: SourceRef): AskSource => ({
   n,
   kind,
   id: null,

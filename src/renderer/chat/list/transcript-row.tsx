@@ -8,7 +8,7 @@ import { SLACK_INDENT } from '../message/slack-row';
 import { TodoCard } from '../message/todo-card';
 import { sameRow, type TranscriptRow } from './transcript-rows';
 
-export interface AgentFacts {
+interface AgentFacts {
   label: string;
   modelId?: string;
   provider?: ModelProvider;

@@ -5,7 +5,7 @@ import { Chip } from '../../kit/chip';
 import { cn } from '../../lib/cn';
 import { missingTodosText, resolveMessageTodos, statusLabel, todoSummary } from '../timeline/todos';
 
-export function StatusIcon({ status, resting }: { status: TodoItem['status']; resting?: boolean }) {
+function StatusIcon({ status, resting }: { status: TodoItem['status']; resting?: boolean }) {
   const circle = 'flex size-4 shrink-0 items-center justify-center rounded-full';
   switch (status) {
     case 'completed':

@@ -9,14 +9,14 @@ import { perMessage } from './per-message';
 import { coalesceTodoMessages, messageHasTodos } from './todos';
 import { type ToolCategory, toolCategoryFor } from './tool-message';
 
-export interface MessageItem {
+interface MessageItem {
   type: 'message';
   message: ChatMessage;
   /** Its thinking stands in the tool group beside it, so the bubble shows none, not even what has streamed. */
   thinkingMoved?: true;
 }
 
-export interface TodosItem {
+interface TodosItem {
   type: 'todos';
   message: ChatMessage;
 }
@@ -34,7 +34,7 @@ export interface ToolsItem {
 
 export type TurnChunk = MessageItem | TodosItem | ToolsItem;
 
-export interface TurnItem {
+interface TurnItem {
   type: 'turn';
   key: string;
   agentId?: string;
@@ -64,12 +64,12 @@ function firstMessage(item: ChatItem): ChatMessage | undefined {
   }
 }
 
-export const itemStartTs = (item: ChatItem): number | undefined => firstMessage(item)?.ts;
+const itemStartTs = (item: ChatItem): number | undefined => firstMessage(item)?.ts;
 
 export const itemAgentId = (item: ChatItem): string | undefined =>
   item.type === 'turn' ? item.agentId : firstMessage(item)?.agentId;
 
-export function isTurnChunk(item: ChatItem): item is TurnChunk {
+function isTurnChunk(item: ChatItem): item is TurnChunk {
   if (item.type !== 'message') return item.type !== 'turn';
   const { role, approval, planStatus } = item.message;
   return role === 'assistant' && !approval && !planStatus;
@@ -79,7 +79,7 @@ export function isTurnChunk(item: ChatItem): item is TurnChunk {
  * A finished step in which the agent only thought. While it streams, the reply may still come; and what carries anything
  * else for people is no mere thought.
  */
-export function isThinkingOnlyMessage(message: ChatMessage): boolean {
+function isThinkingOnlyMessage(message: ChatMessage): boolean {
   if (message.role !== 'assistant' || message.status === 'streaming') return false;
   if (message.approval || message.planStatus || message.ui) return false;
   const carried = [message.questions, message.docs, message.actionDrafts, message.attachments];

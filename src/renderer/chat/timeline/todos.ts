@@ -16,7 +16,7 @@ const unescaped = (text: string) => text.replace(/\\(["\\])/g, '$1').trim();
 const looksLikeJson = (text: string) => /^\s*[{[]/.test(text);
 
 /** The items of a list whose JSON was cut off: those that are whole, else at least their texts. */
-export function todosFromTruncatedContent(content: string): TodoItem[] {
+function todosFromTruncatedContent(content: string): TodoItem[] {
   let count = 0;
   const items = [...content.matchAll(WHOLE_ITEM)].flatMap(([, id, text, status]) => {
     count++;

@@ -21,7 +21,7 @@ const CATEGORY_OF = new Map<string, ToolCategory>([
 /** The name without the "ToolCall" that some tools put after it. */
 export const normalizeToolName = (name?: string): string => name?.replace(/toolcall$/i, '') || 'tool';
 
-export const isEditTool = (name?: string): boolean => EDITS.test(normalizeToolName(name));
+const isEditTool = (name?: string): boolean => EDITS.test(normalizeToolName(name));
 export const isTodoTool = (name?: string): boolean => /todo/i.test(normalizeToolName(name));
 
 export function toolCategoryFor(call: ToolCall): ToolCategory {

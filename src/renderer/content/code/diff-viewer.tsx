@@ -21,7 +21,7 @@ interface FileProps extends PatchFile {
 }
 
 /** One file of a patch: its name and how much changed, and its lines once it is opened. */
-export function CollapsibleFileDiff({
+function CollapsibleFileDiff({
   path,
   patch,
   open,

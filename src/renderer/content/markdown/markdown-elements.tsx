@@ -38,7 +38,7 @@ function LinkButton({ onClick, children }: { onClick: () => void; children: Reac
   );
 }
 
-export function DocMarkdownLink({ docId, children }: { docId: string; children: ReactNode }) {
+function DocMarkdownLink({ docId, children }: { docId: string; children: ReactNode }) {
   const openDoc = useOpenDoc();
   return <LinkButton onClick={() => openDoc(docId)}>{children}</LinkButton>;
 }

@@ -2,7 +2,7 @@ export type ContentPart =
   { kind: 'md'; text: string } | { kind: 'img'; src: string; alt: string } | { kind: 'video'; src: string };
 
 /** The value of an attribute in the text of an HTML tag; "" without it. */
-export function readAttr(attributes: string, name: string): string {
+function readAttr(attributes: string, name: string): string {
   const value = new RegExp(`${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s>]+))`, 'i').exec(attributes);
   return (value?.[1] ?? value?.[2] ?? value?.[3] ?? '').trim();
 }

@@ -9,7 +9,7 @@ import { TrustedHtml } from '../code/trusted-html';
 const MERMAID_START =
   /^(?:sequenceDiagram|erDiagram|classDiagram|stateDiagram|gitGraph|C4Context|quadrantChart|sankey-beta|xychart-beta|block-beta|(?:flowchart|graph|gantt|pie|journey|mindmap|timeline)\b)/i;
 
-export const isMermaidDiagramSource = (text: string): boolean => MERMAID_START.test(text.trim());
+const isMermaidDiagramSource = (text: string): boolean => MERMAID_START.test(text.trim());
 
 /** Code tagged "mermaid" is a diagram, and so is code with a tag that names no language when it begins like one. */
 export const isDiagram = (text: string, language: string): boolean =>
@@ -28,7 +28,7 @@ type Mermaid = typeof import('mermaid').default;
 let renderer: Promise<Mermaid> | undefined;
 
 /** The diagram renderer is large: it loads for the first diagram of the window. */
-export function loadMermaid(): Promise<Mermaid> {
+function loadMermaid(): Promise<Mermaid> {
   renderer ??= import('mermaid').then((module) => module.default);
   return renderer;
 }
@@ -62,7 +62,7 @@ const SECURE = [
 const FORBID_TAGS = ['style', 'form', 'input', 'button', 'textarea', 'select', 'option', 'fieldset', 'dialog'];
 
 /** The drawing goes into the page as markup: the strict level escapes its labels and binds no scripts. */
-export const mermaidConfig = (theme: ResolvedTheme): Parameters<Mermaid['initialize']>[0] => ({
+const mermaidConfig = (theme: ResolvedTheme): Parameters<Mermaid['initialize']>[0] => ({
   startOnLoad: false,
   suppressErrorRendering: true,
   securityLevel: 'strict',

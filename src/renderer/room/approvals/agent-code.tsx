@@ -8,7 +8,7 @@ interface Props {
 }
 
 /** Code of which every character has to be seen, so long lines wrap. */
-export const AgentCode = ({ code, language = 'bash', className }: Props) => (
+const AgentCode = ({ code, language = 'bash', className }: Props) => (
   <pre className={cn('font-mono text-sm wrap-anywhere whitespace-pre-wrap text-ink', className)}>
     <code className={`language-${language}`}>{code}</code>
   </pre>

@@ -9,7 +9,7 @@ const SHELL_TOOL_RE = /^(?:shell|bash|run_terminal_cmd|runterminalcmd|terminal|e
 
 export const isShellTool = (name: string): boolean => SHELL_TOOL_RE.test(name);
 
-export function toCardStatus({ status }: ToolApprovalRequest, deciding: boolean): ToolApprovalStatus {
+function toCardStatus({ status }: ToolApprovalRequest, deciding: boolean): ToolApprovalStatus {
   if (status === 'approved') return 'complete';
   if (status !== 'pending') return status;
   return deciding ? 'approving' : 'pending';

@@ -14,7 +14,7 @@ const CLEAR: SlashCommand = {
   handledBy: 'plove',
 };
 
-export const PLOVE_COMMANDS: readonly SlashCommand[] = [
+const PLOVE_COMMANDS: readonly SlashCommand[] = [
   CLEAR,
   {
     name: 'issue',
@@ -71,10 +71,10 @@ const builtin = (name: string): SlashCommand => ({
 });
 
 /** Offered while the agent has not said what it knows. */
-export const CLAUDE_COMMANDS: readonly SlashCommand[] = [CLEAR, builtin('context'), builtin('compact')];
+const CLAUDE_COMMANDS: readonly SlashCommand[] = [CLEAR, builtin('context'), builtin('compact')];
 
 /** The commands that an agent's tool reported, without those that do nothing in a chat. */
-export function claudeCommandsFrom(catalog: CliCommandCatalog | null | undefined): SlashCommand[] {
+function claudeCommandsFrom(catalog: CliCommandCatalog | null | undefined): SlashCommand[] {
   if (!catalog?.commands.length) return [...CLAUDE_COMMANDS];
   const { terminalOnly = [], skills = [] } = catalog;
   const bare = (name: string) => name.replace(/^\//, '').trim();

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 
 /** While somebody types, the others are told this often at most. */
-export const TYPING_THROTTLE_MS = 1500;
+const TYPING_THROTTLE_MS = 1500;
 /** Who hasn't typed for so long has stopped. */
-export const TYPING_IDLE_STOP_MS = 2000;
+const TYPING_IDLE_STOP_MS = 2000;
 
 interface Options {
   agentId?: string;

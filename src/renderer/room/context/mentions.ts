@@ -40,11 +40,10 @@ const LITERAL =
   /^[ \t>]*(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t>]*\1|(?![\s\S]))|(?<![\\`])(`+)(?!`)(?:.|\n(?!\n))+?(?<!`)\2(?!`)|(?<!\\)\[[^[\]\n]*\]\([^()\s]*\)|https?:\/\/\S+/gm;
 
 /** Finds "@Label" where it stands for itself: not in an address, not as the beginning of a longer name. */
-export const mentionPattern = (label: string) =>
-  new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-])`, 'gi');
+const mentionPattern = (label: string) => new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-])`, 'gi');
 
 /** Longer labels are looked for first, since they may begin with a shorter one. */
-export const byLongestLabel = <T extends { label: string }>(targets: readonly T[]): T[] =>
+const byLongestLabel = <T extends { label: string }>(targets: readonly T[]): T[] =>
   targets.filter(({ label }) => label.trim()).sort((a, b) => b.label.length - a.label.length);
 
 interface Hit<T> {
@@ -119,7 +118,7 @@ export function segmentMentions<T extends MentionTarget>(text: string, targets: 
 }
 
 /** Labels that begin with the query, then those that hold it elsewhere; words with a blank must begin the label. */
-export function matchMentionAgents<T extends { label: string }>(options: readonly T[], query: string): T[] {
+function matchMentionAgents<T extends { label: string }>(options: readonly T[], query: string): T[] {
   const wanted = query.toLowerCase();
   const begins = options.filter(({ label }) => label.toLowerCase().startsWith(wanted));
   if (wanted.includes(' ')) return begins;

@@ -4,9 +4,9 @@ import { CLAUDE_MODELS, CODEX_MODELS } from '../../../common/agent-models';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import { readStoredJson, writeStored } from '../../lib/page-storage';
 
-export const FALLBACK_MODELS: ModelOption[] = [{ id: 'auto', displayName: 'Auto' }];
+const FALLBACK_MODELS: ModelOption[] = [{ id: 'auto', displayName: 'Auto' }];
 
-export const DEFAULT_OPENCODE_FREE_MODEL = 'opencode/glm-5.3-flash-free';
+const DEFAULT_OPENCODE_FREE_MODEL = 'opencode/glm-5.3-flash-free';
 
 const SEEDS: Record<AgentBackendKind, ModelOption[]> = {
   cursor: FALLBACK_MODELS,

@@ -6,26 +6,26 @@ import { useTabActive } from '../../lib/on-view';
 type PrefixedDocument = Document & { webkitFullscreenElement?: Element | null; webkitExitFullscreen?: () => unknown };
 type PrefixedElement = Element & { webkitRequestFullscreen?: () => unknown };
 
-export const getFullscreenElement = (): Element | null =>
+const getFullscreenElement = (): Element | null =>
   document.fullscreenElement ?? (document as PrefixedDocument).webkitFullscreenElement ?? null;
 
-export function isFullscreenSupported(): boolean {
+function isFullscreenSupported(): boolean {
   const root: PrefixedElement = document.documentElement;
   return Boolean(root.requestFullscreen ?? root.webkitRequestFullscreen);
 }
 
-export async function requestElementFullscreen(element: PrefixedElement): Promise<void> {
+async function requestElementFullscreen(element: PrefixedElement): Promise<void> {
   if (element.requestFullscreen) await element.requestFullscreen();
   else await element.webkitRequestFullscreen?.();
 }
 
-export async function exitElementFullscreen(): Promise<void> {
+async function exitElementFullscreen(): Promise<void> {
   const page: PrefixedDocument = document;
   if (page.exitFullscreen && page.fullscreenElement) await page.exitFullscreen();
   else if (page.webkitFullscreenElement) await page.webkitExitFullscreen?.();
 }
 
-export const fullscreenChangeEvents = () => ['fullscreenchange', 'webkitfullscreenchange'] as const;
+const fullscreenChangeEvents = () => ['fullscreenchange', 'webkitfullscreenchange'] as const;
 
 function subscribe(changed: () => void): () => void {
   for (const event of fullscreenChangeEvents()) document.addEventListener(event, changed);

@@ -148,7 +148,7 @@ function changeAgent(agents: RoomAgent[], agentId: string, change: (agent: RoomA
 type Driving = Pick<RoomSocketState, 'drivingAgentIds' | 'amDriver'>;
 
 /** Which agents the window's own connection drives, and whether it counts as a driver at all. */
-export function drivingOf({
+function drivingOf({
   participants,
   mySocketId,
   agents,

@@ -50,7 +50,7 @@ const escapeLineStart = (line: string): string =>
     .replace(/^[ \t]+/, (blanks) => blanks.replaceAll('\t', '    ').replaceAll(' ', '\u00a0'));
 
 /** An address as the target of a link. */
-export const markdownLinkDestination = (url: string): string =>
+const markdownLinkDestination = (url: string): string =>
   url.replace(/\s/g, '%20').replace(/[()<>\\]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);
 
 /** The most backticks in a row. */

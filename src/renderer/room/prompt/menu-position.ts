@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 
 export const MENU_WIDTH = 260;
-export const MENU_MAX_HEIGHT = 360;
+const MENU_MAX_HEIGHT = 360;
 
 const GAP = 8;
 const EDGE = 8;

@@ -4,7 +4,7 @@ import * as m from 'motion/react-m';
 import { memo } from 'react';
 import { Tooltip } from '../../kit/tooltip';
 
-export type SendState = 'send' | 'stop' | 'stopping';
+type SendState = 'send' | 'stop' | 'stopping';
 
 const LOOKS = {
   send: { label: 'Send prompt', icon: <ArrowUp size={18} strokeWidth={2} aria-hidden /> },

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from 'react';
 
 /** Lines of a prompt are this high, in pixels, whichever editor draws them. */
-export const LINE = 24;
+const LINE = 24;
 
 interface Options {
   expanded: boolean;

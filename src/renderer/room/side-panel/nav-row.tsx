@@ -2,7 +2,7 @@ import type { MouseEvent, ReactNode, Ref } from 'react';
 import { cn } from '../../lib/cn';
 
 /** Marks the active row at its left edge. */
-export const ACTIVE_BAR_CLASS = 'absolute top-1/2 left-0 h-4 w-[3px] -translate-y-1/2 rounded-r-full bg-accent';
+const ACTIVE_BAR_CLASS = 'absolute top-1/2 left-0 h-4 w-[3px] -translate-y-1/2 rounded-r-full bg-accent';
 
 /** The look of a space, an agent or a conversation in the side panel. */
 export const navRowClass = (active: boolean, extra?: string): string =>

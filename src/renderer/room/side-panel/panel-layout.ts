@@ -19,9 +19,9 @@ export const writeCollapsed = (id: PanelSectionId, collapsed: boolean): void =>
   writeStored(SECTIONS_KEY, JSON.stringify({ ...readCollapsed(), [id]: collapsed }));
 
 export const WIDTH_KEY = 'plove-agent-sidebar-width';
-export const DEFAULT_WIDTH = 260;
-export const MIN_WIDTH = 200;
-export const MAX_WIDTH = 420;
+const DEFAULT_WIDTH = 260;
+const MIN_WIDTH = 200;
+const MAX_WIDTH = 420;
 /** Of the folded panel. */
 export const RAIL_WIDTH = 40;
 

@@ -119,7 +119,7 @@ export const PR_URL_RE = /https:\/\/github\.com\/[\w.-]+\/[\w.-]+\/pull\/\d+/g;
 
 export const prNumber = (url: string): string => /\/pull\/(\d+)/.exec(url)?.[1] ?? '';
 
-export const SPACE_PREVIEW_CHARS = 200;
+const SPACE_PREVIEW_CHARS = 200;
 
 /** The beginning of a long text, cut between words where that costs little. */
 export function truncatePreview(text: string, limit = SPACE_PREVIEW_CHARS): { text: string; truncated: boolean } {

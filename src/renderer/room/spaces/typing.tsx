@@ -15,7 +15,7 @@ function typingText([first, second, ...more]: string[]): string {
   return `${first} and ${more.length > 0 ? `${more.length + 1} others` : second} are typing`;
 }
 
-export const formatSpaceTyping = (typists: readonly SpaceTyper[]): string =>
+const formatSpaceTyping = (typists: readonly SpaceTyper[]): string =>
   typingText([...new Set(typists.map(({ name }) => name))]);
 
 export const TypingDots = ({ className }: { className?: string }) => (

@@ -12,7 +12,7 @@ export interface ChannelUnread {
   mentions: number;
 }
 
-export const SPACE_UNREAD_CHANNEL = SPACE_CHANNEL_ID;
+const SPACE_UNREAD_CHANNEL = SPACE_CHANNEL_ID;
 
 export const spaceChannel = (spaceId: string): string =>
   spaceId === GENERAL_SPACE_ID ? SPACE_UNREAD_CHANNEL : `${SPACE_UNREAD_CHANNEL}:${spaceId}`;

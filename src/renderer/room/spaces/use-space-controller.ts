@@ -19,7 +19,7 @@ import { type SpaceSend, useSpaceSend } from './use-space-send';
 import { useSpaceUnread } from './use-space-unread';
 
 /** An agent's post that is being handed on. Who gets it is whoever the text mentions in the end. */
-export interface SpaceHandoff {
+interface SpaceHandoff {
   entry: AgentEntry;
   targetAgentId: string;
 }

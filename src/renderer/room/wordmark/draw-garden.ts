@@ -17,7 +17,7 @@ interface Frame {
   isStill: boolean;
 }
 
-export function hash(n: number): number {
+function hash(n: number): number {
   const x = Math.sin(127.1 * n + 311.7) * 43758.5453;
   return x - Math.floor(x);
 }

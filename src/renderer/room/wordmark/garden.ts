@@ -6,7 +6,7 @@
 import { clamp, lerp } from '../../lib/curves';
 import { mulberry32, type Point, pathLength, type Random, TAU } from './geometry';
 
-export const WORD = 'Nuvra';
+const WORD = 'Nuvra';
 export const FONT_STACK = '"Playfair Display", Georgia, "Times New Roman", serif';
 
 export interface Letter {
@@ -25,9 +25,9 @@ export interface Letter {
 }
 
 /** Behind the letters, or in front of them. */
-export type Layer = 0 | 1;
+type Layer = 0 | 1;
 
-export interface Leaf {
+interface Leaf {
   base: Point;
   angle: number;
   len: number;
@@ -87,14 +87,14 @@ const growthMs = (length: number) => Math.max(320, 620 * length);
 const nextId = ({ stems, blooms }: Garden) => stems.length + blooms.length + 1;
 
 /** The point and the heading at a fraction of a line's points. */
-export function sampleStem(pts: readonly Point[], u: number): { point: Point; heading: number } {
+function sampleStem(pts: readonly Point[], u: number): { point: Point; heading: number } {
   if (pts.length < 2) return { point: pts[0] ?? { x: 0, y: 0 }, heading: 0 };
   const index = clamp(Math.round(u * (pts.length - 1)), 1, pts.length - 1);
   const [before, point] = [pts[index - 1]!, pts[index]!];
   return { point, heading: Math.atan2(point.y - before.y, point.x - before.x) };
 }
 
-export function vine(rnd: Random, base: Point, dir: number, len: number, curviness: number): Point[] {
+function vine(rnd: Random, base: Point, dir: number, len: number, curviness: number): Point[] {
   const bend = spread(rnd, 0.6);
   const amp = (0.35 + 0.45 * rnd()) * curviness;
   const waves = 1 + 1.6 * rnd();
@@ -110,7 +110,7 @@ export function vine(rnd: Random, base: Point, dir: number, len: number, curvine
 }
 
 /** A spiral that tightens while it drifts forwards. */
-export function curl(rnd: Random, base: Point, dir: number): Point[] {
+function curl(rnd: Random, base: Point, dir: number): Point[] {
   const widest = 0.05 + 0.05 * rnd();
   const side = -sign(rnd);
   return Array.from({ length: 14 }, (_, index) => {

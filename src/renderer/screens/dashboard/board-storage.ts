@@ -3,7 +3,7 @@ import { readStored, readStoredJson, removeStored, writeStored } from '../../lib
 
 export const MAX_BOARD_ROOMS = 8;
 export const BOARD_ROOM_IDS_KEY = 'plove:boardRoomIds';
-export const BOARD_FOCUS_ROOM_ID_KEY = 'plove:boardFocusRoomId';
+const BOARD_FOCUS_ROOM_ID_KEY = 'plove:boardFocusRoomId';
 
 /** As many different ids as the Wall has places for. */
 export const pinnable = (ids: readonly unknown[]): string[] =>

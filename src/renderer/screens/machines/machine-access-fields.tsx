@@ -6,7 +6,7 @@ import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { FieldGroup } from './field-group';
 import { MemberPicker } from './member-picker';
 
-export type MachineAccess = Pick<Machine, 'visibility' | 'memberIds' | 'keyPolicy'>;
+type MachineAccess = Pick<Machine, 'visibility' | 'memberIds' | 'keyPolicy'>;
 
 const choice = <V extends string>(
   value: V,

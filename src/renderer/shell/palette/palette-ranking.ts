@@ -1,5 +1,5 @@
 /** How well a label fits a search, both in lower case; 0 for not at all. */
-export function matchScore(label: string, query: string): number {
+function matchScore(label: string, query: string): number {
   if (label.startsWith(query)) return 4;
   if (label.split(/\s+/).some((word) => word.startsWith(query))) return 3;
   if (label.includes(query)) return 2;

@@ -27,7 +27,7 @@ interface TabActions {
 }
 
 /** The navigation record of a tab: another one only when the tab's own history changes. */
-export function useTabNavFor(
+function useTabNavFor(
   tab: Tab,
   dispatch: TabsDispatch,
   openTab: TabNav['openTab'],

@@ -40,7 +40,7 @@ export type TabsDispatch = (action: TabsAction) => void;
 
 let made = 0;
 
-export function newTab(href: string, pinned = false): Tab {
+function newTab(href: string, pinned = false): Tab {
   made += 1;
   return { id: `t${Date.now().toString(36)}${made}`, history: [href], index: 0, reloadKey: 0, pinned };
 }
@@ -50,11 +50,11 @@ export const tabHref = (tab: Tab): string => tab.history[tab.index] || HOME_HREF
 export const activeTab = (state: TabsState): Tab | undefined =>
   state.tabs.find((tab) => tab.id === state.activeId) ?? state.tabs[0];
 
-export function pinnedFirst(tabs: Tab[]): Tab[] {
+function pinnedFirst(tabs: Tab[]): Tab[] {
   return [...tabs.filter((tab) => tab.pinned), ...tabs.filter((tab) => !tab.pinned)];
 }
 
-export function updateTab(state: TabsState, id: string, change: (tab: Tab) => Tab): TabsState {
+function updateTab(state: TabsState, id: string, change: (tab: Tab) => Tab): TabsState {
   let changed = false;
   const tabs = state.tabs.map((tab) => {
     if (tab.id !== id) return tab;
@@ -65,7 +65,7 @@ export function updateTab(state: TabsState, id: string, change: (tab: Tab) => Ta
   return changed ? { ...state, tabs } : state;
 }
 
-export function insertAfterActive(state: TabsState, tab: Tab): TabsState {
+function insertAfterActive(state: TabsState, tab: Tab): TabsState {
   const at = state.tabs.findIndex((other) => other.id === state.activeId) + 1;
   return { ...state, tabs: pinnedFirst([...state.tabs.slice(0, at), tab, ...state.tabs.slice(at)]) };
 }
@@ -140,7 +140,7 @@ export function toPersisted(state: TabsState): PersistedTabs {
 }
 
 /** The stored set comes from outside: whatever can't be used in it is left out. */
-export function fromPersisted(saved: unknown): TabsState | null {
+function fromPersisted(saved: unknown): TabsState | null {
   const { hrefs, activeIndex, pinned } = (saved ?? {}) as Partial<Record<keyof PersistedTabs, unknown>>;
   if (!Array.isArray(hrefs) || hrefs.length === 0 || !hrefs.every((href) => typeof href === 'string')) return null;
   const tabs = pinnedFirst(hrefs.map((href, i) => newTab(href, Array.isArray(pinned) && pinned[i] === true)));
@@ -150,7 +150,7 @@ export function fromPersisted(saved: unknown): TabsState | null {
   return { tabs, activeId: active.id, closed: [] };
 }
 
-export function oneTab(state: TabsState): TabsState {
+function oneTab(state: TabsState): TabsState {
   const tab = activeTab(state);
   return tab ? { ...state, tabs: [tab], activeId: tab.id } : state;
 }
@@ -175,7 +175,7 @@ export function initialState({ initialPath, initialTabs, persist }: TabsOptions)
 }
 
 /** The tab model of one window. `current` is up to date at once, also between two drawings. */
-export interface TabsStore {
+interface TabsStore {
   current: () => TabsState;
   dispatch: TabsDispatch;
   subscribe: (changed: () => void) => () => void;

@@ -28,7 +28,7 @@ function readyLine({ auth, backend }: AgentBackendOption, onMachine?: boolean): 
 }
 
 /** The models under their headings; those without one under "". */
-export function modelGroups(models: readonly ModelOption[]): { label: string; models: ModelOption[] }[] {
+function modelGroups(models: readonly ModelOption[]): { label: string; models: ModelOption[] }[] {
   const groups = new Map<string, ModelOption[]>();
   for (const model of models) {
     const label = model.group ?? '';

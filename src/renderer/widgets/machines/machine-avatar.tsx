@@ -20,7 +20,7 @@ const GREY = '#4B5563';
 const INK = '#0F172A';
 
 /** What a seed decides about the picture of its machine. */
-export function machineArt(seed: string) {
+function machineArt(seed: string) {
   const h = hash(seed || 'machine');
   return {
     colors: SCREENS[h % 8]!,

@@ -4,7 +4,7 @@ import type { Machine } from '../../../common/workspaces';
 import { readStored, writeStored } from '../../lib/page-storage';
 import { machineHasBackend } from './machines';
 
-export const LAST_MACHINE_KEY = 'nuvra:last-machine';
+const LAST_MACHINE_KEY = 'nuvra:last-machine';
 
 export const machineUsable = (machine: Machine, backend: string): boolean =>
   machine.online && machineHasBackend(machine, backend);

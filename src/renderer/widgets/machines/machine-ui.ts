@@ -26,7 +26,7 @@ export function machineStatus({ online, activeRuns }: Pick<Machine, 'online' | '
   return activeRuns > 0 ? 'busy' : 'online';
 }
 
-export function clientLabel({ client, os }: Pick<Machine, 'client' | 'os'>): string {
+function clientLabel({ client, os }: Pick<Machine, 'client' | 'os'>): string {
   if (client !== 'desktop') return 'CLI worker';
   return os === 'darwin' ? 'Nuvra for Mac' : 'Nuvra desktop app';
 }

@@ -3,8 +3,8 @@ import type { AgentToolId } from '../../../common/worker';
 import type { Machine, MachineVisibility } from '../../../common/workspaces';
 
 const GIB = 1024 ** 3;
-export const LOW_DISK_BYTES = 5 * GIB;
-export const CRITICAL_DISK_BYTES = 2 * GIB;
+const LOW_DISK_BYTES = 5 * GIB;
+const CRITICAL_DISK_BYTES = 2 * GIB;
 
 /** The tool that runs the work of an agent backend. */
 export function machineToolForBackend(backend: string): AgentToolId {

@@ -41,7 +41,7 @@ export const KIND_META: Record<MemoryKind, KindMeta> = {
 /** The kinds that a person can choose, in the order of the choice. */
 export const EDITABLE_KINDS: readonly MemoryKind[] = MEMORY_KINDS;
 
-export const SCOPE_META: Record<MemoryScope, { label: string; color: string }> = {
+const SCOPE_META: Record<MemoryScope, { label: string; color: string }> = {
   shared: { label: 'Workspace', color: 'var(--color-accent-text)' },
   room: { label: 'Room', color: 'var(--color-success)' },
   user: { label: 'Personal', color: 'var(--color-warning-text)' },

@@ -14,7 +14,7 @@ interface Props {
 }
 
 /** Asks for the name of a new team; the caller creates it. */
-export function CreateTeamCard({ name, onNameChange, onCreate, onCancel, busy, error }: Props) {
+function CreateTeamCard({ name, onNameChange, onCreate, onCancel, busy, error }: Props) {
   return (
     <Dialog
       open

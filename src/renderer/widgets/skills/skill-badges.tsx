@@ -29,7 +29,7 @@ export function SkillSourceBadge({ provider }: { provider: string | null | undef
 }
 
 /** Two letters that stand for a name. */
-export function initials(name: string): string {
+function initials(name: string): string {
   const [first, second] = name.trim().split(/\s+/);
   if (!first) return '?';
   return (second ? first.charAt(0) + second.charAt(0) : first.slice(0, 2)).toUpperCase();

@@ -1,6 +1,6 @@
 import type { ServerContext } from '../../core/app';
 
-export interface Setting {
+interface Setting {
   title: string;
   description: string;
   isRequired: boolean;

@@ -12,7 +12,7 @@ export class OutsideError extends Failure {
 }
 
 export const NO_MCP = 'There is no MCP server at this address.';
-export const NO_ANSWER_IN_TIME = 'The server didn’t answer in time.';
+const NO_ANSWER_IN_TIME = 'The server didn’t answer in time.';
 
 export function statusError(status: number): OutsideError {
   if (status === 401 || status === 403)

@@ -27,7 +27,7 @@ import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from '
 import { ruleNotes } from './rule-notes';
 
 /** How long a place, and a space, must have been quiet before what happened there is learned together. */
-export const learningPatience = perServer(() => ({ placeMs: 5 * 60_000, spaceMs: 10 * 60_000 }));
+const learningPatience = perServer(() => ({ placeMs: 5 * 60_000, spaceMs: 10 * 60_000 }));
 
 const MAX_TEXT = 6000;
 const MAX_POST = 1500;

@@ -8,7 +8,7 @@ export type DraftEdits = ReadonlyMap<string, string>;
 export const isActionDraftOpen = (status: ActionDraft['status']): boolean => status === 'draft' || status === 'failed';
 
 /** A field with a place of its own on the card: the first of its keys that the arguments have. */
-export interface FieldLayout {
+interface FieldLayout {
   label: string;
   keys: string[];
   /** A text of many lines; the others are rows. */

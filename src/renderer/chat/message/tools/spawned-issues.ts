@@ -30,7 +30,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> => typeof va
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-export function toIssue(raw: unknown, idKey: 'id' | 'issueId'): SpawnedIssue | null {
+function toIssue(raw: unknown, idKey: 'id' | 'issueId'): SpawnedIssue | null {
   if (!isRecord(raw)) return null;
   const id = textOf(raw[idKey]);
   if (!id) return null;
@@ -61,7 +61,7 @@ function firstBatch(values: unknown[], depth: number): SpawnedBatch | null {
   return null;
 }
 
-export function findBatch(value: unknown, depth = 0): SpawnedBatch | null {
+function findBatch(value: unknown, depth = 0): SpawnedBatch | null {
   if (depth > MAX_DEPTH) return null;
   if (typeof value === 'string') return findBatch(jsonWithin(value), depth + 1);
   if (Array.isArray(value)) return firstBatch(value, depth + 1);

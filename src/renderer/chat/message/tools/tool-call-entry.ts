@@ -90,7 +90,7 @@ export function editPath({ inputs, output = '' }: ToolCallIo): string | undefine
 const words = (text: string) => text.split(/[\s_-]+/).filter(Boolean);
 const capitalize = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
-export const titleCase = (value: string): string => words(value.toLowerCase()).map(capitalize).join(' ');
+const titleCase = (value: string): string => words(value.toLowerCase()).map(capitalize).join(' ');
 
 const formatActionLabel = (raw: string) =>
   words(raw.replace(/toolcall$/i, '').replace(/([a-z])([A-Z])/g, '$1 $2'))

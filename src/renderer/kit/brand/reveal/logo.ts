@@ -10,7 +10,7 @@ export interface LogoData {
 const failure = (reason: string) => new Error(`GlassIconReveal: ${reason}`);
 
 /** Sized to fill the texture, so that it is rasterised sharply. */
-export function svgToUrl(text: string): string {
+function svgToUrl(text: string): string {
   const svg = new DOMParser().parseFromString(text.trim(), 'image/svg+xml');
   const root = svg.documentElement;
   if (root.nodeName.toLowerCase() !== 'svg' || svg.querySelector('parsererror')) throw failure('invalid SVG');

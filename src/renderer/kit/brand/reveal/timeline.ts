@@ -14,7 +14,7 @@ function smoother(from: number, to: number, x: number): number {
 }
 
 /** How a spring with that period follows a step from 0 to 1. */
-export function spring(t: number, response: number, damping = 1): number {
+function spring(t: number, response: number, damping = 1): number {
   if (t <= 0) return 0;
   const w = (2 * Math.PI) / response;
   if (damping >= 1) return 1 - Math.exp(-w * t) * (1 + w * t);
@@ -40,7 +40,7 @@ export function timeToReach(level: number, response: number, damping: number): n
 
 type Rgb = readonly [number, number, number];
 
-export function hexToRgb(color: string): Rgb {
+function hexToRgb(color: string): Rgb {
   const digits = color.replace('#', '');
   const value = Number.parseInt((digits.length === 3 ? digits.replace(/./g, '$&$&') : digits).slice(0, 6), 16) || 0;
   return [(value >> 16) / 255, ((value >> 8) & 255) / 255, (value & 255) / 255];

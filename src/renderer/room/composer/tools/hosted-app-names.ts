@@ -12,7 +12,7 @@ export function rememberApps(apps: readonly InstantApp[]): void {
 }
 
 /** A readable name for an app that nobody knows more about. */
-export const prettyToolkit = (id: string): string =>
+const prettyToolkit = (id: string): string =>
   id
     .replace(/[_-]+/g, ' ')
     .replace(/\b(ai|io|api)\b/gi, (word) => word.toUpperCase())

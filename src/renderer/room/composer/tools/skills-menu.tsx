@@ -23,13 +23,13 @@ const GROUPS = ['Built-in by Nuvra', 'Your skills', 'Workspace', 'Public'] as co
 const MAX_GROUP_ROWS = 25;
 
 /** The heading that a skill stands under. */
-export function groupFor({ isBuiltin, isMine, visibility }: Pick<Skill, 'isBuiltin' | 'isMine' | 'visibility'>) {
+function groupFor({ isBuiltin, isMine, visibility }: Pick<Skill, 'isBuiltin' | 'isMine' | 'visibility'>) {
   if (isBuiltin) return 'Built-in by Nuvra';
   if (isMine) return 'Your skills';
   return visibility === 'workspace' ? 'Workspace' : 'Public';
 }
 
-export function matchesSkill(skill: Skill, search: string): boolean {
+function matchesSkill(skill: Skill, search: string): boolean {
   const wanted = search.trim().toLowerCase();
   const { name, description, category, publisher, tags } = skill;
   return (

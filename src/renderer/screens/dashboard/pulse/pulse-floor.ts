@@ -35,7 +35,7 @@ export interface PulseCluster {
   members: PulseMember[];
 }
 
-export interface PulseStats {
+interface PulseStats {
   needsYou: number;
   available: number;
   /** People on two or more working seats. */
@@ -54,7 +54,7 @@ export type PulseFilter = 'all' | 'working' | 'needs' | 'available';
 
 const { compare } = new Intl.Collator();
 
-export const roomNeedsYou = (room: RoomListItem): boolean => room.status === 'active' && room.pendingApprovals > 0;
+const roomNeedsYou = (room: RoomListItem): boolean => room.status === 'active' && room.pendingApprovals > 0;
 
 const fromWorkingSeat = (room: RoomListItem, seat: RoomSeat): PulseMember => ({
   id: `${room.id}:${seat.agentId}`,
@@ -83,7 +83,7 @@ const emptySlot = (room: RoomListItem, { userId, name, avatarUrl }: PulsePerson)
 const newcomers = <Person extends PulsePerson>(people: Person[], taken: Set<string | undefined>): Person[] =>
   people.filter(({ userId }) => userId && !taken.has(userId) && taken.add(userId));
 
-export function buildCluster(room: RoomListItem): PulseCluster {
+function buildCluster(room: RoomListItem): PulseCluster {
   const working = room.seats.filter((seat) => seat.working).map((seat) => fromWorkingSeat(room, seat));
   const online = room.memberPreview.filter((member) => member.online);
   const present = newcomers(online, new Set(working.map(({ userId }) => userId))).map((one) => emptySlot(room, one));

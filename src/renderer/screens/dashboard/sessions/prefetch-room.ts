@@ -1,11 +1,11 @@
 import { fetchRoom } from '../../../api/rooms';
 import { rememberRoomSnapshot } from '../../../state/room-snapshots';
 
-export const PREFETCH_TTL_MS = 30_000;
+const PREFETCH_TTL_MS = 30_000;
 const prefetchedAt = new Map<string, number>();
 
 /** Loads a room's record before the click, so that the room opens with its controls. */
-export function prefetchRoom(roomId: string): void {
+function prefetchRoom(roomId: string): void {
   if (!roomId || Date.now() - (prefetchedAt.get(roomId) ?? 0) < PREFETCH_TTL_MS) return;
   prefetchedAt.set(roomId, Date.now());
   fetchRoom(roomId).then(rememberRoomSnapshot, () => {});

@@ -34,7 +34,7 @@ const seatSignature = ({ seats }: RoomListItem): string =>
     .join('|');
 
 /** Whether a room's row can stay as it is. */
-export const sameRoom = (a: RoomListItem, b: RoomListItem): boolean =>
+const sameRoom = (a: RoomListItem, b: RoomListItem): boolean =>
   COMPARED.every((field) => a[field] === b[field]) &&
   a.agentBackends.join() === b.agentBackends.join() &&
   seatSignature(a) === seatSignature(b);

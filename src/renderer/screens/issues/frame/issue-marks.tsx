@@ -12,7 +12,7 @@ const STATUS_TONES: Partial<Record<IssueStatus, BadgeTone>> = {
   cancelled: 'danger',
 };
 
-export const statusTone = (status: IssueStatus): BadgeTone => STATUS_TONES[status] ?? 'neutral';
+const statusTone = (status: IssueStatus): BadgeTone => STATUS_TONES[status] ?? 'neutral';
 
 export function StatusChip({ status }: { status: IssueStatus }) {
   return <Badge tone={statusTone(status)}>{issueStatusLabel(status)}</Badge>;

@@ -6,7 +6,7 @@ import { counted } from '../../../lib/counted';
 import { issueHref } from '../../../navigation/issue-href';
 import { formatDate, prLabel } from '../frame/issue-labels';
 
-export const GROUP_ORDER: readonly IssueStatus[] = [
+const GROUP_ORDER: readonly IssueStatus[] = [
   'in_review',
   'running',
   'needs_input',

@@ -24,7 +24,7 @@ export const costLabel = (cents: number): string => (cents <= 0 ? '—' : cents 
 
 export type Limit = Entitlements['limits'][string];
 
-export function formatLimit(limit: Limit): string {
+function formatLimit(limit: Limit): string {
   if (typeof limit === 'boolean') return limit ? 'Included' : 'Not included';
   return String(limit ?? 'Unlimited');
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { cn } from '../../../lib/cn';
 
-export interface FilterChoice {
+interface FilterChoice {
   /** Empty for the choice that clears the filter. */
   id: string;
   name: string;

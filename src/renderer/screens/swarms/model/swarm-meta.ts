@@ -43,7 +43,7 @@ export const ROLE_META: Record<AuthorRole, { label: string; tone: BadgeTone; tex
 /** A newer server may know more roles. */
 export const roleMeta = (role: AuthorRole) => ROLE_META[role] ?? ROLE_META.system;
 
-export const PHASE_STEPS = [
+const PHASE_STEPS = [
   { key: 'plan', label: 'Plan' },
   { key: 'research', label: 'Research' },
   { key: 'approval', label: 'Approval', needsRepo: true },
@@ -53,7 +53,7 @@ export const PHASE_STEPS = [
 
 type Phased = Pick<Swarm, 'status' | 'phase' | 'repoUrl'>;
 
-export function phaseIndex({ status, phase }: Phased): number {
+function phaseIndex({ status, phase }: Phased): number {
   if (status === 'done') return 4;
   if (phase === 'build') return 3;
   if (status === 'awaiting_approval') return 2;

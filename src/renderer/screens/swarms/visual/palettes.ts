@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react';
 import type { SwarmRole } from '../../../../common/swarms';
 import type { ResolvedTheme } from '../../../state/theme';
 
-export const ROLE_HEX: Record<SwarmRole, string> = {
+const ROLE_HEX: Record<SwarmRole, string> = {
   orchestrator: '#f0c674',
   researcher: '#8ec5ff',
   critic: '#f59e9e',
@@ -13,7 +13,7 @@ export const ROLE_HEX: Record<SwarmRole, string> = {
   integrator: '#f7d56b',
 };
 
-export const ROLE_HEX_LIGHT: Record<SwarmRole, string> = {
+const ROLE_HEX_LIGHT: Record<SwarmRole, string> = {
   orchestrator: '#c48a12',
   researcher: '#2f7fd1',
   critic: '#d4525a',

@@ -2,11 +2,11 @@
 import type { SwarmAgent } from '../../../../common/swarms';
 import { smootherstep } from './space';
 
-export const TRAVEL_MS = 2100;
-export const TRAVEL_SAME_ROLE_MS = 1100;
-export const SPAWN_MS = 1900;
-export const DWELL_MS = 1000;
-export const OVERVIEW_MS = 2600;
+const TRAVEL_MS = 2100;
+const TRAVEL_SAME_ROLE_MS = 1100;
+const SPAWN_MS = 1900;
+const DWELL_MS = 1000;
+const OVERVIEW_MS = 2600;
 /** A camera flight outside a replay. */
 export const FLIGHT_MS = 820;
 

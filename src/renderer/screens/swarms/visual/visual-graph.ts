@@ -2,7 +2,7 @@
 import { SWARM_ROLES, type SwarmAgent, type SwarmRole, type SwarmTask } from '../../../../common/swarms';
 import { type Vec3, ZERO_VEC } from './space';
 
-export type VisualStatus = 'working' | 'dead' | 'error' | 'idle';
+type VisualStatus = 'working' | 'dead' | 'error' | 'idle';
 
 export interface VisualAgentNode extends Pick<SwarmAgent, 'id' | 'role' | 'label' | 'spawnedBy' | 'currentTaskId'> {
   visualStatus: VisualStatus;
@@ -39,7 +39,7 @@ export interface SwarmVisualGraph {
 }
 
 /** A staircase from the orchestrator at the back down to the builders. A role's agents are centred on `xBias`. */
-export const ROLE_FLOORS: Record<SwarmRole, { y: number; z: number; xBias: number; label: string }> = {
+const ROLE_FLOORS: Record<SwarmRole, { y: number; z: number; xBias: number; label: string }> = {
   orchestrator: { y: 5.2, z: -3.1, xBias: 0, label: 'Orchestrator' },
   researcher: { y: 3.35, z: -0.7, xBias: -3.6, label: 'Research' },
   critic: { y: 2.15, z: 0.55, xBias: 0.15, label: 'Critique' },
@@ -50,7 +50,7 @@ export const ROLE_FLOORS: Record<SwarmRole, { y: number; z: number; xBias: numbe
   integrator: { y: -1.45, z: 2.45, xBias: 6.45, label: 'Integrate' },
 };
 
-export const WORK_BOARD = { x: 0, y: -2.35, z: 4.35 };
+const WORK_BOARD = { x: 0, y: -2.35, z: 4.35 };
 export const WORK_SLOT = { width: 1.85, depth: 1.15 };
 
 const AGENT_SPACING = 1.55;
@@ -59,11 +59,11 @@ const MAX_CHIPS = 12;
 const MAX_CHIP_COLUMNS = 4;
 
 const VISUAL_STATUSES: Record<string, VisualStatus> = { running: 'working', retired: 'dead', error: 'error' };
-export const visualStatusFor = (status: string): VisualStatus => VISUAL_STATUSES[status] ?? 'idle';
+const visualStatusFor = (status: string): VisualStatus => VISUAL_STATUSES[status] ?? 'idle';
 
 const byCreation = (a: SwarmAgent, b: SwarmAgent) => a.createdAt - b.createdAt || a.id.localeCompare(b.id);
 
-export function agentVisibleInGraph(agent: SwarmAgent, asOf: number | null, includeRetired: boolean): boolean {
+function agentVisibleInGraph(agent: SwarmAgent, asOf: number | null, includeRetired: boolean): boolean {
   if (asOf !== null && agent.createdAt > asOf) return false;
   return agent.role === 'orchestrator' || agent.status !== 'retired' || includeRetired;
 }
@@ -75,7 +75,7 @@ export const replayCast = (agents: SwarmAgent[], includeRetired: boolean): Swarm
 /** The offset of place `index` in a row of `count` places that is centred on 0. */
 const centred = (index: number, count: number, spacing: number) => (index - (count - 1) / 2) * spacing;
 
-export function layoutAgents(agents: SwarmAgent[]): Map<string, Vec3> {
+function layoutAgents(agents: SwarmAgent[]): Map<string, Vec3> {
   const positions = new Map<string, Vec3>();
   for (const role of SWARM_ROLES) {
     const { y, z, xBias } = ROLE_FLOORS[role];
@@ -92,7 +92,7 @@ function span(values: number[]): { middle: number; size: number } {
   return { middle: (min + max) / 2, size: max - min };
 }
 
-export function floorsFor(nodes: VisualAgentNode[]): VisualFloor[] {
+function floorsFor(nodes: VisualAgentNode[]): VisualFloor[] {
   return SWARM_ROLES.flatMap((role): VisualFloor[] => {
     const positions = nodes.filter((node) => node.role === role).map(({ position }) => position);
     if (positions.length === 0) return [];

@@ -8,7 +8,7 @@ export const CAMERA_TARGET: Vec3 = [0.3, 1.8, 0.4];
 export const ISO_OFFSET = CAMERA_POS.map((value, axis) => value - CAMERA_TARGET[axis]!) as Vec3;
 /** Zooms are pixels per world unit. */
 export const DEFAULT_ZOOM = 32;
-export const FOCUS_ZOOM = 118;
+const FOCUS_ZOOM = 118;
 const BOARD_ZOOM = 86;
 /** A little below the centres of its chips. */
 export const BOARD_CENTER: Vec3 = [0, -2.42, 4.35];
