@@ -102,6 +102,33 @@ describe('the list', () => {
 });
 
 describe('the composer', () => {
+  const machine = (id: string, online: boolean, ...tools: string[]) => ({
+    id,
+    name: id,
+    kind: 'personal',
+    online,
+    agents: tools.map((tool) => ({ id: tool, installed: true })),
+  });
+  const LAPTOP = machine('laptop', true, 'claude');
+  test.each([
+    ['no agent', false, [machine('away', false, 'codex'), machine('silent', true), LAPTOP], 'claude-code', 'laptop'],
+    ['an agent', true, [LAPTOP], 'codex', null],
+  ])(
+    'with %s set up in the cloud it starts where the work can be done',
+    async (_, ready, machines, backend, machineId) => {
+      serve('GET /agent-backends', { backends: [{ backend: 'codex', label: 'Codex', ready, models: [] }] });
+      serve('GET /machines', { machines });
+      const create = serve('POST /issues', issue());
+      await open(IssuesPage, '/issues?org=team&compose=1');
+      // The window's list of machines may be that of a moment ago.
+      await settle(10_000);
+      type('Issue title', 'Retry payouts');
+      fireEvent.keyDown(screen.getByLabelText('Issue title'), { key: 'Enter', ctrlKey: true });
+      await settle();
+      expect(create.mock.calls).toMatchObject([[{ backend, machineId }]]);
+    },
+  );
+
   test('keeps a chosen "Draft" when the settings come late, files once and opens the issue', async () => {
     const settings = serveLater('GET /issues/settings');
     const create = serveLater('POST /issues');

@@ -1,7 +1,8 @@
 /** Which machines a workspace's agents may run on, and which one is chosen for a new agent. */
 
-import type { Machine } from '../../../common/workspaces';
+import type { AgentBackendOption, Machine } from '../../../common/workspaces';
 import { readStored, writeStored } from '../../lib/page-storage';
+import { AGENT_BACKENDS, isCliSandboxBackend } from './agent-backends';
 import { machineHasBackend } from './machines';
 
 const LAST_MACHINE_KEY = 'nuvra:last-machine';
@@ -33,4 +34,21 @@ export function pickDefaultMachine(
 ): string | null {
   const usable = machines.filter((machine) => machineUsable(machine, backend)).map(({ id }) => id);
   return [preferred, lastMachine()].find((id) => id && usable.includes(id)) ?? usable[0] ?? null;
+}
+
+/**
+ * Where a form for background work starts while no agent is set up in the cloud, as in every new workspace: on a machine,
+ * with a tool that it has. Null when the cloud has an agent, or no machine has one.
+ */
+export function machineForLackOfCloud(
+  options: readonly AgentBackendOption[] | null,
+  machines: readonly Machine[] | null,
+): { machineId: string; agent: { backend: string; modelId: string } } | null {
+  if (!options || !machines || options.some(({ ready }) => ready)) return null;
+  const withKnownTools = machines.filter(({ agents }) => agents.length > 0);
+  for (const backend of [...AGENT_BACKENDS.filter(isCliSandboxBackend), 'cursor']) {
+    const machineId = pickDefaultMachine(withKnownTools, backend);
+    if (machineId) return { machineId, agent: { backend, modelId: 'auto' } };
+  }
+  return null;
 }

@@ -3,6 +3,7 @@ import type { AutomationInput } from '../../../../common/api/automations';
 import type { AgentBackendKind } from '../../../../common/worker';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
 import { cloudBackendName, pickReadyBackend } from '../../../widgets/machines/agent-backends';
+import { machineForLackOfCloud } from '../../../widgets/machines/machine-choice';
 import { machineHasBackend } from '../../../widgets/machines/machines';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
@@ -26,10 +27,11 @@ export function useRunner(orgId: string | undefined) {
   const [picks, setPicks] = useState<Picks>({ kind: 'fresh' });
 
   const ready = pickReadyBackend(options);
+  const local = machineForLackOfCloud(options, machines);
   const fresh: FreshAgent = {
-    backend: picks.backend ?? ready?.backend ?? 'cursor',
-    modelId: picks.modelId ?? ready?.defaultModel ?? 'auto',
-    machineId: picks.machineId ?? null,
+    backend: picks.backend ?? local?.agent.backend ?? ready?.backend ?? 'cursor',
+    modelId: picks.modelId ?? local?.agent.modelId ?? ready?.defaultModel ?? 'auto',
+    machineId: picks.machineId === undefined ? (local?.machineId ?? null) : picks.machineId,
   };
   const room = rooms.data?.find(({ id }) => id === picks.roomId) ?? rooms.data?.[0];
   const seat = room?.agents.find(({ id }) => id === picks.roomAgentId) ?? room?.agents[0];

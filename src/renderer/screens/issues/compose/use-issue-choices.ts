@@ -5,6 +5,7 @@ import { fetchIssueSettings } from '../../../api/issues';
 import { useResource } from '../../../lib/resource';
 import { scopeOf } from '../../../state/scope-of';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
+import { machineForLackOfCloud } from '../../../widgets/machines/machine-choice';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 import { machineProblem, type PickupMode, preselectedAgent } from './issue-draft';
@@ -32,11 +33,12 @@ export function useIssueChoices(orgId: string | undefined) {
   const [picks, setPicks] = useState<Picks>({});
 
   const mode = picks.mode ?? (settings?.autoStart === false ? 'draft' : 'todo');
-  const machineId = picks.machineId === undefined ? (settings?.machineId ?? null) : picks.machineId;
+  const local = settings && !settings.machineId ? machineForLackOfCloud(options, machines) : null;
+  const machineId = picks.machineId === undefined ? (local?.machineId ?? settings?.machineId ?? null) : picks.machineId;
   const preferred = settings && { backend: settings.backend || 'cursor', modelId: settings.modelId || 'auto' };
   // What is set up in the cloud says nothing about a default machine, which has its own sign-in.
   const defaultAgent = options && preferred && (settings.machineId ? preferred : preselectedAgent(options, preferred));
-  const agent = picks.agent ?? defaultAgent;
+  const agent = picks.agent ?? local?.agent ?? defaultAgent;
   const option = options?.find(({ backend }) => backend === agent?.backend);
   /** The cloud is chosen, and the agent isn't set up there. */
   const unready = !machineId && option && !option.ready ? option : null;

@@ -100,7 +100,7 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
             machines={form.machines}
             backend={form.agent.backend}
             value={form.machineId}
-            onChange={(machineId) => set({ machineId })}
+            onChange={(machinePick) => set({ machinePick })}
           />
           <p className="text-sm text-muted">
             Every worker starts on this agent; the orchestrator can put individual workers on another one that's set up.

@@ -11,7 +11,7 @@ import { useResource } from '../../../lib/resource';
 import { scopeOf } from '../../../state/scope-of';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { parseCloudBackend, pickReadyBackend } from '../../../widgets/machines/agent-backends';
-import { machineUsable } from '../../../widgets/machines/machine-choice';
+import { machineForLackOfCloud, machineUsable } from '../../../widgets/machines/machine-choice';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 
@@ -26,7 +26,7 @@ const DEFAULTS = {
   startNow: true,
   agentPick: null as AgentBackendChoice | null,
   /** Null is the cloud. */
-  machineId: null as string | null,
+  machinePick: undefined as string | null | undefined,
 };
 
 export type SwarmForm = ReturnType<typeof useSwarmForm>;
@@ -38,12 +38,15 @@ export function useSwarmForm(orgId: string | undefined) {
   const { options } = useCloudBackends(orgId);
   const machines = useRunMachines(orgId);
 
-  const { machineId, maxWorkers } = fields;
+  const { machinePick, maxWorkers } = fields;
+  const local = machineForLackOfCloud(options, machines);
+  const machineId = machinePick === undefined ? (local?.machineId ?? null) : machinePick;
   const preferred = pickReadyBackend(options, 'cursor');
-  const agent = fields.agentPick ?? {
-    backend: preferred?.backend ?? 'cursor',
-    modelId: preferred?.defaultModel || 'auto',
-  };
+  const agent = fields.agentPick ??
+    local?.agent ?? {
+      backend: preferred?.backend ?? 'cursor',
+      modelId: preferred?.defaultModel || 'auto',
+    };
   const isAgentReady = machineId
     ? machines?.some((machine) => machine.id === machineId && machineUsable(machine, agent.backend))
     : options?.some(({ backend, ready }) => backend === agent.backend && ready);
@@ -75,6 +78,7 @@ export function useSwarmForm(orgId: string | undefined) {
     repo,
     options,
     machines,
+    machineId,
     agent,
     input: isComplete ? input : null,
   };
