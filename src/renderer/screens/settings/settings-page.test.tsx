@@ -190,7 +190,10 @@ test('the links that end with an admin’s demotion leave the list', async () =>
   const admin = { userId: 'u', name: 'Admin', email: 'admin@example.com', role: 'admin' };
   answers.set('GET /orgs/a/members', () => ({ members: [admin] }));
   answers.set('GET /orgs/a/invites', () => ({ invites: [{ code: 'c', role: 'admin' }] }));
-  answers.set('PATCH /orgs/a/members/u', () => answers.set('GET /orgs/a/invites', () => ({ invites: [] })));
+  answers.set('PATCH /orgs/a/members/u', () => {
+    answers.set('GET /orgs/a/members', () => ({ members: [{ ...admin, role: 'member' }] }));
+    answers.set('GET /orgs/a/invites', () => ({ invites: [] }));
+  });
   open('/settings?tab=members&org=a');
   await screen.findByRole('button', { name: 'Revoke' });
   fireEvent.change(screen.getByLabelText('Role for Admin'), { target: { value: 'member' } });

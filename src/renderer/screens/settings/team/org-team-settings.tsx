@@ -1,7 +1,8 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import type { Org } from '../../../../common/workspaces';
 import { fetchOrg, fetchOrgMembers } from '../../../api/orgs';
 import { LoadError } from '../../../kit/load-error';
+import { keepUnchanged } from '../../../lib/keep-unchanged';
 import { useResource } from '../../../lib/resource';
 import { usePlacedAction } from '../../../lib/use-placed-action';
 import { canManageOrg } from '../../../state/workspace-roles';
@@ -20,6 +21,9 @@ interface Props {
   onOrgChange: (org: Org) => void;
 }
 
+/** Whoever was invited joins in a browser, while the list of members is still open here. */
+const MEMBERS_POLL_MS = 5000;
+
 async function fetchTeam(orgId: string) {
   const [org, members] = await Promise.all([fetchOrg(orgId), fetchOrgMembers(orgId)]);
   return { org, members };
@@ -27,7 +31,12 @@ async function fetchTeam(orgId: string) {
 
 /** The cards of "General" and "Members". Rights only choose the controls here; the server enforces them. */
 export function OrgTeamSettings({ view, orgId, userId, onOrgChange }: Props) {
-  const { data, error, reload, update } = useResource(orgId, fetchTeam);
+  const former = useRef<Pick<Team, 'org' | 'members'>>(null);
+  const ask = async (id: string) => {
+    former.current = keepUnchanged(former.current, await fetchTeam(id));
+    return former.current;
+  };
+  const { data, error, reload, update } = useResource(orgId, ask, { every: view === 'members' ? MEMBERS_POLL_MS : 0 });
   const action: Team['action'] = usePlacedAction();
 
   const org = data?.org;
