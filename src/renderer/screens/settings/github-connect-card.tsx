@@ -82,7 +82,11 @@ export function GithubConnectCard(props: Props) {
     <>
       <SettingsCard
         title="Connection"
-        description="Install Nuvra so PR comments post as the Nuvra GitHub App. The user OAuth below is only for listing repos and Issue git — Cursor Cloud still uses the Cursor API key’s GitHub for commits."
+        description={
+          status.appAvailable
+            ? 'Install Nuvra so PR comments post as the Nuvra GitHub App. The user OAuth below is only for listing repos and Issue git — Cursor Cloud still uses the Cursor API key’s GitHub for commits.'
+            : 'With it the workspace lists its repositories, and issues push their branches and open pull requests.'
+        }
         action={
           (status.connected || !status.appConnected) && (
             <StatusPill dot tone={status.connected ? 'success' : 'muted'}>
