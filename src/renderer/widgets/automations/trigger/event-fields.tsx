@@ -54,12 +54,12 @@ export function EventFields({ draft, update, orgId, onSamplePayload }: Props) {
     );
   }
   if (connections.error) return <LoadError message={connections.error} onRetry={connections.reload} />;
+  const open = (
+    <ButtonLink size="sm" href="/integrations">
+      Open integrations
+    </ButtonLink>
+  );
   if (connections.data?.length === 0) {
-    const open = (
-      <ButtonLink size="sm" href="/integrations">
-        Open integrations
-      </ButtonLink>
-    );
     return (
       <Banner tone="info" action={open}>
         Connect an integration first.
@@ -84,6 +84,11 @@ export function EventFields({ draft, update, orgId, onSamplePayload }: Props) {
         <EventTypeField draft={draft} update={update} types={types.error ? [] : types.data} />
       </div>
       <StatusLine error={types.error} />
+      {types.error && (
+        <Banner tone="info" action={open}>
+          Events come from GitHub, Linear and Sentry, once they are connected under Integrations.
+        </Banner>
+      )}
       {type?.description && (
         <p className="flex items-center gap-2.5 rounded-md bg-sunken px-3 py-2 text-ui text-secondary">
           {connection && <ProviderLogo id={connection.provider} size={18} />}
