@@ -55,7 +55,15 @@ export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }
                   </Button>
                 )}
               </div>
-              {isOpen && <RunView run={run} canManage={canManage} orgId={orgId} onDraftChanged={controls.showDraft} />}
+              {isOpen && (
+                <RunView
+                  run={run}
+                  canManage={canManage}
+                  orgId={orgId}
+                  onDraftChanged={controls.showDraft}
+                  onMovedOn={controls.reload}
+                />
+              )}
             </div>
           );
         })}

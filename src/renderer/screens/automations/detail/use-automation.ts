@@ -30,6 +30,7 @@ export function useAutomation(id: string) {
     dismissError: () => setError(''),
     isBusy: (key: string) => busy.includes(key),
     show,
+    reload: resource.reload,
     confirm: (title: string, action: string, more: { text?: string; cancel?: string } = {}) =>
       confirm.ask({ title, action, danger: true, ...more }),
     /** Makes the request of the control `key`, shows the snapshot that it answers, and its failure in the error line. */

@@ -1,5 +1,5 @@
 import { LoaderCircle, TriangleAlert } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { type AutomationRun, isLiveRun } from '../../../../common/automations';
 import type { ActionDraft } from '../../../../common/chat';
 import { fetchAutomationRun } from '../../../api/automations';
@@ -36,11 +36,18 @@ interface Props {
   canManage: boolean;
   orgId?: string;
   onDraftChanged: (draft: ActionDraft) => void;
+  /** The run has another status than the snapshot says. */
+  onMovedOn: () => void;
 }
 
 /** What came of a run, and how. */
-export function RunView({ run, canManage, orgId, onDraftChanged }: Props) {
+export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Props) {
   const { data: detail, error, loading, reload, update } = useRunDetail(run);
+  const compare = useEffectEvent((status: AutomationRun['status']) => status === run.status || onMovedOn());
+  const heard = detail?.status;
+  useEffect(() => {
+    if (heard) compare(heard);
+  }, [heard]);
   const isLive = isLiveRun(run.status);
   const output = (detail?.outputText ?? run.outputText ?? '').trim();
   const roomTurn = detail?.transcript.find((entry) => entry.kind === 'room_turn');
