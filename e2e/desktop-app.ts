@@ -8,6 +8,7 @@ import { connectToBrowser, debugPortFile, debugPortOf, launchBrowser } from '../
 import { freePort } from '../test/free-port';
 import { WAIT_MS } from '../test/limits';
 
+const PASSWORD = 'a long enough password';
 const root = resolve(import.meta.dirname, '..');
 
 export interface DesktopApp {
@@ -180,24 +181,32 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   };
 }
 
-/** Signs a new person up, in "the system's browser" or the app's sign-in window, and lets the app take over, as a person would. */
-export async function signIn(app: DesktopApp, person: { email: string; name: string }): Promise<void> {
+interface Person {
+  email: string;
+  name: string;
+}
+
+/**
+ * Signs a new person up, in "the system's browser" or the app's sign-in window, and lets the app take over, as a person
+ * would. Who has an account gets in by `enterAccount`.
+ */
+export async function signIn(app: DesktopApp, person: Person, getIn = createAccount): Promise<void> {
   const page = await app.page();
   const before = app.opened().length;
   await page.getByRole('button', { name: 'Continue in browser' }).click();
   const opened = await until('the sign-in page', () => app.opened()[before] ?? app.signInWindow());
-  if (typeof opened === 'string') await signUpOutside(app, opened, person);
+  if (typeof opened === 'string') await signInOutside(app, opened, (tab) => getIn(tab, person));
   // The window closes under the last click.
-  else await createAccount(opened, person).catch((error) => opened.isClosed() || Promise.reject(error));
+  else await getIn(opened, person).catch((error) => opened.isClosed() || Promise.reject(error));
   await page.waitForSelector('nav');
 }
 
-async function signUpOutside(app: DesktopApp, address: string, person: { email: string; name: string }): Promise<void> {
+async function signInOutside(app: DesktopApp, address: string, getIn: (tab: Page) => Promise<void>): Promise<void> {
   const systemBrowser = await launchBrowser();
   try {
     const tab = await systemBrowser.newPage();
     await tab.goto(address);
-    await createAccount(tab, person);
+    await getIn(tab);
     const link = await tab.getByRole('link', { name: 'Open Nuvra' }).getAttribute('href');
     if (!link) throw new Error('The sign-in page has no link back into the app.');
     await app.startAgain(link);
@@ -207,7 +216,7 @@ async function signUpOutside(app: DesktopApp, address: string, person: { email: 
 }
 
 /** Fills in the form for a new account that a page of the server leads to. */
-export async function createAccount(tab: Page, { email, name }: { email: string; name: string }): Promise<void> {
+export async function createAccount(tab: Page, { email, name }: Person): Promise<void> {
   await tab.getByRole('heading').first().waitFor();
   // A server without any account opens on the form itself.
   const link = tab.getByRole('link', { name: /create/i });
@@ -217,8 +226,15 @@ export async function createAccount(tab: Page, { email, name }: { email: string;
   await tab
     .getByLabel(/password/i)
     .first()
-    .fill('a long enough password');
+    .fill(PASSWORD);
   await tab.getByRole('button', { name: /create/i }).click();
+}
+
+/** Fills in the server's form for those who have an account. */
+export async function enterAccount(tab: Page, { email }: Person): Promise<void> {
+  await tab.getByLabel('E-mail').fill(email);
+  await tab.getByLabel('Password').fill(PASSWORD);
+  await tab.getByRole('button', { name: 'Sign in' }).click();
 }
 
 /** Loads the first window anew at that address. */

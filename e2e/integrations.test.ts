@@ -9,7 +9,8 @@ import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-too
 import { launchBrowser } from '../test/browser';
 import { type RealMcp, startEverything, startOauthExample } from '../test/real-mcp';
 import { callAsPerson, openRoom, send, startAppWithTools } from './agent-app';
-import { type DesktopApp, showPage, signIn } from './desktop-app';
+import { type DesktopApp, enterAccount, showPage, signIn } from './desktop-app';
+import { addConnector } from './steps';
 import { addTeammate, withStore } from './teammate';
 
 const ADMIN = { email: 'admin@example.com', name: 'Admin' };
@@ -42,12 +43,7 @@ const row = (name: string) => page.getByRole('article', { name, exact: true });
 
 it('an admin adds a server with a key, reviews it and allows writes; bad input gets a sentence and stays', async () => {
   await showPage(page, '/integrations');
-  await button('Add custom connector').click();
-  await page.getByLabel('Name', { exact: true }).fill('Everything');
-  await page.getByLabel('MCP URL').fill('http://169.254.169.254/mcp');
-  await button('API key').click();
-  await page.getByLabel('API key or bearer token').fill(KEY);
-  await button('Connect & test').click();
+  await addConnector(page, { name: 'Everything', url: 'http://169.254.169.254/mcp', key: KEY });
   await page.getByRole('dialog').getByText('That address is reserved').waitFor();
   await page.getByLabel('MCP URL').fill(everything.url);
   await button('Connect & test').click();
@@ -68,9 +64,7 @@ it('a sign-in in the browser makes a connection, which the open screen shows', a
   await button('Connect with OAuth').click();
   const tab = await browser.newPage();
   await tab.goto(await vi.waitUntil(() => app.opened().find((url) => url.includes('/authorize'))));
-  await tab.getByLabel('E-mail').fill(ADMIN.email);
-  await tab.getByLabel('Password').fill('a long enough password');
-  await tab.getByRole('button', { name: 'Sign in' }).click();
+  await enterAccount(tab, ADMIN);
   await tab.getByRole('heading', { name: 'Connected' }).waitFor();
 
   await button('Cancel').click();

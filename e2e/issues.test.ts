@@ -7,6 +7,7 @@ import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { writeToolWrappers } from '../test/tool-wrappers';
 import { callAsPerson, onlineMachineId, openRoom, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, signIn } from './desktop-app';
+import { createIssueAndRun, describeIssue, mergePullRequest } from './steps';
 
 const REPOSITORY = 'acme/payouts';
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
@@ -59,17 +60,12 @@ it('an issue becomes a pull request, which is reviewed, mended and merged', asyn
     call('plove_save_writeup', { markdown: 'Failed payouts are tried again.' }),
   ]);
   await page.getByRole('navigation').getByText('Issues').click();
-  await button('New issue').click();
-  await page.getByLabel('Issue title').fill('Retry failed payouts');
-  await page.getByLabel('Description').fill('They fail for good, as the picture shows.');
+  await describeIssue(page, 'Retry failed payouts', 'They fail for good, as the picture shows.');
   const screenshot = { name: 'failed.png', mimeType: 'image/png', buffer: Buffer.from(PIXEL, 'base64') };
   await page.locator('[role=dialog] [type=file]').setInputFiles(screenshot);
   await button(REPOSITORY).waitFor();
   await page.getByRole('button', { name: /^Claude Code · on / }).waitFor();
-  await button('Todo').click();
-  await page.getByRole('menuitemradio', { name: 'Run now' }).click();
-  await button('Create issue', page.getByRole('dialog')).click();
-  await page.getByRole('heading', { name: 'Retry failed payouts' }).waitFor();
+  await createIssueAndRun(page, 'Retry failed payouts');
 
   // The person looks elsewhere; a notice leads back.
   await page.getByRole('navigation').getByText('Notifications').click();
@@ -98,10 +94,7 @@ it('an issue becomes a pull request, which is reviewed, mended and merged', asyn
 
   await link('Review PR').click();
   await page.getByText('export const tries = 3;').waitFor();
-  await button('Merge').click();
-  await button('Merge', page.getByRole('dialog')).click();
-  await page.getByText('Merged with squash. The issue is now done.').waitFor();
-  await page.locator('main header').getByText('Done').waitFor();
+  await mergePullRequest(page);
   expect(github.pulls).toHaveLength(1);
   expect(github.git(REPOSITORY, 'show', 'main:retry.ts')).toBe('export const tries = 3;\n');
   expect(github.git(REPOSITORY, 'ls-tree', '-r', '--name-only', 'main')).toBe('README.md\nretry.ts\n');

@@ -7,6 +7,7 @@ import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { writeToolWrappers } from '../test/tool-wrappers';
 import { callAsPerson, onlineMachineId, openAgentChat, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, signIn } from './desktop-app';
+import { writeMemory } from './steps';
 import { addTeammate, type Teammate } from './teammate';
 
 const REPO_URL = 'https://github.com/acme/payouts';
@@ -92,11 +93,7 @@ function expectOnlyTheRightMemories(): void {
 
 it('what was written down once reaches an agent, whose reply says so until it is edited', async () => {
   await knowledge('memories');
-  await button('New memory').click();
-  await dialog().getByLabel('Title').fill(RULE);
-  await dialog().getByLabel('Content').fill(RULE_TEXT);
-  await leaveDialog(() => button('Save memory').click());
-  await card(RULE).waitFor();
+  await writeMemory(page, RULE, RULE_TEXT);
 
   await showPage(page, `/room/${roomId}`);
   await openAgentChat(page);

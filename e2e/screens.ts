@@ -59,7 +59,7 @@ export function screensOf(ids: Ids): Screen[] {
       Checks: 'No checks reported',
     }),
     at('swarms', '/swarms', 'Why is the checkout slow'),
-    at('new-swarm', '/swarms?compose=1', "Cursor isn't installed"),
+    at('new-swarm', '/swarms?compose=1', 'Machine’s sign-in'),
     ...clicked('swarm', `/swarms/${ids.swarmId}`, {
       Board: 'price lookup',
       Agents: '1 cycle',
@@ -71,7 +71,7 @@ export function screensOf(ids: Ids): Screen[] {
       Activity: 'price lookup',
     }),
     at('automations', '/automations', 'Morning triage'),
-    at('new-automation', '/automations/new', "Cursor isn't installed"),
+    at('new-automation', '/automations/new', 'Machine’s sign-in'),
     ...tabs('automation', `/automations/${ids.automationId}`, {
       overview: 'Go through the new issues',
       runs: 'Show steps',

@@ -12,7 +12,8 @@ import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-too
 import { launchBrowser } from '../test/browser';
 import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { type StubMail, startStubMail } from '../test/stub-mail';
-import { createAccount, type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+import { createAccount, type DesktopApp, enterAccount, signIn, startDesktopApp } from './desktop-app';
+import { saveGithubToken } from './steps';
 
 const OWNER = { email: 'owner@example.com', name: 'Owner' };
 const TEAM_KEY = 'sk-ant-key-of-the-team-4321';
@@ -57,9 +58,7 @@ beforeAll(async () => {
   page = await app.page();
   browser = await launchBrowser();
   const tab = await browse(`${app.serverUrl}/sign-in`);
-  await tab.getByLabel('E-mail').fill(OWNER.email);
-  await tab.getByLabel('Password').fill('a long enough password');
-  await tab.getByRole('button', { name: 'Sign in' }).click();
+  await enterAccount(tab, OWNER);
   await tab.waitForURL('**/profile');
   me = await accountOf(tab);
 }, 600_000);
@@ -268,11 +267,9 @@ it('the team’s key reaches a real Claude Code run, its tokens show, and with a
 
 it('GitHub is connected by token, by OAuth and as the App, and no secret is stored in the clear', async () => {
   await openTab('GitHub');
-  await field('Personal access token').fill('ghp_unknown');
-  await button('Save token').click();
+  await saveGithubToken(page, 'ghp_unknown');
   await says('GitHub doesn’t accept that.');
-  await field('Personal access token').fill(github.issueToken('pasted'));
-  await button('Save token').click();
+  await saveGithubToken(page, github.issueToken('pasted'));
   await says('@pasted');
   await button('Disconnect').click();
   await confirm('Disconnect');
