@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { oldAnswers, writeOldData } from '../../test/old-data';
 import type { ChatMessage } from '../common/chat';
 import type { HostConfig } from './host-config';
 import { start } from './start';
@@ -25,7 +26,7 @@ afterEach(() => {
 const write = (name: string, value: unknown) =>
   writeFileSync(join(folder, name), typeof value === 'string' ? value : JSON.stringify(value));
 
-async function startApp(shell = new FakeShell(), argv: string[] = []): Promise<FakeShell> {
+async function startApp(shell = new FakeShell(), argv: string[] = [], userData = folder): Promise<FakeShell> {
   const config: HostConfig = {
     ...{
       serverUrl: SERVER,
@@ -37,7 +38,7 @@ async function startApp(shell = new FakeShell(), argv: string[] = []): Promise<F
       relaunch: [],
     },
     appFolder: folder,
-    userData: folder,
+    userData,
   };
   const updateFacility = { check: vi.fn(), download: vi.fn(), installOnExit: vi.fn() };
   await start({ config, shell, updateFacility, argv });
@@ -47,6 +48,25 @@ const quit = async (shell: FakeShell) => {
   shell.quit();
   await vi.waitFor(() => expect(shell.ended).toBe(true));
 };
+
+test('the sign-in, settings, window and offline copy of an early version are all there', async () => {
+  writeOldData(folder, SERVER);
+  const { tokens, offline } = oldAnswers(folder, SERVER);
+  const shell = await startApp(new FakeShell(), [], join(folder, 'app'));
+  const [page] = shell.opened;
+  expect(page!.normalBounds).toEqual({ x: 10, y: 10, width: 1360, height: 880 });
+  expect(await shell.ask(page!, 'app:bootstrap')).toMatchObject({
+    auth: { token: tokens.owner, user: { name: 'Owner' } },
+    settings: { notifyRuns: false, runInBackground: false, notifyReviews: true },
+  });
+  for (const [scope, rooms] of Object.entries(offline.rooms)) {
+    expect(await shell.ask(page!, 'offline:list-rooms', scope)).toEqual(rooms);
+  }
+  for (const [roomId, chat] of Object.entries(offline.chats)) {
+    expect(await shell.ask(page!, 'offline:get-chat', roomId)).toEqual(chat);
+  }
+  await quit(shell);
+});
 
 test('the application starts with every one of its files broken', async () => {
   for (const name of ['settings.json', 'auth.json', 'window.json', 'windows.json']) write(name, '{"broken');

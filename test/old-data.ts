@@ -1,0 +1,44 @@
+/**
+ * What an early version of the app and its server wrote when they were used: the databases as dumps, their other files,
+ * and in `told.json` what that version answered. People have such folders, so the fixture is never brought up to date.
+ */
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import type { ChatMessage } from '../src/common/chat';
+import type { OfflineChat } from '../src/common/desktop';
+
+export interface Told {
+  /** When it was written. */
+  at: number;
+  ids: Record<'orgId' | 'roomId' | 'personal' | 'agentId' | 'hosted' | 'invite', string>;
+  tokens: Record<'owner' | 'member' | 'guest' | 'leaver', string>;
+  /** A team's machine. */
+  builder: { machineId: string; credential: string };
+  /** By path, what the owner got. */
+  answers: Record<string, object>;
+  chats: Record<string, { messages: ChatMessage[]; agents: object[] }>;
+  offline: { rooms: Record<string, object[]>; chats: Record<string, OfflineChat | null> };
+}
+
+const read = (name: string, folder: string, serverUrl: string) =>
+  readFileSync(join(import.meta.dirname, 'fixtures', 'old-data', name), 'utf8')
+    .replaceAll('{{data}}', join(folder, 'server'))
+    .replaceAll('{{server}}', serverUrl);
+
+export const oldAnswers = (folder: string, serverUrl: string): Told => JSON.parse(read('told.json', folder, serverUrl));
+
+/** Makes `server`, the server's data folder, and `app`, the host's, in `folder`. */
+export function writeOldData(folder: string, serverUrl: string): void {
+  const files: Record<string, string | { base64: string }> = JSON.parse(read('files.json', folder, serverUrl));
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), typeof content === 'string' ? content : Buffer.from(content.base64, 'base64'));
+  }
+  for (const [dump, name] of Object.entries({ 'server.sql': 'server/server.db', 'offline.sql': 'app/offline.db' })) {
+    const db = new Sqlite(join(folder, name));
+    // A dump has its tables in the order of their names.
+    db.pragma('foreign_keys = OFF');
+    db.exec(read(dump, folder, serverUrl)).close();
+  }
+}
