@@ -102,8 +102,11 @@ async function connect(
   };
   const out = await openGuardedFetch(endpoint.guard, end);
 
+  let lastUsed: Record<string, string> = {};
   async function send(url: string | URL, init: RequestInit, mayRefresh = true): Promise<Response> {
-    const credential = endpoint.headers();
+    // By the time of the goodbye, the connection may have been removed with its credential.
+    const credential = init.method === 'DELETE' ? lastUsed : endpoint.headers();
+    lastUsed = credential;
     const headers = new Headers(init.headers);
     for (const [name, value] of Object.entries(credential)) headers.set(name, value);
     const response = await out.fetch(url, { ...init, headers });
