@@ -3,10 +3,11 @@ import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { badInput, Failure, sentenceFor } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
+import { afterCommit } from '../core/transaction';
 import { hostedHome, wakeHosted } from '../hosted/hosted';
 import { type ShellPlace, type ShellViewer, type Size, shells } from '../machines/shells';
 import { onRoomConnection, type RoomConnection } from '../rooms/connections';
-import { requireActive, requireRoomRole } from '../rooms/room';
+import { requireActive, requireRoomRole, roomIdsIn } from '../rooms/room';
 import { shellKeys } from '../rooms/run-keys';
 import { seatFolder, seatOf } from '../rooms/seat';
 import { skipClaudeOnboarding } from './claude-onboarding';
@@ -50,7 +51,14 @@ interface Terminals<Terminal> {
 
 /** Opens shells for the pages of a room: on the machines that people use, and where this server runs an agent. */
 export function serveTerminals(ctx: ServerContext): void {
-  const { db } = ctx;
+  const { db, events } = ctx;
+  events.on('member-gone', (orgId, personId) => {
+    afterCommit(ctx, () => shells(ctx).endOf(personId, roomIdsIn(db, orgId)));
+  });
+  events.on('workspace-ending', (orgId) => {
+    for (const roomId of roomIdsIn(db, orgId)) afterCommit(ctx, () => shells(ctx).endIn(roomId));
+  });
+
   onRoomConnection(ctx, (connection) => {
     const { person, roomId } = connection;
     const checkRoom = () => requireActive(requireRoomRole(db, person, roomId, 'work'));
@@ -73,6 +81,7 @@ export function serveTerminals(ctx: ServerContext): void {
           key: ['machine', person.id, roomId, agentId, machineId, terminalId].join('/'),
           roomId,
           agentId,
+          personId: person.id,
           machineId,
           ...(folder && { cwd: folder }),
           // Enough for a page that loads anew or changes its network.
@@ -85,7 +94,14 @@ export function serveTerminals(ctx: ServerContext): void {
       const { seat, room } = sandboxSeat(db, person, roomId, agentId);
       // The agent's tool speaks here with the same keys as in its runs, as far as they are this person's to see.
       const { env, isOwn } = shellKeys(ctx, seat, room.org_id, person.id);
-      return { seat, room, env, key: ['sandbox', roomId, agentId, terminalId, isOwn ? person.id : 'shared'].join('/') };
+      const personId = isOwn ? person.id : undefined;
+      return {
+        seat,
+        room,
+        env,
+        personId,
+        key: ['sandbox', roomId, agentId, terminalId, personId ?? 'shared'].join('/'),
+      };
     };
     serve(ctx, connection, {
       events: 'sandbox-terminal',
@@ -95,10 +111,10 @@ export function serveTerminals(ctx: ServerContext): void {
       check: ({ agentId }) => void sandboxSeat(db, person, roomId, agentId),
       keyToEnd: (terminal) => sandboxShell(terminal).key,
       async place(terminal) {
-        const { seat, room, env, key } = sandboxShell(terminal);
+        const { seat, room, ...shell } = sandboxShell(terminal);
         await wakeHosted(ctx, seat, room.org_id);
         if (seat.backend === 'claude-code') await skipClaudeOnboarding(hostedHome(ctx, seat.id));
-        return { key, roomId, agentId: seat.id, machineId: seat.machine_id!, cwd: seatFolder(seat)!, env, keepMs: DAY };
+        return { ...shell, roomId, agentId: seat.id, machineId: seat.machine_id!, cwd: seatFolder(seat)!, keepMs: DAY };
       },
     });
   });

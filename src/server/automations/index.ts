@@ -9,13 +9,13 @@ import { usageCounters } from '../keys/usage-counters';
 import { machineLink } from '../machines/link';
 import { automationOf, isRestricted } from '../runs/automation-terms';
 import { runById } from '../runs/run';
-import { automationById, automationsIn } from './automation';
+import { automationById } from './automation';
 import { automationClock } from './clock';
 import { countAutomationUsage } from './count-usage';
 import { outsideRules } from './decisions';
 import { switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
-import { removeFilesOf } from './remove';
+import { removeFilesIn } from './remove';
 import { managedAutomation } from './rights';
 import { automationRoutes } from './routes';
 import { pauseAutomationsOf } from './save';
@@ -60,8 +60,6 @@ export const automations: Feature = {
     });
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
-    events.on('workspace-ending', (orgId) => {
-      for (const { id } of automationsIn(db, orgId)) removeFilesOf(ctx, id);
-    });
+    events.on('workspace-ending', (orgId) => removeFilesIn(ctx, orgId));
   },
 };

@@ -1,10 +1,11 @@
 import type { ServerContext } from '../core/app';
 import { afterCommit, transaction } from '../core/transaction';
 import { deleteJobsOf } from '../jobs/transitions';
-import { removeRoomFiles } from '../uploads/file-store';
+import { removeRoomFiles, removeStoredFile } from '../uploads/file-store';
+import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
 import { type AutomationRow, updateAutomation } from './automation';
 import { cancelRuns } from './transitions';
-import { nameFiles } from './uploads';
+import { deleteUploadsIn, nameFiles } from './uploads';
 import { reportFault, wakeClock } from './wake';
 
 const RUNS_AT_ONCE = 20;
@@ -21,8 +22,20 @@ export function deleteAutomation(ctx: ServerContext, { id, owner_id }: Automatio
   });
 }
 
-export const removeFilesOf = (ctx: ServerContext, automationId: string) =>
+const removeFilesOf = (ctx: ServerContext, automationId: string) =>
   afterCommit(ctx, () => void removeRoomFiles(ctx, automationId).catch((error) => reportFault(ctx, error)));
+
+/** For a workspace that is being deleted. Its deleted automations may not have been cleared away yet. */
+export function removeFilesIn(ctx: ServerContext, orgId: string): void {
+  const ids = ctx.db.prepare<[string], string>('SELECT id FROM automations WHERE org_id = ?').pluck().all(orgId);
+  for (const id of ids) removeFilesOf(ctx, id);
+  for (const id of deleteUploadsIn(ctx.db, orgId)) {
+    afterCommit(
+      ctx,
+      () => void removeStoredFile(ctx, AUTOMATION_UPLOADS, id).catch((error) => reportFault(ctx, error)),
+    );
+  }
+}
 
 /** Removes some of a deleted automation's history, and has the clock come back for more. What stands in a room stays. */
 export function removeSomeHistory(ctx: ServerContext): void {

@@ -71,6 +71,24 @@ export function nameFiles(db: Database, personId: string, automationId: string, 
   for (const { id } of named) db.prepare('INSERT INTO automation_files VALUES (?, ?)').run(automationId, id);
 }
 
+/** Deletes the rows of the files that this workspace's automations name and no others do, and answers their ids. */
+export function deleteUploadsIn(db: Database, orgId: string): string[] {
+  const named = db
+    .prepare<[string], string>(
+      `DELETE FROM automation_files WHERE automation_id IN (SELECT id FROM automations WHERE org_id = ?)
+       RETURNING upload_id`,
+    )
+    .pluck()
+    .all(orgId);
+  return db
+    .prepare<[string], string>(
+      `DELETE FROM automation_uploads WHERE id IN (SELECT value FROM json_each(?))
+       AND id NOT IN (SELECT upload_id FROM automation_files) RETURNING id`,
+    )
+    .pluck()
+    .all(JSON.stringify(named));
+}
+
 /** Removes what no automation has named for a day. */
 export async function removeLooseUploads(ctx: ServerContext): Promise<void> {
   const loose = ctx.db

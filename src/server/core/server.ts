@@ -8,6 +8,7 @@ import {
   type Person,
   type RootSocketKind,
   type ServerContext,
+  type ServerEvents,
 } from './app';
 import type { ServerConfig } from './config';
 import { migrate, openDatabase } from './database';
@@ -76,7 +77,8 @@ async function run(config: ServerConfig, place: Place, features: Feature[], auth
     db,
     secrets,
     io,
-    events: new EventEmitter(),
+    // Every feature may listen to the same event.
+    events: new EventEmitter<ServerEvents>().setMaxListeners(0),
     webUrl: () => config.webUrl ?? url,
     serverUrl: () => config.serverUrl ?? config.webUrl ?? url,
     listenUrl: () => url,

@@ -73,6 +73,9 @@ export const connectionsFor = (db: Database, orgId: string, personId: string) =>
     )
     .all(orgId, personId);
 
+export const connectionIdsIn = (db: Database, orgId: string) =>
+  db.prepare<[string], string>('SELECT id FROM connections WHERE org_id = ?').pluck().all(orgId);
+
 export const countConnections = (db: Database, orgId: string) =>
   db.prepare<[string], number>('SELECT count(*) FROM connections WHERE org_id = ?').pluck().get(orgId)!;
 

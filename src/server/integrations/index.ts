@@ -1,14 +1,15 @@
 import { toolHub } from '../agent-tools/hub';
 import type { Feature } from '../core/app';
+import { afterCommit } from '../core/transaction';
 import { usageCounters } from '../keys/usage-counters';
 import { endLostWaits } from './audit';
 import { disconnect } from './connect';
-import { connectionsFor, countConnections } from './connection';
+import { connectionIdsIn, connectionsFor, countConnections } from './connection';
 import { connectionHub } from './hub';
 import { deleteLeasesOf, expireLeases, stopLeaseClock } from './lease';
 import { integrationRoutes } from './routes';
 import { integrationMigrations } from './schema';
-import { closeSessions } from './sessions';
+import { closeSessions, retireSession } from './sessions';
 import { serveSignInCallback } from './sign-in';
 
 /** Connections to outside MCP servers, and the proxy through which runs use them without seeing a credential. */
@@ -27,6 +28,9 @@ export const integrations: Feature = {
     ctx.events.on('member-gone', (orgId, personId) => {
       deleteLeasesOf(ctx, orgId, personId);
       for (const row of connectionsFor(db, orgId, personId)) if (row.scope === 'personal') disconnect(ctx, row);
+    });
+    ctx.events.on('workspace-ending', (orgId) => {
+      for (const id of connectionIdsIn(db, orgId)) afterCommit(ctx, () => retireSession(ctx, id));
     });
     ctx.onClose(() => {
       stopLeaseClock(ctx);

@@ -1,13 +1,16 @@
 import type { Feature } from '../core/app';
+import { afterCommit } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { runBooks } from '../machines/machine';
 import { runOrigins } from '../runs/engine';
 import { deleteMessagesIn } from '../runs/messages';
-import { countPreparingOn, type JobOrigin, jobOwnerIdsIn } from './job';
+import { countPreparingOn, type JobOrigin, jobOwnerIdsIn, waitingJobIdsOf } from './job';
 import { jobRuns } from './job-runs';
 import { removePlacesIn } from './place';
 import { jobQueue } from './queue';
+import { notAMember } from './rights';
 import { jobMigrations } from './schema';
+import { failJob } from './transitions';
 import { wakeJobs } from './wake';
 
 /** Work that no room watches: it waits, gets a place, runs and is delivered, also across a restart. */
@@ -27,6 +30,12 @@ export const jobs: Feature = {
     for (const event of ['run-ended', 'machine-changed', 'machine-removed', 'member-gone'] as const) {
       events.on(event, wake);
     }
+    // The queue ends those under way, but looks at a waiting one only when it is due. Their owners have the first word.
+    events.on('member-gone', (orgId, personId) =>
+      afterCommit(ctx, () => {
+        for (const id of waitingJobIdsOf(db, orgId, personId)) failJob(ctx, id, notAMember());
+      }),
+    );
     events.on('workspace-ending', (orgId) => {
       for (const ownerId of jobOwnerIdsIn(db, orgId)) deleteMessagesIn(db, ownerId);
       removePlacesIn(ctx, orgId);

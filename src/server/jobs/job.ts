@@ -118,6 +118,14 @@ export const countPreparingOn = (db: Database, machineId: string) =>
 export const openJobsOf = (db: Database, ownerId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE owner_id = ? AND ended_at IS NULL').all(ownerId);
 
+export const waitingJobIdsOf = (db: Database, orgId: string, personId: string) =>
+  db
+    .prepare<string[], string>(
+      "SELECT id FROM jobs WHERE ended_at IS NULL AND step = 'waiting' AND org_id = ? AND person_id = ?",
+    )
+    .pluck()
+    .all(orgId, personId);
+
 /** Whether any job of the owner has added to this job's branch, in whichever place. */
 export const branchHasWork = (db: Database, { owner_id, repo_url, branch }: JobRow): boolean =>
   !!db

@@ -5,11 +5,11 @@ import { Reply } from '../../../test/stub-github';
 import { judgeUnattendedCall } from '../approvals/unattended';
 import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { playAgents } from '../testing/room';
-import { type NewJob, updateJob } from './job';
+import type { NewJob } from './job';
 import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
 import { releasePlaces } from './place';
 import { addJob, cancelJob } from './transitions';
-import { jobPatience, wakeJobs } from './wake';
+import { jobPatience } from './wake';
 
 let world: IssueWorld;
 const heard = new Map<string, JobEvent[]>();
@@ -135,8 +135,6 @@ test('rights are asked again at the start, and what runs for somebody who is rem
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
   await owner.call('DELETE', '/machines/gone');
   expect((await onRemoved.end()).error).toContain('was removed');
-  updateJob(world.server.ctx.db, ofLeaver.jobId, { not_before: 0 });
-  wakeJobs(world.server.ctx);
   for (const job of [ofLeaver, running]) expect((await job.end()).error).toContain('no longer a member');
   await vi.waitUntil(() => theirs.aborts.length > 0, PATIENT);
 });

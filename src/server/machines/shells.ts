@@ -17,6 +17,8 @@ export interface ShellPlace {
   key: string;
   roomId: string;
   agentId: string | null;
+  /** The only person who can open it; without one it is the room's. */
+  personId?: string;
   machineId: string;
   cwd?: string;
   /** Variables for the shell beside the machine's own. */
@@ -168,6 +170,12 @@ export const shells = perServer((ctx) => {
     endIn(roomId: string, agentId?: string): void {
       for (const shell of [...byKey.values()]) {
         if (shell.roomId === roomId && (!agentId || shell.agentId === agentId)) end(shell, 'The session ended.');
+      }
+    },
+    /** Ends the shells that are one person's alone in these rooms. */
+    endOf(personId: string, roomIds: string[]): void {
+      for (const shell of [...byKey.values()]) {
+        if (shell.personId === personId && roomIds.includes(shell.roomId)) end(shell);
       }
     },
   };

@@ -95,6 +95,10 @@ export function lookAtSwarms(ctx: ServerContext): void {
   for (const id of liveSwarmIds(ctx.db)) look(ctx, id);
 }
 
+export function dropTimersOfGoneSwarms(ctx: ServerContext): void {
+  for (const id of engineOf(ctx).timers.keys()) if (!swarmById(ctx.db, id)) lookAt(ctx, id, null);
+}
+
 const WRAP_UP = 'Wrap up: cancel what can be spared, and have the report written and verified with what is known.';
 
 function takeStep(ctx: ServerContext, swarm: SwarmRow, step: Exclude<NextStep, { kind: 'rest' }>): void {

@@ -5,7 +5,7 @@ import { originRules } from '../integrations/hub';
 import { jobOwners } from '../jobs/owner';
 import { usageCounters } from '../keys/usage-counters';
 import { memoryPlaces } from '../memory/tags';
-import { lookAtSwarms } from './engine';
+import { dropTimersOfGoneSwarms, lookAtSwarms } from './engine';
 import { swarmRoutes } from './routes';
 import { swarmRunner } from './runner';
 import { swarmMigrations } from './schema';
@@ -30,5 +30,6 @@ export const swarms: Feature = {
     for (const event of ['listening', 'member-gone', 'machine-removed'] as const) {
       ctx.events.on(event, () => afterCommit(ctx, () => lookAtSwarms(ctx)));
     }
+    ctx.events.on('workspace-ending', () => afterCommit(ctx, () => dropTimersOfGoneSwarms(ctx)));
   },
 };
