@@ -24,6 +24,7 @@ export interface Told {
 const read = (name: string, folder: string, serverUrl: string) =>
   readFileSync(join(import.meta.dirname, 'fixtures', 'old-data', name), 'utf8')
     .replaceAll('{{data}}', join(folder, 'server'))
+    .replaceAll('{{checkout}}', 'work/project')
     .replaceAll('{{server}}', serverUrl);
 
 export const oldAnswers = (folder: string, serverUrl: string): Told => JSON.parse(read('told.json', folder, serverUrl));
