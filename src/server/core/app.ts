@@ -48,7 +48,7 @@ export type App = FastifyInstance<
 export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 
 /** What one feature does that others must act on. Listeners run at once, in the transaction that keeps it. */
-interface ServerEvents {
+export interface ServerEvents {
   /** The person was put out of a workspace; their rights there have ended already. */
   'member-gone': [orgId: string, personId: string];
   /** A machine was removed; its id may come back as a new one. */

@@ -12,7 +12,7 @@ import { NEW_AGENT, type PlayedMachine, playAgents } from './room';
 import { startTestServer, type TestPerson } from './server';
 
 /** A tracker's tools: a read, a write that can be drafted, and one that can't. */
-const trackerTools = (): StubTool[] => [
+export const trackerTools = (): StubTool[] => [
   { name: 'list_issues', call: () => 'ENG-1 has no repro.' },
   { name: 'create_comment', call: () => 'Commented.' },
   { name: 'delete_issue', call: () => 'Deleted.' },
