@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are shell commands
 import { expect, test } from 'vitest';
-import { isDangerous, readCall } from './danger';
+import { isDangerous, readCall, withinTimeLimit } from './danger';
 
 const judge = (input: unknown, branch: string | null = 'feature') => isDangerous(readCall(input), branch);
 
@@ -289,4 +289,14 @@ test.each<[string, unknown, boolean]>([
   ['nothing at all', null, false],
 ])('an edit of %s', (_what, input, expected) => {
   expect(judge(input)).toBe(expected);
+});
+
+test('time that went to other programs doesn’t count against a call, and work without end is given up', () => {
+  const heldUp = () => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+  expect(withinTimeLimit(heldUp)).toBe('timed-out');
+  expect(
+    withinTimeLimit(() => {
+      for (;;);
+    }),
+  ).toBeNull();
 });

@@ -37,15 +37,23 @@ const PATCH_KEYS = ['input', 'patch', 'patchText'];
 const UNKNOWN_PLACE: Place = { cwd: '/', home: '/home', repository: '' };
 
 const TIME_LIMIT_MS = 250;
+const LONGEST_MS = 4000;
 const limited = { script: new Script('work()'), context: createContext({}) };
 
-/** The parser takes seconds for some broken texts, and only `vm` can interrupt it. Null when `work` throws or is too slow. */
-export function withinTimeLimit<T>(work: () => T): T | null {
+/**
+ * The parser takes seconds for some broken texts, and only `vm` can interrupt it. Null when `work` throws or computes
+ * too long. When the time went to other programs it starts over with more, or a busy computer would refuse `ls`.
+ */
+export function withinTimeLimit<T>(work: () => T, timeout = TIME_LIMIT_MS): T | null {
+  const before = process.cpuUsage();
   limited.context.work = work;
   try {
-    return limited.script.runInContext(limited.context, { timeout: TIME_LIMIT_MS });
-  } catch {
-    return null;
+    return limited.script.runInContext(limited.context, { timeout });
+  } catch (error) {
+    const isLate = (error as NodeJS.ErrnoException).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT';
+    const { user, system } = process.cpuUsage(before);
+    const wasHeldUp = (user + system) / 1000 < 0.8 * TIME_LIMIT_MS;
+    return isLate && wasHeldUp && timeout < LONGEST_MS ? withinTimeLimit(work, 2 * timeout) : null;
   } finally {
     limited.context.work = null;
   }
@@ -106,9 +114,12 @@ export function isDangerous(
   currentBranch: string | null,
 ): boolean {
   if (deletesFiles || !commands) return true;
-  const branches: Branches = new Set([currentBranch]);
-  const judge = () =>
-    paths.some((path) => isSensitive(path, place)) ||
-    commands.some((each) => isDangerousCommand(each, place, branches));
+  const judge = () => {
+    const branches: Branches = new Set([currentBranch]);
+    return (
+      paths.some((path) => isSensitive(path, place)) ||
+      commands.some((each) => isDangerousCommand(each, place, branches))
+    );
+  };
   return withinTimeLimit(judge) ?? true;
 }
