@@ -6,8 +6,8 @@ import type { Readable, Writable } from 'node:stream';
 import { openPipe, type Pipe } from './pipe';
 import { prepareProfile } from './profile';
 
-/** How long the browser may take to end by itself. */
-const END_MS = 4000;
+/** How long the browser may take to end by itself. Killed earlier, it loses what the pages stored last. */
+const END_MS = 10_000;
 /** How long an earlier browser on the same profile may still be on its way out. */
 const BUSY_MS = 8000;
 
