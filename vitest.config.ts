@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config';
-import { TEST_MS, WAIT_MS } from './test/limits';
+import { TEST_MS, WAIT_MS } from './test/limits.ts';
 
 const REAL_TOOLS = 'src/**/real-tools.test.ts';
 

@@ -16,4 +16,9 @@ export async function addAgent(app: DesktopApp, name: string, harness: string) {
   }
   await form.getByRole('button', { name: 'Add agent' }).click();
   await form.waitFor({ state: 'detached' });
+  // What is typed before the page has turned to the agent's chat goes elsewhere.
+  await page
+    .getByPlaceholder(new RegExp(`^(Ask anything|Message ${name}…)`))
+    .first()
+    .waitFor();
 }

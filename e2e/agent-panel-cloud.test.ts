@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { makeRemote, makeRepo, writeFiles } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { callAsPerson, openAgentChat, send, startAppWithTools } from './agent-app';
@@ -73,17 +73,21 @@ it('a conversation goes on in Claude Code’s own terminal, and comes back into 
   await button('Sync to chat').click();
   await panelOf(page).getByText('Chat is up to date').waitFor();
   await button('Close panel').click();
-  expect(await page.getByText('The second is blue.').count()).toBe(1);
+  await expect.poll(() => page.getByText('The second is blue.').count()).toBe(1);
 });
 
 /** Moves to "Yes" in the tool's menu and takes it. Keys that come right after a menu appears are ignored. */
 async function answerYes(): Promise<void> {
-  const isOnYes = async () => {
+  const choice = async () =>
+    /❯\s*(?:\d\.\s*)?(Yes|No)/.exec(await terminalOf(page).locator('.xterm-rows').innerText())?.[1];
+  const movesToYes = async () => {
+    const before = await vi.waitUntil(choice);
     await page.keyboard.press('ArrowUp');
-    await page.waitForTimeout(500);
-    return /❯\s*(\d\.\s*)?Yes/.test(await terminalOf(page).locator('.xterm-rows').innerText());
+    // A second key must not follow one that was taken and isn't drawn yet.
+    const hasMoved = async () => ![before, undefined].includes(await choice());
+    return (await vi.waitUntil(hasMoved, 10_000).catch(() => false)) && before === 'No';
   };
-  await expect.poll(isOnYes).toBe(true);
+  await vi.waitUntil(movesToYes);
   await page.keyboard.press('Enter');
 }
 
@@ -95,7 +99,7 @@ it('on a plan the link of the tool’s sign-in is offered, and a shell that has 
   const link = panelOf(page).getByRole('link', { name: 'Open sign-in page' });
   await terminalShows(page, 'Paste code here');
   const printed = (await terminalOf(page).locator('.xterm-rows').textContent())!;
-  expect(await link.getAttribute('href')).toBe(/(https:\/\/claude\.\S+?)\s*Paste code/.exec(printed)![1]);
+  await expect.poll(() => link.getAttribute('href')).toBe(/(https:\/\/claude\.\S+?)\s*Paste code/.exec(printed)![1]);
 
   await button('New terminal').click();
   await typeLine(page, 'exit');

@@ -136,7 +136,7 @@ describe('the real Claude Code', () => {
 
   it('ends with its commands when its worker is killed, whose folder goes at the next start', async () => {
     const folder = newRepo();
-    model.play([{ shell: 'echo $$ $PPID > pids; sleep 100' }]);
+    model.play([{ shell: 'echo $$ $PPID > pids; sleep 600' }]);
     const run = { repoPath: folder, prompt: 'Work', modelId: 'auto', backendKind: 'claude-code' };
     const program = `import { runAgentWithHandle } from './src/main/worker/run-driver.ts';
       runAgentWithHandle({ ...${JSON.stringify(run)}, onEvent() {} });`;

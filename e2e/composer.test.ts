@@ -57,7 +57,7 @@ describe('in an agent’s chat', () => {
     await type('/cle');
     await page.getByRole('option', { name: '/clear' }).waitFor();
     await press('Enter');
-    expect(await box.inputValue()).toBe('/clear');
+    await expect.poll(() => box.inputValue()).toBe('/clear');
     expect(await calls('send')).toEqual([]);
     expect(await sent()).toBe('/clear');
     expect(await page.getByRole('listbox').count()).toBe(0);
@@ -65,11 +65,11 @@ describe('in an agent’s chat', () => {
     await type('Ask  about it');
     await press(...Array(9).fill('ArrowLeft'));
     await type('@s');
-    expect(await page.getByRole('option').allTextContents()).toEqual(['Sage', 'Scout', 'Second Reviewer']);
+    await expect.poll(() => page.getByRole('option').allTextContents()).toEqual(['Sage', 'Scout', 'Second Reviewer']);
     await press('ArrowUp', 'ArrowUp', 'Tab');
-    expect(await box.inputValue()).toBe('Ask @Scout  about it');
+    await expect.poll(() => box.inputValue()).toBe('Ask @Scout  about it');
     await press('Control+z');
-    expect(await box.inputValue()).toBe('Ask @s about it');
+    await expect.poll(() => box.inputValue()).toBe('Ask @s about it');
 
     await press('End');
     await type(' @sa');
@@ -77,7 +77,7 @@ describe('in an agent’s chat', () => {
     expect(await page.getByRole('listbox').count()).toBe(0);
     await type('g');
     await press('Shift+Enter');
-    expect(await box.inputValue()).toBe('Ask @s about it @sag\n');
+    await expect.poll(() => box.inputValue()).toBe('Ask @s about it @sag\n');
   });
 
   test('a list that was sent away comes back when its sign is typed again', async () => {
@@ -97,7 +97,7 @@ describe('in an agent’s chat', () => {
 
   test('a narrow box gives the text a row of its own', async () => {
     await page.setViewportSize({ width: 380, height: 560 });
-    expect((await box.boundingBox())!.width).toBeGreaterThan(250);
+    await expect.poll(async () => (await box.boundingBox())!.width).toBeGreaterThan(250);
   });
 
   test('an input method keeps the keys that it needs', async () => {
@@ -107,7 +107,7 @@ describe('in an agent’s chat', () => {
     await press('Enter');
     expect(await calls('send')).toEqual([]);
     await input.send('Input.insertText', { text: '日本' });
-    expect(await box.inputValue()).toContain('日本');
+    await expect.poll(() => box.inputValue()).toContain('日本');
   });
 
   test('a draft with its files outlives a reload and stays with its agent', async () => {
@@ -123,17 +123,17 @@ describe('in an agent’s chat', () => {
     await page.getByText('notes.md').waitFor();
     await page.reload();
     await page.getByText('notes.md').waitFor();
-    expect(await box.inputValue()).toBe('Not sent yet');
+    await expect.poll(() => box.inputValue()).toBe('Not sent yet');
 
     await show({ agentId: 'another' });
-    expect(await box.inputValue()).toBe('');
+    await expect.poll(() => box.inputValue()).toBe('');
     expect(await page.getByText('notes.md').count()).toBe(0);
     await show({ agentId: pages.agentId });
     await box.click();
     expect(await sent()).toBe('Not sent yet');
     await page.reload();
     await box.waitFor();
-    expect(await box.inputValue()).toBe('');
+    await expect.poll(() => box.inputValue()).toBe('');
   });
 
   test('more than six files are not dropped in silence, and a pasted picture is one of them', async () => {
@@ -152,7 +152,7 @@ describe('in an agent’s chat', () => {
     }));
     await page.locator('input[type=file]').last().setInputFiles(files);
     await page.getByText('You can attach up to 6 files.').waitFor();
-    expect(await page.getByRole('button', { name: /^Preview/ }).count()).toBe(6);
+    await expect.poll(() => page.getByRole('button', { name: /^Preview/ }).count()).toBe(6);
     await press('Enter');
     expect(await calls('send')).toEqual([['(attached files)', expect.objectContaining({ length: 6 }), []]]);
   });
@@ -289,9 +289,9 @@ describe('with formats', () => {
   });
 
   test('speech joins the text when it ends; cancelled, it leaves everything as it was', async () => {
-    let speech!: Speech;
-    recogniser(pages.server.ctx).listen = (given) => {
-      speech = given;
+    const started: Speech[] = [];
+    recogniser(pages.server.ctx).listen = (speech) => {
+      started.push(speech);
       return { hear() {}, finish: async () => speech.final('*spoken* words'), close() {} };
     };
     await open({ enableFormatting: true });
@@ -300,12 +300,12 @@ describe('with formats', () => {
     const speak = async () => {
       await page.getByRole('button', { name: 'Voice typing' }).click();
       await page.getByRole('group', { name: 'Voice typing' }).waitFor();
-      await expect.poll(() => speech).toBeTruthy();
-      speech.partial('spo');
+      await expect.poll(() => started.length).toBe(1);
+      started.pop()!.partial('spo');
     };
     await speak();
     await page.getByRole('button', { name: 'Cancel voice typing' }).click();
-    expect(await box.innerHTML()).toBe('<p>Some <strong>bold</strong> text</p>');
+    await expect.poll(() => box.innerHTML()).toBe('<p>Some <strong>bold</strong> text</p>');
     await speak();
     await page.getByRole('button', { name: 'Stop and edit' }).click();
     await box.waitFor();

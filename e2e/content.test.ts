@@ -75,7 +75,7 @@ test('an HTML file is shown without its scripts and without our origin', async (
     <a href="javascript:alert(1)">press</a><form action="/"><button>send</button></form>`,
   );
   const frame = page.frameLocator('iframe');
-  expect(await frame.locator('p').textContent()).toBe('Still here');
+  await expect.poll(() => frame.locator('p').textContent()).toBe('Still here');
   await frame.getByText('press').click();
   await frame.getByText('send').click();
   await page.waitForTimeout(200);

@@ -7,6 +7,7 @@ import type { Browser, Page } from 'playwright-core';
 import { connectToBrowser, debugPortFile, debugPortOf, launchBrowser } from '../test/browser';
 import { freePort } from '../test/free-port';
 import { WAIT_MS } from '../test/limits';
+import { removeFolder } from '../test/remove-folder';
 
 const PASSWORD = 'a long enough password';
 const root = resolve(import.meta.dirname, '..');
@@ -58,7 +59,7 @@ async function end(child: ChildProcess | null): Promise<void> {
   if (!child) return;
   const gone = ended(child);
   child.kill('SIGTERM');
-  const force = setTimeout(() => child.kill('SIGKILL'), 15_000);
+  const force = setTimeout(() => child.kill('SIGKILL'), WAIT_MS);
   await gone;
   clearTimeout(force);
 }
@@ -176,7 +177,7 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     async close() {
       await stopHost();
       await end(server);
-      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+      removeFolder(home);
     },
   };
 }
@@ -240,10 +241,11 @@ export async function enterAccount(tab: Page, { email }: Person): Promise<void> 
 /** Loads the first window anew at that address. */
 export async function showPage(page: Page, href: string): Promise<void> {
   const tabs = JSON.stringify({ hrefs: [href], activeIndex: 0 });
-  await Promise.all([
-    page.waitForEvent('load'),
-    page.evaluate(`localStorage.setItem('plove.desktop.tabs', ${JSON.stringify(tabs)}); location.reload()`),
-  ]);
+  // As the very last thing that the page does, since it stores its own tabs whenever they change.
+  const store = `localStorage.setItem('plove.desktop.tabs', ${JSON.stringify(tabs)})`;
+  await page.waitForLoadState();
+  await page.evaluate(`addEventListener('pagehide', () => ${store})`);
+  await page.reload();
 }
 
 /** Shows the list of sessions. "Teams" in the sidebar goes on to the session used last. */

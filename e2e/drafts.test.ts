@@ -67,7 +67,7 @@ test('edited, sent all at once, retried and sent by two people together, each ma
   await page.getByRole('button', { name: 'Send all (3)' }).click();
   await card(other, 'Three').getByText('Sent by Owner').waitFor();
   await card(page, 'Two').getByText('Failed: The mailbox is full.').waitFor();
-  expect(await card(other, 'One').getByLabel('To').inputValue()).toBe('b@example.com, c@example.com');
+  await expect.poll(() => card(other, 'One').getByLabel('To').inputValue()).toBe('b@example.com, c@example.com');
   isFull = false;
   await card(other, 'Two').getByRole('button', { name: 'Retry' }).click();
   await card(page, 'Two').getByText('Sent by Editor').waitFor();

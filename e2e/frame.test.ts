@@ -56,11 +56,13 @@ it('takes a person through workspaces, windows, the palette and find in page', a
 
   // The palette leads to a page, and the page is searched.
   await page.keyboard.press('Control+k');
+  await page.locator('[aria-label="Go to"]:focus').waitFor();
   await page.keyboard.type('swarms');
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Swarms' }).waitFor();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+f');
+  await page.locator('[aria-label="Find in page"]:focus').waitFor();
   await page.keyboard.type('new swarm');
   await page.getByText('1/1').waitFor();
   await page.keyboard.press('Escape');

@@ -163,7 +163,7 @@ it('a failed sign-in’s message outlasts the load, and typed lists stay with th
   await showPage(page, `/integrations?org=${team}&tab=policy&composio=error`);
   const blocked = () => page.getByLabel('Blocked tools').inputValue();
   await expect.poll(blocked).toBe('of_the_team');
-  expect(await page.getByRole('alert').innerText()).toBe('Connect failed');
+  await expect.poll(() => page.getByRole('alert').innerText()).toBe('Connect failed');
   await page.getByRole('button', { name: /Other team/ }).click();
   await page.getByRole('menuitemradio').first().click();
   await expect.poll(blocked).toBe('');

@@ -102,8 +102,9 @@ it('what was written down once reaches an agent, whose reply says so until it is
   await page.getByText('The payout job now waits between its tries.').first().waitFor();
   expectOnlyTheRightMemories();
   await button('Used 2 memories').click();
-  const told = (await page.locator('main').getByRole('listitem').filter({ hasText: /^· / }).allTextContents()).sort();
-  expect(told).toEqual([`· ${OF_REPOSITORY}`, `· ${RULE}`]);
+  const told = [`· ${OF_REPOSITORY}`, `· ${RULE}`];
+  const sorted = async (items: Locator) => (await items.allTextContents()).sort();
+  await expect.poll(() => sorted(page.locator('main').getByRole('listitem').filter({ hasText: /^· / }))).toEqual(told);
 
   // The run's own lesson comes by itself, and doesn't make its reply stale.
   await button('More room actions').click();
@@ -112,7 +113,7 @@ it('what was written down once reaches an agent, whose reply says so until it is
   await drawer.getByText('Learned from run').waitFor();
   await tab('Agent').click();
   await drawer.getByText(/^2 memories · /).waitFor();
-  expect((await drawer.getByRole('listitem').allTextContents()).sort()).toEqual(told);
+  await expect.poll(() => sorted(drawer.getByRole('listitem'))).toEqual(told);
   expect(await page.getByText(/changed afterwards|has changed since/).count()).toBe(0);
 
   const { memories } = await call('GET', `/brain/${orgId}/memories?q=retryWithBackoff`);
@@ -125,10 +126,10 @@ it('what was written down once reaches an agent, whose reply says so until it is
   await card(RULE).getByText(RULE, { exact: true }).click();
   const runs = dialog().getByRole('region', { name: 'Used in runs' }).getByRole('listitem');
   await runs.waitFor();
-  expect(await runs.textContent()).toContain(`Room · ${roomId.slice(0, 14)}stale`);
+  await expect.poll(() => runs.textContent()).toContain(`Room · ${roomId.slice(0, 14)}stale`);
   // Escape closes one layer.
   await leaveDialog(() => page.keyboard.press('Escape'));
-  expect(await drawer.isVisible()).toBe(true);
+  await expect.poll(() => drawer.isVisible()).toBe(true);
 });
 
 it('an empty /remember is refused in plain view, and the refusal goes with the next try', async () => {

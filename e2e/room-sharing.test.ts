@@ -100,7 +100,7 @@ withTools('a broadcast reaches both tools, and with approvals on an edit waits',
 
   await broadcast('One more thing');
   await page.getByText('Not sent to Bolt and Patch, who are still working.').waitFor();
-  expect(await page.getByPlaceholder('Message 2 agents…').inputValue()).toBe('One more thing');
+  await expect.poll(() => page.getByPlaceholder('Message 2 agents…').inputValue()).toBe('One more thing');
   await escapeFrom(page.getByRole('dialog'));
   for (const agentId of agentIds) await abortRun(agentId);
   await expect.poll(statuses, SLOW).toEqual(['idle', 'idle']);
@@ -133,7 +133,7 @@ withTools('a guest comes by a viewer link, is made an editor, and is removed', a
   await button('Send 2 invites').click();
   await colleague.call('POST', `/auth/invite/${(await mail.linkTo('colleague@example.com')).split('/').at(-1)}/join`);
   await invites.getByText(/^Viewer .* 1\/1 uses · expired$/).waitFor();
-  expect(await invites.getByLabel('Email addresses to invite').inputValue()).toBe('nobody');
+  await expect.poll(() => invites.getByLabel('Email addresses to invite').inputValue()).toBe('nobody');
   await escapeFrom(invites);
 
   const window = await enter(guest, roomId);
@@ -223,12 +223,14 @@ withTools('each role is offered what the server lets it do', async () => {
       await link.click();
       return (await settings().getByRole('button', { name: control }).count()) > 0;
     };
-    const offered = {
+    const offered = async () => ({
       manages: [await offers('Notifications', /^Connect$/), await offers('Danger zone', /^Stop this session/)],
       flags: await offers('Notifications', /^Flag for review/),
       leaves: await offers('Danger zone', /^Leave session/),
-    };
-    expect(offered, `${role}, ${inTeam}`).toEqual({ manages: [manages, manages], flags, leaves });
+    });
+    await expect
+      .poll(offered, { message: `${role}, ${inTeam}` })
+      .toEqual({ manages: [manages, manages], flags, leaves });
     const allowed = (method: string, path: string, body: object) =>
       callAsPerson(app, method, path, body).then(
         () => true,

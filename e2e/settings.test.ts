@@ -149,7 +149,7 @@ it('a team gets its name, its domain and a picture; bad input gets a sentence an
     await field('Allowed email domains').fill(domains);
     await button('Save changes').click();
     await says(sentence);
-    expect(await field('Allowed email domains').inputValue()).toBe(domains);
+    await expect.poll(() => field('Allowed email domains').inputValue()).toBe(domains);
   }
   await says('Settings for Acme.');
 
@@ -220,7 +220,7 @@ it('the team’s key reaches a real Claude Code run, its tokens show, and with a
   await key.fill('sk-ant two');
   await key.press('Enter');
   await says('That doesn’t look like an API key.');
-  expect(await key.inputValue()).toBe('sk-ant two');
+  await expect.poll(() => key.inputValue()).toBe('sk-ant two');
   await key.fill(TEAM_KEY);
   await key.press('Enter');
   await says('…4321');
@@ -402,7 +402,7 @@ it('a right that is lost while the page is open gets a sentence, and who is remo
   await colleague.call('PATCH', member, { role: 'member' });
   await button('Save changes').click();
   await says('Only owners and admins of the workspace can do that.');
-  expect(await field('Workspace name').inputValue()).toBe('Renamed');
+  await expect.poll(() => field('Workspace name').inputValue()).toBe('Renamed');
 
   const session = { name: 'Shared work', orgId: teams.admin, visibility: 'team' };
   await openPath(`/room/${(await colleague.call('POST', '/rooms', session)).body.id}`);

@@ -122,15 +122,15 @@ it('one post to two agents brings two results, which are answered in a thread an
   await call('PATCH', `/ask-nuvra/${orgId}/settings`, { enabled: false });
   await write(composer(), '@Ardix what now?');
   await page.getByRole('alert').getByText('Ardix is turned off').waitFor();
-  expect(await composer().textContent()).toBe('@Ardix what now?');
+  await expect.poll(() => composer().textContent()).toBe('@Ardix what now?');
   await composer().fill('');
 
   await write(composer(), '@Bolt @Patch write the notes for @Editor please');
   await posts('I wrote the notes.').nth(1).waitFor();
-  expect(await posts('write the notes for').count()).toBe(1);
-  expect(await posts('I wrote the notes.').getByText('1 file changed').allTextContents()).toEqual(
-    Array(2).fill('1 file changed+2'),
-  );
+  await expect.poll(() => posts('write the notes for').count()).toBe(1);
+  await expect
+    .poll(() => posts('I wrote the notes.').getByText('1 file changed').allTextContents())
+    .toEqual(Array(2).fill('1 file changed+2'));
   expect((await editor.call('GET', '/notifications')).items).toHaveLength(1);
 
   const result = posts('I wrote the notes.')
@@ -147,9 +147,10 @@ it('one post to two agents brings two results, which are answered in a thread an
   // Escape closes the menu before the thread.
   await result.hover();
   await result.getByRole('button', { name: 'Hand off' }).click();
+  await page.getByRole('menu').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('menu').waitFor({ state: 'detached' });
-  expect(await thread.isVisible()).toBe(true);
+  await expect.poll(() => thread.isVisible()).toBe(true);
   await result.hover();
   await result.getByRole('button', { name: 'Hand off' }).click();
   await page.getByRole('menuitem', { name: 'Patch' }).click();
@@ -253,7 +254,7 @@ it('a direct message arrives in another room, outlasts the server, and is the tw
   const field = page.getByRole('textbox', { name: 'Message Editor' });
   await write(field, 'a'.repeat(8001));
   await page.getByRole('alert').getByText('8,000 characters').waitFor();
-  expect(await field.inputValue()).toHaveLength(8001);
+  await expect.poll(() => field.inputValue()).toHaveLength(8001);
   await field.fill('');
   await write(field, 'Secret answer');
   await posts('Secret answer').waitFor();

@@ -1,13 +1,14 @@
 /** Started from the menu entry, the app has no terminal on which to say why its server can't start. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { connectToBrowser, debugPortOf } from '../test/browser';
 import { freePort } from '../test/free-port';
+import { removeFolder } from '../test/remove-folder';
 
 /** Starts the app with its own server, and gives its window's page. */
 async function start(port: number, prepareData: (folder: string) => void = () => {}) {
@@ -30,7 +31,7 @@ async function start(port: number, prepareData: (folder: string) => void = () =>
   onTestFinished(async () => {
     app.kill();
     await exitCode;
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    removeFolder(home);
   });
   const [context] = (await connectToBrowser(await vi.waitUntil(() => debugPortOf(join(home, 'app'))))).contexts();
   return { page: context!.pages()[0] ?? (await context!.waitForEvent('page')), exitCode };

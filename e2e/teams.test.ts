@@ -112,14 +112,15 @@ it('follows a run on Teams and Pulse, and lets it go on from a tile', async () =
   // In front and back while the agent works: the same connection, transcript and draft.
   const opens: string[] = [];
   page.on('request', (request) => request.url().endsWith('/open') && opens.push(request.url()));
+  await expect.poll(() => participants).toHaveLength(2);
   const sockets = participants.map(({ socketId }) => socketId);
-  expect(sockets).toHaveLength(2);
   await payouts.getByLabel('Message the agent').fill('Half a thought');
   const scroller = `document.querySelector('[data-tile="${rooms.Payouts}"] [data-row]').closest('.overflow-y-auto')`;
   await page.evaluate(`void (window.scroller = ${scroller})`);
   await payouts.getByRole('button', { name: 'Focus session' }).click();
   await payouts.locator('[data-section=agents]').waitFor();
   await page.getByRole('button', { name: 'Account menu', exact: true }).click();
+  await page.getByRole('menu').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('menu').waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Exit focus' }).waitFor();
@@ -128,7 +129,7 @@ it('follows a run on Teams and Pulse, and lets it go on from a tile', async () =
   steps.emit('end');
   await payouts.getByText('All done.').waitFor();
   expect(await page.evaluate(`window.scroller === ${scroller}`)).toBe(true);
-  expect(await payouts.getByLabel('Message the agent').inputValue()).toBe('Half a thought');
+  await expect.poll(() => payouts.getByLabel('Message the agent').inputValue()).toBe('Half a thought');
   expect(participants.map(({ socketId }) => socketId)).toEqual(sockets);
   expect(opens).toEqual([]);
   expect(await stored('plove:recentTeams')).toEqual(usedLast);
@@ -190,13 +191,13 @@ it('opens hidden tiles, refuses odd ids one by one, and loses rooms that are tak
   const me = participants.find(({ userId }) => userId !== host.id)!;
   await host.call('POST', `/rooms/${rooms.Invoices}/members/remove`, { userId: me.userId });
   await tile(rooms.Invoices).waitFor({ state: 'detached' });
-  expect(await address()).toBe('/wall');
+  await expect.poll(address).toBe('/wall');
 
   await showSessions(page);
   await page.getByRole('button', { name: 'Archive Search' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).click();
   await page.getByText('Session archived').waitFor();
-  expect(await stored('plove:boardRoomIds')).toEqual([rooms.Payouts]);
+  await expect.poll(() => stored('plove:boardRoomIds')).toEqual([rooms.Payouts]);
   await page.getByRole('button', { name: 'Archived 1' }).waitFor();
 });
 

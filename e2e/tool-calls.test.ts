@@ -75,7 +75,7 @@ it('puts an edit back in every window, unless the file was changed or committed 
   await revert(1);
   await page.getByText('c.txt: it was changed or committed since').waitFor();
   expect(FILES.map((file) => readFileSync(join(project, file), 'utf8'))).toEqual(['old\n', 'new\nby hand\n', 'new\n']);
-  expect(await second.getByRole('button', { name: 'Revert', exact: true }).count()).toBe(2);
+  await expect.poll(() => second.getByRole('button', { name: 'Revert', exact: true }).count()).toBe(2);
   await second.close();
 });
 
@@ -103,5 +103,5 @@ it.each(['claude-code', 'codex', 'opencode'])('%s mends a refused visual, and th
   await openGroups(page);
   await page.getByRole('button', { name: 'Show Visual (error)' }).click();
   await page.getByText('The visual was not shown').waitFor();
-  expect(await page.getByText('error', { exact: true }).count()).toBe(1);
+  await expect.poll(() => page.getByText('error', { exact: true }).count()).toBe(1);
 });

@@ -57,7 +57,7 @@ test('a chat opens at its end and follows it while it grows, until the reader mo
   for (let part = 0; part < 30; part++) await write('m61', `Paragraph ${part} of the reply.\n\n`);
   await frames();
   expect(await distanceToEnd()).toBe(0);
-  expect(await page.getByText('Paragraph 29 of').isVisible()).toBe(true);
+  await expect.poll(() => page.getByText('Paragraph 29 of').isVisible()).toBe(true);
 
   await page.mouse.move(400, 300);
   await page.mouse.wheel(0, -30);
@@ -128,8 +128,8 @@ test('what a person typed and opened is still there after a long way through the
   for (let top = 0; top < 30_000; top += 1500) await scrollTo(top);
   await expect.poll(() => page.getByText('Message 1.').count()).toBe(0);
   await scrollTo(0);
-  expect(await page.getByPlaceholder('Your answer…').inputValue()).toBe('The new one');
-  expect(await page.getByText('The branch matters.').isVisible()).toBe(true);
+  await expect.poll(() => page.getByPlaceholder('Your answer…').inputValue()).toBe('The new one');
+  await expect.poll(() => page.getByText('The branch matters.').isVisible()).toBe(true);
   await page.getByRole('button', { name: 'Send answers' }).click();
   // The third argument is the callback for a refusal, which doesn't leave the page.
   expect(await calls('onAnswerQuestions')).toEqual([['m5', { 'Which branch?': 'The new one' }, undefined]]);
@@ -149,10 +149,10 @@ test('find in page finds words far from view, and shows them', async () => {
   await show(page, { messages: messages(0, 900).with(41, needle(41)).with(501, needle(501)) });
   expect(await find('needle here')).toEqual({ active: 1, matches: 2 });
   await frames(10);
-  expect(await page.getByText('Message 41.').isVisible()).toBe(true);
+  await expect.poll(() => page.getByText('Message 41.').isVisible()).toBe(true);
   expect(await find('needle here', true)).toEqual({ active: 2, matches: 2 });
   await frames(10);
-  expect(await page.getByText('Message 501.').isVisible()).toBe(true);
+  await expect.poll(() => page.getByText('Message 501.').isVisible()).toBe(true);
   expect(await page.evaluate("[...CSS.highlights.get('nuvra-find-active')][0].toString()")).toBe('needle here');
 });
 
@@ -170,7 +170,7 @@ test('the text of a reply redraws its own row and nothing else', async () => {
   })()`);
   for (let part = 0; part < 20; part++) await write('m61', ` and ${part}`);
   await frames();
-  expect(await page.getByText('and 19').isVisible()).toBe(true);
+  await expect.poll(() => page.getByText('and 19').isVisible()).toBe(true);
   expect(await page.evaluate('[...window.changed]')).toEqual(['m61']);
 });
 

@@ -39,7 +39,7 @@ describe.skipIf(!canRecogniseLocally)('with a recorded voice as the microphone',
     await expect.poll(() => field.inputValue()).toMatch(/^A .*go forward.*B$/);
     await page.keyboard.press('Escape');
     await page.keyboard.up('Alt');
-    expect(await field.inputValue()).toBe('A B');
+    await expect.poll(() => field.inputValue()).toBe('A B');
   });
 
   test('“Send” in the recording bar sends what was said', async () => {

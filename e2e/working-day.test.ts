@@ -53,7 +53,7 @@ it.each(TOOLS)(
     await send(page, 'Greet everybody');
     await page.getByText('I wait for your answer.').waitFor();
     await untilIdle();
-    expect(await page.getByRole('region', { name: 'Clarifying questions' }).count()).toBe(1);
+    await expect.poll(() => page.getByRole('region', { name: 'Clarifying questions' }).count()).toBe(1);
     expect(await page.getByRole('button', { name: 'Approve plan' }).count()).toBe(0);
     expect(JSON.stringify(model.requests[0]!.body)).toContain('ask with plove_ask_questions');
 
@@ -99,10 +99,12 @@ it.each(['claude-code', 'codex'])('%s says a vendor’s refusal once in the chat
   await openRoom(app, `Refused ${backend}`, [{ label: 'Bolt', backend }]);
   model.play({ fail: 400, message: 'The `model` is unknown' });
   await send(page, 'Hello');
-  expect(await page.locator('main').getByRole('alert').textContent()).toMatch(/^[^{`]*The model is unknown$/);
+  await expect
+    .poll(() => page.locator('main').getByRole('alert').textContent())
+    .toMatch(/^[^{`]*The model is unknown$/);
   const said = page.locator('[data-row]').getByText('is unknown');
   await said.first().waitFor();
-  expect(await said.count()).toBe(1);
+  await expect.poll(() => said.count()).toBe(1);
 });
 
 it('goes to the end of the chat with a message, and keeps the focus in the composer', async () => {

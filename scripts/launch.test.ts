@@ -1,5 +1,5 @@
 import { type SpawnOptionsWithoutStdio, spawn } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 /** Both programs write what happens to them into one log. */
 const LOG = `
 import { appendFileSync } from 'node:fs';
+import { removeFolder } from '../test/remove-folder';
 const log = (line) => appendFileSync('log', line + '\\n');
 `;
 const HOST = `${LOG}
@@ -36,7 +37,7 @@ beforeEach(() => {
   cpSync(resolve(import.meta.dirname, 'launch.mjs'), join(folder, 'scripts/launch.mjs'));
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}');
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => removeFolder(folder));
 
 const log = () => (existsSync(join(folder, 'log')) ? readFileSync(join(folder, 'log'), 'utf8').trim().split('\n') : []);
 

@@ -18,6 +18,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { removeFolder } from './remove-folder';
 
 const PROGRAMS =
   'sh bash env node npm git sed grep awk tr cat tar gzip mktemp mkdir touch chmod ln rm id uname ps sleep sha256sum';
@@ -124,7 +125,7 @@ export async function createBareMachine() {
         }
       }
       registry.server.close();
-      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+      removeFolder(home);
     },
   };
 }

@@ -1,6 +1,7 @@
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeFolder } from './remove-folder';
 
 /** A home folder of a test's own, whose login profile puts its programs on PATH: for playing agent tools. */
 export interface StandInHome {
@@ -33,7 +34,7 @@ export function createStandInHome(): StandInHome {
         if (value === undefined) delete process.env[name];
         else process.env[name] = value;
       }
-      rmSync(path, { recursive: true, force: true });
+      removeFolder(path);
     },
   };
 }

@@ -142,7 +142,10 @@ test('a notice is shown unless it is unwanted or on screen, and a click opens it
   const notice = { kind: 'approval', title: 'Approve', body: 'git push', roomName: 'Fix it', roomId: 'r 1' };
   const send = async (more: object, shown: number) => {
     io.emit('user-notification', { ...notice, ...more });
-    await new Promise((resolve) => setTimeout(resolve, 60));
+    // Notices keep their order, and this one is always shown.
+    io.emit('user-notification', { kind: 'approval', title: 'Last', body: '' });
+    await vi.waitUntil(() => shell.notices.at(-1)?.title === 'Last');
+    shell.notices.pop();
     expect(shell.notices).toHaveLength(shown);
   };
   await send({}, 1);

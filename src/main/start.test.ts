@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { oldAnswers, writeOldData } from '../../test/old-data';
+import { removeFolder } from '../../test/remove-folder';
 import type { ChatMessage } from '../common/chat';
 import type { HostConfig } from './host-config';
 import { start } from './start';
@@ -20,7 +21,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true, force: true });
+  removeFolder(folder);
 });
 
 const write = (name: string, value: unknown) =>
@@ -109,10 +110,11 @@ test.each([
   const shell = await startApp(Object.assign(new FakeShell(), system));
   const closeWindow = async () => {
     shell.windows()[0]!.close();
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    // The stand-in answers at once.
+    await new Promise(setImmediate);
   };
   await closeWindow();
-  expect(shell.ended).toBe(!runInBackground);
+  await expect.poll(() => shell.ended).toBe(!runInBackground);
   if (runInBackground) {
     await shell.emit('second-instance', []);
     await closeWindow();

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { removeFolder } from '../remove-folder';
 import type { Accounts, Repository } from './accounts';
 import { type GithubRequest, notFound, type Router } from './router';
 
@@ -49,7 +50,7 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
       work(inClone, folder);
       inClone('push', '-q', 'origin', `HEAD:refs/heads/${branch}`);
     } finally {
-      rmSync(folder, { recursive: true, force: true });
+      removeFolder(folder);
     }
   }
 
@@ -124,6 +125,6 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
     readable,
     /** The setting by which git takes github.com for these repositories. */
     insteadOf: () => `url.file://${gitRoot()}/.insteadOf=https://github.com/`,
-    removeRepositories: () => void (root && rmSync(root, { recursive: true, force: true, maxRetries: 5 })),
+    removeRepositories: () => void (root && removeFolder(root)),
   };
 }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentEvent } from './backend';
 import { isAlive, line, result } from './fixtures/tool-script';
@@ -36,6 +36,9 @@ function start(options: Partial<AgentRunOptions> = {}) {
   );
   return { ...handle, events, outcome };
 }
+
+/** For a script: stays there until the test has written that file. */
+const awaits = (file: string) => `while [ ! -e ${file} ]; do sleep 0.02; done`;
 
 const reply = (text: string) => line({ type: 'assistant', message: { id: 'm1', content: [{ type: 'text', text }] } });
 
@@ -72,7 +75,7 @@ describe('the end of a run', () => {
   });
 
   it('does not wait for what the tool left running in the background', async () => {
-    home.program('claude', `sleep 30 & echo $! > pid; ${result('Hello')}`);
+    home.program('claude', `sleep 600 & echo $! > pid; ${result('Hello')}`);
     const run = start();
     expect(await run.outcome).toBe('well');
     const pid = readFileSync(join(folder, 'pid'), 'utf8').trim();
@@ -83,10 +86,21 @@ describe('the end of a run', () => {
   it('gives an end that may be none its whole time', async () => {
     const stop = line({ type: 'step_finish', part: { reason: 'stop' } });
     const text = line({ type: 'text', part: { id: 'a', text: 'Hello' } });
-    home.program('opencode', `sleep 2.2; ${stop}; sleep 0.8; ${text}; ${stop}`);
+    const more = line({ type: 'text', part: { id: 'b', text: 'again' } });
+    // In one piece: who has heard the text has heard the end behind it.
+    const first = `{ ${text}; ${stop}; } > lines; cat lines`;
+    home.program('opencode', `touch started; ${awaits('one')}; ${first}; ${awaits('two')}; ${more}; ${stop}`);
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
     const run = start({ backendKind: 'opencode' });
+    while (!existsSync(join(folder, 'started'))) await delay(10);
+    vi.advanceTimersByTime(2200);
+    writeFileSync(join(folder, 'one'), '');
+    while (run.events.length === 0) await delay(10);
+    vi.advanceTimersByTime(2200);
+    writeFileSync(join(folder, 'two'), '');
     expect(await run.outcome).toBe('well');
-    expect(run.events.map(({ kind }) => kind)).toEqual(['assistant_delta', 'done']);
+    expect(run.events.map(({ kind }) => kind)).toEqual(['assistant_delta', 'assistant_delta', 'done']);
   });
 });
 
@@ -187,8 +201,8 @@ describe('abort', () => {
     home.program(
       'claude',
       `trap '' TERM
-       sh -c 'echo $$ >> pids; sleep 60; :' &
-       setsid sh -c 'echo $$ >> pids; trap "" TERM; sleep 60 & echo $! >> pids; wait; sleep 60' &
+       sh -c 'echo $$ >> pids; sleep 600; :' &
+       setsid sh -c 'echo $$ >> pids; trap "" TERM; sleep 600 & echo $! >> pids; wait; sleep 600' &
        echo $$ >> pids
        while :; do sleep 1; done`,
     );
@@ -217,10 +231,11 @@ describe('abort', () => {
   });
 
   it('keeps a run that is still being prepared from starting', async () => {
-    home.program('opencode', 'echo "$*" >> calls; [ "$1" = session ] && sleep 0.5 && echo "[]"; exit 0');
+    home.program('opencode', `echo "$*" >> calls; ${awaits('aborted')}; echo "[]"`);
     const run = start({ backendKind: 'opencode', sessionId: 'ses_1' });
-    await vi.waitFor(() => expect(existsSync(join(folder, 'calls'))).toBe(true));
+    await vi.waitFor(() => expect(readFileSync(join(folder, 'calls'), 'utf8')).toContain('session'));
     run.abort();
+    writeFileSync(join(folder, 'aborted'), '');
     expect(await run.outcome).toBe('The run was stopped before it began');
     await delay(200);
     expect(readFileSync(join(folder, 'calls'), 'utf8')).toMatch(/^session list [^\n]*\n$/);

@@ -138,7 +138,7 @@ describe('the machine', () => {
   });
 
   it('ends everything and stays away once it was removed', async () => {
-    home.program('claude', 'echo $$ > pid; sleep 60');
+    home.program('claude', 'echo $$ > pid; sleep 600');
     await connect();
     run();
     await vi.waitFor(() => expect(existsSync(join(folder, 'pid'))).toBe(true));
@@ -210,7 +210,7 @@ describe('a run', () => {
   });
 
   it('is refused in a sentence', async () => {
-    home.program('claude', 'sleep 60');
+    home.program('claude', 'sleep 600');
     symlinkSync(home.path, join(folder, 'out'));
     await connect();
     machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 1.9 });
@@ -253,7 +253,7 @@ describe('a run', () => {
   });
 
   it('says nothing more once it is aborted, and leaves no process', async () => {
-    home.program('claude', `echo $$ > "$PWD/pid-$SEAT"; ${result('Early')}; sleep 60 & wait`);
+    home.program('claude', `echo $$ > "$PWD/pid-$SEAT"; ${result('Early')}; sleep 600 & wait`);
     await connect();
     for (const agentId of ['a1', 'a2']) run({ agentId, env: { SEAT: agentId } });
     run({ roomId: 'r2', agentId: 'a3', env: { SEAT: 'a3' } });

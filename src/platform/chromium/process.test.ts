@@ -42,27 +42,26 @@ function start(...args: string[]) {
 }
 
 const browserProcesses = () => spawnSync('pgrep', ['-f', `user-data-dir=${bench.options.userData}`]).stdout.toString();
-const wait = (check: () => void) => vi.waitFor(check);
 
 test('a second start hands over its command line; a quit in order leaves nothing running', async () => {
   const first = start();
-  await wait(() => expect(first.lines).toEqual(['page at /home']));
+  await vi.waitFor(() => expect(first.lines).toEqual(['page at /home']));
   const second = start('nuvra://auth?code=1');
   expect(await once(second.child, 'exit')).toEqual([0, null]);
   expect(second.lines).toEqual([]);
-  await wait(() => expect(first.lines.at(-1)).toBe('handed nuvra://auth?code=1'));
+  await vi.waitFor(() => expect(first.lines.at(-1)).toBe('handed nuvra://auth?code=1'));
   first.child.kill('SIGTERM');
   expect(await once(first.child, 'exit')).toEqual([0, null]);
-  expect(first.lines.at(-1)).toBe('saved with 1');
-  expect(browserProcesses()).toBe('');
+  await expect.poll(() => first.lines.at(-1)).toBe('saved with 1');
+  await expect.poll(browserProcesses).toBe('');
 });
 
 test('a killed application takes its browser along, and the next start finds the way free', async () => {
   const killed = start();
-  await wait(() => expect(killed.lines).toEqual(['page at /home']));
+  await vi.waitFor(() => expect(killed.lines).toEqual(['page at /home']));
   killed.child.kill('SIGKILL');
   const next = start();
-  await wait(() => expect(next.lines).toEqual(['page at /home']));
+  await vi.waitFor(() => expect(next.lines).toEqual(['page at /home']));
   next.child.kill('SIGKILL');
-  await wait(() => expect(browserProcesses()).toBe(''));
+  await vi.waitFor(() => expect(browserProcesses()).toBe(''));
 });

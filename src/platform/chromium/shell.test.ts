@@ -26,6 +26,19 @@ async function open(path: string) {
   return window;
 }
 
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+/** What the page shows to screen readers, which alone can look into the shell's dialogs. */
+async function toScreenReaders() {
+  const session = await page.context().newCDPSession(page);
+  const { nodes } = await session.send('Accessibility.getFullAXTree');
+  await session.detach();
+  const focused = nodes.findLast(({ properties }) => properties?.some(({ name }) => name === 'focused'));
+  return { focused: focused?.name?.value, roles: nodes.map(({ role }) => role?.value) };
+}
+
 beforeAll(async () => {
   server = createServer((request, response) => {
     if (request.url?.startsWith('/sign-in'))
@@ -180,16 +193,17 @@ test('dialogs are answered by keyboard, and no key reaches the page', async () =
   for (const name of ['alpha', 'beta/inner']) mkdirSync(join(start, name), { recursive: true });
   const picked = shell.pickFolder({ title: 'Select a repository folder', confirm: 'Use Folder' });
   await isOpen(true);
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-    // The next folder comes from the shell.
-    await new Promise((done) => setTimeout(done, 150));
-  };
   await page.keyboard.type(start);
-  await press('Enter');
-  await press('b', 'Enter');
-  await press('Backspace');
-  await press('ArrowRight');
+  // Each next folder comes from the shell, and the focus goes to one of its rows.
+  for (const [keys, row] of [
+    [['Enter'], 'alpha'],
+    [['b', 'Enter'], 'inner'],
+    [['Backspace'], 'beta'],
+    [['ArrowRight'], 'inner'],
+  ] as const) {
+    await press(...keys);
+    await expect.poll(async () => (await toScreenReaders()).focused).toBe(row);
+  }
   await press('Tab', 'Tab', 'Enter');
   expect(await picked).toBe(join(start, 'beta'));
   expect(await page.evaluate('keys')).toEqual([]);
@@ -199,12 +213,10 @@ test('a typed path is taken without Enter, but only when it leads to a folder', 
   const picked = shell.pickFolder({ title: 'Select a repository folder', confirm: 'Use Folder' });
   const dialog = page.locator('nuvra-dialog');
   await dialog.waitFor({ state: 'attached' });
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
   // The dialog opens on the folder of the last one, which has one row: the confirm button is four stops from the path.
   await page.keyboard.type('/no/such/folder');
   await press('Tab', 'Tab', 'Tab', 'Tab', 'Enter');
+  await expect.poll(async () => (await toScreenReaders()).roles).toContain('alert');
   await page.keyboard.type(bench.options.pages);
   await press('Tab', 'Tab', 'Tab', 'Tab', 'Enter');
   expect(await picked).toBe(bench.options.pages);
@@ -224,14 +236,14 @@ test('the right mouse button offers cut, copy and paste where they apply, and ne
 
   await page.locator('input').selectText();
   await choose('input', 'ArrowDown');
-  expect(await page.inputValue('input')).toBe('');
+  await expect.poll(() => page.inputValue('input')).toBe('');
   // Without a selection, Paste is the only entry that can be reached.
   await choose('textarea', 'ArrowDown');
   await vi.waitFor(async () => expect(await page.inputValue('textarea')).toBe('word'));
 
   await page.locator('p').selectText();
   await choose('p', 'ArrowDown');
-  expect(await page.evaluate('navigator.clipboard.readText()')).toBe('Plain');
+  await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toBe('Plain');
 });
 
 test('where links reach nobody, a window without the bridge signs in, stays on the server and tells the link', async () => {
@@ -284,13 +296,14 @@ test('twenty windows opened in a row all have their bridge before their first sc
   const paths = Array.from({ length: 20 }, (_, number) => `/window/${number}`);
   const windows = await Promise.all(paths.map(open));
   const expected = windows.map((window, number) => ({ window: window.id, path: paths[number] }));
-  expect(reports).toEqual(expect.arrayContaining(expected));
+  await vi.waitFor(() => expect(reports).toEqual(expect.arrayContaining(expected)));
   for (const window of windows) window.close();
   await vi.waitFor(() => expect(shell.windows()).toHaveLength(1));
 });
 
 test('a killed browser comes back with the windows where people were', async () => {
   const second = await open('/second');
+  await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/second'));
   await page.evaluate("ploveDesktop.reportActivePath('/room/7')");
   await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/room/7'));
   const [first] = shell.windows();

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
 import { vi } from 'vitest';
 import { connectToBrowser, debugPortOf } from '../../../test/browser';
+import { removeFolder } from '../../../test/remove-folder';
 import type { LaunchConfig } from '../../common/desktop';
 import type { ShellOptions, WindowOptions } from '../shell';
 
@@ -64,7 +65,7 @@ export async function setUpShell(serverOrigin = 'http://127.0.0.1:9'): Promise<B
       relaunch: ['nuvra'],
     },
     opened: () => readFileSync(openedFile, 'utf8').split('\n').filter(Boolean),
-    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }),
+    remove: () => removeFolder(folder),
   };
 }
 

@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomMember } from '../../common/rooms';
 import type { RunPromptPayload } from '../../common/worker';
@@ -77,7 +76,7 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   const request = await pending();
   expect(request).toMatchObject({ agentId, toolName: 'Edit', path: '/work/project/a.ts', status: 'pending' });
   expect(request.detail).toContain('+two');
-  expect(host.chat().at(-1)).toBe('{approval pending}');
+  await expect.poll(() => host.chat().at(-1)).toBe('{approval pending}');
   // It stands wherever people look: for who comes in now, in the room list and among the notices.
   expect((await enter(owner, roomId)).snapshot.pendingApprovals).toMatchObject([{ id: request.id }]);
   expect((await owner.call('GET', '/rooms')).body[0].pendingApprovals).toBe(1);
@@ -92,7 +91,7 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   host.socket.emit('tool-approval-decision', request.id, false, null);
   await vi.waitFor(() => expect(host.errors).toEqual(['Editor has decided that already.']));
   expect(host.messages.at(-1)?.approval).toMatchObject({ status: 'approved', decidedByName: 'Editor' });
-  expect([host.approvals, member.approvals]).toEqual([[], []]);
+  await expect.poll(() => [host.approvals, member.approvals]).toEqual([[], []]);
   expect((await owner.call('GET', '/notifications')).body.unread).toBe(0);
 });
 
@@ -105,9 +104,14 @@ test('the line of a call that waits is kept open', async () => {
     body: JSON.stringify({ tool: 'Bash', input: { command: 'ls' } }),
   });
   const { id } = await pending();
-  await delay(60);
+  let text = '';
+  const read = (async () => {
+    for await (const piece of answer.body!) text += Buffer.from(piece);
+  })();
+  await vi.waitUntil(() => text.length >= 2);
   host.socket.emit('tool-approval-decision', id, true, null);
-  expect(await answer.text()).toMatch(/^ {2,}\{"allow":true\}$/);
+  await read;
+  expect(text).toMatch(/^ {2,}\{"allow":true\}$/);
 });
 
 test('a denied call says so to the agent, an allowed tool isn’t asked about again in this session', async () => {
@@ -266,10 +270,13 @@ test('nobody is asked about a call whose tool gave up while it was looked at', a
   machine.socket.off('worker:workspace-git');
   const looked = new Promise((asked) => machine.socket.once('worker:workspace-git', asked));
   const left = new AbortController();
+  const noticed = new Promise((closed) =>
+    server.ctx.io.httpServer.once('request', (_, response) => response.once('close', closed)),
+  );
   ask(run, 'Bash', { command: 'git push' }, left.signal).catch(() => {});
   const question = await looked;
   left.abort();
-  await delay(50);
+  await noticed;
   git.branch = 'main';
   answer!(question);
   ask(run, 'Bash', { command: 'rm a' }).catch(() => {});

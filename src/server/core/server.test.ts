@@ -24,10 +24,11 @@ test('a restart keeps address, sign-ins and keys, and the clients come back by t
   await person.call('POST', '/auth/openai-byok-key', { apiKey: 'sk-0123456789abcdef' });
   const socket = await person.socket({ notifications: '1' });
   const [address, lost] = [server.url, nextEvent(socket, 'disconnect')];
+  const back = nextEvent(socket, 'connect');
   await server.restart();
   // "io server disconnect" would keep them away.
   expect(await lost).toBe('transport close');
-  await nextEvent(socket, 'connect');
+  await back;
   expect(server.url).toBe(address);
   expect((await person.call('GET', '/auth/me')).body.user.id).toBe(person.id);
   expect(keyForRun(server.ctx, person.id, '', 'openai')).toBe('sk-0123456789abcdef');

@@ -183,18 +183,16 @@ test('a real worker keeps to its settings as they change, and leaves for good wh
   home.program('codex', '');
   const computer = await startTestMachine(server, stranger);
   const own = async () => (await stranger.call('GET', '/machines')).body.machines;
-  await vi.waitFor(
-    async () =>
-      expect(await own()).toEqual([
-        expect.objectContaining({
-          id: computer.id,
-          client: 'desktop',
-          online: true,
-          agents: expect.arrayContaining([expect.objectContaining({ id: 'codex', installed: true })]),
-          stats: expect.objectContaining({ cpuCount: expect.any(Number) }),
-        }),
-      ]),
-    8000,
+  await vi.waitFor(async () =>
+    expect(await own()).toEqual([
+      expect.objectContaining({
+        id: computer.id,
+        client: 'desktop',
+        online: true,
+        agents: expect.arrayContaining([expect.objectContaining({ id: 'codex', installed: true })]),
+        stats: expect.objectContaining({ cpuCount: expect.any(Number) }),
+      }),
+    ]),
   );
   const look = () => link.request(computer.id, 'worker:workspace-dir', { repoPath: home.path, path: '' });
   expect((await look()).entries).toContainEqual({ name: 'bin', path: 'bin', type: 'dir' });

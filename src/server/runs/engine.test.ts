@@ -73,13 +73,14 @@ test('a machine that stays away ends its runs, and is told to stop when it comes
 });
 
 test('a run that its machine doesn’t know any more ends after its last words', async () => {
-  runPatience(server.ctx).untoldMs = 300;
   const run = await instruct('Work');
   machine.socket.io.engine.close();
   await comeBack([]);
   machine.say(run, reply('The end'), DONE);
   await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'The end']));
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
 
+  runPatience(server.ctx).untoldMs = 300;
   await instruct('Again');
   machine.socket.io.engine.close();
   await comeBack([]);

@@ -1,10 +1,11 @@
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { io as connect, type Socket } from 'socket.io-client';
 import { freePort } from '../../../test/free-port';
 import { WAIT_MS } from '../../../test/limits';
+import { removeFolder } from '../../../test/remove-folder';
 import { hashPassword } from '../accounts/passwords';
 import { createPerson } from '../accounts/people';
 import { issueToken, personByToken } from '../accounts/tokens';
@@ -155,7 +156,7 @@ export async function startTestServer(
     async close() {
       for (const socket of sockets) socket.disconnect();
       await server.close();
-      rmSync(dataDir, { recursive: true, force: true });
+      removeFolder(dataDir);
     },
   };
 }

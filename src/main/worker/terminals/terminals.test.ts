@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
+import { removeFolder } from '../../../../test/remove-folder';
 import { WorkRoots } from '../work-roots';
 import { TerminalScreen } from './terminal-screen';
 import { MachineTerminalManager } from './terminals';
@@ -27,7 +28,7 @@ afterEach(() => {
   output.clear();
   statuses.length = 0;
 });
-afterAll(() => rmSync(base, { recursive: true, force: true }));
+afterAll(() => removeFolder(base));
 
 describe('MachineTerminalManager', () => {
   it('runs a shell in an allowed folder and tells how it ended', async () => {
@@ -81,10 +82,10 @@ describe('MachineTerminalManager', () => {
   it('passes on every key and the whole of a long paste, but no stray answers of a page', async () => {
     await terminals.open('a');
     const length = 200_000;
-    terminals.input('a', `stty raw -echo; echo ready; head -c ${length} | tail -c 5; stty sane; echo; cat -v\r`);
+    terminals.input('a', `stty raw -echo; echo ready; head -c ${length} | tail -c 5; stty sane; echo sa""ne; cat -v\r`);
     await seen('a').toMatch(/ready\n/);
     terminals.input('a', `${'x'.repeat(length - 3)}end`);
-    await seen('a').toMatch(/xxend/);
+    await seen('a').toMatch(/xxendsane/);
     for (const stray of ['\x1b[?1;2c', '\x1b[>0;276;0c', '\x1b[5;10R', '\x1b[0n', '\x1b[I', ''])
       terminals.input('a', stray);
     terminals.input('a', 'typed\r');
@@ -97,11 +98,11 @@ describe('MachineTerminalManager', () => {
 
   it('lets a program have the answer that it asked for, once', async () => {
     await terminals.open('a');
-    terminals.input('a', "stty raw -echo; printf '\\033[6n'; head -c 6 | od -c; stty sane; cat -v\r");
+    terminals.input('a', "stty raw -echo; printf '\\033[6n'; head -c 6 | od -c; stty sane; echo sa''ne; cat -v\r");
     await seen('a').toContain('\x1b[6n');
     terminals.input('a', '\x1b[5;1R');
     terminals.input('a', '\x1b[5;1R');
-    await seen('a').toMatch(/033 {3}\[ {3}5 {3}; {3}1 {3}R/);
+    await seen('a').toMatch(/033 {3}\[ {3}5 {3}; {3}1 {3}R.*sane/s);
     terminals.input('a', 'next\r');
     await seen('a').toMatch(/next\r\nnext/);
     expect(output.get('a')).not.toContain('^[[5;1R');

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, vi } from 'vitest';
+import { removeFolder } from '../../../../test/remove-folder';
 
 /** For tests: a folder that is the HOME of everything run below, with git settings of its own. */
 export function gitHome(): { readonly path: string } {
@@ -27,7 +28,7 @@ export function gitHome(): { readonly path: string } {
   });
   afterAll(() => {
     vi.unstubAllEnvs();
-    rmSync(home.path, { recursive: true, force: true });
+    removeFolder(home.path);
   });
   return home;
 }

@@ -4,9 +4,9 @@ import type { OfflineChat } from '../../../common/desktop';
 import { installDesktop } from '../../testing/desktop';
 import { agent, message, snapshot, startRoomServer } from '../../testing/room-server';
 
-/** All waits but the tests' own pass twenty times as fast: those before another try are made for people. */
+/** Waits before another try are made for people, and pass twenty times as fast. The sockets' own limits stay. */
 const { setTimeout: wait } = globalThis;
-vi.stubGlobal('setTimeout', (call: () => void, ms = 0, ...args: []) => wait(call, ms / 20, ...args));
+vi.stubGlobal('setTimeout', (call: () => void, ms = 0, ...args: []) => wait(call, ms < 20_000 ? ms / 20 : ms, ...args));
 const pause = (ms: number) => new Promise((resolve) => wait(resolve, ms));
 
 const server = await startRoomServer();
@@ -207,10 +207,11 @@ test('after a long absence older messages go rather than leave a hole', async ()
 test('a refused handshake is tried again with a fresh token, until the person is kicked', async () => {
   let token = 'old';
   setTokenGetter(async () => token);
-  server.refuses = (given) => given === 'old';
+  server.refuses = (given) => {
+    token = 'new';
+    return given === 'old';
+  };
   enter();
-  await vi.waitFor(() => expect(server.handshakes).toHaveLength(1));
-  token = 'new';
   await vi.waitFor(() => expect(state().isLive).toBe(true));
   expect(server.handshakes.map((handshake) => handshake.token)).toEqual(['old', 'new']);
 
@@ -243,10 +244,12 @@ test('shows the offline copy until the server answers, and reads on in it withou
   // An answer that comes after the server's is dropped.
   leave();
   await vi.waitFor(() => expect(state().socket).toBeNull());
-  offline.getChat.mockImplementation(() => pause(40).then(() => copy([message('old', 0)])));
+  let answer = (_: OfflineChat) => {};
+  offline.getChat.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
   enter();
   await vi.waitFor(() => expect(state().isLive).toBe(true));
-  await pause(60);
+  answer(copy([message('old', 0)]));
+  await pause(0);
   expect(ids()).toEqual(['m3']);
 });
 
