@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { Server as McpServer } from '@modelcontextprotocol/sdk/server/index.js';
@@ -10,6 +10,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import type { AgentBackendKind, AgentEvent } from '../src/common/worker';
 import { runAgentWithHandle } from '../src/main/worker/run-driver';
 import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { httpServer } from '../test/http-server';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 let bin: string | null;
@@ -36,7 +37,7 @@ beforeEach(async ({ skip }) => {
   asked = [];
   signIns = new Set();
   commandLines = '';
-  workspace = createServer((request, response) => {
+  workspace = httpServer((request, response) => {
     if (request.url === '/mcp') {
       signIns.add(request.headers.authorization);
       void serveNoTools(request, response);

@@ -3,11 +3,11 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync,
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { removeFolder } from '../test/remove-folder';
 
 /** Both programs write what happens to them into one log. */
 const LOG = `
 import { appendFileSync } from 'node:fs';
-import { removeFolder } from '../test/remove-folder';
 const log = (line) => appendFileSync('log', line + '\\n');
 `;
 const HOST = `${LOG}

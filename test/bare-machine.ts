@@ -14,10 +14,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { httpServer } from './http-server';
 import { removeFolder } from './remove-folder';
 
 const PROGRAMS =
@@ -49,7 +49,7 @@ esac`;
 /** Has the packages of this project, and records every name that it is asked for. */
 async function startRegistry() {
   const asked = new Set<string>();
-  const server = createServer(({ url = '', headers }, response) => {
+  const server = httpServer(({ url = '', headers }, response) => {
     const [name = '', tarball] = decodeURIComponent(url.slice(1)).split('/-/');
     asked.add(name);
     const folder = join(MODULES, name);

@@ -1,8 +1,9 @@
 /** An outside MCP server on loopback that does what a test tells it, with OAuth whose refresh tokens are good once. */
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { httpServer } from './http-server';
 
 // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was sent
 type Args = Record<string, any>;
@@ -69,7 +70,7 @@ export async function startStubMcp(tools: StubTool[] = []): Promise<StubMcp> {
     ];
   }
 
-  const server = createServer(async (request, response) => {
+  const server = httpServer(async (request, response) => {
     const body = await text(request);
     if (stub.intercept?.(request, response, body)) return;
     const send = (status: number, json: object = {}) =>

@@ -115,7 +115,7 @@ export async function startStubModel(firstScript, firstSideScript, port = 0) {
     });
   }
 
-  const server = http.createServer(async (req, res) => {
+  const server = http.createServer({ keepAliveTimeout: 0 }, async (req, res) => {
     const [path] = req.url.split('?');
     const format = FORMATS[path.slice(path.lastIndexOf('/'))];
     const body = await readJson(req).catch(() => null);

@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -10,6 +9,7 @@ import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { z } from 'zod';
 import { agentToolsBin, type StubModel, startStubModel, useStubModel } from './agent-tools';
+import { httpServer } from './http-server';
 import { createStandInHome, type StandInHome } from './stand-in-home';
 
 let bin: string | null;
@@ -19,7 +19,7 @@ let folder: string;
 let url: string;
 let modelEnv: Record<string, string>;
 
-const toolServer = createServer(async (request, response) => {
+const toolServer = httpServer(async (request, response) => {
   const server = new McpServer({ name: 'plove_room', version: '1' });
   server.registerTool('double', { inputSchema: { n: z.number() } }, ({ n }) => ({
     content: [{ type: 'text', text: `makes ${n * 2}` }],

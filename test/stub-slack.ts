@@ -1,6 +1,6 @@
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
+import { httpServer } from './http-server';
 
 export type StubSlack = Awaited<ReturnType<typeof startStubSlack>>;
 
@@ -9,7 +9,7 @@ export async function startStubSlack() {
   const posts: { path: string; text: string }[] = [];
   /** So many of the next messages meet a server error. */
   const outage = { messages: 0 };
-  const server = createServer(async (request, response) => {
+  const server = httpServer(async (request, response) => {
     const path = request.url!;
     const { text } = (await json(request)) as { text: string };
     if (path.startsWith('/silent')) return void request.socket.destroy();

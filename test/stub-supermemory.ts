@@ -1,7 +1,7 @@
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text as readText } from 'node:stream/consumers';
 import { z } from 'zod';
+import { httpServer } from './http-server';
 
 export const SUPERMEMORY_KEY = 'sm_team_0123456789abcdef';
 
@@ -64,7 +64,7 @@ export async function startStubSupermemory() {
     return { system: { status: document.status } };
   }
 
-  const server = createServer(async (request, response) => {
+  const server = httpServer(async (request, response) => {
     const send = (status: number, body: object) => void response.writeHead(status).end(JSON.stringify(body));
     const [, tag = '', path, id = ''] =
       /^\/ns\/([\w:-]{1,100})(\/document|\/search)(?:\/(\w+))?$/.exec(request.url!) ?? [];

@@ -1,8 +1,9 @@
 /** Stands in for a transcription service on loopback, and makes sound for it. */
 import { once } from 'node:events';
-import { createServer, type ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
+import { httpServer } from './http-server';
 
 interface TranscriptionRequest {
   path: string;
@@ -29,7 +30,7 @@ const reply =
     void response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body));
 
 export async function startStubTranscription(): Promise<StubTranscription> {
-  const server = createServer(async (incoming, response) => {
+  const server = httpServer(async (incoming, response) => {
     const headers = { 'Content-Type': incoming.headers['content-type'] ?? '' };
     const form = await buffer(incoming)
       .then((body) => new Response(body, { headers }).formData())

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { createServer, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
+import { httpServer } from '../http-server';
 
 export interface GithubRequest {
   method: string;
@@ -80,7 +81,7 @@ export async function startRouter(finish = (_request: GithubRequest, reply: Repl
     return notFound();
   }
 
-  const server = createServer(async (message, response) => {
+  const server = httpServer(async (message, response) => {
     const request = await readRequest(message);
     requests.push(request);
     const [reply] = await Promise.all([answer(request), latency.ms && delay(latency.ms)]);

@@ -71,6 +71,7 @@ export function clientOf(url: string, token: string, sockets: Socket[]): Pick<Te
         transports: ['websocket'],
         forceNew: true,
         reconnectionDelay: 50,
+        timeout: WAIT_MS,
       });
       sockets.push(socket);
       prepare?.(socket);

@@ -1,10 +1,10 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { z } from 'zod';
+import { httpServer } from '../../../../test/http-server';
 import { startStubMcp } from '../../../../test/stub-mcp';
 import { type AskWorld, startAskWorld } from '../../testing/ask';
 import { connectApp } from '../../testing/integrations';
@@ -14,7 +14,7 @@ const PAGE = { title: 'Refund policy', url: 'https://wiki.example.com/refunds', 
 const asked: string[] = [];
 
 /** A wiki on the SDK, with a manual, a search that needs more than words, and the one to be used. */
-const wiki = createServer(async (request, response) => {
+const wiki = httpServer(async (request, response) => {
   const server = new McpServer({ name: 'wiki', version: '1' });
   const tools = {
     search_docs: { q: z.string() },
