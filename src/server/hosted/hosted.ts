@@ -42,7 +42,8 @@ export const HOSTED_MACHINE = 'host_';
 
 /** How long a worker without anything to do is kept. */
 const IDLE_MS = 30 * 60_000;
-const START_MS = 30_000;
+/** Only for a worker that hangs: one that fails says so at once, and a busy server starts them slowly. */
+const START_MS = 120_000;
 
 interface RunningWorker {
   child: ChildProcess;
