@@ -1,10 +1,6 @@
 /** To-do lists as agent tools write them: every tool names their parts differently. */
+import { isRecord, type JsonRecord } from './json-record';
 import type { TodoItem } from './worker';
-
-type JsonRecord = Record<string, unknown>;
-
-const isRecord = (value: unknown): value is JsonRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const asText = (value: unknown) => (typeof value === 'object' ? '' : String(value));
 

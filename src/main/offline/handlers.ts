@@ -1,12 +1,10 @@
 import type { OfflineUpsertPatch, TranscriptCommitOptions } from '../../common/desktop';
+import { isRecord } from '../../common/json-record';
 import type { RequestHandlers } from '../../platform/shell';
 import type { Auth } from '../auth';
 import type { OfflineCache } from './cache';
 
 type OfflineRequests = Pick<RequestHandlers, Extract<keyof RequestHandlers, `offline:${string}`>>;
-
-const isRecord = (value: unknown): value is object =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /**
  * The pages' way to the offline cache. It never fails towards them: signed out, or after an error, they get the

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { z } from 'zod';
+import { isObject } from '../../common/json-record';
 import type { ActiveRun, AgentEvent } from '../../common/worker';
 import { watchAddedFiles } from './added-files';
 import { ATTACHMENT_DIR, writeWorkerAttachments } from './attachments';
 import { isEditTool } from './events/edit-diffs';
-import { isObject } from './events/json';
 import type { ExtraFolders } from './gate-folders';
 import type { Outgoing } from './outgoing-queue';
 import { posixShellQuote } from './process';

@@ -1,4 +1,5 @@
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+import { isObject } from '../../common/json-record';
+
 const idOf = (item: unknown, index: number) => (isObject(item) && 'id' in item ? item.id : index);
 
 /** It allocates nothing: most of an answer's thousands of records end here. */

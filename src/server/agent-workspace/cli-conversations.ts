@@ -3,8 +3,9 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import Sqlite from 'better-sqlite3';
+import type { JsonRecord } from '../../common/json-record';
 import type { AgentBackendKind } from '../../common/worker';
-import { asRecord, asText, type JsonRecord } from '../../main/worker/events/json';
+import { asRecord, asText } from '../../main/worker/events/json';
 
 /** Something that a person or an agent said in the agent tool's own window. */
 export interface Said {

@@ -1,6 +1,7 @@
 import { createContext, Script } from 'node:vm';
 import { PATH_KEYS } from '../../common/gated-tools';
-import { asRecord, asText, type JsonRecord } from '../../main/worker/events/json';
+import type { JsonRecord } from '../../common/json-record';
+import { asRecord, asText } from '../../main/worker/events/json';
 import { posixShellQuote } from '../../main/worker/process';
 import { filesOf } from './commands/files';
 import { type Branches, isDangerousGit } from './commands/git';

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { NotificationTemplate } from '../../common/automations';
+import { isObject } from '../../common/json-record';
 import type { Person, ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { recordUsage } from '../keys/usage';
@@ -13,26 +14,25 @@ const MAX_NAME = 100;
 const MAX_TOLD = 100;
 
 type Node = Record<string, unknown>;
-const isNode = (value: unknown): value is Node => typeof value === 'object' && value !== null;
 
 /** The paths of a sample event or of its schema, the shallow ones first, each with an example. */
 function pathsOf(sample: unknown): Map<string, string> {
-  const isSchema = isNode(sample) && isNode(sample.properties);
-  const definitions = isSchema && isNode(sample.$defs) ? sample.$defs : {};
+  const isSchema = isObject(sample) && isObject(sample.properties);
+  const definitions = isSchema && isObject(sample.$defs) ? sample.$defs : {};
   const paths = new Map<string, string>();
   const open = [{ path: [] as string[], value: sample }];
   for (const { path, value } of open) {
     if (path.some((name) => name.length > MAX_NAME)) continue;
     let inner = value;
     let example = value;
-    if (isSchema && isNode(value)) {
+    if (isSchema && isObject(value)) {
       const target = typeof value.$ref === 'string' && definitions[value.$ref.replace('#/$defs/', '')];
-      const schema = isNode(target) ? target : value;
+      const schema = isObject(target) ? target : value;
       inner = schema.properties ?? (schema.items && [schema.items]);
       example = schema.example ?? schema.description;
     }
-    if (!isNode(inner)) {
-      if (path.length > 0) paths.set(path.join('.'), isNode(example) ? '' : String(example ?? '').slice(0, 80));
+    if (!isObject(inner)) {
+      if (path.length > 0) paths.set(path.join('.'), isObject(example) ? '' : String(example ?? '').slice(0, 80));
     } else if (path.length < MAX_DEPTH && open.length < MAX_NODES) {
       // Thousands of fields may refer to one large definition, and each path repeats the names above it.
       const names = Array.isArray(inner) ? Object.keys(inner.slice(0, 1)) : Object.keys(inner);

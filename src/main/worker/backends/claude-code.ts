@@ -1,10 +1,11 @@
+import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import { claudeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
-import { asCount, asRecord, asText, compactJson, firstText, isObject, type JsonRecord, toolPath } from '../events/json';
+import { asCount, asRecord, asText, compactJson, firstText, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { retryStatus } from '../events/retry-status';
 import { extractThinkingText } from '../events/thinking';

@@ -1,8 +1,9 @@
+import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { codexToolIntegration } from '../events/integrations';
-import { asCount, asRecord, asText, compactJson, isBlank, isObject, type JsonRecord, toolPath } from '../events/json';
+import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
 import { retryStatus } from '../events/retry-status';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { formatToolResultDetail } from '../events/tool-results';

@@ -1,15 +1,7 @@
+import { isObject, type JsonRecord } from '../../../common/json-record';
 import { coerceArgsObject, todosFromToolArgs } from '../../../common/todos';
 import type { TodoItem } from '../../../common/worker';
-import {
-  asRecord,
-  asText,
-  compactJson,
-  firstFilledText,
-  firstPresent,
-  isObject,
-  type JsonRecord,
-  toolPath,
-} from '../events/json';
+import { asRecord, asText, compactJson, firstFilledText, firstPresent, toolPath } from '../events/json';
 import { isTodoTool, todoDetail } from '../events/todos';
 import { SHORT_DETAIL_LIMIT, structuredToolDetail } from '../events/tool-details';
 import { pathFromToolResult } from '../events/tool-results';

@@ -1,9 +1,10 @@
+import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import type { AgentEvent, McpToolRef } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, diffFromToolEvent, diffFromToolResult, isEditTool } from '../events/edit-diffs';
 import { cursorToolIntegration } from '../events/integrations';
-import { asRecord, asText, firstPresent, firstText, isObject, type JsonRecord, toolPath } from '../events/json';
+import { asRecord, asText, firstPresent, firstText, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { appendAssistantText, mergeAssistantText } from '../events/reply';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';

@@ -1,8 +1,9 @@
+import type { JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { opencodeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
-import { asCount, asRecord, asText, compactJson, isBlank, type JsonRecord, toolPath } from '../events/json';
+import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
 import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';

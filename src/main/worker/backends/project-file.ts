@@ -16,8 +16,9 @@ import {
 import { uptime } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import type { JsonRecord } from '../../../common/json-record';
 import { getConfigDir } from '../config-dir';
-import { asRecord, compactJson, type JsonRecord } from '../events/json';
+import { asRecord, compactJson } from '../events/json';
 import { isRunning } from '../process';
 
 /**

@@ -1,4 +1,5 @@
-import { asRecord, bareToolName, firstText, isBlank, isObject, type JsonRecord } from './json';
+import { isObject, type JsonRecord } from '../../../common/json-record';
+import { asRecord, bareToolName, firstText, isBlank } from './json';
 import { unwrapToolResultPayload } from './tool-results';
 
 const EDIT_TOOL_RE = /^(write|edit|strreplace|searchreplace|delete|applypatch|create|updatefile)/;

@@ -1,6 +1,7 @@
+import type { JsonRecord } from '../../../common/json-record';
 import { resolveMcpToolRef } from '../../../common/tool-names';
 import type { McpToolRef } from '../../../common/worker';
-import { asRecord, bareToolName, type JsonRecord } from './json';
+import { asRecord, bareToolName } from './json';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 

@@ -3,16 +3,11 @@
  * answers with something usable and none throws.
  */
 
-export type JsonRecord = Record<string, unknown>;
-
-/** An object, lists included. */
-export function isObject(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null;
-}
+import { isObject, isRecord, type JsonRecord } from '../../../common/json-record';
 
 /** The value when it is an object and no list. */
 export function asRecord(value: unknown): JsonRecord | undefined {
-  return isObject(value) && !Array.isArray(value) ? value : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 /** The value as text: nothing for an absent one, JSON for an object. */

@@ -1,5 +1,6 @@
+import { isObject, type JsonRecord } from '../../../common/json-record';
 import type { ClarifyingQuestion } from '../../../common/worker';
-import { asRecord, asText, bareToolName, firstPresent, isObject, type JsonRecord } from './json';
+import { asRecord, asText, bareToolName, firstPresent } from './json';
 
 const QUESTION_TOOL_RE =
   /^(askuserquestion|askfollowupquestion|askquestion|ask_user|ask_followup_question|ask_user_question|clarify|question|userinput|getinput)/;

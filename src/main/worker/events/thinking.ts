@@ -1,4 +1,5 @@
-import { asText, firstPresent, isBlank, isObject, type JsonRecord } from './json';
+import { isObject, type JsonRecord } from '../../../common/json-record';
+import { asText, firstPresent, isBlank } from './json';
 
 const THINKING_PART_TYPES = new Set([
   'thinking',

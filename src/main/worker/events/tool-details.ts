@@ -1,5 +1,6 @@
+import type { JsonRecord } from '../../../common/json-record';
 import { coerceArgsObject } from '../../../common/todos';
-import { asRecord, bareToolName, compactJson, type JsonRecord } from './json';
+import { asRecord, bareToolName, compactJson } from './json';
 
 const MCP_DETAIL_LIMIT = 4000;
 export const SHORT_DETAIL_LIMIT = 160;

@@ -1,15 +1,7 @@
+import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { formatToolTranscript, truncateDetail } from '../../../common/tool-detail';
-import {
-  asRecord,
-  compactJson,
-  firstFilledText,
-  firstText,
-  isBlank,
-  isObject,
-  type JsonRecord,
-  toolPath,
-} from './json';
+import { asRecord, compactJson, firstFilledText, firstText, isBlank, toolPath } from './json';
 import { isTodoTool, todoDetail } from './todos';
 import { errorText } from './unknown-text';
 

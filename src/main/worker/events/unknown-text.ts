@@ -1,4 +1,5 @@
-import { asText, compactJson, firstFilledText, isObject } from './json';
+import { isObject } from '../../../common/json-record';
+import { asText, compactJson, firstFilledText } from './json';
 
 /** Texts that carry nothing. */
 const EMPTY_UNKNOWN = new Set(['', '[object Object]', 'undefined', 'null']);

@@ -1,3 +1,4 @@
+import { isObject } from '../../../common/json-record';
 import type { ToolResult } from '../../agent-tools/hub';
 import { isWebAddress } from '../found';
 
@@ -9,8 +10,6 @@ export interface ToolHit {
 
 type Fields = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
-
 const textIn = (record: Fields, ...names: string[]) =>
   names.map((name) => record[name]).find((value): value is string => typeof value === 'string' && value.trim() !== '');
 
@@ -18,7 +17,7 @@ const MAX_DEPTH = 3;
 
 /** The records with a title or a text, in whichever list of the answer they stand. */
 function hitsInJson(value: unknown, depth = 0): ToolHit[] {
-  if (!isRecord(value) || depth > MAX_DEPTH) return [];
+  if (!isObject(value) || depth > MAX_DEPTH) return [];
   const title = textIn(value, 'title', 'name', 'subject', 'summary');
   const text = textIn(value, 'description', 'body', 'text', 'content', 'snippet', 'highlight', 'excerpt') ?? title;
   const below = () => Object.values(value).flatMap((each) => hitsInJson(each, depth + 1));

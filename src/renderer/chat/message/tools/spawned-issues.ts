@@ -1,5 +1,7 @@
 /** The issues that an agent filed, read out of its tool's output. */
+
 import { type IssueStatus, isIssueStatus } from '../../../../common/issues';
+import { isObject } from '../../../../common/json-record';
 import type { AgentBackendKind } from '../../../../common/worker';
 import { parseCloudBackend } from '../../../widgets/machines/agent-backends';
 import { perMessage } from '../../timeline/per-message';
@@ -26,12 +28,11 @@ const MAX_DEPTH = 5;
 /** Where the agent tools put a result. */
 const WRAPPER_KEYS = ['content', 'text', 'result', 'output', 'structuredContent'];
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function toIssue(raw: unknown, idKey: 'id' | 'issueId'): SpawnedIssue | null {
-  if (!isRecord(raw)) return null;
+  if (!isObject(raw)) return null;
   const id = textOf(raw[idKey]);
   if (!id) return null;
   return {
@@ -65,7 +66,7 @@ function findBatch(value: unknown, depth = 0): SpawnedBatch | null {
   if (depth > MAX_DEPTH) return null;
   if (typeof value === 'string') return findBatch(jsonWithin(value), depth + 1);
   if (Array.isArray(value)) return firstBatch(value, depth + 1);
-  if (!isRecord(value)) return null;
+  if (!isObject(value)) return null;
   const issue = toIssue(value, 'issueId');
   if (issue) return { issues: [issue], skipped: 0, errors: [] };
   if (Array.isArray(value.created)) {

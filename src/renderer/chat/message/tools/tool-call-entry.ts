@@ -2,6 +2,7 @@
 
 import type { ChatMessage } from '../../../../common/chat';
 import { INTEGRATION_CATALOG } from '../../../../common/integration-catalog';
+import { isRecord } from '../../../../common/json-record';
 import { PLOVE_HUB_PROVIDER } from '../../../../common/tool-names';
 import { PRODUCT_DISPLAY_NAME } from '../../../kit/brand/logo';
 import { perMessage } from '../../timeline/per-message';
@@ -27,9 +28,6 @@ const INPUT_KEYS = ['input', 'command', 'cmd'];
 const OUTPUT_KEYS = ['output', 'stdout', 'result', 'content'];
 
 const CATALOG_NAMES = new Map(INTEGRATION_CATALOG.map(({ id, name }) => [id, name]));
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function parseInputsFromContent(content: string): Record<string, unknown> | undefined {
   if (!/^\s*[{[]/.test(content)) return undefined;

@@ -1,5 +1,7 @@
 /** What `{{event.…}}` can name, read from an event type's sample: a payload, or the JSON schema of its payloads. */
-import { asText, isRecord, type JsonRecord } from '../json-record';
+
+import { isRecord, type JsonRecord } from '../../../../common/json-record';
+import { asText } from '../as-text';
 
 export interface TemplatePath {
   path: string;

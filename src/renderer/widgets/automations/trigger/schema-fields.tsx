@@ -1,6 +1,7 @@
+import { isRecord, type JsonRecord } from '../../../../common/json-record';
+import { asText } from '../as-text';
 import { CheckboxRow } from '../checkbox-row';
 import { InputField } from '../input-field';
-import { asText, isRecord, type JsonRecord } from '../json-record';
 
 const FIELD_TYPES: unknown[] = ['string', 'number', 'integer', 'boolean'];
 

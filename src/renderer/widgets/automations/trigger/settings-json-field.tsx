@@ -1,8 +1,8 @@
 import { useState } from 'react';
+import type { JsonRecord } from '../../../../common/json-record';
 import { parseObject } from '../../../../common/tool-detail';
 import { Field } from '../../../kit/field';
 import { Textarea } from '../../../kit/textarea';
-import type { JsonRecord } from '../json-record';
 
 const read = (text: string) => parseObject(text.trim() || '{}');
 

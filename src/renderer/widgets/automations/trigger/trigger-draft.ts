@@ -6,8 +6,8 @@ import type {
   MisfirePolicy,
   TriggerKind,
 } from '../../../../common/automations';
+import type { JsonRecord } from '../../../../common/json-record';
 import { withoutRrulePrefix } from '../automation-labels';
-import type { JsonRecord } from '../json-record';
 
 export interface FilterRow {
   path: string;
