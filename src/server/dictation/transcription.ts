@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
+import { oneLine } from '../../common/shorten';
 import { phraseCutter } from './phrases';
 import type { Listener, Speech } from './speech';
 import { wavOf } from './wav';
@@ -89,7 +90,7 @@ export function listenWithService(service: TranscriptionService, speech: Speech)
     reported = reported.then(async () => {
       const outcome = await answer;
       if (signal.aborted) return;
-      if ('text' in outcome) return speech.final(outcome.text.replace(/\s+/g, ' ').trim());
+      if ('text' in outcome) return speech.final(oneLine(outcome.text));
       closing.abort();
       speech.fail(outcome.failure);
     });

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { MergeMethod, MergeResult } from '../../common/pull-requests';
+import { cut } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { githubToken } from '../keys/github';
@@ -17,8 +18,6 @@ export interface NewPullRequest {
 /** GitHub refuses longer ones. */
 const MAX_TITLE = 256;
 const MAX_BODY = 65_000;
-
-const cut = (text: string, max: number) => (text.length > max ? `${text.slice(0, max - 1)}…` : text);
 
 const pullRequest = z.object({ html_url: z.string().startsWith('https://') });
 

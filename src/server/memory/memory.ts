@@ -1,4 +1,5 @@
 import type { MemoryItem, MemoryKind, MemorySource, MemoryStatus } from '../../common/memory';
+import { oneLine } from '../../common/shorten';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
@@ -60,8 +61,6 @@ export const memoryIndex = (db: Database, orgId: string): SearchIndex => ({ db, 
 
 /** The `rows` of a search whose conditions name only workspace, scope and status. */
 export const SEARCHED = 'memories m INDEXED BY searched_memories';
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /** Every text gets into the table through this, so none gets there with a secret. */
 function textColumns(texts: { title: string; content: string }) {

@@ -4,6 +4,7 @@ import type { ChatAttachment, SpaceMeta } from '../../common/chat';
 import { docPath } from '../../common/docs';
 import { withoutEscapes } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
+import { oneLine } from '../../common/shorten';
 import type { RunMode } from '../../common/worker';
 import { recordRunDriver } from '../approvals/run-approvals';
 import type { Person, ServerContext } from '../core/app';
@@ -130,7 +131,7 @@ export function startAgent(
   recordRunDriver(ctx.db, run);
   updateSeat(ctx.db, seat.id, {
     instructed_by: person.id,
-    focus: work.focus.replace(/\s+/g, ' ').trim().slice(0, 120),
+    focus: oneLine(work.focus).slice(0, 120),
     ...(wantsMap && { seed_context: 0 }),
   });
   updateRoom(ctx.db, room.id, { active_at: Date.now() });

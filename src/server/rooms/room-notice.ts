@@ -1,4 +1,5 @@
 import { notificationPreview } from '../../common/notification-preview';
+import { oneLine } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import type { NewNotice } from '../notices/notice';
 import { notify } from '../notices/notify';
@@ -17,10 +18,7 @@ export function notifyFrom(
     href: `/room/${room.id}`,
     ...notice,
     // What waits for approval is a command or a path, whose pipes and brackets are no Markdown.
-    body:
-      notice.kind === 'approval'
-        ? body.replace(/\s+/g, ' ').trim().slice(0, MAX_SHOWN)
-        : notificationPreview(body, MAX_SHOWN),
+    body: notice.kind === 'approval' ? oneLine(body).slice(0, MAX_SHOWN) : notificationPreview(body, MAX_SHOWN),
     roomName: room.name,
     roomId: room.id,
     orgId: room.org_id,

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../common/chat';
+import { cut, oneLine } from '../../common/shorten';
 import type { ActiveRun, AgentEvent } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
@@ -441,7 +442,6 @@ function createEngine(ctx: ServerContext) {
 
 /** One line about a call, for where people see what an agent is doing. */
 function activityLine({ name, detail }: { name: string; detail: string }): string {
-  const line = detail.replace(/\s+/g, ' ').trim();
-  const text = !line || line === name ? name : `${name} ${line}`;
-  return text.length > 140 ? `${text.slice(0, 139)}…` : text;
+  const line = oneLine(detail);
+  return cut(!line || line === name ? name : `${name} ${line}`, 140);
 }

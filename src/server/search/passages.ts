@@ -1,3 +1,4 @@
+import { beginning } from '../../common/shorten';
 import { heldWeight, type Question } from './question';
 
 /** Sentences and lines, without the blanks around them. */
@@ -9,12 +10,7 @@ export const sentencesOf = (text: string): string[] =>
 
 /** At most that long, with a mark where it was cut. */
 export const clip = (text: string, length: number): string =>
-  text.length > length
-    ? `${text
-        .slice(0, Math.max(0, length - 1))
-        .replace(/[\ud800-\udbff]$/, '')
-        .trimEnd()}…`
-    : text;
+  text.length > length ? `${beginning(text, Math.max(0, length - 1)).trimEnd()}…` : text;
 
 /** The text if it fits, else the run of its sentences that fits and holds most of the question. */
 export function bestPassage(question: Pick<Question, 'terms'>, text: string, length: number): string {

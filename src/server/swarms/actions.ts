@@ -1,6 +1,7 @@
 /** What people do to a swarm. */
 
 import type { ParsedSwarmInput, SwarmDirective, SwarmPatch } from '../../common/api/swarms';
+import { shorten } from '../../common/shorten';
 import {
   canDeleteSwarm,
   canPauseSwarm,
@@ -25,7 +26,6 @@ import { swarmClock } from './clock';
 import { dollars } from './cost';
 import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
-import { shorten } from './shorten';
 import { obstacleOf } from './state';
 import { continueSwarm, endSwarm, pauseSwarm, settleNotices } from './status';
 import { canEditSwarm, deleteSwarmRow, insertSwarm, type SwarmRow, swarmById, updateSwarm } from './swarm';

@@ -1,5 +1,6 @@
 /** A swarm's records in the words that agents read, in prompts and in the tools' answers. */
 
+import { shorten } from '../../common/shorten';
 import type { SwarmHypothesis, SwarmLedger, SwarmPost } from '../../common/swarms';
 import type { Database } from '../core/database';
 import { agentsOf, handlesOf, workersOf } from './agent';
@@ -7,7 +8,6 @@ import { branchOf, swarmBranch } from './branches';
 import { dollars } from './cost';
 import { openCyclesOf } from './cycle';
 import { MAX_CYCLES, roleFor } from './schedule';
-import { shorten } from './shorten';
 import type { SwarmRow } from './swarm';
 import { type TaskRow, taskHeadsOf } from './task';
 

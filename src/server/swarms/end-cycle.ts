@@ -1,5 +1,6 @@
 /** The books at a cycle's end: what it cost, what it used up, and what follows from a failure. */
 
+import { beginning, shorten } from '../../common/shorten';
 import { isActiveSwarmStatus, isTerminalSwarmStatus, MAX_SWARM_TEXT_LENGTH } from '../../common/swarms';
 import type { RunUsage } from '../../common/worker';
 import type { ServerContext } from '../core/app';
@@ -14,7 +15,6 @@ import { type CycleRow, completionOf, updateCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { ledgerOf } from './ledger';
 import { dueTurns } from './schedule';
-import { beginning, shorten } from './shorten';
 import { loadState } from './state';
 import { endSwarm, pauseSwarm } from './status';
 import { deleteStoredCalls } from './stored-call';

@@ -1,6 +1,6 @@
+import { shorten } from '../../common/shorten';
 import type { SwarmEvent } from '../../common/swarms';
 import type { Database } from '../core/database';
-import { shorten } from './shorten';
 
 const MAX_MESSAGE = 600;
 

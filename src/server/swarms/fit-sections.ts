@@ -1,4 +1,4 @@
-import { beginning } from './shorten';
+import { beginning } from '../../common/shorten';
 
 export interface Section {
   title: string;

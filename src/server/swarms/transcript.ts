@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../common/chat';
+import { beginning } from '../../common/shorten';
 import type { SwarmAgentMessage, SwarmTranscript } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -7,7 +8,6 @@ import { TaggedJson } from '../core/tagged-json';
 import type { JobRow } from '../jobs/job';
 import { addMessage, changeMessage } from '../runs/messages';
 import type { AgentRow } from './agent';
-import { beginning } from './shorten';
 
 const MAX_DETAIL = 300;
 

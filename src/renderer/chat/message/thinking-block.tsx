@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
+import { oneLine } from '../../../common/shorten';
 import { cn } from '../../lib/cn';
 
 /** What the model thought, behind a toggle that opens by itself while it thinks. */
@@ -11,7 +12,7 @@ export function ThinkingBlock({ text, streaming = false }: { text: string; strea
     if (streaming) setOpen(true);
   }
 
-  const thought = text.replace(/\s+/g, ' ').trim();
+  const thought = oneLine(text);
   if (!thought) return null;
   return (
     <div>

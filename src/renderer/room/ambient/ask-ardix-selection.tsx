@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { oneLine } from '../../../common/shorten';
 import type { ArdixContext } from '../../chat/ardix/ardix-context';
 import { AgentMark } from '../../kit/brand/agent-mark';
 import { Button } from '../../kit/button';
@@ -21,7 +22,7 @@ function offerForSelection(): Offer | null {
   if (!selection || selection.isCollapsed || editableTarget(selection.anchorNode)) return null;
   // The composer that would take the text lies under the dialog.
   if (selection.anchorNode?.parentElement?.closest('[aria-modal]')) return null;
-  const text = selection.toString().replace(/\s+/g, ' ').trim();
+  const text = oneLine(selection.toString());
   if (text.length < MIN_CHARS || text.length > MAX_CHARS) return null;
   const box = selection.getRangeAt(0).getBoundingClientRect();
   if (box.width === 0 && box.height === 0) return null;

@@ -1,4 +1,5 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
+import { shorten } from '../../../common/shorten';
 import { PatchView } from '../../content/code/patch-view';
 import { ToolApprovalCode } from './agent-code';
 import type { ToolApprovalStatus } from './approval-status';
@@ -16,10 +17,7 @@ function toCardStatus({ status }: ToolApprovalRequest, deciding: boolean): ToolA
 }
 
 /** A text as one line of at most `max` characters. */
-export function previewLine(text: string, max = 140): string {
-  const line = text.replace(/\s+/g, ' ').trim();
-  return line.length > max ? `${line.slice(0, max - 1)}…` : line;
-}
+export const previewLine = (text: string, max = 140): string => shorten(text, max);
 
 /** An edit tells what it would change as a patch. A command is read as it stands, whatever it begins with. */
 const isPatch = ({ toolName, detail }: ToolApprovalRequest): boolean =>

@@ -1,5 +1,6 @@
 import type { DmConversation, DmPage } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
+import { oneLine } from '../../../common/shorten';
 import { GROUP_WINDOW_MS } from '../../chat/message/slack-row';
 import { dayKey, dayLabel } from '../spaces/feed-time';
 
@@ -19,7 +20,7 @@ export const sortConversations = (conversations: readonly DmConversation[]): DmC
 /** The last message in one line. */
 export function preview({ lastMessage }: DmConversation, myUserId: string): string {
   if (!lastMessage) return '';
-  const line = lastMessage.content.replace(/\s+/g, ' ').trim();
+  const line = oneLine(lastMessage.content);
   return lastMessage.senderId === myUserId ? `You: ${line}` : line;
 }
 

@@ -1,5 +1,7 @@
 /** Notes that need no model. */
+
 import type { MemoryKind } from '../../../common/memory';
+import { oneLine } from '../../../common/shorten';
 import { clip, sentencesOf } from '../../search/passages';
 import { dayOf } from '../../search/words';
 import type { Note, StoredLesson } from './lesson';
@@ -26,7 +28,7 @@ export const titleOf = (text: string) => clip(proseOf(text)[0] ?? text.trim(), M
 function runNotes(lesson: StoredLesson): Note[] {
   const { personName, agent, outcome, changes } = lesson;
   const isSwarm = lesson.source === 'swarm_summary';
-  const request = clip(lesson.request.replace(/\s+/g, ' ').trim(), MAX_REQUEST);
+  const request = clip(oneLine(lesson.request), MAX_REQUEST);
   const reply = lesson.reply ?? '';
   const opening = isSwarm ? clip(reply, MAX_CONCLUSION) : clip(proseOf(reply).slice(0, 3).join(' '), MAX_OPENING);
   const day = dayOf(lesson.at);

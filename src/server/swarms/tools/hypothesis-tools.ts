@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { shorten } from '../../../common/shorten';
 import { SWARM_HYPOTHESIS_STATUSES, SWARM_VERDICTS, type SwarmHypothesis } from '../../../common/swarms';
 import { badInput, conflict, forbidden, notFound } from '../../core/failure';
 import { handlesOf } from '../agent';
@@ -15,7 +16,6 @@ import {
   setHypothesisStatus,
 } from '../hypothesis';
 import { byElo, MAX_MATCHES_OF_PAIR, meetingsIn, pairsToPlay } from '../ranking';
-import { shorten } from '../shorten';
 import { type Caller, line, optionalText, readingTool, recordId, swarmTool, text, WORKER_ROLES } from './tool';
 
 const hypothesisId = recordId('A hypothesis’s id, such as h2.');

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { shorten } from '../../../common/shorten';
 import { isActiveSwarmStatus, MAX_SWARM_TEXT_LENGTH, SWARM_ROLES, type SwarmRole } from '../../../common/swarms';
 import { pageOffset, textPage } from '../../agent-tools/text-page';
 import type { ServerContext } from '../../core/app';
@@ -7,7 +8,6 @@ import { conflict } from '../../core/failure';
 import type { JobRow } from '../../jobs/job';
 import type { AgentRow } from '../agent';
 import type { CycleRow } from '../cycle';
-import { shorten } from '../shorten';
 import type { SwarmRow } from '../swarm';
 
 /** Who calls, as the run's token says. */

@@ -1,5 +1,6 @@
 import { memo, type SVGProps, type SyntheticEvent, useId, useMemo, useState } from 'react';
 import type { MemoryGraphData, MemoryGraphEdge, MemoryGraphNode } from '../../../../../common/memory';
+import { cut } from '../../../../../common/shorten';
 import { kindMeta, scopeMeta } from '../../../../widgets/memory/memory-badges';
 import { H, type Point, W } from './layout';
 
@@ -9,7 +10,6 @@ interface Props {
   onOpen: (memoryId: string) => void;
 }
 
-const cut = (label: string, max: number) => (label.length > max ? `${label.slice(0, max - 1)}…` : label);
 const radiusOf = ({ weight }: MemoryGraphNode) => 5 + Math.min(6, weight);
 
 /** The hovered node and those at the other end of its edges. */

@@ -1,0 +1,10 @@
+/** The beginning of a text, without half a character at its end. */
+export const beginning = (text: string, max: number) => text.slice(0, max).replace(/[\ud800-\udbff]$/, '');
+
+/** A text of at most that length, which ends in "…" where it was longer. */
+export const cut = (text: string, max: number) => (text.length > max ? `${beginning(text, max - 1)}…` : text);
+
+export const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** A text on one line of at most that length. */
+export const shorten = (text: string, max: number) => cut(oneLine(text), max);
