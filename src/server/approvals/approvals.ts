@@ -6,8 +6,7 @@ import { conflict, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
-import { markSubjectRead } from '../notices/notice';
-import { broadcastRead } from '../notices/notify';
+import { settleNotices } from '../notices/notify';
 import { membersOfRoom } from '../rooms/people';
 import { requireRoomRole, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
@@ -167,7 +166,7 @@ function settle(ctx: ServerContext, id: string, outcome: Outcome, decidedByName?
     }
     const request = requestRecord(row);
     changeMessage(ctx, row.message_id, { approval: request });
-    broadcastRead(ctx, markSubjectRead(ctx.db, id));
+    settleNotices(ctx, id);
     afterCommit(ctx, () => {
       toChannel(ctx, roomChannel(row.room_id)).emit('tool-approval-resolved', request);
       answer(outcome);

@@ -2,8 +2,7 @@ import { type HeldCall, toolHub } from '../agent-tools/hub';
 import { callerOf } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { markSubjectRead } from '../notices/notice';
-import { broadcastRead } from '../notices/notify';
+import { settleNotices } from '../notices/notify';
 import { runById } from '../runs/run';
 import type { AutomationRunRow } from './run';
 
@@ -42,7 +41,7 @@ export const callerOfRun = (db: Database, run: AutomationRunRow) => callerOf(run
 
 export function closeApproval(ctx: ServerContext, id: string): void {
   ctx.db.prepare('UPDATE automation_approvals SET is_pending = 0 WHERE id = ?').run(id);
-  broadcastRead(ctx, markSubjectRead(ctx.db, id));
+  settleNotices(ctx, id);
 }
 
 /** The call that the run waits with, if it does, will never be made. */

@@ -7,8 +7,7 @@ import { hashCode } from '../core/secrets';
 import { serve } from '../core/serve';
 import { TaggedJson } from '../core/tagged-json';
 import { transaction } from '../core/transaction';
-import { markSubjectRead } from '../notices/notice';
-import { broadcastRead } from '../notices/notify';
+import { settleNotices } from '../notices/notify';
 import { readStoredFile, sendFile } from '../uploads/file-store';
 import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
 import { workspaceOf } from '../workspaces/workspace-of';
@@ -57,7 +56,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     const draft = draftsOfRuns(db, [runId]).find(({ id }) => id === draftId);
     if (!draft) throw notFound('That draft doesn’t exist any more.');
     if (isOpenDraft(draft)) await deal(draft);
-    if (!draftsOfRuns(db, [runId]).some(isOpenDraft)) broadcastRead(ctx, markSubjectRead(db, runId));
+    if (!draftsOfRuns(db, [runId]).some(isOpenDraft)) settleNotices(ctx, runId);
     return { draft: draftRecords(db, [draft])[0]! };
   }
 

@@ -8,8 +8,7 @@ import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
-import { markSubjectRead } from '../notices/notice';
-import { broadcastRead, notify } from '../notices/notify';
+import { notify, settleNotices } from '../notices/notify';
 import { roomAccess } from '../rooms/room';
 import { escapeSlack, postToSlack } from '../slack/post';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
@@ -141,7 +140,7 @@ export function requestLease(
 function setStatus(ctx: ServerContext, { id, org_id }: LeaseRow, status: LeaseState, expires_at?: number) {
   transaction(ctx, () => {
     updateRow(ctx.db, 'connection_leases', id, { status, expires_at });
-    broadcastRead(ctx, markSubjectRead(ctx.db, id));
+    settleNotices(ctx, id);
     broadcast(ctx, org_id, 'lease-updated');
   });
   return leaseRecord(leaseIn(ctx.db, org_id, id));
@@ -180,7 +179,7 @@ export function deleteLeasesOf(ctx: ServerContext, orgId: string, personId: stri
     )
     .pluck()
     .all(orgId, personId);
-  for (const id of ids) broadcastRead(ctx, markSubjectRead(ctx.db, id));
+  for (const id of ids) settleNotices(ctx, id);
   if (ids.length > 0) broadcast(ctx, orgId, 'lease-updated');
 }
 

@@ -18,12 +18,12 @@ import { releasePlaces } from '../jobs/place';
 import { isMachineGone, mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
 import { deleteMemoriesOf } from '../memory/changes';
+import { settleNotices } from '../notices/notify';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
 import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue } from './issue';
 import { removeFilesOf } from './issue-file';
 import { learnFromFinish } from './issue-lessons';
-import { settleNotices } from './issue-notices';
 import { pickupSettings } from './settings';
 
 const ATTEMPT_MS = 2 * 60 * 60_000;

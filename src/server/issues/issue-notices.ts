@@ -1,7 +1,7 @@
 import { notificationPreview } from '../../common/notification-preview';
 import type { ServerContext } from '../core/app';
-import { markSubjectRead, type NewNotice } from '../notices/notice';
-import { broadcastRead, notify } from '../notices/notify';
+import type { NewNotice } from '../notices/notice';
+import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import type { IssueRow } from './issue';
 
@@ -18,7 +18,3 @@ export function notifyCreator(ctx: ServerContext, issue: IssueRow, notice: Pick<
     subjectId: issue.id,
   });
 }
-
-/** Somebody has dealt with the issue, so its notices wait for nobody any more. */
-export const settleNotices = (ctx: ServerContext, issueId: string) =>
-  broadcastRead(ctx, markSubjectRead(ctx.db, issueId));

@@ -1,6 +1,6 @@
 import type { ServerContext } from '../core/app';
 import { afterCommit, transaction } from '../core/transaction';
-import { deleteOldNotices, type NewNotice, saveNotice } from './notice';
+import { deleteOldNotices, markSubjectRead, type NewNotice, saveNotice } from './notice';
 
 /** The socket room of the connections that hear a person's notices. */
 export const noticesRoom = (personId: string) => `notices:${personId}`;
@@ -20,3 +20,7 @@ export function notify(ctx: ServerContext, personIds: Iterable<string>, notice: 
 export function broadcastRead(ctx: ServerContext, personIds: string[]): void {
   if (personIds.length > 0) afterCommit(ctx, () => ctx.io.to(personIds.map(noticesRoom)).emit('notifications-read'));
 }
+
+/** What was waited for is decided or gone, so the notices about it count as read. */
+export const settleNotices = (ctx: ServerContext, subjectId: string) =>
+  broadcastRead(ctx, markSubjectRead(ctx.db, subjectId));

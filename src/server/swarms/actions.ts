@@ -19,6 +19,7 @@ import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { deleteJobsOf } from '../jobs/transitions';
 import { wakeJobs } from '../jobs/wake';
 import { deleteMemoriesOf } from '../memory/changes';
+import { settleNotices } from '../notices/notify';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { insertAgent } from './agent';
 import { postAsPerson } from './board';
@@ -27,7 +28,7 @@ import { dollars } from './cost';
 import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
 import { obstacleOf } from './state';
-import { continueSwarm, endSwarm, pauseSwarm, settleNotices } from './status';
+import { continueSwarm, endSwarm, pauseSwarm } from './status';
 import { canEditSwarm, deleteSwarmRow, insertSwarm, type SwarmRow, swarmById, updateSwarm } from './swarm';
 import { deleteWakesOfKind, wakeOrchestrator } from './wake';
 

@@ -6,8 +6,8 @@ import type { ServerContext } from '../core/app';
 import { openJobsOf } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
 import { cancelJob } from '../jobs/transitions';
-import { markSubjectRead, type NewNotice } from '../notices/notice';
-import { broadcastRead, notify } from '../notices/notify';
+import type { NewNotice } from '../notices/notice';
+import { notify, settleNotices } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import { orchestratorOf, reviveAgent } from './agent';
 import { type SwarmRow, updateSwarm } from './swarm';
@@ -20,10 +20,6 @@ function notifyCreator(ctx: ServerContext, swarm: SwarmRow, kind: NewNotice['kin
   const [title, body] = [`${what}: ${swarm.title}`, notificationPreview(text, MAX_NOTICE)];
   notify(ctx, [creatorId], { kind, title, body, roomName: 'Swarms', href: `/swarms/${id}`, orgId, subjectId: id });
 }
-
-/** What the swarm waited for is settled, so its notices wait for nobody any more. */
-export const settleNotices = (ctx: ServerContext, swarmId: string) =>
-  broadcastRead(ctx, markSubjectRead(ctx.db, swarmId));
 
 /** Calls off the cycles whose agent hasn't begun. Their reasons stay, so they come again. */
 export function cancelWaitingCycles(ctx: ServerContext, swarmId: string): void {
