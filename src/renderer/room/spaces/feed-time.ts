@@ -1,3 +1,5 @@
+import { formatDate } from '../../lib/format-date';
+
 const CLOCK = { hour: 'numeric', minute: '2-digit' } as const;
 
 /** The time of day of a post or a direct message. */
@@ -22,5 +24,5 @@ export function formatRelative(ts: number, now = Date.now()): string {
   if (minutes < 1) return 'just now';
   if (minutes < 60) return `${minutes}m ago`;
   const hours = Math.round(minutes / 60);
-  return hours < 24 ? `${hours}h ago` : new Date(ts).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+  return hours < 24 ? `${hours}h ago` : formatDate(ts);
 }

@@ -25,10 +25,3 @@ export function getTimeAgo(ts: number, now = Date.now()): string {
   const hours = Math.floor(minutes / 60);
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
-
-let dates: Intl.DateTimeFormat | undefined;
-
-export function formatDate(ts: number): string {
-  dates ??= new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
-  return dates.format(ts);
-}

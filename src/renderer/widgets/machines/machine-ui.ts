@@ -1,6 +1,8 @@
 /** How machines are put into words and in order. */
+
 import type { AgentToolId } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
+import { formatDate } from '../../lib/format-date';
 import { machineVisibilityLabel } from './machines';
 
 export const TOOL_LABEL: Record<AgentToolId, string> = {
@@ -49,7 +51,7 @@ export function timeAgo(time: number, now = Date.now()): string {
   if (hours < 24) return `${hours}h ago`;
   const days = Math.round(hours / 24);
   if (days < 30) return `${days}d ago`;
-  return new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+  return formatDate(time);
 }
 
 export function expiresIn(time: number, now = Date.now()): string {

@@ -1,5 +1,7 @@
 /** How an issue's values read on its screens. */
+
 import type { Issue, IssuePriority } from '../../../../common/issues';
+import { formatDateAndTime } from '../../../lib/format-date';
 
 export const PRIORITY_LABEL: Record<IssuePriority, string> = {
   urgent: 'Urgent',
@@ -19,17 +21,7 @@ export function prLabel(url: string | null | undefined): string | undefined {
 export const issueKey = ({ id, externalIdentifier }: Pick<Issue, 'id' | 'externalIdentifier'>): string =>
   externalIdentifier || id.slice(0, 8);
 
-// Making a formatter costs more than drawing a row.
-const DAY = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
-const MOMENT = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-});
-
-export const formatDate = (time: number): string => DAY.format(time);
-export const formatWhen = (time: number | null | undefined): string => (time ? MOMENT.format(time) : '—');
+export const formatWhen = (time: number | null | undefined): string => (time ? formatDateAndTime(time) : '—');
 
 export function humanizeKind(kind: string): string {
   const words = kind.replace(/[_.-]+/g, ' ').trim();

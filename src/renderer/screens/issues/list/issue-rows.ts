@@ -3,8 +3,9 @@
 import { repoLabel } from '../../../../common/github-repo';
 import type { Issue, IssueStatus } from '../../../../common/issues';
 import { counted } from '../../../lib/counted';
+import { formatDate } from '../../../lib/format-date';
 import { issueHref } from '../../../navigation/issue-href';
-import { formatDate, prLabel } from '../frame/issue-labels';
+import { prLabel } from '../frame/issue-labels';
 
 const GROUP_ORDER: readonly IssueStatus[] = [
   'in_review',

@@ -1,5 +1,5 @@
 import type { PullRequestBundle, PullRequestComment, PullRequestReview } from '../../../../common/pull-requests';
-import { formatDate } from '../frame/issue-labels';
+import { formatDate } from '../../../lib/format-date';
 import { cleanBody } from './clean-body';
 
 export type TimelineRow = { at: number /** Cleaned. */; body: string } & (
