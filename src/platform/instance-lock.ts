@@ -3,6 +3,7 @@ import { accessSync, chmodSync, constants, lstatSync, mkdirSync, rmSync } from '
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 
 /** How long a second start waits for one that is just coming up or going down. */
@@ -16,8 +17,6 @@ export interface InstanceLock {
   stopListening(): void;
   release(): void;
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Where the instance that owns a folder listens. Only its user can reach it. */
 function socketAddress(folder: string): string {

@@ -3,6 +3,7 @@ import { readlinkSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { openPipe, type Pipe } from './pipe';
 import { prepareProfile } from './profile';
 
@@ -96,8 +97,6 @@ function tellRunning(profile: string, commandLine: string[]): Promise<boolean> {
     }
   });
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Starts the browser, which outlives its windows. `onGone` is called when it ends in any other way than by `end`. */
 export async function startBrowser(options: BrowserOptions, onGone: () => void): Promise<Browser> {

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { HostMessageName, HostRequestName } from '../../common/desktop';
 import { setBadge } from '../dbus/badge';
 import { createNotices } from '../dbus/notices';
@@ -35,7 +36,6 @@ const MAX_CRASHES = 5;
 /** Until the first window is there, nobody knows the displays; every place counts as one that a display shows. */
 const ANYWHERE: Rect = { x: -100_000, y: -100_000, width: 200_000, height: 200_000 };
 
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 const sentenceOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 type AnyHandler = (from: ChromiumWindow, ...args: unknown[]) => unknown;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { WorkerStatus } from '../../common/desktop';
 import { desktop } from '../api/platform';
+import { counted } from '../lib/counted';
 
 export interface WorkerBadge {
   label: string;
@@ -12,7 +13,7 @@ export function workerStatusLabel({ state, activeRuns }: WorkerStatus): WorkerBa
   switch (state) {
     case 'connected':
       return runs > 0
-        ? { label: `${runs} local agent${runs === 1 ? '' : 's'} running`, tone: 'busy' }
+        ? { label: `${counted(runs, 'local agent')} running`, tone: 'busy' }
         : { label: 'Local agents ready', tone: 'ok' };
     case 'connecting':
       return { label: 'Connecting local agents…', tone: 'warn' };

@@ -4,6 +4,7 @@ import type { RoomServerEvents } from '../../../common/room-events';
 import { GhostRows } from '../../kit/ghost-rows';
 import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { PatchView } from './patch-view';
 import type { DiffFormat } from './render-diff';
 import { changedLines, filesAt, type PatchFile, splitPatch } from './split-patch';
@@ -118,11 +119,7 @@ export function DiffViewer({
       {!hideHeader && (
         <div className="flex items-baseline gap-2 px-3 py-2">
           <h3 className="font-medium text-ink">Changes</h3>
-          {files.length > 0 && (
-            <span className="text-sm text-muted">
-              {files.length} file{files.length === 1 ? '' : 's'}
-            </span>
-          )}
+          {files.length > 0 && <span className="text-sm text-muted">{counted(files.length, 'file')}</span>}
         </div>
       )}
       {files.length === 0 ? (

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { baseName, parentDirs } from './file-tree';
+import { baseName, parentDirs } from '../../lib/paths';
 import { languageLabel } from './language-label';
 import { readSection, requestAgentPanelSection, SECTION_EVENT, SECTION_KEY } from './panel-section';
 import { extractSignInPrompt, SIGN_IN_HOSTS, stripAnsi, URL_CHARS } from './sign-in';

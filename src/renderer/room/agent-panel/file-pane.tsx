@@ -10,7 +10,7 @@ import { Badge } from '../../kit/badge';
 import { IconButton } from '../../kit/icon-button';
 import { Segmented } from '../../kit/segmented';
 import { formatBytes } from '../../lib/format-bytes';
-import { baseName, parentDirs } from './file-tree';
+import { baseName, parentDirs } from '../../lib/paths';
 import { languageLabel } from './language-label';
 import { PanelHint, PanelMessage, PanelSpinner } from './panel-message';
 import { useCopy } from './use-copy';

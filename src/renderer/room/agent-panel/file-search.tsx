@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import type { WorkspaceSearchMatch } from '../../../common/worker';
 import { searchWorkspaceFiles } from '../../api/agent-workspace';
 import { FileGlyph, FolderGlyph } from '../../content/files/file-glyph';
+import { baseName, parentDirs } from '../../lib/paths';
 import { failureText, useAnswersFor } from '../../lib/resource';
-import { baseName, parentDirs } from './file-tree';
 import { ErrorLine, PanelMessage, PanelSpinner } from './panel-message';
 
 const SEARCH_DELAY_MS = 220;

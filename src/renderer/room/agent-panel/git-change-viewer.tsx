@@ -9,8 +9,8 @@ import { changedLines, splitPatch } from '../../content/code/split-patch';
 import { FileGlyph } from '../../content/files/file-glyph';
 import { IconButton } from '../../kit/icon-button';
 import { Segmented } from '../../kit/segmented';
+import { baseName } from '../../lib/paths';
 import { useResource } from '../../lib/resource';
-import { baseName } from './file-tree';
 import { PanelHint, PanelMessage, PanelSpinner } from './panel-message';
 
 const LAYOUTS = [

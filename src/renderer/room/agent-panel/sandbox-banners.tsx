@@ -4,6 +4,7 @@ import { syncSandboxTerminal } from '../../api/agent-workspace';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { useAction } from '../../lib/use-action';
 import { planLabel, type SignInPrompt } from './sign-in';
 import { useCopy } from './use-copy';
@@ -112,8 +113,7 @@ interface ResumeProps {
   onType: (line: string) => void;
 }
 
-const syncNote = (added: number) =>
-  added ? `Added ${added} message${added === 1 ? '' : 's'} to the chat` : 'Chat is up to date';
+const syncNote = (added: number) => (added ? `Added ${counted(added, 'message')} to the chat` : 'Chat is up to date');
 
 export function ResumeBar({ roomId, agentId, command, isOpen, onType }: ResumeProps) {
   const [note, setNote] = useState('');

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { fetchSandboxAuth } from '../../api/agent-workspace';
 import { Label } from '../../kit/label';
+import { counted } from '../../lib/counted';
 import { readStored, removeStored } from '../../lib/page-storage';
 import { useResource } from '../../lib/resource';
 import type { RoomSocket } from '../live/room-socket';
@@ -153,9 +154,7 @@ function SandboxTerminals({ roomId, agentId, backend, socket, width, isRunning }
         {hasSideList && (
           <div className="flex w-48 shrink-0 flex-col gap-0.5 overflow-y-auto border-l border-line p-1.5">
             <div className="flex items-center justify-between pl-2">
-              <Label>
-                {tabs.length} Terminal{tabs.length === 1 ? '' : 's'}
-              </Label>
+              <Label>{counted(tabs.length, 'Terminal')}</Label>
               <NewTerminalButton onClick={add} />
             </div>
             <TerminalTabButtons tabs={tabs} activeId={activeId} select={select} onRemove={removeTab} />

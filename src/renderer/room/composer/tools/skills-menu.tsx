@@ -10,6 +10,7 @@ import {
 import { Badge } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
 import { Toggle } from '../../../kit/toggle';
+import { counted } from '../../../lib/counted';
 import { failureText, type Resource, useAnswersFor, useResource } from '../../../lib/resource';
 import { Link } from '../../../navigation/router';
 import { PublisherMark, visibilityLabel } from '../../../widgets/skills/skill-badges';
@@ -148,7 +149,7 @@ function SkillRow({ skill, pin, busy, onToggle, onUpdate }: RowProps) {
           {label && <Badge>{label}</Badge>}
         </p>
         <p className="truncate text-xs">{category ? `${source} · ${category}` : source}</p>
-        <p className="line-clamp-2">{description || `${fileCount} Markdown file${fileCount === 1 ? '' : 's'}`}</p>
+        <p className="line-clamp-2">{description || counted(fileCount, 'Markdown file')}</p>
         {pin && (
           <p className="text-xs text-accent-text">
             Pinned v{pin.pinnedRevision}

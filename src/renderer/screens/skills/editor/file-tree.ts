@@ -1,13 +1,10 @@
 import { SKILL_ENTRY_FILE } from '../../../../common/skill-files';
+import { baseName, parentDirs } from '../../../lib/paths';
 
 export type SkillFileNode =
   | { type: 'dir'; name: string; path: string; children: SkillFileNode[] }
   | { type: 'file'; name: string; path: string; index: number };
 
-/** The paths of the folders that a file lies in, from the top. */
-export const foldersOf = (path: string): string[] => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index));
-
-const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 const rankOf = ({ type, name }: SkillFileNode) => (type === 'dir' ? 1 : name === SKILL_ENTRY_FILE ? 0 : 2);
 
 /** On every level the entry file comes first, then the folders, then the other files. */
@@ -16,15 +13,15 @@ export function buildSkillFileTree(files: readonly { path: string }[]): SkillFil
   const levels = new Map<string, SkillFileNode[]>();
   for (const [index, { path }] of files.entries()) {
     let level = top;
-    for (const folder of foldersOf(path)) {
+    for (const folder of parentDirs(path)) {
       if (!levels.has(folder)) {
         const children: SkillFileNode[] = [];
         levels.set(folder, children);
-        level.push({ type: 'dir', name: nameOf(folder), path: folder, children });
+        level.push({ type: 'dir', name: baseName(folder), path: folder, children });
       }
       level = levels.get(folder)!;
     }
-    level.push({ type: 'file', name: nameOf(path), path, index });
+    level.push({ type: 'file', name: baseName(path), path, index });
   }
   for (const level of [top, ...levels.values()])
     level.sort((a, b) => rankOf(a) - rankOf(b) || a.name.localeCompare(b.name));
@@ -33,4 +30,4 @@ export function buildSkillFileTree(files: readonly { path: string }[]): SkillFil
 
 /** Every folder that lies inside another. */
 export const defaultCollapsedSkillDirs = (files: readonly { path: string }[]): ReadonlySet<string> =>
-  new Set(files.flatMap(({ path }) => foldersOf(path).slice(1)));
+  new Set(files.flatMap(({ path }) => parentDirs(path).slice(1)));

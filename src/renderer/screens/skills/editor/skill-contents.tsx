@@ -4,9 +4,10 @@ import { normalizeSkillPath, sortSkillFiles } from '../../../../common/skill-fil
 import { Button } from '../../../kit/button';
 import { Input } from '../../../kit/input';
 import { counted } from '../../../lib/counted';
+import { parentDirs } from '../../../lib/paths';
 import { failureText } from '../../../lib/resource';
 import { FilePane } from './file-pane';
-import { buildSkillFileTree, defaultCollapsedSkillDirs, foldersOf, type SkillFileNode } from './file-tree';
+import { buildSkillFileTree, defaultCollapsedSkillDirs, type SkillFileNode } from './file-tree';
 import type { SkillEditing } from './use-skill-draft';
 
 /** The draft's files as a tree, beside the one that is selected. */
@@ -28,7 +29,7 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
       const next = sortSkillFiles([...files, { path, content: `# ${path}\n` }]);
       change({ files: next });
       setSelected(next.findIndex((each) => each.path === path));
-      expand(foldersOf(path));
+      expand(parentDirs(path));
       setError('');
       return true;
     } catch (error) {
