@@ -11,9 +11,9 @@ import { IconButton } from '../../kit/icon-button';
 import { Segmented } from '../../kit/segmented';
 import { formatBytes } from '../../lib/format-bytes';
 import { baseName, parentDirs } from '../../lib/paths';
+import { useCopy } from '../../lib/use-copy';
 import { languageLabel } from './language-label';
 import { PanelHint, PanelMessage, PanelSpinner } from './panel-message';
-import { useCopy } from './use-copy';
 
 const VIEWS = [
   { value: 'preview', label: 'Preview' },

@@ -6,8 +6,8 @@ import { Input } from '../../kit/input';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
 import { useAction } from '../../lib/use-action';
+import { useCopy } from '../../lib/use-copy';
 import { planLabel, type SignInPrompt } from './sign-in';
-import { useCopy } from './use-copy';
 
 const BAR = 'flex shrink-0 flex-wrap items-center gap-x-2 gap-y-1.5 border-b border-line px-3 py-2 text-sm';
 

@@ -1,6 +1,6 @@
 import { Check, Link2, type LucideIcon, Settings, UserPlus, Users } from 'lucide-react';
 import { platformConfig } from '../../api/platform';
-import { useFlash } from '../../lib/use-flash';
+import { useCopy } from '../../lib/use-copy';
 import { roomHref } from '../../navigation/room-href';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 
@@ -20,13 +20,8 @@ const COPIED_MS = 1600;
 export function useTeamMenu(): { actions: TeamMenuAction[]; memberCount: number } {
   const room = useRoomContext('roomId', 'canManage', 'setSettingsOpen', 'setInviteOpen', 'setRosterOpen');
   const memberCount = useRoomValue(({ liveMembers }) => liveMembers.length);
-  const [isCopied, showCopied] = useFlash(COPIED_MS);
-  const copy = () =>
-    navigator.clipboard?.writeText(`${platformConfig.publicWebOrigin()}${roomHref(room.roomId)}`).then(
-      showCopied,
-      // The label stays, so nobody believes that it was copied.
-      () => {},
-    );
+  const [isCopied, copyText] = useCopy(COPIED_MS);
+  const copy = () => copyText(`${platformConfig.publicWebOrigin()}${roomHref(room.roomId)}`);
   const invite = { key: 'invite', icon: UserPlus, label: 'Invite members', onSelect: () => room.setInviteOpen(true) };
   const actions = [
     { key: 'settings', icon: Settings, label: 'Team settings', onSelect: () => room.setSettingsOpen(true) },

@@ -1,13 +1,13 @@
 import { Check, Copy } from 'lucide-react';
 import { Button } from '../../../kit/button';
 import { cn } from '../../../lib/cn';
-import { useFlash } from '../../../lib/use-flash';
+import { useCopy } from '../../../lib/use-copy';
 
 const COPIED_MS = 1400;
 const BOX = 'flex rounded-md border border-line bg-sunken';
 
 function CopyButton({ text, label = 'Copy' }: { text: string; label?: string }) {
-  const [copied, showCopied] = useFlash(COPIED_MS);
+  const [copied, copy] = useCopy(COPIED_MS);
   return (
     <Button
       size="sm"
@@ -15,7 +15,7 @@ function CopyButton({ text, label = 'Copy' }: { text: string; label?: string }) 
       aria-label={label}
       title={label}
       className={cn('m-1 w-19', copied && 'text-success-text')}
-      onClick={() => navigator.clipboard.writeText(text).then(showCopied, () => {})}
+      onClick={() => copy(text)}
     >
       {copied ? 'Copied' : 'Copy'}
     </Button>
