@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
+
 import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AskMessage, AskSource, AskStreamEvent } from '../../../common/ask';
 import { installDesktop } from '../../testing/desktop';
 import { answers, requests, serve, serveLater } from '../../testing/played-server';
+import { stubResizeObserver } from '../../testing/resize-observer';
 
 installDesktop();
 vi.mock('../../api/request', async (original) => ({
@@ -12,13 +14,7 @@ vi.mock('../../api/request', async (original) => ({
 }));
 vi.mock('../../api/ask', async (original) => ({ ...(await original<object>()), streamAsk: vi.fn() }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me', name: 'Me' } }) }));
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
+stubResizeObserver();
 
 const { alerts, open: openTab, press, settle, type, typed } = await import('../../testing/screen-tab');
 const { streamAsk } = await import('../../api/ask');

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
+
 import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
 import { asked, memory, serveBrain, serveMemories, writes } from '../../testing/memory';
 import { answers, requests, serve } from '../../testing/played-server';
+import { stubResizeObserver } from '../../testing/resize-observer';
 
 installDesktop();
 vi.mock('../../api/request', async (original) => ({
@@ -17,13 +19,7 @@ vi.mock('../../lib/ask-worker', async () => {
   const { layout } = await import('./knowledge/graph/layout');
   return { workerQuestions: () => async (graph: never) => layout(graph) };
 });
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
+stubResizeObserver();
 
 const { alerts, open: openTab, press, settle, type, typed } = await import('../../testing/screen-tab');
 const { clearOrgs } = await import('../../state/orgs-store');

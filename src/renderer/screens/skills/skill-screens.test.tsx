@@ -1,23 +1,18 @@
 // @vitest-environment jsdom
+
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Skill, SkillImportPreview } from '../../../common/skills';
 import { installDesktop } from '../../testing/desktop';
+import { stubResizeObserver } from '../../testing/resize-observer';
 
 installDesktop();
 vi.mock('../../api/skills');
 vi.mock('../../api/orgs', () => ({ fetchOrgs: () => new Promise(() => {}) }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
 vi.mock('../../lib/read-file', () => ({ readAsDataUrl: async () => 'data:,zip' }));
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-);
+stubResizeObserver();
 
 const api = vi.mocked(await import('../../api/skills'));
 const { TabNavContext } = await import('../../api/tab-nav');
