@@ -1,8 +1,11 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useParams, usePathname } from '../../api/tab-nav';
 import { Button } from '../../kit/button';
+import { ButtonLink } from '../../kit/button-link';
+import { DeadEnd } from '../../kit/dead-end';
+import { PageLoading } from '../../kit/page-loading';
 import { useAction } from '../../lib/use-action';
-import { Link, useRouter } from '../../navigation/router';
+import { useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 
 interface Props<Joined> {
@@ -37,25 +40,13 @@ export function RedeemInvite<Joined>({ progress, join, onJoined }: Props<Joined>
     if (attemptKey !== null) start();
   }, [attemptKey]);
 
+  if (!error) return <PageLoading>{progress}</PageLoading>;
   return (
-    <div className="flex h-full flex-col items-center justify-center gap-4 p-8 text-center">
-      {error ? (
-        <>
-          <p role="alert" className="max-w-md text-danger-text">
-            {error}
-          </p>
-          <div className="flex items-center gap-4">
-            <Button onClick={redeem}>Try again</Button>
-            <Link href="/dashboard" className="text-ui text-accent-text hover:underline">
-              Back to dashboard
-            </Link>
-          </div>
-        </>
-      ) : (
-        <p role="status" className="text-muted">
-          {progress}
-        </p>
-      )}
-    </div>
+    <DeadEnd reason={<span className="text-danger-text">{error}</span>}>
+      <Button onClick={redeem}>Try again</Button>
+      <ButtonLink href="/dashboard" variant="ghost">
+        Back to dashboard
+      </ButtonLink>
+    </DeadEnd>
   );
 }

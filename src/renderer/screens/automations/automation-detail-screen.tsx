@@ -1,4 +1,4 @@
-import { TriangleAlert, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import { useState } from 'react';
 import { type AutomationSnapshot, isLiveRun, isOpenDraft } from '../../../common/automations';
 import { useParams } from '../../api/tab-nav';
@@ -6,6 +6,7 @@ import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace
 import { Banner } from '../../kit/banner';
 import { Breadcrumb } from '../../kit/breadcrumb';
 import { ButtonLink } from '../../kit/button-link';
+import { DeadEnd } from '../../kit/dead-end';
 import { IconButton } from '../../kit/icon-button';
 import { PageLoading } from '../../kit/page-loading';
 import { Tabs } from '../../kit/tabs';
@@ -52,24 +53,13 @@ function AutomationDetailBody({ id }: { id: string }) {
         {snapshot ? (
           <Details snapshot={snapshot} controls={controls} edits={edits} />
         ) : (
-          <Unavailable reason={resource.error} />
+          <DeadEnd title="Automation unavailable" reason={resource.error}>
+            <ButtonLink href="/automations">Back to automations</ButtonLink>
+          </DeadEnd>
         )}
       </div>
       {dialog}
     </RecordShell>
-  );
-}
-
-function Unavailable({ reason }: { reason: string }) {
-  return (
-    <div className="flex flex-col items-center gap-2 pt-24 text-center">
-      <TriangleAlert size={20} strokeWidth={1.75} aria-hidden className="text-warning" />
-      <h1 className="text-lg font-medium text-ink">Automation unavailable</h1>
-      <p role="alert" className="mb-2 text-muted">
-        {reason}
-      </p>
-      <ButtonLink href="/automations">Back to automations</ButtonLink>
-    </div>
   );
 }
 

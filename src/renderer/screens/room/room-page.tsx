@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useParams } from '../../api/tab-nav';
 import { Button } from '../../kit/button';
-import { Link } from '../../navigation/router';
+import { ButtonLink } from '../../kit/button-link';
+import { DeadEnd } from '../../kit/dead-end';
 import { RoomProvider } from '../../room/context/room-provider';
 import { useOpenedRoom } from '../../room/context/use-opened-room';
 import { RoomDrawers } from '../../room/drawers/room-drawers';
@@ -51,21 +52,13 @@ function NoRoom({ error, onRetry }: { error: string; onRetry: () => Promise<void
     setIsTrying(false);
   };
   return (
-    <div className="flex h-full flex-col items-center justify-center gap-4 p-6">
-      <p role="alert" className="text-secondary">
-        {error}
-      </p>
-      <div className="flex items-center gap-2">
-        <Button busy={isTrying} onClick={retry}>
-          {isTrying ? 'Trying…' : 'Try again'}
-        </Button>
-        <Link
-          href="/dashboard?all=1"
-          className="rounded-md px-3 py-1.5 text-ui text-secondary transition-colors hover:bg-control hover:text-ink"
-        >
-          ← All teams
-        </Link>
-      </div>
-    </div>
+    <DeadEnd reason={error}>
+      <Button busy={isTrying} onClick={retry}>
+        {isTrying ? 'Trying…' : 'Try again'}
+      </Button>
+      <ButtonLink href="/dashboard?all=1" variant="ghost">
+        ← All teams
+      </ButtonLink>
+    </DeadEnd>
   );
 }

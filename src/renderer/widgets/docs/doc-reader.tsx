@@ -1,4 +1,4 @@
-import { ArrowLeft, ExternalLink, History, LoaderCircle, Pencil, Trash2, TriangleAlert, X } from 'lucide-react';
+import { ArrowLeft, ExternalLink, History, LoaderCircle, Pencil, Trash2, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { DOC_NOT_FOUND, type Doc, docPath } from '../../../common/docs';
 import { deleteDoc, fetchDoc, fetchPublicDoc } from '../../api/docs';
@@ -6,6 +6,7 @@ import { useTabNav } from '../../api/tab-nav';
 import { DocGlyph } from '../../content/files/doc-glyph';
 import { DocContent } from '../../content/markdown/doc-content';
 import { Button } from '../../kit/button';
+import { DeadEnd } from '../../kit/dead-end';
 import { IconButton } from '../../kit/icon-button';
 import { RightOverlay } from '../../kit/right-overlay';
 import { Skeleton } from '../../kit/skeleton';
@@ -207,15 +208,8 @@ const Loading = () => (
 function Unavailable({ error, onRetry }: { error: string; onRetry: () => void }) {
   const isGone = error === DOC_NOT_FOUND;
   return (
-    <div role="alert" className="flex flex-col items-center pt-20 text-center">
-      <TriangleAlert size={24} strokeWidth={1.75} aria-hidden className="text-warning" />
-      <h1 className="mt-3 text-lg font-medium">Doc unavailable</h1>
-      <p className="mt-1 text-muted">{isGone ? "It may have been removed, or it isn't shared with you." : error}</p>
-      {!isGone && (
-        <Button className="mt-4" onClick={onRetry}>
-          Try again
-        </Button>
-      )}
-    </div>
+    <DeadEnd title="Doc unavailable" reason={isGone ? "It may have been removed, or it isn't shared with you." : error}>
+      {!isGone && <Button onClick={onRetry}>Try again</Button>}
+    </DeadEnd>
   );
 }
