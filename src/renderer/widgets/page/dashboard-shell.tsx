@@ -1,3 +1,4 @@
+import './dashboard-shell.css';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { useTabNav } from '../../api/tab-nav';
 import type { WorkspaceScope } from '../../api/workspace-scope';
@@ -17,7 +18,7 @@ interface Props {
 }
 
 /** Wraps every workspace screen and ties it to the window's workspace switcher and "New session". */
-export function DashboardShell({ onSelectScope, onNewTeam, createHref, className = 'min-h-full', children }: Props) {
+export function DashboardShell({ onSelectScope, onNewTeam, createHref, className, children }: Props) {
   const { tabId } = useTabNav();
   const latest = useRef({ onSelectScope, onNewTeam, createHref });
   useLayoutEffect(() => {
@@ -34,7 +35,11 @@ export function DashboardShell({ onSelectScope, onNewTeam, createHref, className
       }),
     [tabId],
   );
-  return <div className={className}>{children}</div>;
+  return (
+    <div data-page={className ? undefined : 'flowing'} className={className ?? 'min-h-full'}>
+      {children}
+    </div>
+  );
 }
 
 /** The same for the page of one record, which holds no workspace itself. A new team counts as a chosen one. */
