@@ -1,10 +1,10 @@
-import { ChevronRight } from 'lucide-react';
-import { Fragment, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { docPath } from '../../../common/docs';
 import { fetchRooms } from '../../api/rooms';
+import { Breadcrumb } from '../../kit/breadcrumb';
 import { Select } from '../../kit/select';
 import { useResource } from '../../lib/resource';
-import { Link, useRouter } from '../../navigation/router';
+import { useRouter } from '../../navigation/router';
 import { DocEditor } from '../../widgets/docs/doc-editor';
 import { ArtifactsFrame, useArtifactsWorkspace } from './artifacts-frame';
 
@@ -20,20 +20,11 @@ export function DocCreateScreen() {
 
   return (
     <ArtifactsFrame workspace={workspace}>
-      <nav aria-label="Breadcrumb" className="flex items-center gap-1.5 text-ui text-muted">
-        {['Artifacts', 'Docs'].map((name) => (
-          <Fragment key={name}>
-            <Link href={listHref} className="hover:text-ink">
-              {name}
-            </Link>
-            <ChevronRight size={12} strokeWidth={1.75} aria-hidden />
-          </Fragment>
-        ))}
-        <span aria-current="page" className="font-medium text-ink">
-          New
-        </span>
-      </nav>
-      <div className="my-3 flex items-center gap-3">
+      <Breadcrumb
+        chevrons
+        crumbs={[{ label: 'Artifacts', href: listHref }, { label: 'Docs', href: listHref }, { label: 'New' }]}
+      />
+      <div className="mb-3 flex items-center gap-3">
         <label htmlFor={roomField} className="shrink-0 text-ui font-medium text-secondary">
           Room (optional)
         </label>

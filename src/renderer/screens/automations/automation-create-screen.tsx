@@ -15,7 +15,7 @@ export function AutomationCreateScreen() {
   return (
     <DashboardShell {...shell}>
       <div className="mx-auto max-w-[800px] px-5 pt-5 @3xl:px-8">
-        <Breadcrumb crumbs={[{ label: 'Automations', href: listHref }, { label: 'New' }]} />
+        <Breadcrumb chevrons crumbs={[{ label: 'Automations', href: listHref }, { label: 'New' }]} />
         <PageHeader title="New automation" />
         <AutomationCreateForm
           // Not by the id: that of the personal workspace may arrive while the person is typing.

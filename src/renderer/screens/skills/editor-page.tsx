@@ -1,7 +1,7 @@
-import { ChevronRight } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { usePathname } from '../../api/tab-nav';
-import { Link, useRouter } from '../../navigation/router';
+import { Breadcrumb } from '../../kit/breadcrumb';
+import { useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { skillsHref } from './labels';
 import { SkillsFrame } from './skills-frame';
@@ -18,17 +18,9 @@ export function EditorPage({ name, children }: { name: string; children: (org: s
   return (
     <SkillsFrame>
       {(org) => (
-        <div className="absolute inset-0 mx-auto flex max-w-[1040px] flex-col gap-3 p-5 @3xl:p-8">
-          <nav aria-label="Breadcrumb" className="flex items-center gap-1.5 text-ui text-muted">
-            <Link href={skillsHref(org)} className="hover:text-ink">
-              Skills
-            </Link>
-            <ChevronRight size={12} strokeWidth={1.75} aria-hidden />
-            <span aria-current="page" className="font-medium text-ink">
-              {name}
-            </span>
-          </nav>
-          {children(org)}
+        <div className="absolute inset-0 mx-auto flex max-w-[1040px] flex-col p-5 @3xl:px-8">
+          <Breadcrumb chevrons crumbs={[{ label: 'Skills', href: skillsHref(org) }, { label: name }]} />
+          <div className="flex min-h-0 flex-1 flex-col gap-3">{children(org)}</div>
         </div>
       )}
     </SkillsFrame>
