@@ -1,4 +1,5 @@
 /** How a swarm's values read on its screens. */
+import { notificationPreview } from '../../../../common/notification-preview';
 import type { SwarmAgent } from '../../../../common/swarms';
 
 export const swarmHref = (id: string): string => `/swarms/${encodeURIComponent(id)}`;
@@ -40,4 +41,6 @@ export function labelFor(agents: SwarmAgent[], id: string | undefined): string {
 
 /** What an agent is there for at the moment. */
 export const agentActivity = ({ brief, role }: SwarmAgent, taskTitle?: string | null): string =>
-  taskTitle || brief || (role === 'orchestrator' ? 'Plans, delegates, and keeps the ledger.' : 'Waiting for work');
+  taskTitle ||
+  notificationPreview(brief ?? '') ||
+  (role === 'orchestrator' ? 'Plans, delegates, and keeps the ledger.' : 'Waiting for work');

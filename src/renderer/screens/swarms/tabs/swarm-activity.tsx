@@ -39,14 +39,14 @@ export function SwarmActivity({ events, agents }: { events: SwarmEvent[]; agents
           <div
             className={cn(
               cardRowClass(event === events[0], event === events.at(-1)),
-              'flex items-baseline gap-4 px-4 py-2 text-ui',
+              'flex flex-wrap items-baseline gap-x-4 px-4 py-2 text-ui',
             )}
           >
-            <RelativeTime time={createdAt} className="w-14 shrink-0 text-right text-xs text-faint tabular-nums" />
+            <RelativeTime time={createdAt} className="w-14 shrink-0 text-xs text-faint tabular-nums" />
             <span className={cn('w-36 shrink-0 truncate font-mono text-xs', TONE_TEXT[EVENT_TONE[kind] ?? 'neutral'])}>
               {kind}
             </span>
-            <p className="min-w-0 flex-1 break-words text-ink">
+            <p className="min-w-0 grow basis-80 break-words text-ink">
               {agent && <span className="text-muted">{agent} </span>}
               {message}
             </p>
