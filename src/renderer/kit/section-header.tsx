@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { cn } from '../lib/cn';
 
 interface Props {
   title: string;
@@ -11,14 +12,14 @@ interface Props {
 export function SectionHeader({ title, description, actions, icon: Icon }: Props) {
   return (
     <div className="mb-3 flex flex-wrap items-end justify-between gap-x-4 gap-y-2">
-      <div className="min-w-0">
+      <div className="min-w-0 grow basis-60">
         <h2 className="flex items-center gap-2 text-lg font-medium text-ink">
           {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />}
           {title}
         </h2>
         {description && <p className="mt-0.5 text-ui text-muted">{description}</p>}
       </div>
-      {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
+      {actions && <div className={cn('flex flex-wrap items-center gap-2', !description && '-my-1')}>{actions}</div>}
     </div>
   );
 }

@@ -13,7 +13,7 @@ interface Props {
 /** The narrow column of a person's own pages. */
 export function AccountPage({ label, title, description, children }: Props) {
   return (
-    <div className="mx-auto max-w-[760px] px-5 py-8 @3xl:px-8">
+    <div className="mx-auto max-w-[760px] p-5 @3xl:p-8">
       <Label className="mb-1">{label}</Label>
       <PageHeader title={title} description={description} />
       <div className="flex flex-col gap-4">{children}</div>

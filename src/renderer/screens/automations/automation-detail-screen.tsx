@@ -105,7 +105,7 @@ function Details({ snapshot, controls, edits }: DetailsProps) {
           { id: 'activity', label: 'Activity' },
         ]}
       />
-      <div className="mt-5 flex flex-col gap-6">
+      <div className="mt-4 flex flex-col gap-6">
         {view.tab === 'overview' && (
           <>
             {snapshot.trackingDoc && <TrackingDocCard doc={snapshot.trackingDoc} />}

@@ -5,6 +5,7 @@ import { ButtonLink } from '../../kit/button-link';
 import { EmptyState } from '../../kit/empty-state';
 import { IconButton } from '../../kit/icon-button';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { PageRows } from '../../kit/page-rows';
 import { Skeleton } from '../../kit/skeleton';
@@ -42,7 +43,7 @@ export function AutomationsScreen() {
 
   return (
     <DashboardShell {...shell}>
-      <div className="mx-auto max-w-[1040px] p-5 @3xl:p-8">
+      <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Automations"
           description={loading ? 'Loading automations…' : data && automationsSummary(data)}

@@ -4,6 +4,7 @@ import { useSearchParams } from '../../api/tab-nav';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
@@ -44,7 +45,7 @@ export function PulsePage() {
       onNewTeam={() => workspace.setCreatingOrg((open) => !open)}
       createHref={workspace.sessionCreateHref}
     >
-      <div className="mx-auto max-w-[1280px] px-5 py-8 @3xl:px-8">
+      <div className={PAGE_COLUMN_CLASS}>
         {rooms.data?.length ? (
           <PulseBoard key={workspace.scope} rooms={rooms.data} people={people.data ?? undefined} failure={failure} />
         ) : (

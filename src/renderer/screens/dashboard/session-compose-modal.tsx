@@ -8,8 +8,8 @@ import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } fr
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { Dialog } from '../../kit/dialog';
+import { Field } from '../../kit/field';
 import { Input } from '../../kit/input';
-import { Label } from '../../kit/label';
 import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { Select } from '../../kit/select';
 import { trackSessionCreated } from '../../lib/analytics';
@@ -164,7 +164,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
         />
         {workspace !== 'personal' && (
           <div className="flex flex-col gap-1.5">
-            <Label>Who can see it</Label>
+            <span className="text-ui font-medium text-secondary">Who can see it</span>
             <RadioCards label="Who can see it" value={visibility} options={VISIBILITIES} onChange={setVisibility} />
           </div>
         )}
@@ -187,16 +187,16 @@ interface ChoiceProps<V extends string> {
 
 function Choice<V extends string>({ label, value, options, onChange }: ChoiceProps<V>) {
   return (
-    // biome-ignore lint/a11y/noLabelWithoutControl: the select is inside
-    <label className="flex min-w-0 flex-col gap-1.5">
-      <Label>{label}</Label>
-      <Select value={value} onChange={(event) => onChange(event.target.value as V)}>
-        {options.map((option) => (
-          <option key={option.value} value={option.value}>
-            {option.label}
-          </option>
-        ))}
-      </Select>
-    </label>
+    <Field label={label}>
+      {(control) => (
+        <Select {...control} value={value} onChange={(event) => onChange(event.target.value as V)}>
+          {options.map((option) => (
+            <option key={option.value} value={option.value}>
+              {option.label}
+            </option>
+          ))}
+        </Select>
+      )}
+    </Field>
   );
 }

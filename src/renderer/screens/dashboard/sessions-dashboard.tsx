@@ -7,6 +7,7 @@ import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { IconButton } from '../../kit/icon-button';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageGrid } from '../../kit/page-grid';
 import { PageHeader } from '../../kit/page-header';
 import { Segmented } from '../../kit/segmented';
@@ -58,7 +59,7 @@ export function SessionsDashboard() {
       onNewTeam={() => workspace.setCreatingOrg((open) => !open)}
       createHref={workspace.sessionCreateHref}
     >
-      <div aria-hidden={composing || undefined} className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
+      <div aria-hidden={composing || undefined} className={PAGE_COLUMN_CLASS}>
         {lastUsedId || (opensByItself && sessions.loading) ? (
           <SessionsShellSkeleton />
         ) : (

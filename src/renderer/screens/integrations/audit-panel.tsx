@@ -78,9 +78,9 @@ function AuditTable({ entries }: { entries: IntegrationAuditEntry[] }) {
     <Panel className="overflow-x-auto">
       <table className="w-full min-w-130 table-fixed text-left text-sm text-secondary [&_:is(td,th)]:truncate [&_:is(td,th)]:px-2 [&_:is(td,th):first-child]:pl-4">
         <thead>
-          <tr className="h-8 text-2xs tracking-[0.06em] text-muted uppercase">
+          <tr className="h-8 text-xs text-muted">
             {Object.entries(COLUMNS).map(([heading, width]) => (
-              <th key={heading} className={`font-medium ${width}`}>
+              <th key={heading} className={`font-normal ${width}`}>
                 {heading}
               </th>
             ))}

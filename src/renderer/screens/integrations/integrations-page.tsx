@@ -2,6 +2,7 @@ import { Plug } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useSearchParams } from '../../api/tab-nav';
 import { EmptyHint } from '../../kit/empty-hint';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Link, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
@@ -79,7 +80,7 @@ function IntegrationsBody({ userId }: { userId: string }) {
       onNewTeam={() => workspace.setCreatingOrg(true)}
       createHref={workspace.sessionCreateHref}
     >
-      <div className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
+      <div className={PAGE_COLUMN_CLASS}>
         <PageHeader title="Integrations" description="Connect tools for agent runs. Credentials stay on Nuvra." />
         {orgId ? (
           // Nothing that was loaded or typed for one workspace is left under the name of the next.

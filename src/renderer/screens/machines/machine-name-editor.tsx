@@ -32,7 +32,7 @@ export function MachineNameEditor({ name, onRename, className }: Props) {
           tooltip=""
           title="Rename"
           size="sm"
-          className="-my-1 -mr-1.5 opacity-0 group-hover/name:opacity-100 focus-visible:opacity-100"
+          className="-my-1 opacity-0 group-hover/name:opacity-100 focus-visible:opacity-100"
           onClick={(event) => {
             event.stopPropagation();
             setEditing(true);

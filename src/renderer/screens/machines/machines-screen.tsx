@@ -4,6 +4,7 @@ import type { WorkerStatus } from '../../../common/desktop';
 import type { Machine } from '../../../common/workspaces';
 import { Button } from '../../kit/button';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Select } from '../../kit/select';
 import { Spinner } from '../../kit/spinner';
@@ -92,7 +93,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProp
   );
 
   return (
-    <div className="mx-auto max-w-7xl p-5 @3xl:p-8">
+    <div className={PAGE_COLUMN_CLASS}>
       <PageHeader
         title="Machines"
         description={

@@ -1,4 +1,5 @@
 import { EmptyHint } from '../../kit/empty-hint';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { canManageOrg } from '../../state/workspace-roles';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
@@ -28,7 +29,7 @@ function KnowledgeBody() {
         setParams({ org: null, memory: null, tab });
       }}
     >
-      <div className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
+      <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Knowledge"
           description="The team brain every agent reads from — workspace decisions, repository facts, room handoffs, and your personal notes, stored in Supermemory."

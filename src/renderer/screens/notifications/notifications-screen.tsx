@@ -5,6 +5,7 @@ import { useSearchParams } from '../../api/tab-nav';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Segmented } from '../../kit/segmented';
 import { Skeleton } from '../../kit/skeleton';
@@ -75,7 +76,7 @@ function Inbox() {
   const isKnown = !error && (loaded || items.length > 0);
   const news = unread > 0 ? `${unread} unread` : "You're all caught up";
   return (
-    <div className="mx-auto max-w-[1040px] px-5 pt-8 pb-8 @3xl:px-8">
+    <div className={PAGE_COLUMN_CLASS}>
       <PageHeader
         title="Notifications"
         description={isKnown || unread > 0 ? `${news} · last 30 days` : 'Last 30 days'}
@@ -103,7 +104,7 @@ function Inbox() {
         {!isEmpty &&
           byDay(drawn.filter(isWanted)).map(([label, notices]) => (
             <section key={label} aria-label={label}>
-              <h2 className="mb-2 flex gap-2 px-1 text-2xs font-medium tracking-[0.06em] text-muted uppercase">
+              <h2 className="mb-2 flex gap-2 px-4 text-2xs font-medium tracking-[0.06em] text-muted uppercase">
                 {label}
                 <span className="text-faint tabular-nums">{notices.length}</span>
               </h2>

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { AuthUser } from '../../../common/desktop';
 import { useSearchParams } from '../../api/tab-nav';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { StatusLine } from '../../kit/settings/status-line';
 import { Link, useRouter } from '../../navigation/router';
@@ -87,7 +88,7 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
       onNewTeam={() => setCreatingOrg(true)}
       createHref={workspace.sessionCreateHref}
     >
-      <div ref={top} className="mx-auto max-w-[1040px] px-5 py-8 @3xl:px-8">
+      <div ref={top} className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Settings"
           description={

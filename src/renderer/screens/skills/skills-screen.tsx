@@ -4,6 +4,7 @@ import { fetchSkillCatalog, fetchSkills } from '../../api/skills';
 import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { PageLoading } from '../../kit/page-loading';
 import { useResource } from '../../lib/resource';
@@ -36,15 +37,10 @@ function SkillsBody({ org }: { org: string }) {
   const [view, setView] = useState(FIRST_VIEW);
   const [isImporting, setImporting] = useState(false);
   return (
-    <div className="mx-auto max-w-[1040px] p-5 @3xl:p-8">
+    <div className={PAGE_COLUMN_CLASS}>
       <PageHeader
         title="Skills"
-        description={
-          <span className="block max-w-84 @3xl:max-w-130">
-            Reusable instructions for your agents. Browse by company or category, import from GitHub, and attach a skill
-            from the composer.
-          </span>
-        }
+        description="Reusable instructions for your agents. Browse by company or category, import from GitHub, and attach a skill from the composer."
         actions={
           <>
             <ButtonLink href={skillsHref(org, 'new')} icon={Plus}>

@@ -4,6 +4,7 @@ import { fetchSwarms } from '../../api/swarms';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
@@ -29,7 +30,7 @@ export function SwarmsPage() {
 
   return (
     <DashboardShell {...shell}>
-      <div className="mx-auto max-w-[1040px] p-5 @3xl:p-8">
+      <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Swarms"
           description={swarms.loading ? 'Loading swarms…' : swarms.data && swarmsSummary(swarms.data)}

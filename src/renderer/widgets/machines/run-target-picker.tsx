@@ -2,7 +2,6 @@ import { Cloud } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import type { Machine } from '../../../common/workspaces';
 import { Badge } from '../../kit/badge';
-import { Label } from '../../kit/label';
 import { LongList } from '../../kit/long-list';
 import { RadioRow } from '../../kit/radio-row';
 import { cn } from '../../lib/cn';
@@ -55,7 +54,7 @@ export function RunTargetPicker({
 
   return (
     <div className={className}>
-      <Label className="mb-1.5">{label}</Label>
+      <p className="mb-1.5 text-ui font-medium text-secondary">{label}</p>
       <LongList
         role="radiogroup"
         aria-label={label}

@@ -79,7 +79,7 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
           tabs={TABS.map((each) => (each.id === 'learned' ? { ...each, count: proposals } : each))}
         />
       </div>
-      <div role="tabpanel" className="@container pt-6">
+      <div role="tabpanel" className="@container pt-4">
         {tab === 'overview' && <Overview overview={overview} onOpenTab={onSelectTab} />}
         {tab === 'memories' && (
           <>

@@ -85,13 +85,11 @@ export function LearnedFeed({ orgId, refreshKey, onCountChange }: Props) {
         </section>
       )}
       <section aria-label="Learned automatically">
-        <div className="flex items-start justify-between gap-4">
-          <SectionHeader
-            title="Learned automatically"
-            description="Saved from finished runs, issues, swarms and agents, with secrets removed. Supermemory pulls out the facts and keeps them current. Forget anything that's wrong."
-          />
-          <RefreshButton list={feed} />
-        </div>
+        <SectionHeader
+          title="Learned automatically"
+          description="Saved from finished runs, issues, swarms and agents, with secrets removed. Supermemory pulls out the facts and keeps them current. Forget anything that's wrong."
+          actions={<RefreshButton list={feed} />}
+        />
         {feed.loading && <Skeleton className="h-40 rounded-lg" />}
         {buckets?.length === 0 && <EmptyHint title="Nothing learned" />}
         {buckets?.map(({ label, memories }) => (

@@ -12,9 +12,14 @@ interface FilterChoice {
 const LOOKS = {
   chips: {
     box: 'flex-wrap gap-1.5',
-    choice: 'h-7 max-w-52 border border-line bg-surface text-sm aria-pressed:border-accent-line',
+    choice: 'h-7 max-w-52 border border-line bg-surface text-sm',
+    chosen: 'aria-pressed:border-accent-line aria-pressed:bg-accent-soft aria-pressed:text-accent-text',
   },
-  rows: { box: 'flex-col gap-px', choice: 'h-8 justify-between' },
+  rows: {
+    box: 'flex-col gap-px',
+    choice: 'h-8 justify-between',
+    chosen: 'bg-raised font-medium text-ink shadow-raised ring-1 ring-line ring-inset',
+  },
 };
 
 interface Props {
@@ -36,8 +41,9 @@ export function FilterChoices({ label, look, choices, chosen, onChoose, classNam
           aria-pressed={id === chosen}
           onClick={() => onChoose(id)}
           className={cn(
-            'flex items-center gap-1.5 rounded-md px-2 text-secondary -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-pressed:bg-accent-soft aria-pressed:text-accent-text',
+            'flex items-center gap-1.5 rounded-md px-2 text-secondary -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink',
             LOOKS[look].choice,
+            id === chosen && LOOKS[look].chosen,
           )}
         >
           {mark}

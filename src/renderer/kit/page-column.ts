@@ -1,0 +1,2 @@
+/** The column of a screen, so that titles stand in the same place on all of them. */
+export const PAGE_COLUMN_CLASS = 'mx-auto max-w-[1040px] p-5 @3xl:p-8';
