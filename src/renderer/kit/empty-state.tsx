@@ -20,7 +20,7 @@ export function EmptyState({ icon, title, action, className }: Props) {
       )}
     >
       <GhostRows icon={icon} />
-      <p className="relative -mt-4 max-w-100 text-center text-balance text-secondary">{title}</p>
+      <p className="relative -mt-4 max-w-100 text-center font-medium text-balance text-secondary">{title}</p>
       {action && <div className="mt-4 flex flex-wrap justify-center gap-2">{action}</div>}
     </div>
   );

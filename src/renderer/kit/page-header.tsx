@@ -11,7 +11,7 @@ interface Props {
 export function PageHeader({ title, description, actions }: Props) {
   return (
     <header className="mb-6 flex flex-wrap items-end justify-between gap-x-4 gap-y-3">
-      <div className="min-w-0 grow basis-40">
+      <div className="max-w-max min-w-0 grow basis-60 self-start">
         <h1 className="text-xl font-semibold break-words text-ink">{title}</h1>
         {description && <p className="mt-1 break-words text-muted">{description}</p>}
       </div>

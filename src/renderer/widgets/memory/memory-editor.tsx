@@ -70,9 +70,7 @@ function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl
       footer={
         <>
           <StatusLine error={error} className="flex-1 self-center" />
-          <Button variant="ghost" onClick={onClose}>
-            Cancel
-          </Button>
+          <Button onClick={onClose}>Cancel</Button>
           <Button variant="primary" busy={pending} onClick={save}>
             {pending ? 'Saving…' : initial ? 'Save changes' : 'Save memory'}
           </Button>

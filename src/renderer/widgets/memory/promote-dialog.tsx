@@ -55,9 +55,7 @@ function Promotion({ shown, memory, onClose, onPromote, defaultRepoUrl, canManag
       description={<span className="block truncate">{shown.title}</span>}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose}>
-            Cancel
-          </Button>
+          <Button onClick={onClose}>Cancel</Button>
           <Button
             variant="primary"
             busy={pending}

@@ -117,8 +117,8 @@ export function SkillImportDialog({ open, org, catalog, onClose, onImported }: P
             </Banner>
           )}
           <Button
-            variant="ghost"
-            className="mr-auto"
+            variant={choice ? 'ghost' : 'secondary'}
+            className={choice ? 'mr-auto' : undefined}
             disabled={isBusy}
             onClick={choice ? () => setChoice(null) : onClose}
           >
