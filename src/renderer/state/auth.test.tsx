@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
+import type { PropsWithChildren } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState } from '../../common/desktop';
 import type { RoomInfo } from '../../common/rooms';
@@ -16,6 +17,7 @@ installDesktop({
   },
 });
 const { AuthProvider, useAuth } = await import('./auth');
+const { apiFetch, UNAUTHORIZED_EVENT } = await import('../api/request');
 const { waitForAuthToken } = await import('../api/token');
 const { getRoomSnapshot, rememberRoomSnapshot } = await import('./room-snapshots');
 
@@ -80,7 +82,6 @@ test('follows the host: profile, another person, sign-out', async () => {
 });
 
 test('a sign-in that the server has ended leads to the sign-in screen, other refusals do not', async () => {
-  const { apiFetch } = await import('../api/request');
   render(
     <AuthProvider initial={owner}>
       <Who />
@@ -101,4 +102,16 @@ test('a sign-in that the server has ended leads to the sign-in screen, other ref
   await refuseRequest();
   await answers.get('owner-1')!(json({}, 401));
   expect(shown()).toBe('nobody no picture no room');
+});
+
+const SignedIn = ({ children }: PropsWithChildren) => <AuthProvider initial={owner}>{children}</AuthProvider>;
+
+test('a profile that is confirmed unchanged gives no screen a reason to load again', async () => {
+  const { result } = renderHook(useAuth, { wrapper: SignedIn });
+  act(() => push(owner));
+  await answers.get('owner-1')!(json({ user: owner.user }));
+  const { user } = result.current;
+  window.dispatchEvent(new Event(UNAUTHORIZED_EVENT));
+  await answers.get('owner-1')!(json({ user: owner.user }));
+  expect(result.current.user).toBe(user);
 });

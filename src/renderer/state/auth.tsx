@@ -13,6 +13,7 @@ import type { AuthState, AuthUser } from '../../common/desktop';
 import { desktop, platformConfig } from '../api/platform';
 import { UNAUTHORIZED_EVENT } from '../api/request';
 import { setTokenGetter } from '../api/token';
+import { keepUnchanged } from '../lib/keep-unchanged';
 import { createStore, useStore } from '../lib/store';
 import { clearRoomSnapshots } from './room-snapshots';
 
@@ -94,7 +95,8 @@ export function AuthProvider({ initial, children }: { initial: AuthState | null;
     // A refusal of the former token must not end the sign-in that took its place.
     if (!result || currentToken.current !== token) return;
     if (result === 'signed-out') await desktop.auth.signOut();
-    else setProfile(result);
+    // A new `user` at each 401 could make a screen ask again, and be refused again.
+    else setProfile((held) => keepUnchanged(held, result));
   }, [token]);
   useEffect(() => void refresh(), [refresh]);
   // A new password ends the sign-in while the app runs. Only the profile's answer decides: a 401 may have other causes.
