@@ -20,6 +20,8 @@ export interface LaunchConfig {
   webUrl: string;
   isDev: boolean;
   version: string;
+  /** Whether this build takes newer versions from a feed. */
+  hasUpdates?: boolean;
   isPrimary: boolean;
   initialPath: string | null;
   initialTabs: PersistedTabs | null;

@@ -29,6 +29,9 @@ export interface HostConfig extends Addresses {
   relaunch: string[];
 }
 
+export const hasUpdates = ({ updateUrl, isDev, isClone }: Pick<HostConfig, 'updateUrl' | 'isDev' | 'isClone'>) =>
+  updateUrl !== '' && !isDev && !isClone;
+
 /** An address from the environment without white space around it and without slashes at its end. */
 function origin(value: string | undefined, fallback: string): string {
   return (value?.trim() || fallback).replace(/\/+$/, '');

@@ -4,7 +4,7 @@ import type { UpdateReadyState } from '../common/desktop';
 import type { DesktopShell, MessageBox } from '../platform/shell';
 import type { UpdateFacility } from '../platform/update-facility';
 import type { Broadcast } from './broadcast';
-import type { HostConfig } from './host-config';
+import { type HostConfig, hasUpdates } from './host-config';
 
 const CHECK_EVERY_MS = 4 * 60 * 60_000;
 const RESTART_TIMEOUT_MS = 12_000;
@@ -49,7 +49,7 @@ export function createUpdates(options: {
   inPlace?: boolean;
 }) {
   const { config, shell, broadcast, facility } = options;
-  const updatesEnabled = config.updateUrl !== '' && !config.isDev && !config.isClone;
+  const updatesEnabled = hasUpdates(config);
   let inPlace = options.inPlace;
   let state: UpdateReadyState | null = null;
   let installing = false;

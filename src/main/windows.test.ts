@@ -21,7 +21,14 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const config = { serverUrl: 'http://s', webUrl: 'http://w', isDev: false, version: '1.2.3' };
+const config = {
+  serverUrl: 'http://s',
+  webUrl: 'http://w',
+  isDev: false,
+  isClone: true,
+  updateUrl: '',
+  version: '1.2.3',
+};
 const setUp = () => createWindows({ config, files: userFiles(folder), shell, onClosed: () => {} });
 const stored = (name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'));
 const tabs = (...hrefs: string[]) => ({ hrefs, activeIndex: 0, pinned: hrefs.map(() => false) });

@@ -3,7 +3,7 @@ import { isAppPath } from '../common/app-path';
 import type { LaunchConfig, PersistedTabs } from '../common/desktop';
 import { isOnDisplay } from '../platform/on-display';
 import type { DesktopShell, Rect, ShellWindow, WindowOptions } from '../platform/shell';
-import { type HostConfig, URL_SCHEME } from './host-config';
+import { type HostConfig, hasUpdates, URL_SCHEME } from './host-config';
 import type { UserFiles } from './user-files';
 
 const BOUNDS_FILE = 'window.json';
@@ -63,7 +63,7 @@ export type Windows = ReturnType<typeof createWindows>;
  * is remembered, and any number of others, whose tab sets are.
  */
 export function createWindows(options: {
-  config: Pick<HostConfig, 'serverUrl' | 'webUrl' | 'isDev' | 'version'>;
+  config: Pick<HostConfig, 'serverUrl' | 'webUrl' | 'isDev' | 'isClone' | 'updateUrl' | 'version'>;
   files: UserFiles;
   shell: DesktopShell;
   onClosed(window: ShellWindow): void;
@@ -114,6 +114,7 @@ export function createWindows(options: {
       webUrl: config.webUrl,
       isDev: config.isDev,
       version: config.version,
+      hasUpdates: hasUpdates(config),
       isPrimary,
       initialPath: wanted.initialPath ?? null,
       initialTabs: wanted.initialTabs ?? null,

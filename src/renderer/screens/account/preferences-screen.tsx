@@ -94,7 +94,12 @@ export function PreferencesScreen() {
         )}
       </Section>
       <Section icon={RefreshCw} title="Updates">
-        <SettingsRow title={`Version ${desktop.launch.version}`} description="Nuvra updates itself in the background.">
+        <SettingsRow
+          title={`Version ${desktop.launch.version}`}
+          description={
+            desktop.launch.hasUpdates ? 'Nuvra updates itself in the background.' : 'This build doesn’t update itself.'
+          }
+        >
           <Button onClick={() => void desktop.updates.check()}>Check now</Button>
         </SettingsRow>
       </Section>
