@@ -141,20 +141,35 @@ export const deleteMemoriesIn = (db: Database, orgId: string, tag: Tag): string[
     .pluck()
     .all(orgId, tag);
 
-/** A memory `m` as lists have it. SQLite writes the JSON, which is several times faster for thousands of rows. */
-export const LISTED = `json_patch('{}', json_object(
-    'id', m.id, 'title', m.title, 'preview', m.preview, 'kind', m.kind,
-    'scope', substr(m.tag, 1, instr(m.tag || ':', ':') - 1),
-    'scopeId', iif(m.tag = 'shared' OR m.tag GLOB 'user:*', NULL, substr(m.tag, instr(m.tag, ':') + 1)),
-    'repoUrl', (SELECT 'https://' || address FROM memory_repos WHERE org_id = m.org_id AND key = m.repo_key),
-    'status', iif(m.status = 'deleted', 'archived', m.status), 'pinned', json(iif(m.pinned, 'true', 'false')),
-    'source', m.source,
-    'ingestStatus', ifnull((SELECT o.status FROM memory_mirror o JOIN memory_settings s USING (org_id)
-      WHERE o.id = m.id AND o.due_at IS NOT NULL AND s.supermemory_key IS NOT NULL), 'done'),
-    'createdByUserId', m.author_id, 'createdByAgentId', m.agent_id, 'createdByName', m.author_name,
-    'usedInRuns', m.used_in_runs, 'evidenceRefs', json(m.evidence),
-    'supersedesId', m.supersedes_id, 'supersededById', m.superseded_by_id,
-    'createdAt', m.created_at, 'updatedAt', m.updated_at))`;
+/** A field of text, which is left out when it is null. */
+const textField = (name: string, value: string) => `',"${name}":' || nullif(json_quote(${value}), 'null')`;
+
+const TEXT_FIELDS = {
+  title: 'm.title',
+  preview: 'm.preview',
+  kind: 'm.kind',
+  scope: "substr(m.tag, 1, instr(m.tag || ':', ':') - 1)",
+  scopeId: "iif(m.tag = 'shared' OR m.tag GLOB 'user:*', NULL, substr(m.tag, instr(m.tag, ':') + 1))",
+  repoUrl: "(SELECT 'https://' || address FROM memory_repos WHERE org_id = m.org_id AND key = m.repo_key)",
+  status: "iif(m.status = 'deleted', 'archived', m.status)",
+  source: 'm.source',
+  ingestStatus: `ifnull((SELECT o.status FROM memory_mirror o JOIN memory_settings s USING (org_id)
+    WHERE o.id = m.id AND o.due_at IS NOT NULL AND s.supermemory_key IS NOT NULL), 'done')`,
+  createdByUserId: 'm.author_id',
+  createdByAgentId: 'm.agent_id',
+  createdByName: 'm.author_name',
+  supersedesId: 'm.supersedes_id',
+  supersededById: 'm.superseded_by_id',
+};
+
+/**
+ * A memory `m` as lists have it. SQLite writes the JSON, which is several times faster for thousands of rows, and piece by
+ * piece, since taking the nulls out of a `json_object` would double the time.
+ */
+export const LISTED = `concat('{"id":', json_quote(m.id),
+    ${Object.entries(TEXT_FIELDS).map(([name, value]) => textField(name, value))},
+    ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
+    ',"createdAt":', m.created_at, ',"updatedAt":', m.updated_at, '}')`;
 
 /** The whole memory as it is stored now. */
 export function memoryRecord(db: Database, id: string): MemoryItem {

@@ -148,4 +148,6 @@ export const memoryMigrations = [
   // So that neither a search nor the graph reads the texts of all that it passes.
   `CREATE INDEX searched_memories ON memories (seq, org_id, tag, status);
    CREATE INDEX memories_by_weight ON memories (org_id, status <> 'archived', pinned, used_in_runs);`,
+  // Nor does a list's filter by words.
+  'CREATE INDEX filtered_memories ON memories (org_id, tag, status, kind, repo_key, folded);',
 ];
