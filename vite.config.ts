@@ -39,6 +39,9 @@ export default defineConfig({
     outDir: '../../dist/pages',
     emptyOutDir: true,
     target: 'chrome120',
+    modulePreload: { polyfill: false },
+    // Within the styles, a font would be read at every start, whether its letters are shown or not.
+    assetsInlineLimit: (file) => (file.endsWith('.woff2') ? false : undefined),
     chunkSizeWarningLimit: 1500,
     reportCompressedSize: false,
   },

@@ -1,4 +1,3 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { MOD_KEY } from '../../api/platform';
@@ -33,18 +32,39 @@ export function CommandPalette(props: Props) {
   );
 }
 
-type Row = { heading: string } | { item: PaletteItem; index: number };
-
-/** A heading stands wherever the group changes; after ranking a group can come again. */
-function withHeadings(items: readonly PaletteItem[]): Row[] {
-  return items.flatMap((item, index): Row[] => {
-    const row = { item, index };
-    return item.group === items[index - 1]?.group ? [row] : [{ heading: item.group }, row];
-  });
-}
+type Row = { top: number; height: number } & ({ heading: string } | { item: PaletteItem; index: number });
 
 const HEADING_HEIGHT = 28;
 const ITEM_HEIGHT = 36;
+const LIST_PADDING = 6;
+/** Of the window's height, the most that the palette takes. */
+const MAX_SHARE = 0.6;
+/** How far beyond the view rows are drawn. */
+const OVERSCAN = 4 * ITEM_HEIGHT;
+
+/**
+ * A heading stands wherever the group changes; after ranking a group can come again. All heights are known, so the
+ * palette needs none of what measures the screens' long lists, and that stays out of the window's first load.
+ */
+function layOut(items: readonly PaletteItem[]): { rows: Row[]; height: number } {
+  const rows: Row[] = [];
+  let top = 0;
+  for (const [index, item] of items.entries()) {
+    if (item.group !== items[index - 1]?.group) {
+      rows.push({ top, height: HEADING_HEIGHT, heading: item.group });
+      top += HEADING_HEIGHT;
+    }
+    rows.push({ top, height: ITEM_HEIGHT, item, index });
+    top += ITEM_HEIGHT;
+  }
+  return { rows, height: top };
+}
+
+/** Scrolls as little as it takes to show the row. The first one brings its heading along. */
+function reveal(list: HTMLElement, { top }: Row, isFirst: boolean): void {
+  const least = top + ITEM_HEIGHT + 2 * LIST_PADDING - list.clientHeight;
+  list.scrollTop = isFirst ? 0 : Math.min(top, Math.max(list.scrollTop, least));
+}
 
 function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   const { rooms, error } = useSessions();
@@ -54,6 +74,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   const [text, setText] = useState('');
   /** The entry that the person has moved to. It stays the same one while the sessions are listed anew. */
   const [chosen, setChosen] = useState('');
+  const [scrolled, setScrolled] = useState(0);
   const input = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const listId = useId();
@@ -78,25 +99,21 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
     [rooms, openPage, newSessionHref, resolvedTheme, setTheme],
   );
   const found = useMemo(() => rankItems(items, text), [items, text]);
-  const rows = useMemo(() => withHeadings(found), [found]);
+  const { rows, height } = useMemo(() => layOut(found), [found]);
   const cursor = Math.max(
     found.findIndex(({ id }) => id === chosen),
     0,
   );
 
-  const virtual = useVirtualizer({
-    count: rows.length,
-    getScrollElement: () => list.current,
-    estimateSize: (index) => ('heading' in rows[index]! ? HEADING_HEIGHT : ITEM_HEIGHT),
-    overscan: 4,
-  });
+  const near = rows.filter(
+    ({ top }) => top >= scrolled - OVERSCAN && top < scrolled + MAX_SHARE * innerHeight + OVERSCAN,
+  );
 
   const moveTo = (next: number) => {
-    const item = found[next];
-    if (!item) return;
-    setChosen(item.id);
-    // The first one brings its heading along.
-    virtual.scrollToIndex(next === 0 ? 0 : rows.findIndex((row) => 'item' in row && row.index === next));
+    const row = rows.find((each) => 'item' in each && each.index === next);
+    if (!row || !list.current) return;
+    setChosen(found[next]!.id);
+    reveal(list.current, row, next === 0);
   };
   const run = (item: PaletteItem | undefined, newWindow: boolean) => {
     if (!item) return;
@@ -129,27 +146,25 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
           onChange={(event) => {
             setText(event.target.value);
             setChosen('');
-            if (virtual.scrollOffset) list.current?.scrollTo(0, 0);
+            if (scrolled) list.current?.scrollTo(0, 0);
+            setScrolled(0);
           }}
           onKeyDown={onKeyDown}
           className="h-full min-w-0 flex-1 bg-transparent text-md text-ink"
         />
       </div>
-      <div ref={list} className="min-h-0 flex-1 overflow-y-auto p-1.5">
-        <div
-          role="listbox"
-          id={listId}
-          aria-label="Results"
-          className="relative"
-          style={{ height: virtual.getTotalSize() }}
-        >
-          {virtual.getVirtualItems().map(({ key, index, start, size }) => {
-            const row = rows[index]!;
-            const place = { top: start, height: size };
+      <div
+        ref={list}
+        onScroll={(event) => setScrolled(event.currentTarget.scrollTop)}
+        className="min-h-0 flex-1 overflow-y-auto p-1.5"
+      >
+        <div role="listbox" id={listId} aria-label="Results" className="relative" style={{ height }}>
+          {near.map((row) => {
+            const place = { top: row.top, height: row.height };
             if ('heading' in row) {
               return (
                 <div
-                  key={key}
+                  key={row.top}
                   role="presentation"
                   className="absolute inset-x-0 flex items-end px-2 pb-1"
                   style={place}
@@ -161,7 +176,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
             const { icon: Icon, label, hint } = row.item;
             return (
               <button
-                key={key}
+                key={row.top}
                 type="button"
                 role="option"
                 tabIndex={-1}
