@@ -81,7 +81,7 @@ export async function run() {
     const group = Array.from({ length: CALLS }, (_, n) => call(n));
     const others = await withPage(group, async (page) => {
       await unfold(page);
-      await page.waitForFunction(`document.querySelectorAll('[aria-expanded]').length > ${CALLS}`);
+      await page.locator('[aria-expanded]').nth(CALLS).waitFor({ state: 'attached' });
       return changesBesideNewCall(page);
     });
     const { early, moved } = await withPage(group, async (page) => {
