@@ -3,6 +3,7 @@ import { io } from 'socket.io-client';
 import { platformConfig } from '../api/platform';
 import { socketAuth } from '../api/token';
 import { notifyOrgsChanged } from '../api/workspace-scope';
+import { useOnView } from '../lib/on-view';
 
 type WorkspaceEvent =
   | 'memory-updated'
@@ -14,7 +15,10 @@ type WorkspaceEvent =
   // The connection stands, at first or again; what was said before went unheard.
   | 'connect';
 
-/** Hears what changes in a workspace for as long as the screen is mounted. Each event only means "load again". */
+/**
+ * Hears what changes in a workspace while the screen is on view. Each event only means "load again", and so does the
+ * `connect` with which a screen comes back.
+ */
 export function useWorkspaceSocket(
   orgId: string | undefined,
   handlers: Partial<Record<WorkspaceEvent, (...args: unknown[]) => void>>,
@@ -22,8 +26,9 @@ export function useWorkspaceSocket(
   const dispatch = useEffectEvent((event: WorkspaceEvent, args: unknown[]) => {
     if (Object.hasOwn(handlers, event)) handlers[event]?.(...args);
   });
+  const onView = useOnView();
   useEffect(() => {
-    if (!orgId) return;
+    if (!orgId || !onView) return;
     const socket = io(platformConfig.socketUrl, {
       path: '/socket.io/',
       transports: ['websocket'],
@@ -38,5 +43,5 @@ export function useWorkspaceSocket(
     socket.on('disconnect', (reason) => reason === 'io server disconnect' && notifyOrgsChanged());
     socket.on('connect_error', () => socket.active || notifyOrgsChanged());
     return () => void socket.offAny().disconnect();
-  }, [orgId]);
+  }, [orgId, onView]);
 }
