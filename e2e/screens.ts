@@ -154,9 +154,14 @@ const AT_REST = `(async () => {
 export const atRest = (page: Page): Promise<unknown> => page.evaluate(AT_REST);
 
 /** Loads the window anew at the screen, and waits until that has its data and is at rest. */
-export async function openScreen(page: Page, { href, reach, shows }: Screen): Promise<void> {
-  await showPage(page, href);
+export async function openScreen(page: Page, screen: Screen): Promise<void> {
+  await showPage(page, screen.href);
   await page.locator('main').waitFor();
+  await settleScreen(page, screen);
+}
+
+/** The same for a tab that is at the screen's address already. */
+export async function settleScreen(page: Page, { reach, shows }: Screen): Promise<void> {
   if (reach) {
     await atRest(page);
     await reach(page);
