@@ -55,7 +55,8 @@ export const sendPieces = (reply: FastifyReply, name: string, format: Format, pi
   reply
     .type(format === 'csv' ? 'text/csv; charset=utf-8' : 'application/json; charset=utf-8')
     .header('Content-Disposition', `attachment; filename="${name}.${format}"`)
-    .send(Readable.from(pieces, { objectMode: false }));
+    // They stay texts up to the socket: as buffers they would leave the whole file behind as garbage outside the heap.
+    .send(Readable.from(pieces, { highWaterMark: 1 }));
 
 /** Of a route that answers a workspace's log. */
 export const logExportSchema = {

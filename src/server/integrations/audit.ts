@@ -1,3 +1,4 @@
+import type { Statement } from 'better-sqlite3';
 import type { AuditOutcome, IntegrationAuditEntry } from '../../common/integrations';
 import type { Database } from '../core/database';
 import type { Log } from '../core/log-export';
@@ -7,11 +8,17 @@ const EXPORT_PAGE = 500;
 
 export type NewAuditEntry = Omit<IntegrationAuditEntry, 'id' | 'createdAt'>;
 
+const inserts = new WeakMap<Database, Statement<[string, string]>>();
+
+/** Prepared once: a statement for each call would pile up outside the heap, and all be freed in one long pause. */
+function insertOf(db: Database) {
+  if (!inserts.has(db)) inserts.set(db, db.prepare('INSERT INTO integration_audit (org_id, body) VALUES (?, ?)'));
+  return inserts.get(db)!;
+}
+
 /** Answers the entry's number. It never holds a call's arguments or its result. */
 export const addAuditEntry = (db: Database, orgId: string, entry: NewAuditEntry) =>
-  db
-    .prepare('INSERT INTO integration_audit (org_id, body) VALUES (?, ?)')
-    .run(orgId, JSON.stringify({ ...entry, createdAt: Date.now() })).lastInsertRowid as number;
+  insertOf(db).run(orgId, JSON.stringify({ ...entry, createdAt: Date.now() })).lastInsertRowid as number;
 
 export const setAuditOutcome = (db: Database, seq: number, outcome: AuditOutcome, error?: string) =>
   db
