@@ -30,13 +30,31 @@ const Piece = memo(function Piece({ html, rowHeight }: { html: string; rowHeight
   return <TrustedHtml html={html} style={rowHeight ? farAway(html, rowHeight) : undefined} />;
 });
 
+/** So long a piece that is only near the view waits: a fast scroll passes most of them, and they are never drawn. */
+const FRAMES_BESIDE_VIEW = 4;
+
+function isInWindow(element: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  return bottom > 0 && top < innerHeight;
+}
+
 /** Empty while the browser skips it: even taking so many elements out of the page again would hold it up. */
 const WindowedPiece = memo(function WindowedPiece({ html, rowHeight }: { html: string; rowHeight?: number }) {
   const box = useRef<HTMLDivElement>(null);
   const [isNear, setIsNear] = useState(false);
   useLayoutEffect(() => {
-    const follow = (event: Event) => setIsNear(!(event as ContentVisibilityAutoStateChangeEvent).skipped);
-    box.current!.addEventListener('contentvisibilityautostatechange', follow);
+    const piece = box.current!;
+    let frame = 0;
+    const fill = (framesLeft: number) => {
+      if (framesLeft === 0 || isInWindow(piece)) setIsNear(true);
+      else frame = requestAnimationFrame(() => fill(framesLeft - 1));
+    };
+    piece.addEventListener('contentvisibilityautostatechange', (event) => {
+      cancelAnimationFrame(frame);
+      if ((event as ContentVisibilityAutoStateChangeEvent).skipped) setIsNear(false);
+      else fill(FRAMES_BESIDE_VIEW);
+    });
+    return () => cancelAnimationFrame(frame);
   }, []);
   const height = rowHeight ?? LINE_HEIGHT;
   const style = { ...farAway(html, height), minHeight: isNear ? undefined : rowsOf(html) * height };
@@ -70,7 +88,10 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false, w
     };
   }, [patch, format, withNames]);
   const shown = useGradually(html ?? undefined);
-  const columns = useMemo(() => columnsOf(patch.replace(HEADERS, '')) + GUTTER, [patch]);
+  const width = useMemo(
+    () => (format === 'line-by-line' ? `max(100%, ${columnsOf(patch.replace(HEADERS, '')) + GUTTER}ch)` : undefined),
+    [patch, format],
+  );
   const lines = useMemo(() => rowsOf(patch) + 1, [patch]);
 
   // Side by side the lines wrap. Guessed too low, several times as many pieces would count as near the view.
@@ -90,7 +111,7 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false, w
       ref={box}
       className="diff"
       style={{
-        width: format === 'line-by-line' ? `max(100%, ${columns}ch)` : undefined,
+        width,
         minHeight: whole ? undefined : LINE_HEIGHT * lines,
       }}
     >

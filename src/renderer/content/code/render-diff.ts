@@ -22,6 +22,9 @@ function colour(lines: DiffLine[], without: string, language: string): Map<DiffL
   return new Map(side.map((line, i) => [line, html[i] ?? escapeHtml(textOf(line))]));
 }
 
+/** A tag, an escaped character or the text between them. */
+const TOKENS = /<[^>]*>|&[^;]+;|[^<&]+/g;
+
 type Range = [start: number, end: number];
 
 /** Where the text between the given tags stands in a line. */
@@ -29,7 +32,7 @@ function rangesOf(html: string, tag: 'ins' | 'del'): Range[] {
   const ranges: Range[] = [];
   let at = 0;
   let start = 0;
-  for (const [token] of html.matchAll(/<[^>]*>|&[^;]+;|[^<&]+/g)) {
+  for (const [token] of html.matchAll(TOKENS)) {
     if (token.startsWith(`<${tag}`)) start = at;
     else if (token.startsWith('</')) ranges.push([start, at]);
     else if (!token.startsWith('<')) at += token.startsWith('&') ? 1 : token.length;
@@ -46,14 +49,22 @@ function mark(html: string, ranges: Range[]): string {
     if (on !== marked) out += on ? '<mark>' : '</mark>';
     marked = on;
   };
-  for (const [token] of html.matchAll(/<[^>]*>|&[^;]+;|[^<&]/g)) {
+  for (const [token] of html.matchAll(TOKENS)) {
     if (token.startsWith('<')) {
       turn(false);
-    } else {
-      turn(ranges.some(([start, end]) => at >= start && at < end));
-      at++;
+      out += token;
+      continue;
     }
-    out += token;
+    const isEntity = token.startsWith('&');
+    // A text is cut wherever a range begins or ends.
+    for (let rest = token; rest; ) {
+      const [start, end] = ranges.find(([, end]) => end > at) ?? [Infinity, Infinity];
+      turn(start <= at);
+      const piece = isEntity ? rest : rest.slice(0, (start <= at ? end : start) - at);
+      out += piece;
+      at += isEntity ? 1 : piece.length;
+      rest = rest.slice(piece.length);
+    }
   }
   turn(false);
   return out;
