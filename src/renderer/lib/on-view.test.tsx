@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { act, cleanup, render } from '@testing-library/react';
+import { act, cleanup, render, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { TabActiveProvider, usePoll } from './on-view';
+import { TabActiveProvider, useOnceOnView, usePoll } from './on-view';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -45,6 +45,25 @@ test('a poll rests while its tab or its window is hidden and catches up when it 
   visibility.mockReturnValue('visible');
   act(() => void document.dispatchEvent(new Event('visibilitychange')));
   expect(fn).toHaveBeenCalledTimes(5);
+});
+
+test('what is asked for out of view happens once, when the tab is back', () => {
+  const fn = vi.fn();
+  let active = true;
+  const { result, rerender } = renderHook(() => useOnceOnView(fn), {
+    wrapper: ({ children }) => <TabActiveProvider active={active}>{children}</TabActiveProvider>,
+  });
+  const show = (isActive: boolean) => {
+    active = isActive;
+    rerender();
+  };
+  result.current();
+  show(false);
+  result.current();
+  result.current();
+  expect(fn).toHaveBeenCalledTimes(1);
+  [true, false, true].forEach(show);
+  expect(fn).toHaveBeenCalledTimes(2);
 });
 
 test('a slow call holds back the next one, but not the call for another key', async () => {

@@ -1,9 +1,11 @@
 import {
   createContext,
   type ReactNode,
+  useCallback,
   useContext,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useSyncExternalStore,
 } from 'react';
@@ -75,6 +77,27 @@ export function usePoll(
     else void round();
     return () => clearTimeout(timer);
   }, [onView, ms, key, later]);
+}
+
+/**
+ * For loading again after a change: the answer calls `fn` at once while on view. Out of view, however often it is called,
+ * `fn` is called once when the caller is back.
+ */
+export function useOnceOnView(fn: () => unknown): () => void {
+  const onView = useOnView();
+  const latest = useRef({ fn, onView });
+  const isDue = useRef(false);
+  useLayoutEffect(() => {
+    latest.current = { fn, onView };
+  });
+  const call = useCallback(() => {
+    isDue.current = !latest.current.onView;
+    if (!isDue.current) latest.current.fn();
+  }, []);
+  useEffect(() => {
+    if (onView && isDue.current) call();
+  }, [onView, call]);
+  return call;
 }
 
 /** Hears the key presses of the window while on view. */

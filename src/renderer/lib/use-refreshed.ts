@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useOnceOnView } from './on-view';
 import { type Resource, useResource } from './resource';
 
 export interface Refreshed<T> extends Resource<T> {
@@ -8,7 +9,7 @@ export interface Refreshed<T> extends Resource<T> {
 
 /**
  * A resource that loads again, after `delayMs`, whenever `trigger` changes (a filter, a refresh counter). Its data stay
- * meanwhile, which they don't for another `key`.
+ * meanwhile, which they don't for another `key`. Out of view it waits until it is looked at.
  */
 export function useRefreshed<T>(
   key: string | null,
@@ -25,16 +26,17 @@ export function useRefreshed<T>(
     setPending((count) => count - 1);
   }, [load]);
 
+  const refresh = useOnceOnView(reload);
   const seen = useRef({ key, trigger });
   useEffect(() => {
     const before = seen.current;
     seen.current = { key, trigger };
     // A new key loads by itself.
     if (before.key !== key || before.trigger === trigger) return;
-    if (!delayMs) return void reload();
-    const timer = setTimeout(reload, delayMs);
+    if (!delayMs) return refresh();
+    const timer = setTimeout(refresh, delayMs);
     return () => clearTimeout(timer);
-  }, [key, trigger, delayMs, reload]);
+  }, [key, trigger, delayMs, refresh]);
 
   return { ...resource, reload, refreshing: resource.loading || pending > 0 };
 }

@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
+import { useOnceOnView } from '../../lib/on-view';
 import { createLoadFor, failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { publishWorkspaceGit, subscribeWorkspaceGit } from '../agent-status/workspace-git';
@@ -60,17 +61,17 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
     );
     setLoads((count) => count - 1);
   };
-  const loadAgain = useEffectEvent(load);
+  const loadAgain = useOnceOnView(load);
 
-  useEffect(() => void loadAgain(), []);
+  useEffect(loadAgain, [loadAgain]);
   useRunEnd(isRunning, load);
   useEffect(
     () =>
       subscribeWorkspaceGit((news) => {
         // The view's own event names the branch that it shows.
-        if (news.roomId === roomId && news.agentId === agentId && news.branch !== shownBranch.current) void loadAgain();
+        if (news.roomId === roomId && news.agentId === agentId && news.branch !== shownBranch.current) loadAgain();
       }),
-    [roomId, agentId],
+    [roomId, agentId, loadAgain],
   );
 
   const clearError = () => {

@@ -1,11 +1,12 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useRef } from 'react';
+import { useOnceOnView } from '../../lib/on-view';
 
-/** Calls back each time an agent stops running, but not for one that is idle from the start. */
+/** Calls back when an agent has stopped running and the caller is on view, but not for one that is idle from the start. */
 export function useRunEnd(isRunning: boolean | undefined, onEnd: () => unknown): void {
   const wasRunning = useRef(isRunning);
-  const end = useEffectEvent(onEnd);
+  const end = useOnceOnView(onEnd);
   useEffect(() => {
     if (wasRunning.current && !isRunning) end();
     wasRunning.current = isRunning;
-  }, [isRunning]);
+  }, [isRunning, end]);
 }

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { cn } from '../../lib/cn';
+import { useOnceOnView } from '../../lib/on-view';
 import { useAnswersFor } from '../../lib/resource';
 import { useRoomValue } from '../context/room-context';
 import { ComposerBranchMenu } from './composer-branch-menu';
@@ -33,7 +34,6 @@ function useAgentBranch(agent: RoomAgent): [branch: string | null, setBranch: (b
   };
 
   const agents = useRoomValue((room) => room.agents);
-  const hear = useEffectEvent(setBranch);
   const hearNews = useEffectEvent((change: WorkspaceGitNews) => {
     const isMeant =
       change.agentId === id ||
@@ -47,14 +47,16 @@ function useAgentBranch(agent: RoomAgent): [branch: string | null, setBranch: (b
 
   const isLocal = hasLocalRepo(agent);
   const answersFor = useAnswersFor(status);
-  useEffect(() => {
+  const read = useOnceOnView(() => {
     if (!isLocal) return;
     const before = news.current;
     answersFor(
       () => fetchWorkspaceGit(roomId, id),
-      ({ branch }) => branch && news.current === before && hear(branch),
+      ({ branch }) => branch && news.current === before && setBranch(branch),
     ).catch(() => {});
-  }, [answersFor, isLocal, roomId, id]);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a run may switch the branch
+  useEffect(read, [status, isLocal, roomId, id]);
 
   return [shown.branch, setBranch];
 }

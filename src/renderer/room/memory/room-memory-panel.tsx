@@ -5,6 +5,7 @@ import { ButtonLink } from '../../kit/button-link';
 import { Label } from '../../kit/label';
 import { RightOverlay } from '../../kit/right-overlay';
 import { Tabs } from '../../kit/tabs';
+import { useOnceOnView } from '../../lib/on-view';
 import { useRefreshed } from '../../lib/use-refreshed';
 import { knowledgeHref } from '../../navigation/knowledge-href';
 import { useCanManageOrg, useOrgs } from '../../state/orgs-store';
@@ -36,10 +37,10 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
   const [refreshKey, refresh] = useReducer((count: number) => count + 1, 0);
   const policy = useRefreshed(roomId, () => fetchRoomAutoMemory(orgId, roomId), refreshKey);
   const receipts = useLiveReceipts(agent ? orgId : null, { agentId: agent?.id, limit: 1 });
-  const onMemoryChanged = () => {
+  const onMemoryChanged = useOnceOnView(() => {
     refresh();
     void receipts.reload();
-  };
+  });
   useRoomEvent('memory-updated', onMemoryChanged);
   useRoomEvent('memory-proposal', onMemoryChanged);
   // What was announced while the connection was down is lost.
