@@ -37,7 +37,7 @@ const ready = (id: string): WorkerReadyPayload => ({
   busy: false,
 });
 
-const CARDS = `[...document.querySelectorAll('[role=button][aria-label^="vm-"]')]`;
+const CARDS = `[...document.querySelectorAll('div:has(> button[aria-label^="vm-"])')]`;
 /** React gives an element new props whenever its component has rendered, whether or not the DOM changes. */
 const PROPS = `${CARDS}.map((card) => card[Object.keys(card).find((key) => key.startsWith('__reactProps'))])`;
 const untilCards = (count: number, text: string) =>

@@ -65,7 +65,7 @@ test('a build server joins by the dialog’s command, works for a teammate, and 
   await dialog.getByTitle(/^Claude Code · \d/).waitFor();
   await dialog.getByRole('button', { name: 'Done' }).click();
 
-  await page.getByRole('button', { name: /^build-server, Online/ }).click();
+  await page.getByRole('button', { name: /^build-server, Online/ }).press('Enter');
   const drawer = page.getByRole('dialog', { name: 'build-server', exact: true });
   await drawer.getByLabel('Folder to allow').fill(allowed);
   await page.keyboard.press('Enter');

@@ -27,12 +27,12 @@ export const PatternTile = memo(function PatternTile({ seed, label, size, radius
           <rect x="-4" y="24" width="22" height="6" rx="3" fill={accent} transform="rotate(-20 7 27)" />
         )}
       </svg>
+      {/* Drawn, not written: it is no part of the words of a button that holds the tile. */}
       <span
-        className="relative font-semibold text-white"
+        data-letter={letter}
+        className="relative font-semibold text-white before:content-[attr(data-letter)]"
         style={{ fontSize: Math.round(0.42 * size), lineHeight: 1, textShadow: '0 1px 6px rgb(0 0 0 / 0.45)' }}
-      >
-        {letter}
-      </span>
+      />
     </span>
   );
 });

@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { FocusScope } from 'radix-ui/internal';
 import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '../lib/cn';
@@ -26,6 +27,8 @@ interface Props extends LayerOptions {
 export const RightOverlay = ({ variant = 'overlay', ...rest }: Props) => (
   <RightPanel key={variant} variant={variant} {...rest} />
 );
+
+const leaveFocus = (event: Event) => event.preventDefault();
 
 function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose, guard, children }: Props) {
   const dock = variant === 'dock';
@@ -97,7 +100,10 @@ function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose
         onClick={dismiss}
         className="absolute inset-0 bg-backdrop"
       />
-      {panel}
+      {/* Tab goes round in it, and not on to what lies under the backdrop. */}
+      <FocusScope.Root asChild loop onMountAutoFocus={leaveFocus} onUnmountAutoFocus={leaveFocus}>
+        {panel}
+      </FocusScope.Root>
     </div>,
     host,
   );

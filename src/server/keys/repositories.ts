@@ -44,7 +44,8 @@ const cursorRepos = z.object({ repositories: z.array(z.object({ repository: z.st
 /** Those that the Cursor account of the workspace knows. */
 export async function cursorRepositories(ctx: ServerContext, person: { id: string }, { id }: Workspace) {
   const key = keyForRun(ctx, person.id, id, 'cursor');
-  if (!key) throw conflict('Add a Cursor key to list the repositories that Cursor knows.');
+  // Most workspaces have no such key, and every form for an agent asks.
+  if (!key) return [];
   const answer = cursorRepos.safeParse(
     await checkOutside('Cursor', `${CURSOR_API}/repositories`, { Authorization: `Bearer ${key}` }),
   );

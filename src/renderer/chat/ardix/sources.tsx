@@ -69,7 +69,7 @@ export function SourceChip({ source, dimmed = false }: { source: AskSource; dimm
       title={`${metaOf(source.kind).label} · ${source.subtitle}`}
       className={cn(
         'inline-flex h-6 max-w-57.5 items-center gap-1.5 rounded-md border border-line bg-surface px-2 text-xs text-secondary',
-        dimmed && 'text-muted opacity-60',
+        dimmed && 'dimmed',
       )}
       linkClassName={cn(!dimmed && 'hover:bg-control hover:text-ink')}
     >

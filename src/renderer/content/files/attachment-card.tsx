@@ -81,7 +81,7 @@ export function AttachmentChip({ name, detail, mark, title, onOpen, onRemove }: 
     <>
       {mark}
       <span className="min-w-0">
-        <span className="block truncate text-sm font-medium text-ink">{name}</span>
+        <span className="block truncate text-sm font-medium text-ink">{name}</span>{' '}
         {detail && <span className="block text-[10px] leading-3.5 text-muted">{detail}</span>}
       </span>
     </>
@@ -92,7 +92,7 @@ export function AttachmentChip({ name, detail, mark, title, onOpen, onRemove }: 
         <button
           type="button"
           title={title}
-          aria-label={title}
+          aria-label={title && detail ? `${title}, ${detail}` : title}
           onClick={onOpen}
           className={cn(look, 'transition-colors duration-(--time-hover) hover:border-line-strong')}
         >

@@ -38,6 +38,23 @@ function clipboardKeys(terminal: Terminal, event: KeyboardEvent): boolean {
   return false;
 }
 
+/**
+ * Tab and Escape belong to the program, so Shift+Escape leaves the terminal: for a frame around it, from which Tab goes
+ * on. Answers whether it took the key.
+ */
+function addWayOut(terminal: Terminal): (event: KeyboardEvent) => boolean {
+  const frame = document.createElement('div');
+  frame.tabIndex = -1;
+  frame.className = 'pointer-events-none absolute inset-0 z-10 -outline-offset-2';
+  terminal.element?.after(frame);
+  terminal.textarea?.setAttribute('aria-description', 'Shift+Escape leaves the terminal.');
+  return (event) => {
+    if (event.key !== 'Escape' || !event.shiftKey) return false;
+    if (event.type === 'keydown') frame.focus();
+    return true;
+  };
+}
+
 /** A shell also opens by itself, after a lost connection or for another pane: the rest of a message must not run in it. */
 const isWritingElsewhere = () => document.activeElement?.matches(':read-write:not(.xterm *)') ?? false;
 
@@ -58,7 +75,8 @@ export function openXterm(area: HTMLElement, line: TerminalLine, { theme, onStat
   const fit = new FitAddon();
   terminal.loadAddon(fit);
   terminal.open(area);
-  terminal.attachCustomKeyEventHandler((event) => clipboardKeys(terminal, event));
+  const leaves = addWayOut(terminal);
+  terminal.attachCustomKeyEventHandler((event) => !leaves(event) && clipboardKeys(terminal, event));
   terminal.onData(line.input);
 
   const isVisible = () => area.clientWidth > 0 && area.clientHeight > 0;
@@ -107,6 +125,7 @@ export function openXterm(area: HTMLElement, line: TerminalLine, { theme, onStat
       detach();
       observer.disconnect();
       terminal.dispose();
+      area.replaceChildren();
     },
   };
 }

@@ -52,7 +52,7 @@ export function Xterm({ line, ref, hidden = false, onStatus, onOutput }: Props) 
 
   return (
     <div hidden={hidden} className="min-h-0 min-w-0 flex-1 py-2 pl-3 [&_.xterm-viewport]:bg-transparent!">
-      <div ref={area} className="size-full overflow-hidden" />
+      <div ref={area} className="relative size-full overflow-hidden" />
     </div>
   );
 }

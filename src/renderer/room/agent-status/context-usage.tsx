@@ -31,7 +31,8 @@ export function ContextUsage({ usage }: { usage?: AgentUsage }) {
   if (!shown) return null;
   return (
     <Tooltip label={shown.details} side="top">
-      <span className="flex shrink-0 items-center gap-1.5 tabular-nums">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the focus shows the details */}
+      <span tabIndex={0} className="flex shrink-0 items-center gap-1.5 rounded-xs tabular-nums">
         <Gauge size={14} strokeWidth={1.75} aria-hidden />
         {shown.label}
       </span>

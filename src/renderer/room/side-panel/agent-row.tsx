@@ -50,7 +50,7 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
       title={`Open ${label}`}
       active={active}
       onSelect={onSelect}
-      className={cn('h-11', agent.status === 'stopped' && 'opacity-55')}
+      className={cn('h-11', agent.status === 'stopped' && 'dimmed')}
     >
       <PanelAgentAvatar agent={agent} size={24} working={isWorking} showBadge={false} />
       <div className="min-w-0 flex-1">

@@ -1,7 +1,8 @@
 import { Building2, Check, ChevronDown, LayoutGrid, Plus, Search } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { type KeyboardEvent, useMemo, useState } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
 import { fetchRooms } from '../../api/rooms';
+import { moveFocus } from '../../kit/arrow-keys';
 import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { LoadError } from '../../kit/load-error';
@@ -67,6 +68,8 @@ export function TeamsSwitcher({ compact = false }: { compact?: boolean }) {
   );
 }
 
+const followArrows = (event: KeyboardEvent<HTMLElement>) => moveFocus(event, '[role=menuitem]', 'y');
+
 function TeamMenu({ roomId, label, workspaceName }: { roomId: string; label: string; workspaceName: string }) {
   const { actions, memberCount } = useTeamMenu();
   const orgId = useOwnWorkspaceId();
@@ -89,7 +92,7 @@ function TeamMenu({ roomId, label, workspaceName }: { roomId: string; label: str
           <p>{facts.filter(Boolean).join(' · ')}</p>
         </div>
       </div>
-      <div className={PART}>
+      <div role="menu" aria-label="This team" onKeyDown={followArrows} className={PART}>
         {actions.map(({ key, label, ...action }) => (
           <MenuItem key={key} {...action}>
             {label}
@@ -99,7 +102,7 @@ function TeamMenu({ roomId, label, workspaceName }: { roomId: string; label: str
       <div className={PART}>
         <TeamList roomId={roomId} teams={teams} />
       </div>
-      <div className={PART}>
+      <div role="menu" aria-label="More" onKeyDown={followArrows} className={PART}>
         <MenuLink href={composeHref(orgId)} icon={Plus}>
           New team
         </MenuLink>
@@ -179,7 +182,7 @@ function TeamRow({ team, isCurrent, onPick }: { team: RoomListItem; isCurrent: b
       type="button"
       aria-current={isCurrent ? 'page' : undefined}
       onClick={onPick}
-      className={cn(menuRowClass, '[content-visibility:auto]', isArchived(team) && 'opacity-60')}
+      className={cn(menuRowClass, '[content-visibility:auto]', isArchived(team) && 'dimmed')}
     >
       <PatternTile seed={id} label={name} size={22} radius={6} />
       <span className="min-w-0 flex-1 truncate">{name}</span>

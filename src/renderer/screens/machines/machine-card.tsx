@@ -43,23 +43,21 @@ const Card = memo(function Card({
   const access = machine.kind === 'team' ? accessLabel(machine) : null;
   const about = [machineOsLabel(machine.os), connectionLabel(machine), access].filter(Boolean).join(' · ');
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a button element can't hold the name editor
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: keys press the button in it
     <div
-      role="button"
-      tabIndex={0}
-      aria-label={`${machine.name}, ${line}`}
       onClick={() => onOpen(machine.id)}
-      onKeyDown={(event) => {
-        if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-        event.preventDefault();
-        onOpen(machine.id);
-      }}
       className={cn(
-        'flex min-w-0 flex-col justify-between gap-4 rounded-lg border bg-surface p-4 transition-colors duration-(--time-hover) [contain-intrinsic-size:auto_124px] [content-visibility:auto] hover:border-line-strong',
+        'relative flex min-w-0 flex-col justify-between gap-4 rounded-lg border bg-surface p-4 transition-colors duration-(--time-hover) [contain-intrinsic-size:auto_124px] [content-visibility:auto] hover:border-line-strong',
         machine.online ? 'border-line' : 'border-line/60',
       )}
     >
-      <div className="flex items-start gap-3">
+      {/* The card holds the name's editor and so can't be a button itself. */}
+      <button
+        type="button"
+        aria-label={`${machine.name}, ${line}`}
+        className="absolute inset-0 rounded-lg -outline-offset-2"
+      />
+      <div className="relative flex items-start gap-3">
         <MachineAvatar seed={machine.id} os={machine.os} status={status} size={56} />
         <div className="min-w-0 flex-1">
           <MachineTitle
@@ -78,7 +76,7 @@ const Card = memo(function Card({
           </p>
         </div>
       </div>
-      <div className="flex flex-wrap items-end justify-between gap-3">
+      <div className="relative flex flex-wrap items-end justify-between gap-3">
         <ToolTiles agents={machine.agents} />
         <Meters machine={machine} />
       </div>

@@ -34,7 +34,7 @@ export function NavButton({ item, collapsed, active, badge, count = 0, className
         aria-label={count > 0 ? `${full}, ${count} unread` : full}
         onClick={(event) => onClick(event.metaKey || event.ctrlKey)}
         className={cn(
-          'relative flex shrink-0 items-center rounded-md text-base text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink',
+          'relative flex shrink-0 items-center rounded-md text-base text-secondary transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control hover:text-ink',
           collapsed ? 'size-9 justify-center self-center' : 'h-8 w-full gap-2.5 px-2',
           active && 'bg-raised font-medium text-ink shadow-raised ring-1 ring-line ring-inset hover:bg-raised',
           className,
@@ -53,8 +53,7 @@ export function NavButton({ item, collapsed, active, badge, count = 0, className
         </span>
         {!collapsed && (
           <>
-            <span className="min-w-0 flex-1 truncate text-left">{label}</span>
-            <Count value={count} alert />
+            <span className="min-w-0 flex-1 truncate text-left">{label}</span> <Count value={count} alert />
           </>
         )}
       </button>

@@ -56,7 +56,7 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
 
   const details = (
     <span className="flex min-w-0 flex-1 flex-col text-left">
-      <span className="truncate font-medium text-ink">{user.name}</span>
+      <span className="truncate font-medium text-ink">{user.name}</span>{' '}
       <span className="truncate text-sm text-muted">{user.email}</span>
     </span>
   );

@@ -34,7 +34,7 @@ export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSe
       className={cn(
         'divide-y divide-line overflow-hidden rounded-lg border bg-surface',
         status === 'failed' ? 'border-danger-line' : 'border-line',
-        status === 'discarded' && 'opacity-60',
+        status === 'discarded' && 'dimmed',
       )}
     >
       <div className="flex items-center gap-2 px-3.5 py-2.5">

@@ -13,7 +13,7 @@ import { usePendingKeys } from '../use-pending-keys';
 
 type TeamConnection = RoomIntegrations['team'][number];
 
-const LINK = 'text-accent-text hover:underline';
+const LINK = 'text-accent-text underline decoration-accent-line underline-offset-2 hover:decoration-current';
 
 /** Which connections the room's agents use on the person's behalf, and which of the team's stay out of this room. */
 export function RoomIntegrationsSection() {

@@ -39,7 +39,7 @@ export function ConnectionToolChips({
             className={cn(
               'max-w-full font-mono',
               write && 'border-warning-line bg-warning-soft text-warning-text',
-              write && scope === 'org' && 'line-through opacity-80',
+              write && scope === 'org' && 'line-through',
             )}
           >
             <span className="truncate">{fullToolName(provider, name)}</span>

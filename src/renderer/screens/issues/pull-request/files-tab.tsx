@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type Dispatch, type MouseEvent, memo, type SetStateAction, useCallback, useMemo, useRef } from 'react';
+import { type Dispatch, memo, type SetStateAction, useCallback, useMemo, useRef } from 'react';
 import type { PullRequestBundle, PullRequestFile } from '../../../../common/pull-requests';
 import { PatchView } from '../../../content/code/patch-view';
 import { IconButton } from '../../../kit/icon-button';
@@ -8,6 +8,7 @@ import { Panel } from '../../../kit/panel';
 import { Textarea } from '../../../kit/textarea';
 import { cn } from '../../../lib/cn';
 import { noDiffText, splitPath, unifiedPatch } from './changed-file';
+import { CommentableLines } from './commentable-lines';
 import { DiffStat, PlaceChip } from './pull-request-marks';
 import { addPendingComment, isOnFileOf, type PendingLineComment, type ReviewDraft } from './review-draft';
 
@@ -157,11 +158,6 @@ interface DiffProps {
 
 const FileDiff = memo(function FileDiff({ file, onLineClick }: DiffProps) {
   const patch = useMemo(() => unifiedPatch(file), [file]);
-  // A removed line has no number in the new version.
-  const onDiffClick = ({ target }: MouseEvent) => {
-    const line = Number((target as Element).closest('.diff-line:not(.del) > i')?.getAttribute('data-n'));
-    if (line > 0) onLineClick(file.path, line);
-  };
   return (
     <>
       <div className={PANE_HEAD}>
@@ -169,10 +165,9 @@ const FileDiff = memo(function FileDiff({ file, onLineClick }: DiffProps) {
         {patch && 'Click a line number to comment'}
       </div>
       {patch ? (
-        // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: one listener for thousands of lines
-        <div onClick={onDiffClick} className="diff-commentable min-h-0 flex-1 overflow-auto">
+        <CommentableLines onChoose={(line) => onLineClick(file.path, line)}>
           <PatchView patch={patch} windowed />
-        </div>
+        </CommentableLines>
       ) : (
         <p className={PANE_NOTE}>{noDiffText(file)}</p>
       )}

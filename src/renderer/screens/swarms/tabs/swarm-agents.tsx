@@ -51,7 +51,7 @@ const AgentCard = memo(function AgentCard({ agent, task, onOpen }: CardProps) {
         // Each holds two small pictures, which take long to lay out for dozens of cards.
         '[contain-intrinsic-size:auto_140px] [content-visibility:auto]',
         isRunning && 'border-accent-line hover:border-accent',
-        status === 'retired' && 'opacity-60',
+        status === 'retired' && 'dimmed border-line/60 bg-transparent',
       )}
     >
       <span className="flex w-full items-center gap-2.5">

@@ -76,7 +76,7 @@ function HypothesisRow({ hypothesis, place, author, isOpen, onToggle }: RowProps
       onClick={onToggle}
       className={cn(
         'flex h-14 w-full items-center gap-3 px-4 text-left transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50',
-        isRejected(hypothesis) && 'opacity-50',
+        isRejected(hypothesis) && 'dimmed',
       )}
     >
       <span className="min-w-4 text-right text-sm text-faint tabular-nums">{place}</span>

@@ -153,7 +153,9 @@ interface NumberProps {
 function NumberField({ label, stored, onSave, ...rest }: NumberProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const save = async () => {
-    await onSave(Number(typed ?? stored));
+    // A save disables the other controls, also the one that Tab is about to reach.
+    if (typed === null) return;
+    await onSave(Number(typed));
     // Unless the person has come back and typed again.
     setTyped((text) => (text === typed ? null : text));
   };
