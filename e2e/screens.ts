@@ -1,8 +1,9 @@
 /** Every screen and tab of the full workspace, and how to get each on view. */
 import type { Page } from 'playwright-core';
+import { WAIT_MS } from '../test/limits';
 import { openAgentChat } from './agent-app';
 import { showPage } from './desktop-app';
-import { openPanelTab } from './panel-steps';
+import { openPanelTab, terminalShows } from './panel-steps';
 
 type Made = 'org' | 'room' | 'splitRoom' | 'emptyRoom' | 'issue' | 'draftIssue' | 'automation' | 'report';
 export type Ids = Record<`${Made | 'doc' | 'skill' | 'swarm' | 'thread'}Id`, string>;
@@ -17,8 +18,8 @@ export interface Screen {
   shows: string;
 }
 
-const tab = (name: string) => (page: Page) => page.getByRole('tab', { name }).first().click();
-const press = (name: string | RegExp) => (page: Page) => page.getByRole('button', { name }).first().click();
+const tab = (name: string) => (page: Page) => page.getByRole('tab', { name }).first().press('Enter');
+const press = (name: string | RegExp) => (page: Page) => page.getByRole('button', { name }).first().press('Enter');
 
 export function screensOf(ids: Ids): Screen[] {
   const at = (name: string, href: string, shows: string, reach?: Screen['reach']) => ({ name, href, shows, reach });
@@ -32,13 +33,21 @@ export function screensOf(ids: Ids): Screen[] {
   const panelTab = (name: string) => async (page: Page) => {
     await openAgentChat(page);
     await openPanelTab(page, name);
+    // The shell takes the focus when it opens.
+    if (name === 'Terminal') await terminalShows(page, /[$#]/);
   };
 
   return [
     at('teams', '/dashboard?all=1', 'Refunds'),
+    at('teams-grid', '/dashboard?all=1', 'Refunds', press('Grid')),
     at('new-session', '/create', 'Who can see it'),
     at('room-space', room, 'Two sellers were not paid', press(/^general/)),
     at('room-agent', room, 'for the rest', openAgentChat),
+    at('room-steps', room, 'for the rest', async (page) => {
+      await openAgentChat(page);
+      await press(/Used \d+ tools/)(page);
+    }),
+    at('room-thread', room, 'Thread', press('Reply in thread')),
     at('room-dm', room, 'right after lunch', press(/^Designer/)),
     ...clicked(
       'room',
@@ -48,7 +57,7 @@ export function screensOf(ids: Ids): Screen[] {
     ),
     at('room-split', `/room/${ids.splitRoomId}`, 'their tests pass'),
     at('room-empty', `/room/${ids.emptyRoomId}`, 'This session has no agents yet'),
-    at('add-agent', `${room}/agents/new`, 'GB free'),
+    at('add-agent', `${room}/agents/new`, 'Nuvra app'),
     at('issues', '/issues', 'Retry failed payouts'),
     at('new-issue', '/issues/new', 'acme/payouts'),
     at('issue', `/issues/${ids.issueId}`, 'Failed payouts are tried again'),
@@ -70,6 +79,7 @@ export function screensOf(ids: Ids): Screen[] {
       Memory: 'No swarm memory yet',
       Activity: 'price lookup',
     }),
+    at('swarm-settings', `/swarms/${ids.swarmId}`, 'Budget (USD)', press('Swarm settings')),
     at('automations', '/automations', 'Morning triage'),
     at('new-automation', '/automations/new', 'Machine’s sign-in'),
     ...tabs('automation', `/automations/${ids.automationId}`, {
@@ -99,11 +109,13 @@ export function screensOf(ids: Ids): Screen[] {
       settings: 'Supermemory operations',
     }),
     at('skills', '/skills', 'Careful review'),
+    ...clicked('skills', '/skills', { Mine: 'Careful review', 'Built-in': 'Review changes', Public: 'Public' }),
     at('new-skill', '/skills/new', 'Create skill'),
     ...clicked('skill', `/skills/${ids.skillId}`, { Overview: 'Reads a change twice', Contents: 'checklist.md' }),
     ...tabs('artifacts', '/artifacts', { docs: 'Payout runbook', files: 'Files live in a room' }),
     at('new-doc', '/artifacts/new', 'Create doc'),
     at('doc', `/docs/${ids.docId}`, 'When a payout fails'),
+    at('doc-versions', `/docs/${ids.docId}`, 'Version history', press('Version history')),
     ...tabs('integrations', '/integrations', {
       marketplace: 'Linear',
       connected: 'Healthy',
@@ -112,6 +124,7 @@ export function screensOf(ids: Ids): Screen[] {
       audit: 'list_issues',
       notifications: 'No event notifications yet',
     }),
+    at('new-rule', '/integrations?tab=notifications', 'Create rule', press('New rule')),
     ...tabs('settings', '/settings', {
       general: 'Transfer ownership',
       members: 'Tester',
@@ -142,10 +155,10 @@ const AT_REST = `(async () => {
   const changes = new MutationObserver(() => (calm = 0));
   changes.observe(document.body, { subtree: true, childList: true });
   await document.fonts.ready;
-  for (const end = Date.now() + 60_000; calm < 4; calm++) {
+  for (const end = Date.now() + ${WAIT_MS}; calm < 4; calm++) {
     await new Promise(requestAnimationFrame);
     const waiting = [...document.querySelectorAll(WAITING)].find((each) => each.checkVisibility());
-    if (waiting || document.getAnimations().some(isMoving)) calm = 0;
+    if (waiting || window.requestsUnderWay || document.getAnimations().some(isMoving)) calm = 0;
     if (Date.now() > end) throw new Error('The page does not come to rest: ' + waiting?.outerHTML);
   }
   changes.disconnect();
@@ -155,6 +168,10 @@ export const atRest = (page: Page): Promise<unknown> => page.evaluate(AT_REST);
 
 /** Loads the window anew at the screen, and waits until that has its data and is at rest. */
 export async function openScreen(page: Page, screen: Screen): Promise<void> {
+  // What an earlier screen has remembered would decide which panes and panels this one shows.
+  await page.evaluate(`for (const key of Object.keys(localStorage)) {
+    if (!/selectedWorkspace|theme|sidebar/i.test(key)) localStorage.removeItem(key);
+  }`);
   await showPage(page, screen.href);
   await page.locator('main').waitFor();
   await settleScreen(page, screen);
