@@ -20,7 +20,7 @@ const tableList = (db: Database) =>
 /** Whatever the schema has, search indexes too. */
 export const tablesOf = (db: Database) => tableList(db).map(({ name }) => name);
 export const columnsOf = (db: Database, table: string) => db.pragma(`table_info(${table})`) as Column[];
-export const referencesOf = (db: Database, table: string) =>
+const referencesOf = (db: Database, table: string) =>
   db.pragma(`foreign_key_list(${table})`) as { from: string; table: string; to: string }[];
 
 /** A search index keeps no text, so its rows say which of `words` find them. */
