@@ -13,9 +13,6 @@ const bin = await agentToolsBin();
 const SLOW = { timeout: 170_000, interval: 100 };
 const BACKENDS = ['claude-code', 'codex', 'opencode'];
 
-/** OpenCode goes on without its tool servers when its own start stalls for ten seconds. Only that is tried again. */
-const UNLESS_STARVED = { retry: { count: 4, condition: /began without its tool servers/ } };
-
 const outside = (tool: string, args: object = {}) => ({
   mcp: 'plove_hub',
   tool: 'call_tool',
@@ -30,7 +27,7 @@ function isAlive(pid: string): boolean {
   }
 }
 
-describe.skipIf(!bin)('with the real tools', { timeout: 360_000, ...UNLESS_STARVED }, () => {
+describe.skipIf(!bin)('with the real tools', { timeout: 360_000 }, () => {
   let home: StandInHome;
   let github: StubGithub;
   let model: StubModel;
@@ -63,10 +60,6 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000, ...UNLESS_STARV
   /** Fails as soon as the run has come to another halt. */
   async function until(runId: string, status: string) {
     await vi.waitUntil(async () => !/queued|running/.test((await world.detail(runId)).status), SLOW);
-    const isStarved = model.requests.some(
-      ({ format, tools }) => format === 'chat' && !tools.includes('plove_hub_call_tool'),
-    );
-    if (isStarved) throw new Error('OpenCode began without its tool servers.');
     const run = await world.detail(runId);
     expect(run.status, run.error).toBe(status);
     return run;
