@@ -18,7 +18,7 @@ interface Props {
 /** Every live session, to look at one of them alone. */
 export function PulseRail({ floor: { clusters, stats }, selectedId, onSelect }: Props) {
   return (
-    <aside aria-label="Sessions" className="shrink-0 @4xl:sticky @4xl:top-4 @4xl:w-70">
+    <aside aria-label="Sessions" className="shrink-0 @4xl:sticky @4xl:top-4 @4xl:w-56">
       <Label className="mb-2 block px-2.5">Sessions</Label>
       <LongList
         className="max-h-[calc(100vh-120px)]"
