@@ -65,7 +65,7 @@ export function SpaceFeed() {
 
 function SpaceWelcome() {
   const { agents: all, mentionAgent } = useSpace();
-  const { canManage, openAddAgent } = useRoomContext('canManage', 'openAddAgent');
+  const { canManage, isRoleKnown, openAddAgent } = useRoomContext('canManage', 'isRoleKnown', 'openAddAgent');
   const spaceName = useTeamNav()?.spaces.activeSpace.name;
   const agents = all.filter(({ status }) => status !== 'stopped');
   return (
@@ -103,7 +103,7 @@ function SpaceWelcome() {
               Add your first agent
             </Button>
           ) : (
-            <p className="text-muted">Ask a workspace admin to add an agent to this session.</p>
+            isRoleKnown && <p className="text-muted">Ask a workspace admin to add an agent to this session.</p>
           )}
         </>
       )}
