@@ -141,33 +141,30 @@ export const deleteMemoriesIn = (db: Database, orgId: string, tag: Tag): string[
     .pluck()
     .all(orgId, tag);
 
-/** A field of text, which is left out when it is null. */
-const textField = (name: string, value: string) => `',"${name}":' || nullif(json_quote(${value}), 'null')`;
+/** A field of text that is left out when `present` doesn't hold. */
+const optional = (name: string, value: string, present = `${value} IS NOT NULL`) =>
+  `iif(${present}, ',"${name}":' || json_quote(${value}), '')`;
 
-const TEXT_FIELDS = {
-  title: 'm.title',
-  preview: 'm.preview',
-  kind: 'm.kind',
-  scope: "substr(m.tag, 1, instr(m.tag || ':', ':') - 1)",
-  scopeId: "iif(m.tag = 'shared' OR m.tag GLOB 'user:*', NULL, substr(m.tag, instr(m.tag, ':') + 1))",
-  repoUrl: "(SELECT 'https://' || address FROM memory_repos WHERE org_id = m.org_id AND key = m.repo_key)",
-  status: "iif(m.status = 'deleted', 'archived', m.status)",
-  source: 'm.source',
-  ingestStatus: `ifnull((SELECT o.status FROM memory_mirror o JOIN memory_settings s USING (org_id)
-    WHERE o.id = m.id AND o.due_at IS NOT NULL AND s.supermemory_key IS NOT NULL), 'done')`,
-  createdByUserId: 'm.author_id',
-  createdByAgentId: 'm.agent_id',
-  createdByName: 'm.author_name',
-  supersedesId: 'm.supersedes_id',
-  supersededById: 'm.superseded_by_id',
-};
+/** The first question is asked once for a whole list. */
+const INGEST_STATUS = `ifnull(iif(EXISTS (SELECT 1 FROM memory_settings WHERE supermemory_key IS NOT NULL),
+  (SELECT o.status FROM memory_mirror o JOIN memory_settings s USING (org_id)
+    WHERE o.id = m.id AND o.due_at IS NOT NULL AND s.supermemory_key IS NOT NULL), NULL), 'done')`;
 
 /**
  * A memory `m` as lists have it. SQLite writes the JSON, which is several times faster for thousands of rows, and piece by
- * piece, since taking the nulls out of a `json_object` would double the time.
+ * piece, which spares taking the nulls out of a `json_object`. Only our own fixed words go in without being quoted.
  */
-export const LISTED = `concat('{"id":', json_quote(m.id),
-    ${Object.entries(TEXT_FIELDS).map(([name, value]) => textField(name, value))},
+export const LISTED = `concat('{"id":', json_quote(m.id), ',"title":', json_quote(m.title),
+    ',"preview":', json_quote(m.preview), ',"kind":', json_quote(m.kind),
+    ',"scope":"', substr(m.tag, 1, instr(m.tag || ':', ':') - 1),
+    '","status":"', iif(m.status = 'deleted', 'archived', m.status), '","source":', json_quote(m.source),
+    ',"ingestStatus":', json_quote(${INGEST_STATUS}),
+    ${optional('scopeId', "substr(m.tag, instr(m.tag, ':') + 1)", "m.tag <> 'shared' AND m.tag NOT GLOB 'user:*'")},
+    iif(m.repo_key IS NULL, '', (SELECT ',"repoUrl":' || json_quote('https://' || address) FROM memory_repos
+      WHERE org_id = m.org_id AND key = m.repo_key AND address IS NOT NULL)),
+    ${optional('createdByUserId', 'm.author_id')}, ${optional('createdByAgentId', 'm.agent_id')},
+    ${optional('createdByName', 'm.author_name')},
+    ${optional('supersedesId', 'm.supersedes_id')}, ${optional('supersededById', 'm.superseded_by_id')},
     ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
     ',"createdAt":', m.created_at, ',"updatedAt":', m.updated_at, '}')`;
 
