@@ -47,7 +47,11 @@ export function screensOf(ids: Ids): Screen[] {
       await openAgentChat(page);
       await press(/Used \d+ tools/)(page);
     }),
-    at('room-thread', room, 'Thread', press('Reply in thread')),
+    at('room-thread', room, 'Thread', async (page) => {
+      await press(/^general/)(page);
+      await atRest(page);
+      await press('Reply in thread')(page);
+    }),
     at('room-dm', room, 'right after lunch', press(/^Designer/)),
     ...clicked(
       'room',
