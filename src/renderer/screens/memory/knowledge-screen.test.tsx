@@ -258,6 +258,18 @@ test('a member reads the settings and the receipts, and isn’t told that there 
   expect(asked().map(([route]) => route)).not.toContain('GET /audit');
 });
 
+test('a failure of the page and of its list is said once, and both are tried again', async () => {
+  serveBrain('GET /overview', new Error('Away.'));
+  serveBrain('GET /receipts', new Error('Away.'));
+  await open('tab=activity', 'member');
+  expect(alerts()).toEqual(['Away.Try again']);
+
+  serveBrain('GET /overview', overview());
+  serveBrain('GET /receipts', new Error('No receipts.'));
+  await press('Try again');
+  expect(alerts()).toEqual(['No receipts.Try again']);
+});
+
 test('the graph lights a node’s neighbours, opens a memory and says how many it leaves out', async () => {
   const node = (id: string, kind = 'note') => ({ id, kind, scope: 'shared', label: id, weight: 1, status: 'active' });
   const edges = ['a', 'missing'].map((to) => ({ from: 's', to, rel: 'in_scope' }));

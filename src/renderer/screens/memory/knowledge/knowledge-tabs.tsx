@@ -7,6 +7,7 @@ import { LoadError } from '../../../kit/load-error';
 import { SectionHeader } from '../../../kit/section-header';
 import { Tabs } from '../../../kit/tabs';
 import { useRefreshed } from '../../../lib/use-refreshed';
+import { PageFailure } from '../../../widgets/memory/list-error';
 import { repoLabel } from '../../../widgets/memory/memory-labels';
 import type { ScopeChoice } from '../../../widgets/memory/scope-fields';
 import { useMemoryChanges } from '../../../widgets/memory/use-memory-changes';
@@ -44,7 +45,8 @@ const workspaceScopes = (canManage: boolean, repos: MemoryRepo[] = []): ScopeCho
 
 /** The memory of one workspace, kept current by its socket. */
 export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: Props) {
-  const refreshKey: number = useMemoryChanges(orgId, () => reload());
+  const [retries, setRetries] = useState(0);
+  const refreshKey: number = useMemoryChanges(orgId, () => reload()) + retries;
   const { data: overview, error, reload } = useRefreshed(orgId, fetchOverview, refreshKey);
 
   const [feedCount, setFeedCount] = useState<number | null>(null);
@@ -54,7 +56,7 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
 
   const live = { orgId, refreshKey };
   return (
-    <>
+    <PageFailure value={error}>
       <div className="mb-4 flex flex-col gap-2 empty:hidden">
         {overview && !overview.settings.supermemoryConfigured && (
           <Banner
@@ -68,7 +70,7 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
             Connect Supermemory to start storing memories. Agents run without shared memory until then.
           </Banner>
         )}
-        {error && <LoadError message={error} onRetry={reload} />}
+        {error && <LoadError message={error} onRetry={() => setRetries(retries + 1)} />}
       </div>
       {/* Closer together, all seven fit into the smallest window. */}
       <div className="@max-2xl:**:[[role=tab]]:px-1.5">
@@ -132,6 +134,6 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
           <BrainSettingsPanel orgId={orgId} canManage={canManage} usage={overview?.usage} onChanged={reload} />
         )}
       </div>
-    </>
+    </PageFailure>
   );
 }
