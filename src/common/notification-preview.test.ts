@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { notificationPreview } from './notification-preview';
+import { notificationPreview, withoutMarkdownSigns } from './notification-preview';
 
 test.each([
   ['', ''],
@@ -28,4 +28,13 @@ test('a long text is cut, never inside a character', () => {
 test('only the beginning of a long text is read, and a code block that it cuts through stays out', () => {
   expect(notificationPreview(`Done:\n\`\`\`\n${'code\n'.repeat(1000)}\`\`\`\nMore`)).toBe('Done:');
   expect(notificationPreview('['.repeat(1_000_000))).toHaveLength(200);
+});
+
+test.each([
+  ['# Plan **Pay** by [Friday](https://example.com) ## Why `late`', 'Plan Pay by Friday Why late'],
+  ['## Steps\n- *one*\n\n2. two', 'Steps\n- one\n\n2. two'],
+  ['`__init__` takes List<T> | null | 0, see #12', '__init__ takes List<T> | null | 0, see #12'],
+  ['Run ```sh npm test ``` on src/**', 'Run  npm test  on src/**'],
+])('%j loses its signs and no word', (markdown, text) => {
+  expect(withoutMarkdownSigns(markdown)).toBe(text);
 });

@@ -1,6 +1,7 @@
 import { Archive, ArrowUpRight, Check, LoaderCircle, type LucideIcon, Pencil, Pin, PinOff, X } from 'lucide-react';
 import { memo, type ReactNode, useDeferredValue } from 'react';
 import type { MemoryItem } from '../../../common/memory';
+import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { Button } from '../../kit/button';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
@@ -101,7 +102,7 @@ export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
     {children}
     <span className="block truncate font-medium text-ink">{memory.title}</span>
     <span className={cn('mt-0.5 text-ui break-words text-muted', lines === 2 ? 'line-clamp-2' : 'line-clamp-3')}>
-      {memory.preview}
+      {withoutMarkdownSigns(memory.preview)}
     </span>
   </button>
 );

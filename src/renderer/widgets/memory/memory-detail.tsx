@@ -1,6 +1,7 @@
 import { ExternalLink, LoaderCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { MemoryItem } from '../../../common/memory';
+import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { getMemory, memoryReceipts, similarMemories } from '../../api/memories';
 import { Markdown } from '../../content/markdown/markdown';
 import { Badge } from '../../kit/badge';
@@ -106,7 +107,7 @@ function Similar({ orgId, memory, onOpen, onAccept }: Omit<Props, 'memoryId' | '
             <span className="truncate font-medium text-ink">{title || 'Supermemory match'}</span>
             <span className="shrink-0 text-xs text-muted tabular-nums">{Math.round(similarity * 100)}% similar</span>
           </div>
-          <p className="mt-0.5 line-clamp-3 text-ui break-words text-muted">{text}</p>
+          <p className="mt-0.5 line-clamp-3 text-ui break-words text-muted">{withoutMarkdownSigns(text)}</p>
           {memoryId && onAccept && (
             <div className="mt-2 flex gap-1.5">
               <Button size="sm" variant="success" onClick={() => onAccept(memory, memoryId)}>

@@ -1,6 +1,7 @@
 import { ArrowUpRight, Ban, Check, CircleAlert, Clock, Search } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { AskMessage, AskReceipt, AskSource, AskToolStep } from '../../../../common/ask';
+import { withoutMarkdownSigns } from '../../../../common/notification-preview';
 import { opensSomething, SourceIcon, SourceLink } from '../../../chat/ardix/sources';
 import { Banner } from '../../../kit/banner';
 import { Chip } from '../../../kit/chip';
@@ -109,7 +110,7 @@ function SourceCard({ source, isCited }: { source: AskSource; isCited: boolean }
         <span className="shrink-0 tabular-nums">score {score.toFixed(2)}</span>
       </p>
       <p className={cn('my-1.5 line-clamp-3 text-sm wrap-anywhere', isCited ? 'text-secondary' : 'text-faint')}>
-        {snippet}
+        {withoutMarkdownSigns(snippet)}
       </p>
       <p className={cn('text-xs', isCited ? 'text-success-text' : 'text-muted')}>
         {isCited ? 'Cited in the answer' : 'Retrieved but not cited'}

@@ -1,4 +1,5 @@
 import { memo, useEffect, useMemo, useRef } from 'react';
+import { withoutMarkdownSigns } from '../../../../common/notification-preview';
 import type { SwarmAgent, SwarmAgentMessage } from '../../../../common/swarms';
 import { fetchSwarmAgentMessages } from '../../../api/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
@@ -49,7 +50,7 @@ export function AgentTranscript({ swarmId, agent }: { swarmId: string; agent: Sw
     <div className="flex flex-col gap-4">
       {agent.brief && (
         <Titled title="Brief">
-          <p className="break-words whitespace-pre-wrap text-secondary">{agent.brief}</p>
+          <p className="break-words whitespace-pre-wrap text-secondary">{withoutMarkdownSigns(agent.brief)}</p>
         </Titled>
       )}
       <Titled title="Working notes">

@@ -1,4 +1,5 @@
 import { Activity } from 'lucide-react';
+import { withoutMarkdownSigns } from '../../../../common/notification-preview';
 import type { SwarmAgent, SwarmEvent } from '../../../../common/swarms';
 import type { BadgeTone } from '../../../kit/badge';
 import { cardRowClass } from '../../../kit/card-row';
@@ -48,7 +49,8 @@ export function SwarmActivity({ events, agents }: { events: SwarmEvent[]; agents
             </span>
             <p className="min-w-0 grow basis-80 break-words text-ink">
               {agent && <span className="text-muted">{agent} </span>}
-              {message}
+              {/* A failure is quoted to the letter. */}
+              {EVENT_TONE[kind] === 'danger' ? message : withoutMarkdownSigns(message)}
             </p>
           </div>
         );
