@@ -65,8 +65,10 @@ function* textRuns(root: Element): Generator<Run> {
         run.add(child);
         used = true;
       } else if (child instanceof HTMLElement && !child.matches(SKIPPED)) {
-        if (!child.checkVisibility({ visibilityProperty: true })) continue;
-        const inline = child.localName !== 'br' && /^(inline|contents|ruby)/.test(getComputedStyle(child).display);
+        const { display } = getComputedStyle(child);
+        // An element without a box of its own counts as invisible, whatever it shows.
+        if (display !== 'contents' && !child.checkVisibility({ visibilityProperty: true })) continue;
+        const inline = child.localName !== 'br' && /^(inline|contents|ruby)/.test(display);
         if (!inline) yield* end();
         yield* visit(child);
         if (!inline) yield* end();
