@@ -57,7 +57,7 @@ const RunConversation = memo(function RunConversation({ rows, backend, orgId }: 
   }, [backend, orgId]);
   return (
     <TranscriptPlaceContext value={place}>
-      <PageRows rows={rows} rowKey={keyOf} rowHeight={ROW_HEIGHT}>
+      <PageRows rows={rows} rowKey={keyOf} rowHeight={ROW_HEIGHT} drawnAtOnce={4}>
         {(row) => <Row row={row} />}
       </PageRows>
     </TranscriptPlaceContext>
