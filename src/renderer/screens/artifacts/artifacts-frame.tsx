@@ -1,16 +1,12 @@
 import type { ReactNode } from 'react';
-import { useSearchParams } from '../../api/tab-nav';
-import { useSelectWorkspaceOnce } from '../../state/use-select-workspace-once';
-import { useWorkspaceScope, type WorkspaceScopeValue } from '../../state/use-workspace-scope';
+import type { WorkspaceScopeValue } from '../../state/use-workspace-scope';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 
 /** The workspace of an artifacts page: `teamId` is absent for the personal one, and `orgQuery` carries it in links. */
 export function useArtifactsWorkspace() {
-  const named = useSearchParams().get('org') ?? undefined;
-  const workspace = useWorkspaceScope(named);
-  // Only the sidebar says whose docs these are, and so who will read a new one.
-  useSelectWorkspaceOnce(named && workspace.scope);
+  const workspace = usePageWorkspace();
   const teamId = workspace.scope === 'personal' ? undefined : workspace.scope;
   return { workspace, teamId, orgQuery: teamId ? `?org=${encodeURIComponent(teamId)}` : '' };
 }

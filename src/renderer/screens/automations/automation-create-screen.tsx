@@ -9,7 +9,7 @@ import { AutomationCreateForm } from './create/automation-create-form';
 import { inScope } from './in-scope';
 
 export function AutomationCreateScreen() {
-  const { workspace, shell } = useListPage('/automations/new');
+  const { workspace, shell } = useListPage();
   const router = useRouter();
   const listHref = inScope('/automations', workspace.scope);
   return (

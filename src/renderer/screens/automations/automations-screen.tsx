@@ -26,7 +26,7 @@ const keyOf = ({ key }: ListEntry) => key;
 
 /** The workspace's automations, by what they need from people. */
 export function AutomationsScreen() {
-  const { workspace, search, shell } = useListPage('/automations');
+  const { workspace, search, shell } = useListPage();
   const router = useRouter();
   const [pace, setPace] = useState<keyof typeof POLL_MS>('idle');
   const { data, error, loading, reload } = useResource(workspace.scope, fetchAutomations, { every: POLL_MS[pace] });

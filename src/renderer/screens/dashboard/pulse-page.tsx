@@ -1,6 +1,5 @@
 import { Activity } from 'lucide-react';
 import { fetchOrgMembers } from '../../api/orgs';
-import { useSearchParams } from '../../api/tab-nav';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
@@ -8,9 +7,9 @@ import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
-import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { PulseBoard } from './pulse/pulse-board';
 import { type PulsePerson, sameContent } from './pulse/pulse-floor';
 import { POLL_MS, useListedRooms } from './use-listed-rooms';
@@ -30,7 +29,7 @@ function usePeople(orgId: string | undefined) {
 
 /** Who works on what in the workspace, and who is free. */
 export function PulsePage() {
-  const workspace = useWorkspaceScope(useSearchParams().get('org') ?? undefined);
+  const workspace = usePageWorkspace();
   const rooms = useListedRooms(workspace.scope);
   const people = usePeople(workspace.orgId);
   const error = rooms.error || people.error;

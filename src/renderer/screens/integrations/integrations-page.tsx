@@ -4,13 +4,13 @@ import { useSearchParams } from '../../api/tab-nav';
 import { EmptyHint } from '../../kit/empty-hint';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
-import { Link, useRouter } from '../../navigation/router';
+import { Link } from '../../navigation/router';
+import { useChangeSearch } from '../../navigation/use-change-search';
 import { useAuth } from '../../state/auth';
-import { scopeOf } from '../../state/scope-of';
-import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { canManageOrg } from '../../state/workspace-roles';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { type HubTab, TABS, WorkspaceHub } from './workspace-hub';
 
 /** Where a workspace connects outside tools for its agents, and governs them. */
@@ -28,21 +28,10 @@ export function IntegrationsPage() {
   );
 }
 
-/** The address with these keys set, or without those that are null. */
-function addressWith(search: URLSearchParams, changes: Record<string, string | null>): string {
-  const next = new URLSearchParams(search);
-  for (const [key, value] of Object.entries(changes)) {
-    if (value === null) next.delete(key);
-    else next.set(key, value);
-  }
-  return `/integrations?${next}`;
-}
-
 function IntegrationsBody({ userId }: { userId: string }) {
   const search = useSearchParams();
-  const router = useRouter();
-  const askedOrg = search.get('org') ?? undefined;
-  const workspace = useWorkspaceScope(askedOrg);
+  const changeSearch = useChangeSearch();
+  const workspace = usePageWorkspace();
   const { orgId, reloadOrgs, selectScope } = workspace;
   const tab = TABS.find(({ id }) => id === search.get('tab'))?.id ?? 'marketplace';
   const [returnError, setReturnError] = useState('');
@@ -51,22 +40,17 @@ function IntegrationsBody({ userId }: { userId: string }) {
     reloadOrgs().catch((error) => console.error('[integrations] workspaces failed', error));
   }, [reloadOrgs]);
 
-  // The sidebar names the workspace whose connections these are.
-  useEffect(() => {
-    if (askedOrg) selectScope(scopeOf(askedOrg));
-  }, [askedOrg, selectScope]);
-
   useEffect(() => {
     const outcome = search.get('composio');
     if (outcome === null) return;
     if (outcome === 'connected') setReturnError('');
     if (outcome === 'error') setReturnError(search.get('message') || 'Connect failed');
-    router.replace(addressWith(search, { composio: null, message: null }));
-  }, [search, router]);
+    changeSearch({ composio: null, message: null });
+  }, [search, changeSearch]);
 
   const selectTab = (next: HubTab) => {
     setReturnError('');
-    router.replace(addressWith(search, { tab: next }));
+    changeSearch({ tab: next });
   };
 
   return (
@@ -74,8 +58,6 @@ function IntegrationsBody({ userId }: { userId: string }) {
       onSelectScope={(scope) => {
         setReturnError('');
         selectScope(scope);
-        // Left in the address, the former workspace would make a later link to it change nothing.
-        if (askedOrg) router.replace(addressWith(search, { org: null }));
       }}
       onNewTeam={() => workspace.setCreatingOrg(true)}
       createHref={workspace.sessionCreateHref}

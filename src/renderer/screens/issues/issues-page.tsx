@@ -22,7 +22,7 @@ const POLL_MS = 4000;
 
 /** Every issue of the workspace, and the two ways to new ones. */
 export function IssuesPage() {
-  const { workspace, search, setParams, openCreated, shell } = useListPage('/issues');
+  const { workspace, search, setParams, openCreated, shell } = useListPage();
   const { scope, orgId, activeOrg } = workspace;
   const issues = useResource(scope, (orgId) => fetchIssues({ orgId }), { every: POLL_MS });
   const summary = useMemo(() => issues.data && issuesSummary(issues.data), [issues.data]);

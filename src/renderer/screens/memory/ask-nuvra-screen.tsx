@@ -32,7 +32,7 @@ function usePinnedContext(): Store<ArdixContext | null> {
 }
 
 function AskNuvraBody() {
-  const { workspace, shell, openId } = useMemoryPage('/ask', 'thread');
+  const { workspace, shell, openId } = useMemoryPage('thread');
   const { orgId, scope, selectScope } = workspace;
   const router = useRouter();
   const pinned = usePinnedContext();

@@ -17,7 +17,7 @@ export const KnowledgePage = () => (
 );
 
 function KnowledgeBody() {
-  const { workspace, search, setParams, shell, openId } = useMemoryPage('/knowledge', 'memory');
+  const { workspace, search, setParams, shell, openId } = useMemoryPage('memory');
   const { orgId, selectScope } = workspace;
   const tab = tabOf(search);
   return (

@@ -1,7 +1,6 @@
 import { Bell, CheckCheck } from 'lucide-react';
 import { useDeferredValue, useEffect, useState } from 'react';
 import type { UserNotification } from '../../../common/workspaces';
-import { useSearchParams } from '../../api/tab-nav';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
@@ -16,9 +15,9 @@ import {
   useNotifications,
   useNotificationsError,
 } from '../../state/notifications';
-import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { dayLabel } from './day-label';
 import { NotificationRow } from './notification-row';
 
@@ -42,8 +41,7 @@ function byDay(notices: UserNotification[]): [label: string, notices: UserNotifi
 
 /** The person's notices of all workspaces. */
 export function NotificationsScreen() {
-  const search = useSearchParams();
-  const workspace = useWorkspaceScope(search.get('org') ?? undefined);
+  const workspace = usePageWorkspace();
   const { reloadOrgs, setCreatingOrg } = workspace;
   useEffect(() => {
     reloadOrgs().catch((error) => console.error('[notifications] workspaces failed', error));

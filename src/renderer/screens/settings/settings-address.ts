@@ -1,6 +1,4 @@
 export interface SettingsAddress {
-  /** The workspace to select, if the address names one. */
-  org: string | null;
   /** Null leaves the open tab. */
   tab: string | null;
   /** How a flow at GitHub ended. */
@@ -21,7 +19,6 @@ export function readSettingsAddress(search: URLSearchParams): SettingsAddress {
   const tab = github ? 'github' : search.get('tab') || (named ? 'github' : null);
   const tidy = tab && (github || named) ? String(new URLSearchParams({ tab, ...(org && { org }) })) : null;
   return {
-    org,
     tab,
     outcome: githubOutcome(github, search.get('message')),
     rewritten: tidy === String(search) ? null : tidy,

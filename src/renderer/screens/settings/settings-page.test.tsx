@@ -19,7 +19,8 @@ vi.mock('../../state/auth', () => ({
 }));
 
 const { splitHref, TabNavContext } = await import('../../api/tab-nav');
-const { readSelectedWorkspace } = await import('../../api/workspace-scope');
+const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
+const { scopeHandlerFor } = await import('../../state/scope-handlers');
 const { SettingsPage } = await import('./settings-page');
 
 const org = (id: string, name: string) => ({
@@ -125,6 +126,17 @@ test.each([
   answers.set(request, () => answer);
   await press('Try again');
   await screen.findByText(text);
+});
+
+test('the address forgets its workspace once another is chosen, or a reload would lead back', async () => {
+  const tab = open('/settings?tab=keys&org=a');
+  await screen.findByText(/^Settings for Acme/);
+  act(() => {
+    writeSelectedWorkspace('b');
+    scopeHandlerFor('tab')!.onSelectScope('b');
+  });
+  await screen.findByText(/^Settings for Other/);
+  expect([tab.moves, readSelectedWorkspace()]).toEqual([['/settings?tab=keys'], 'b']);
 });
 
 test('neither the keys of one workspace nor what was typed for it stand under the name of the next', async () => {

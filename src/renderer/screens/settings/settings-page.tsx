@@ -6,11 +6,10 @@ import { PageHeader } from '../../kit/page-header';
 import { StatusLine } from '../../kit/settings/status-line';
 import { Link, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
-import { scopeOf } from '../../state/scope-of';
-import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { orgRoleLabel } from '../../state/workspace-roles';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { readSettingsAddress, type SettingsAddress } from './settings-address';
 import { SettingsCards } from './settings-cards';
 import { type Identity, SettingsNav } from './settings-nav';
@@ -38,7 +37,7 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
   const search = useSearchParams();
   const router = useRouter();
   const address = useMemo(() => readSettingsAddress(search), [search]);
-  const workspace = useWorkspaceScope(search.get('org') ?? undefined);
+  const workspace = usePageWorkspace();
   const { activeOrg, reloadOrgs, selectScope, setCreatingOrg } = workspace;
 
   // An address that names no tab leaves the open one.
@@ -46,8 +45,7 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
   if (address.tab && address.tab !== asked) setAsked(address.tab);
   const [outcome, setOutcome] = useState<SettingsAddress['outcome']>(null);
 
-  const follow = useEffectEvent(({ org, outcome, rewritten }: SettingsAddress) => {
-    if (org) selectScope(scopeOf(org));
+  const follow = useEffectEvent(({ outcome, rewritten }: SettingsAddress) => {
     if (outcome) setOutcome(outcome);
     if (rewritten) router.replace(`/settings?${rewritten}`);
   });

@@ -21,7 +21,7 @@ const pollInterval = (swarms: Swarm[] | null) => (swarms?.some(isLive) ? 5000 : 
 
 /** Every swarm of the workspace, and the way to a new one. */
 export function SwarmsPage() {
-  const { workspace, search, setParams, openCreated, shell } = useListPage('/swarms');
+  const { workspace, search, setParams, openCreated, shell } = useListPage();
   const swarms = useKeptResource(workspace.scope, (orgId) => fetchSwarms({ orgId }), pollInterval);
   useTimeTicks();
 

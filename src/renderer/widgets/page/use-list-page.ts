@@ -1,17 +1,19 @@
 import { useEffect } from 'react';
-import { query } from '../../api/request';
 import { useSearchParams } from '../../api/tab-nav';
 import { useAnswersFor } from '../../lib/resource';
-import { useReadSearch, useRouter } from '../../navigation/router';
-import { useWorkspaceScope } from '../../state/use-workspace-scope';
+import { useRouter } from '../../navigation/router';
+import { useChangeSearch } from '../../navigation/use-change-search';
+import { usePageWorkspace } from './use-page-workspace';
 
-/** For a list at `path` whose address names its workspace and its open dialog. `shell` is for its `DashboardShell`. */
-export function useListPage(path: string) {
+/**
+ * For a list whose address names its workspace and its open dialog. `within` names a parameter of that workspace, and
+ * `shell` is for the page's `DashboardShell`.
+ */
+export function useListPage(within?: string) {
   const search = useSearchParams();
-  const readSearch = useReadSearch();
   const router = useRouter();
-  const org = search.get('org') ?? undefined;
-  const workspace = useWorkspaceScope(org);
+  const org = search.get('org');
+  const workspace = usePageWorkspace(within);
   const { reloadOrgs } = workspace;
   const answersFor = useAnswersFor(workspace.scope);
   // A team that the address names and the person isn't in gives way once a fresh list lacks it.
@@ -20,8 +22,7 @@ export function useListPage(path: string) {
   }, [org, reloadOrgs]);
 
   /** Changes these parameters of the address in place and keeps the others; null takes one out. */
-  const setParams = (params: Record<string, string | null>) =>
-    router.replace(path + query({ ...Object.fromEntries(readSearch()), ...params }));
+  const setParams = useChangeSearch();
 
   /** Closes the dialog and shows what it made. It reports also after it was closed, when the tab may have moved on. */
   const openCreated = (href: string) =>
@@ -34,11 +35,7 @@ export function useListPage(path: string) {
     );
 
   const shell = {
-    onSelectScope: (next: string) => {
-      workspace.selectScope(next);
-      // A reload would go back to the workspace that the address names.
-      if (readSearch().has('org')) setParams({ org: null });
-    },
+    onSelectScope: workspace.selectScope,
     onNewTeam: () => workspace.setCreatingOrg((creating) => !creating),
     createHref: workspace.sessionCreateHref,
   };

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useSearchParams } from '../../../api/tab-nav';
 import { readSelectedWorkspace, type WorkspaceScope } from '../../../api/workspace-scope';
+import { useChangeSearch } from '../../../navigation/use-change-search';
 import { reloadOrgs } from '../../../state/orgs-store';
 import { scopeOf } from '../../../state/scope-of';
 import { useWorkspaceScope } from '../../../state/use-workspace-scope';
-import { useChangeSearch } from '../use-change-search';
 
 const orgParameter = (scope: WorkspaceScope) => (scope === 'personal' ? null : scope);
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useSearchParams } from '../../../api/tab-nav';
+import { useChangeSearch } from '../../../navigation/use-change-search';
 import {
   pinnable,
   readBoardFocusRoomId,
@@ -7,7 +8,6 @@ import {
   writeBoardFocusRoomId,
   writeBoardRoomIds,
 } from '../board-storage';
-import { useChangeSearch } from '../use-change-search';
 
 const idsIn = (parameter: string) => pinnable(parameter.split(',').map((id) => id.trim()));
 

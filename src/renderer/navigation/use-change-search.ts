@@ -1,6 +1,6 @@
 import { useCallback } from 'react';
-import { usePathname } from '../../api/tab-nav';
-import { useReadSearch, useRouter } from '../../navigation/router';
+import { usePathname } from '../api/tab-nav';
+import { useReadSearch, useRouter } from './router';
 
 /** Sets parameters of the address in place, or removes those given as null. The others stay. */
 export function useChangeSearch(): (changes: Record<string, string | null>) => void {
