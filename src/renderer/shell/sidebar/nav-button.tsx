@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react';
+import { type ComponentType, useEffect, useRef } from 'react';
 import { Count } from '../../kit/count';
 import { Tooltip } from '../../kit/tooltip';
 import { cn } from '../../lib/cn';
@@ -26,9 +26,15 @@ interface Props {
 export function NavButton({ item, collapsed, active, badge, count = 0, className, onClick }: Props) {
   const { label, icon: Icon } = item;
   const full = badge ? `${label} — ${badge.label}` : label;
+  const button = useRef<HTMLButtonElement>(null);
+  // In a low window the pages scroll, and a menu or a shortcut may lead to one that is out of sight.
+  useEffect(() => {
+    if (active) button.current?.scrollIntoView({ block: 'nearest' });
+  }, [active]);
   return (
     <Tooltip label={collapsed || badge ? full : undefined} side="right">
       <button
+        ref={button}
         type="button"
         aria-current={active ? 'page' : undefined}
         aria-label={count > 0 ? `${full}, ${count} unread` : full}

@@ -2,6 +2,7 @@ import { PanelLeftClose, PanelLeftOpen } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { WorkerStatus } from '../../../common/desktop';
 import { desktop, MOD_KEY } from '../../api/platform';
+import { Refusal } from '../../api/request';
 import {
   readSelectedWorkspace,
   WORKSPACE_CHANGE_EVENT,
@@ -33,6 +34,16 @@ const SESSIONS_POLL_MS = 10_000;
 const ASK = { label: 'Ardix', icon: AgentMark };
 
 const logFailure = (error: unknown) => console.error('[sidebar] load failed', error);
+
+/** Whoever was put out of the workspace is refused its sessions; a new list of workspaces then says what is left. */
+async function loadSessions(orgId: string): Promise<void> {
+  try {
+    await refreshSessions(orgId);
+  } catch (error) {
+    if (error instanceof Refusal && error.status === 403) await reloadOrgs();
+    throw error;
+  }
+}
 
 /** The workspace that this window works in. */
 function useSelectedScope(): [WorkspaceScope, (scope: WorkspaceScope) => void] {
@@ -70,12 +81,12 @@ function useLiveLists(userId: string | undefined, scope: WorkspaceScope): void {
 
   // Asked until there is a first list: the server may come up after the window.
   usePoll(() => userId && !orgId && reloadOrgs(), SESSIONS_POLL_MS, userId);
-  usePoll(() => orgId && refreshSessions(orgId), SESSIONS_POLL_MS, orgId);
+  usePoll(() => orgId && loadSessions(orgId), SESSIONS_POLL_MS, orgId);
   useEffect(
     () =>
       desktop.onWindowFocus(() => {
         reloadOrgs().catch(logFailure);
-        if (orgId) refreshSessions(orgId).catch(logFailure);
+        if (orgId) loadSessions(orgId).catch(logFailure);
       }),
     [orgId],
   );
@@ -100,6 +111,11 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
   const [scope, selectScope] = useSelectedScope();
   useLiveLists(user?.id, scope);
 
+  const chooseWorkspace = (next: WorkspaceScope) => {
+    selectScope(next);
+    // A session belongs to its workspace and can't turn to another; the list leads on to the one used last there.
+    if (/^\/room\/[^/]+$/.test(activePathname)) openPage('/dashboard', { mode: 'current' });
+  };
   const open = (href: string) => (newWindow: boolean) => openPage(href, { mode: newWindow ? 'new' : 'current' });
   const newTeam = () => {
     const handler = scopeHandlerFor(activeTabId);
@@ -120,7 +136,7 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
             scope={scope}
             orgs={orgs}
             userEmail={user?.email}
-            onSelectScope={selectScope}
+            onSelectScope={chooseWorkspace}
             onNewTeam={newTeam}
           />
         )}

@@ -1,0 +1,61 @@
+// @vitest-environment jsdom
+import { fireEvent, render, screen } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { installDesktop } from '../../testing/desktop';
+
+installDesktop();
+Element.prototype.scrollIntoView = () => {};
+window.matchMedia = () => ({ matches: false, addEventListener() {}, removeEventListener() {} }) as never;
+
+const server = vi.hoisted(() => ({ fetchOrgs: vi.fn(), fetchRooms: vi.fn() }));
+vi.mock('../../api/orgs', () => server);
+vi.mock('../../api/rooms', () => server);
+vi.mock('../../state/notifications', () => ({
+  startNotifications: () => () => {},
+  useNotifications: () => ({ items: [], unread: 0 }),
+}));
+vi.mock('../../state/auth', () => ({
+  useAuth: () => ({ user: { id: 'me', name: 'Owner', email: 'owner@example.com' } }),
+}));
+
+const { Refusal } = await import('../../api/request');
+const { TabNavContext } = await import('../../api/tab-nav');
+const { readSelectedWorkspace } = await import('../../api/workspace-scope');
+const { ShellActionsContext } = await import('../../navigation/shell-actions');
+const { ThemeProvider } = await import('../../state/theme');
+const { Sidebar } = await import('./sidebar');
+
+const personal = { id: 'pers_1', name: 'Personal', isPersonal: true, role: 'owner' };
+const acme = { id: 'a', name: 'Acme', isPersonal: false, role: 'member' };
+
+test('a session gives way to the list of the workspace that is chosen, and whoever is put out of that one leaves it', async () => {
+  server.fetchOrgs.mockResolvedValueOnce([personal, acme]).mockResolvedValue([personal]);
+  server.fetchRooms.mockImplementation(async ({ orgId }) => {
+    if (orgId === 'a') throw new Refusal('You’re not a member of that workspace.', 403);
+    return [];
+  });
+  const openPage = vi.fn();
+  render(
+    <ThemeProvider>
+      <ShellActionsContext value={{ openPage } as never}>
+        <TabNavContext value={{ tabId: 't', pathname: '/room/r1', search: '' } as never}>
+          <Sidebar
+            width={240}
+            collapsed={false}
+            onResize={() => {}}
+            onToggle={() => {}}
+            activeTabId="t"
+            activePathname="/room/r1"
+            worker={{ state: 'off', activeRuns: [] }}
+          />
+        </TabNavContext>
+      </ShellActionsContext>
+    </ThemeProvider>,
+  );
+  fireEvent.click(screen.getAllByTitle('owner@example.com')[0]!);
+  fireEvent.click(await screen.findByRole('menuitemradio', { name: 'Acme' }));
+
+  expect(openPage).toHaveBeenCalledExactlyOnceWith('/dashboard', { mode: 'current' });
+  expect(readSelectedWorkspace()).toBe('a');
+  await vi.waitFor(() => expect(readSelectedWorkspace()).toBe('personal'));
+});
