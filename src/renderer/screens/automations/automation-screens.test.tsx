@@ -35,6 +35,12 @@ const APPROVAL = { id: 'p1', runId: 'r1', toolName: 'delete_issue', detail: '', 
 
 const shows = (text: string | RegExp) => screen.queryAllByText(text).length > 0;
 const isDisabled = (name: string) => screen.getByRole('button', { name }).matches(':disabled');
+const drop = async (label: string, count: number) => {
+  const files = Array.from({ length: count }, () => new File(['x'], 'a.txt', { type: 'text/plain' }));
+  fireEvent.drop(screen.getByLabelText(label), { dataTransfer: { types: ['Files'], files } });
+  await settle();
+};
+const attachment = (id: number) => ({ attachment: { id: `f${id}`, name: 'a.txt', mime: 'text/plain', url: '/f' } });
 const choose = async (label: string, value: string) => {
   fireEvent.change(screen.getByRole('combobox', { name: label }), { target: { value } });
   await settle();
@@ -188,15 +194,9 @@ describe('the form of a new one', () => {
 
   test('uploads keep what is typed meanwhile, and stop at six files also across batches', async () => {
     await openForm();
-    const drop = async (count: number) => {
-      const files = Array.from({ length: count }, () => new File(['x'], 'a.txt', { type: 'text/plain' }));
-      fireEvent.drop(screen.getByLabelText(PROMPT), { dataTransfer: { types: ['Files'], files } });
-      await settle();
-    };
-    const attachment = (id: number) => ({ attachment: { id: `f${id}`, name: 'a.txt', mime: 'text/plain', url: '/f' } });
     const first = serveLater('POST /automations/uploads');
-    await drop(1);
-    await drop(6);
+    await drop(PROMPT, 1);
+    await drop(PROMPT, 6);
     type(PROMPT, 'Typed meanwhile.');
     let uploads = 0;
     serve('POST /automations/uploads', null).mockImplementation(async () => attachment(++uploads));
@@ -234,6 +234,17 @@ describe('an automation’s page', () => {
     serve(GET, snapshot({ prompt: 'Theirs again.' }));
     await settle(5000);
     expect([typed(PROMPT), typed('Tool scopes')]).toEqual(['Theirs again.', 'linear']);
+  });
+
+  test('an upload that ends after a look at another tab keeps what was typed since', async () => {
+    await openPage(snapshot());
+    const upload = serveLater('POST /automations/uploads');
+    await drop(PROMPT, 1);
+    await press('Activity', 'tab');
+    await press('Overview', 'tab');
+    type(PROMPT, 'Typed since.');
+    await upload.answer(attachment(0));
+    expect(typed(PROMPT)).toMatch(/^Typed since\.\n\nAttached file "a\.txt"/);
   });
 
   test('a poll that was asked before a change doesn’t undo it', async () => {

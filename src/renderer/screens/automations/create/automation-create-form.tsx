@@ -100,7 +100,7 @@ export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
             autoFocus={!isTouched}
             orgId={orgId}
             value={prompt}
-            onChange={(text) => edit({ prompt: text })}
+            onChange={(change) => setEntries((held) => ({ ...held, prompt: change(held.prompt) }))}
           />
         </Section>
         <Section title="When does it run?">

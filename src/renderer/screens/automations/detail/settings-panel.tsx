@@ -24,6 +24,7 @@ interface FormProps extends PanelProps {
   orgId?: string;
   form: SettingsForm;
   edit: (patch: Partial<SettingsForm>) => void;
+  changePrompt: (change: (held: string) => string) => void;
 }
 
 export function AutomationSettingsPanel({ edits, ...props }: PanelProps & { orgId?: string; edits: SettingsEdits }) {
@@ -46,7 +47,9 @@ export function AutomationSettingsPanel({ edits, ...props }: PanelProps & { orgI
       () => edits.set(editsBeyond(edits.get(), form)),
     );
   const canSave = canManage && isDirty(form, stored);
-  const card = { ...props, form, edit };
+  const changePrompt: FormProps['changePrompt'] = (change) =>
+    edit({ prompt: change({ ...stored, ...edits.get() }.prompt) });
+  const card = { ...props, form, edit, changePrompt };
 
   return (
     <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4 **:scroll-mb-20">
@@ -90,7 +93,7 @@ export function AutomationSettingsPanel({ edits, ...props }: PanelProps & { orgI
   );
 }
 
-function InstructionsCard({ snapshot, orgId, form, edit }: FormProps) {
+function InstructionsCard({ snapshot, orgId, form, edit, changePrompt }: FormProps) {
   return (
     <SettingsCard
       title="Instructions"
@@ -109,7 +112,7 @@ function InstructionsCard({ snapshot, orgId, form, edit }: FormProps) {
           orgId={orgId}
           disabled={!snapshot.canManage}
           value={form.prompt}
-          onChange={(prompt) => edit({ prompt })}
+          onChange={changePrompt}
         />
         <p className={CAPTION}>How much should it do on its own?</p>
         <ModePicker value={form.mode} onChange={(mode) => edit({ mode })} />

@@ -20,7 +20,8 @@ interface Props {
   ref?: Ref<PromptFieldHandle>;
   /** Markdown, with its reference paragraphs. */
   value: string;
-  onChange: (text: string) => void;
+  /** Is given the text as it stands by then: an upload may end after the person has left the field and come back. */
+  onChange: (change: (held: string) => string) => void;
   /** Whose skills and docs are offered. */
   orgId?: string;
   disabled?: boolean;
@@ -31,14 +32,14 @@ interface Props {
 const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
 
 /** The instructions of an automation, with a chip for each skill, doc and file that they name. */
-export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it do?', ...text }: Props) {
-  const { value, onChange, disabled } = text;
+export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it do?', onChange, ...text }: Props) {
+  const { value, disabled } = text;
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus() }), []);
   const references = useMemo(() => automationInputRefs(value), [value]);
   const { upload, isUploading, error, previews } = usePromptUploads(value, onChange);
   const [isDraggedOver, setDraggedOver] = useState(false);
-  const add = (instruction: Instruction) => onChange(appendInstruction(value, instruction));
+  const add = (instruction: Instruction) => onChange((held) => appendInstruction(held, instruction));
 
   return (
     <div className="flex flex-col gap-1.5">
@@ -94,7 +95,7 @@ export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it 
               key={`${reference.kind} ${reference.id}`}
               reference={reference}
               preview={previews[reference.id]}
-              onRemove={() => onChange(removeInstruction(value, reference.id))}
+              onRemove={() => onChange((held) => removeInstruction(held, reference.id))}
             />
           ))}
         </div>
@@ -104,6 +105,7 @@ export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it 
             ariaLabel={ariaLabel}
             placeholder="Instructions for each run. Add a skill, a doc, or a file for the agent to use."
             minRows={7}
+            onChange={(typed) => onChange(() => typed)}
             {...text}
           />
         </div>

@@ -7,7 +7,7 @@ import { appendInstruction, automationInputRefs, fileInstruction, type Instructi
 const MAX_FILES = 6;
 
 /** Uploads files and names them in the text as it stands by then. Batches wait for each other. */
-export function usePromptUploads(value: string, onChange: (text: string) => void) {
+export function usePromptUploads(value: string, onChange: (change: (held: string) => string) => void) {
   const latest = useRef({ value, onChange });
   useLayoutEffect(() => {
     latest.current = { value, onChange };
@@ -32,8 +32,10 @@ export function usePromptUploads(value: string, onChange: (text: string) => void
     }
     if (taken.length < files.length) setError(`You can attach up to ${MAX_FILES} files.`);
     if (added.length === 0) return;
-    latest.current.value = added.reduce(appendInstruction, latest.current.value);
-    latest.current.onChange(latest.current.value);
+    const append = (held: string) => added.reduce(appendInstruction, held);
+    // The next batch may count before the new text has come back.
+    latest.current.value = append(latest.current.value);
+    latest.current.onChange(append);
   };
 
   const upload = (files: File[]) => {
