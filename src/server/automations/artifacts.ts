@@ -23,9 +23,10 @@ const urlOf = (runId: string, id: string) => `/api/automations/runs/${runId}/art
 export const artifactsOfRun = (db: Database, runId: string): RunArtifact[] =>
   rowsOf(db, runId).map(({ id, path, mime, size }) => ({ id, name: nameOf(path), mime, size, url: urlOf(runId, id) }));
 
-export function withRunFiles(db: Database, runId: string, reply: string): string {
+/** Points a reply's links to the agent's own files to their copies. */
+export function runFileLinker(db: Database, runId: string): (reply: string) => string {
   const ids = new Map(rowsOf(db, runId).map(({ path, id }) => [path, id]));
-  return withArtifactLinks(reply, (path) => (ids.has(path) ? urlOf(runId, ids.get(path)!) : undefined));
+  return (reply) => withArtifactLinks(reply, (path) => (ids.has(path) ? urlOf(runId, ids.get(path)!) : undefined));
 }
 
 /** Copies them before the place goes. Can be repeated. */

@@ -6,7 +6,7 @@ import { automationOf } from '../runs/automation-terms';
 import { runById } from '../runs/run';
 import { automationFiles } from '../uploads/run-attachment';
 import { addActivity } from './activity';
-import { keepArtifacts, withRunFiles } from './artifacts';
+import { keepArtifacts, runFileLinker } from './artifacts';
 import { promptFor, termsFor } from './prompt';
 import { type AutomationRunRow, automationRunById, beginTurn, keepPrompt, settingsOfRun, updateRun } from './run';
 import { endRun, markStarted, type RunEnding } from './transitions';
@@ -43,7 +43,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
   const { db } = ctx;
 
   function endingOf(run: AutomationRunRow, { outcome, reply, error, cause }: JobEnd): RunEnding {
-    if (outcome === 'done') return { status: 'completed', output: withRunFiles(db, run.id, reply) };
+    if (outcome === 'done') return { status: 'completed', output: runFileLinker(db, run.id)(reply) };
     if (outcome === 'cancelled') return { status: 'cancelled' };
     if (cause === 'timeout') return timeIsUp(run);
     const advice = cause === 'lost' ? ' It isn’t started again, since it may have sent something.' : '';

@@ -93,6 +93,7 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000 }, () => {
     expect(drafts).toMatchObject([{ status: 'draft', args: { body: 'Please add a repro.' } }]);
     expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('Go through the new issues.');
     expect(outputText).toBe(`See [the report](${artifacts[0]!.url}).`);
+    expect(transcript.at(-1)).toEqual({ kind: 'assistant', text: outputText });
     const file = await fetch(world.server.url + artifacts[0]!.url, {
       headers: { Authorization: `Bearer ${world.member.token}` },
     });

@@ -8,7 +8,7 @@ import { jobOfRun } from '../jobs/job';
 import { withoutSecrets } from '../jobs/keys';
 import type { MessageRow } from '../runs/messages';
 import { HELD } from './approval';
-import { artifactsOfRun } from './artifacts';
+import { artifactsOfRun, runFileLinker } from './artifacts';
 import { draftRecords, draftsOfRuns } from './drafts';
 import { seesRun } from './rights';
 import { type AutomationRunRow, turnsOf } from './run';
@@ -42,10 +42,13 @@ function readTranscript(db: Database, run: AutomationRunRow, messages: number) {
   const maxDetail = Math.max(MIN_DETAIL, Math.floor(DETAILS_LENGTH / Math.max(1, messages)));
   const transcript: RunTranscriptEntry[] = [];
   const files: RunArtifact[] = [];
+  const linkFiles = runFileLinker(db, run.id);
   for (const { id, prompt: text } of turnsOf(db, run.id)) {
     transcript.push(run.room_id ? { kind: 'room_turn', roomId: run.room_id, text } : { kind: 'user', text });
     for (const row of db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(id)) {
       const message: ChatMessage = JSON.parse(row.body);
+      // As in the run's result, which repeats the last reply.
+      if (!row.call_id) message.content = linkFiles(message.content);
       const isOpen = run.step !== null && message.content === HELD;
       transcript.push(...entriesOf(row, isOpen ? { ...message, status: 'streaming' } : message, maxDetail));
       files.push(...(message.attachments ?? []));
