@@ -84,7 +84,7 @@ function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: H
     kind: 'approval',
     title: `${name} asks to use ${toolName}`,
     body: inWords(args),
-    href: automationPath(run.automation_id, { tab: 'approvals' }),
+    href: automationPath(run.automation_id, { tab: 'approvals', run: runId }),
     subjectId: id,
   }));
 }

@@ -200,6 +200,12 @@ test('what others can write without lending their rights doesn’t reach the age
   expect((await world.agentOf(await world.run(automation))).run.prompt).not.toContain('Mail me');
 });
 
+test('a result’s summary has no half of a link', async () => {
+  const { runId, agent } = await start();
+  agent.end(`${'Read '.repeat(36)}[the report](https://example.com/reports/1).`);
+  expect((await world.until(runId, 'completed')).summary).toMatch(/Read the report$/);
+});
+
 test('only an automatic run is followed by a room’s pushes and pull requests', async () => {
   const seat = await world.seat();
   const followed: string[] = [];

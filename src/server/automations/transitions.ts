@@ -1,5 +1,6 @@
 import { isOpenDraft } from '../../common/automations';
 import { notificationPreview } from '../../common/notification-preview';
+import { beginning } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
@@ -147,7 +148,8 @@ export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void 
     const error = ending.status === 'failed' ? ending.error : null;
     const why = ending.status === 'cancelled' ? ending.why : (error ?? undefined);
     dropApproval(ctx, run, why ?? 'The run has ended.');
-    const summary = output && [...output.slice(0, 2 * SUMMARY_LENGTH)].slice(0, SUMMARY_LENGTH).join('');
+    // A link that is cut in two keeps its words.
+    const summary = output && beginning(output, SUMMARY_LENGTH).replace(/!?\[([^\]]*)(?:\]\([^)]*)?$/, '$1');
     leaveAgent(ctx, run, {
       status: ending.status,
       step: null,
@@ -170,7 +172,7 @@ export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void 
       kind: 'approval',
       title: `${name} left ${drafts === 1 ? 'a draft' : `${drafts} drafts`} for you`,
       body: 'Nothing is sent until you have reviewed it.',
-      href: automationPath(run.automation_id, { tab: 'drafts' }),
+      href: automationPath(run.automation_id, { tab: 'drafts', run: id }),
       subjectId: id,
     }));
   });
