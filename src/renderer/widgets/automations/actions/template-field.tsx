@@ -76,12 +76,16 @@ export function TemplateField({ label, value, onChange, placeholder, rows, paths
   );
 }
 
+/** At the end of a form the list would open below the view. */
+const showWhole = (list: HTMLElement | null) => list?.scrollIntoView?.({ block: 'nearest' });
+
 function Suggestions({ matches, onChoose }: { matches: TemplatePath[]; onChoose: (path: string) => void }) {
   return (
     <div
       role="listbox"
       aria-label="Event fields"
       tabIndex={-1}
+      ref={showWhole}
       // The text keeps the focus, also for a press on the scrollbar.
       onMouseDown={(event) => event.preventDefault()}
       className="absolute inset-x-0 top-full z-20 mt-1 max-h-52 overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop"
