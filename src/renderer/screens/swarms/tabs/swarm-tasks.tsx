@@ -1,5 +1,6 @@
 import { ListChecks } from 'lucide-react';
 import { memo, useState } from 'react';
+import { withoutMarkdownSigns } from '../../../../common/notification-preview';
 import type { SwarmAgent, SwarmTask, SwarmTaskStatus } from '../../../../common/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
 import { Badge } from '../../../kit/badge';
@@ -78,7 +79,7 @@ const TaskCard = memo(function TaskCard({ task, owner, isBlocked, isOpen, onOpen
       </button>
       {isOpen && (
         <div className="flex flex-col gap-2 border-t border-line p-3">
-          <p className="text-sm break-words whitespace-pre-wrap text-secondary">{task.spec}</p>
+          <p className="text-sm break-words whitespace-pre-wrap text-secondary">{withoutMarkdownSigns(task.spec)}</p>
           {task.resultMd && <Markdown content={task.resultMd} className="rounded-md bg-sunken p-2.5 text-sm" />}
         </div>
       )}
