@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
+import { canStopSwarm } from '../../../common/swarms';
 import { useParams } from '../../api/tab-nav';
 import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
 import { Banner } from '../../kit/banner';
@@ -99,6 +100,8 @@ export function SwarmDetailPage() {
                 counts={counts}
                 tab={tab}
                 onTabChange={setTab}
+                // One that has ended takes no posts. What is being written stays, to be copied.
+                canPost={snapshot.canEdit && (canStopSwarm(snapshot.swarm.status) || hasUnsentPost)}
                 onPosted={resource.reload}
                 onUnsentChange={setHasUnsentPost}
               />

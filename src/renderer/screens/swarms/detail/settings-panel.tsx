@@ -1,7 +1,13 @@
 import { Trash2 } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { SwarmPatch } from '../../../../common/api/swarms';
-import { canDeleteSwarm, MAX_SWARM_RUNNING, MAX_SWARM_WORKERS, type Swarm } from '../../../../common/swarms';
+import {
+  canDeleteSwarm,
+  canStopSwarm,
+  MAX_SWARM_RUNNING,
+  MAX_SWARM_WORKERS,
+  type Swarm,
+} from '../../../../common/swarms';
 import { Button } from '../../../kit/button';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
@@ -24,6 +30,8 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
   const [hours, setHours] = useState('');
   const { budget = String(swarm.budgetUsd), maxWorkers = swarm.maxWorkers, maxRunning = swarm.maxRunning } = edits;
 
+  const hasEnded = !canStopSwarm(swarm.status);
+
   const save = async (event: FormEvent) => {
     event.preventDefault();
     const budgetUsd = Number(budget) || swarm.budgetUsd;
@@ -33,7 +41,7 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
 
   return (
     <form aria-label="Limits" onSubmit={save} className={cn(CARD, 'flex animate-rise flex-col gap-4 p-4')}>
-      <div className="grid grid-cols-2 gap-3 @4xl:grid-cols-4">
+      <fieldset disabled={hasEnded} className="grid grid-cols-2 gap-3 @4xl:grid-cols-4">
         <Field label="Budget (USD)">
           {(control) => (
             <Input
@@ -67,9 +75,9 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
           value={maxRunning}
           onChange={(maxRunning) => setEdits({ ...edits, maxRunning })}
         />
-      </div>
+      </fieldset>
       <div className="flex justify-between gap-2">
-        <Button type="submit" busy={busy}>
+        <Button type="submit" busy={busy} disabled={hasEnded}>
           {busy ? 'Saving…' : 'Save'}
         </Button>
         {canDeleteSwarm(swarm.status) && (

@@ -19,12 +19,14 @@ interface Props {
   counts: SwarmCounts;
   tab: SwarmTab;
   onTabChange: (tab: SwarmTab) => void;
+  canPost: boolean;
   onPosted: () => void;
   onUnsentChange: (hasUnsentText: boolean) => void;
 }
 
-export function SwarmTabs({ ref, snapshot, counts, tab, onTabChange, onPosted, onUnsentChange }: Props) {
-  const { swarm, agents, tasks, canEdit } = snapshot;
+export function SwarmTabs(props: Props) {
+  const { ref, snapshot, counts, tab, onTabChange, canPost, onPosted, onUnsentChange } = props;
+  const { swarm, agents, tasks } = snapshot;
   const tabs: TabItem<SwarmTab>[] = [
     { id: 'board', label: 'Board', count: counts.posts },
     { id: 'agents', label: 'Agents', count: counts.agents },
@@ -48,7 +50,7 @@ export function SwarmTabs({ ref, snapshot, counts, tab, onTabChange, onPosted, o
             swarmId={swarm.id}
             posts={snapshot.posts}
             agents={agents}
-            canEdit={canEdit}
+            canPost={canPost}
             onPosted={onPosted}
             onUnsentChange={onUnsentChange}
           />

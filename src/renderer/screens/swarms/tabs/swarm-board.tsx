@@ -18,11 +18,11 @@ const postId = ({ id }: SwarmPost) => id;
 interface Props extends BoardComposerProps {
   posts: SwarmPost[];
   agents: SwarmAgent[];
-  canEdit: boolean;
+  canPost: boolean;
 }
 
 /** What agents and people have posted, newest first. */
-export function SwarmBoard({ posts, agents, canEdit, ...composer }: Props) {
+export function SwarmBoard({ posts, agents, canPost, ...composer }: Props) {
   const [filter, setFilter] = useState(0);
   const byChannel = useMemo(() => {
     const newestFirst = posts.toSorted((a, b) => b.createdAt - a.createdAt);
@@ -43,7 +43,7 @@ export function SwarmBoard({ posts, agents, canEdit, ...composer }: Props) {
 
   return (
     <div className="flex flex-col gap-3">
-      {canEdit && <BoardComposer {...composer} />}
+      {canPost && <BoardComposer {...composer} />}
       <fieldset aria-label="Channels" className="flex flex-wrap gap-1">
         {CHANNELS.map(({ label }, index) => (
           <Button
