@@ -14,6 +14,8 @@ export function openDatabase(path: string): Database {
   db.pragma('synchronous = NORMAL');
   db.pragma('busy_timeout = 4000');
   db.pragma('foreign_keys = ON');
+  // In kibibytes. With the usual 16 MB the long lists of a large workspace are read from the file again each time.
+  db.pragma('cache_size = -64000');
   return db;
 }
 
