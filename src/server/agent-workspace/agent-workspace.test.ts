@@ -184,6 +184,9 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   expect(read(folder, 'README.md')).toBe('Unsaved\n');
   expect(await decided(true, 'discard', { path: 'README.md' })).toMatchObject({ ...lost, status: 200 });
   expect(read(folder, 'README.md')).not.toBe('Unsaved\n');
+  writeFileSync(join(folder, 'README.md'), 'Unsaved\n');
+  // The host would only be asked to approve what they have just done.
+  expect((await act('discard', { path: 'README.md' }, owner)).status).toBe(200);
 
   const { branch } = (await look('git')).body;
   await act('branch', { branch: 'fresh' });

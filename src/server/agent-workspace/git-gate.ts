@@ -1,7 +1,9 @@
+import { mayInRoom } from '../../common/room-rights';
 import type { WorkerGitAction } from '../../common/worker';
 import { askRoom, isAllowedForSession } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
+import { roomAccess } from '../rooms/room';
 import type { AgentFolder } from './agent-folder';
 import { readGit } from './git';
 
@@ -39,6 +41,13 @@ function commandOf(action: HeldAction, branch: string | null): string {
   }
 }
 
+function mayDecideAlone({ db }: ServerContext, person: Person, roomId: string): boolean {
+  const access = roomAccess(db, person, roomId);
+  return (
+    access !== null && mayInRoom('decide', { ...access, controlMode: access.room.control_mode, drivesAgent: true })
+  );
+}
+
 /** Holds what a person does in the git panel until the room has decided, where its approval mode asks for that. */
 export async function passGitGate(
   ctx: ServerContext,
@@ -50,6 +59,8 @@ export async function passGitGate(
   const { room, seat } = folder;
   const mode = room.approval_mode;
   if (mode === 'off' || (mode === 'all' ? HARMLESS.has(action.action) : !RISKY.has(action.action))) return;
+  // They have decided by pressing the button.
+  if (mode === 'dangerous' && mayDecideAlone(ctx, person, room.id)) return;
   const isPush = PUSHES.has(action.action);
   const branch = isPush ? (await readGit(ctx, folder)).branch : null;
   const { isDangerous, readCall } = await import('../approvals/danger');

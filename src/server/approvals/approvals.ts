@@ -137,7 +137,7 @@ function tellDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalReques
   notifyFrom(
     ctx,
     room,
-    deciders.map(({ userId }) => userId),
+    deciders.map(({ userId }) => userId).filter((userId) => userId !== asker.person?.id),
     {
       kind: 'approval',
       title: `${name} asks to use ${call.toolName}`,
