@@ -177,6 +177,19 @@ describe('the composer', () => {
     expect([alert(), typed('Issue title')]).toEqual(['No such branch.', 'Large']);
   });
 
+  test('with "Create more" the next issue can be begun while one is being created', async () => {
+    serve('GET /issues', [issue()]);
+    const create = serveLater('POST /issues');
+    await open(IssuesPage, '/issues?compose=1');
+    await press('Create more', 'switch');
+    type('Issue title', 'First');
+    type('Description', 'Done');
+    await press('Create issue');
+    type('Issue title', 'Second');
+    await create.answer(issue());
+    expect([typed('Issue title'), typed('Description')]).toEqual(['Second', '']);
+  });
+
   test('an agent that is not set up leaves only the draft, and Escape closes a menu before the dialog', async () => {
     serve('GET /issues', [issue()]);
     const codex = { backend: 'codex', label: 'Codex', ready: false, reason: 'Add a key.', models: [] };

@@ -9,6 +9,7 @@ import { Switch } from '../../../kit/switch';
 import { Textarea } from '../../../kit/textarea';
 import { fileToBase64 } from '../../../lib/read-file';
 import { isSubmitKey } from '../../../lib/submit-key';
+import { typedSince } from '../../../lib/typed-since';
 import { useAction } from '../../../lib/use-action';
 import { parseCloudBackend } from '../../../widgets/machines/agent-backends';
 import { ComposeTitle } from '../../../widgets/page/compose-title';
@@ -63,10 +64,11 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
         attachments: await Promise.all(files.map(toAttachment)),
       });
       if (createMore) {
-        setTitle('');
-        setDescription('');
-        setFiles([]);
-        titleField.current?.focus();
+        // The next issue may have been begun while this one was on its way.
+        if (titleField.current?.value === title) titleField.current.focus();
+        setTitle((now) => typedSince(now, title));
+        setDescription((now) => typedSince(now, description));
+        setFiles((now) => now.filter((file) => !files.includes(file)));
       }
       onCreated(id, createMore);
     });
