@@ -61,11 +61,15 @@ test('the inbox holds a month, and people mark only their own', async () => {
   ]);
   const [third] = inbox.items;
   const foreign = (await two.call('GET', '/notifications')).body.items[0].id;
+  let told = 0;
+  (await one.socket({ notifications: '1' })).on('notifications-read', () => told++);
   const marked = await one.call('POST', '/notifications/read', { ids: [third.id, third.id, foreign, 'unknown'] });
   expect(marked.body.unread).toBe(2);
   expect((await one.call('POST', '/notifications/read', { ids: [] })).body.unread).toBe(2);
   expect((await two.call('GET', '/notifications')).body.unread).toBe(3);
   expect((await one.call('POST', '/notifications/read', {})).body.unread).toBe(0);
+  // The person's other windows, once for each change.
+  await expect.poll(() => told).toBe(2);
 });
 
 test('notices of a workspace go with the membership', async () => {

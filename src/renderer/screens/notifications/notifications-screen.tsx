@@ -21,7 +21,7 @@ import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { dayLabel } from './day-label';
 import { NotificationRow } from './notification-row';
 
-/** Notices come by themselves; finished runs, what other windows marked and the shown times don't. */
+/** Notices come by themselves; finished runs and the shown times don't. */
 const RELOAD_MS = 60_000;
 
 const FIRST = 50;
