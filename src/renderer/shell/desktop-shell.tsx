@@ -4,6 +4,7 @@ import { desktop } from '../api/platform';
 import { splitHref } from '../api/tab-nav';
 import { readSelectedWorkspace } from '../api/workspace-scope';
 import { dynamic } from '../kit/dynamic';
+import { showToast } from '../kit/toast';
 import { writeStored } from '../lib/page-storage';
 import { composeHref } from '../navigation/compose-href';
 import { type ShellActions, ShellActionsContext } from '../navigation/shell-actions';
@@ -78,8 +79,11 @@ export function DesktopShell({ initialWorker, pendingPath }: Props) {
     [current, dispatch],
   );
   const openTab = useCallback(
-    (href: string, options?: { background?: boolean }) =>
-      dispatch({ type: 'open', href, background: options?.background }),
+    (href: string, options?: { background?: boolean }) => {
+      dispatch({ type: 'open', href, background: options?.background });
+      // Tabs have no strip: without a word the click would seem to do nothing.
+      if (options?.background) showToast('Opened in a tab behind this one. Ctrl+Tab turns to it.');
+    },
     [dispatch],
   );
 
