@@ -1,4 +1,4 @@
-import { type SpawnOptionsWithoutStdio, spawn } from 'node:child_process';
+import { execFileSync, type SpawnOptionsWithoutStdio, spawn } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -75,4 +75,14 @@ test('relative data folders count from where the app was started, not from its o
   const env = { ...process.env, NUVRA_USER_DATA: 'app', NUVRA_SERVER_DATA: 'server' };
   await launch(`${LOG} log(process.env.NUVRA_USER_DATA); log(process.env.NUVRA_SERVER_DATA);`, { cwd, env }).ended;
   expect(log().slice(0, 2)).toEqual([join(cwd, 'app'), join(cwd, 'server')]);
+});
+
+test('agents and terminals of an app that npm has started don’t find its own tools on their path', () => {
+  const setup = JSON.stringify(resolve(import.meta.dirname, 'setup.mjs'));
+  const start = `import { endWithNpm } from ${setup}; endWithNpm(); console.log(process.env.PATH);`;
+  writeFileSync(join(folder, 'start.mjs'), start);
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node start.mjs"}}');
+  const path = execFileSync('npm', ['start', '--silent'], { cwd: folder, encoding: 'utf8' });
+  expect(path).toContain('/bin');
+  expect(path).not.toMatch(/node_modules\/\.bin|node-gyp-bin/);
 });
