@@ -247,6 +247,14 @@ export function noColorEnv(): NodeJS.ProcessEnv {
   };
 }
 
+/** Secrets of a workspace server that was started with the same variables as this program. */
+const SERVER_SECRETS = /^(ASK_)?NUVRA_(\w+_(KEY|SECRET)|SMTP_URL)$/;
+
+/** This program's variables, for agents and terminals: what they print can be read by everybody in a room. */
+export function ownEnv(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !SERVER_SECRETS.test(name)));
+}
+
 /** Keys of the machine that a run takes away from its tool by sending them blank. */
 const EMPTY_OVERRIDE_KEYS = [
   'ANTHROPIC_API_KEY',
@@ -258,7 +266,7 @@ const EMPTY_OVERRIDE_KEYS = [
 
 /** The environment of an agent run: the machine's, with the run's own variables over it. */
 export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = { ...process.env, ...runEnv };
+  const env: NodeJS.ProcessEnv = { ...ownEnv(), ...runEnv };
   if (!env.HOME?.trim()) env.HOME = homedir();
   for (const key of EMPTY_OVERRIDE_KEYS) {
     if (env[key]?.trim() === '') delete env[key];

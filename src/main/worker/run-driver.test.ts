@@ -152,16 +152,17 @@ describe('what the tool says and hears', () => {
   });
 
   it('hands over prompt and variables unchanged, and keys only where the run leaves them', async () => {
-    Object.assign(process.env, { OPENAI_API_KEY: 'of the machine', CI: '1' });
+    const ofServer = { NUVRA_SMTP_URL: 'smtps://a:b@mail', NUVRA_SPEECH_KEY: 'c', ASK_NUVRA_OPENAI_API_KEY: 'd' };
+    Object.assign(process.env, { OPENAI_API_KEY: 'of the machine', CI: '1', ...ofServer });
     home.program('claude', 'for last; do :; done; printf "%s" "$last" > prompt; env > env; pwd > pwd');
     const prompt = `--help "it's" $HOME \`id\`\n\n\\n 'quoted' ; rm -rf . ünd 🦊`;
     await start({ prompt, runEnv: { OPENAI_API_KEY: ' ', ANTHROPIC_API_KEY: '', GREETING: "it's" } }).outcome;
-    delete process.env.OPENAI_API_KEY;
+    for (const name of ['OPENAI_API_KEY', ...Object.keys(ofServer)]) delete process.env[name];
     expect(readFileSync(join(folder, 'prompt'), 'utf8')).toBe(prompt);
     expect(readFileSync(join(folder, 'pwd'), 'utf8').trim()).toBe(folder);
     const env = readFileSync(join(folder, 'env'), 'utf8').split('\n');
     expect(env).toEqual(expect.arrayContaining(["GREETING=it's", 'GIT_TERMINAL_PROMPT=0', `PWD=${folder}`]));
-    expect(env.filter((entry) => /^(OPENAI_API_KEY|ANTHROPIC_API_KEY|CI)=/.test(entry))).toEqual([]);
+    expect(env.filter((entry) => /^(OPENAI_API_KEY|ANTHROPIC_API_KEY|CI|(ASK_)?NUVRA_.*)=/.test(entry))).toEqual([]);
   });
 
   it('shows the login shell nothing of the prompt, since its rules of quoting may be any', async () => {

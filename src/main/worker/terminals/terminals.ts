@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
 import type { MachineTerminalState } from '../../../common/worker';
+import { ownEnv } from '../process';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { createReplyFilter, sanitizeTerminalOutput } from './terminal-input';
 
@@ -63,7 +64,7 @@ export class MachineTerminalManager {
         cols: size(options.cols, 80, 500),
         rows: size(options.rows, 24, 300),
         cwd,
-        env: { ...process.env, ...options.env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+        env: { ...ownEnv(), ...options.env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
       });
       this.follow(sessionId, shell);
       this.hooks.emitStatus(sessionId, 'open');
