@@ -83,6 +83,13 @@ describe('the end of a run', () => {
     process.kill(Number(pid));
   });
 
+  it('ends a tool that goes on after its failure', async () => {
+    home.program('claude', `${line({ type: 'error', message: 'Refused' })}; while :; do sleep 0.1; done`);
+    const run = start();
+    expect(await run.outcome).not.toBe('well');
+    expect(run.events).toEqual([{ kind: 'error', message: 'Refused' }]);
+  });
+
   it('gives an end that may be none its whole time', async () => {
     const stop = line({ type: 'step_finish', part: { reason: 'stop' } });
     const text = line({ type: 'text', part: { id: 'a', text: 'Hello' } });
