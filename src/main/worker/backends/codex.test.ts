@@ -77,6 +77,18 @@ describe('what a call says at its end', () => {
   });
 });
 
+it('tells of each file that a patch changes', () => {
+  const changes = [{ path: '/a' }, { path: '/b' }, { path: '/a' }];
+  const told = read(item('started', 'file_change', { changes }), item('completed', 'file_change', { changes }));
+  const calls = [
+    { callId: '1', path: '/a' },
+    { callId: '1:1', path: '/b' },
+  ];
+  expect(told).toMatchObject(
+    ['tool_start', 'tool_done'].flatMap((kind) => calls.map((call) => ({ kind, name: 'Edit', ...call }))),
+  );
+});
+
 it('tells failures in words', () => {
   const context = newContext('stream closed');
   expect(replay(new CodexBackend(), [{ type: 'turn.failed', error: {} }], context)).toEqual([

@@ -140,7 +140,8 @@ function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseConte
     }
     case 'command_execution': {
       const command = typeof item.command === 'string' ? item.command : 'shell';
-      const call = { callId, name: 'Bash', ...withPath(item) };
+      const path = pathsOf(item)?.[0];
+      const call = { callId, name: 'Bash', ...(path && { path }) };
       const output = [item.aggregated_output, item.output, command].find((text) => typeof text === 'string');
       return toolEvents(item, stage, call, command, () =>
         formatToolResultDetail('Bash', { command }, { success: { content: output } }),
@@ -154,11 +155,13 @@ function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseConte
       const call = { callId, name: `mcp__${server}__${tool}`, ...(integration && { integration }) };
       return toolEvents(item, stage, call, args || tool, () => cut(mcpResultText(item) || args || 'Done'));
     }
-    case 'file_change': {
-      const call = { callId, name: 'Edit', ...withPath(item) };
-      const detail = typeof item.command === 'string' ? item.command : (call.path ?? 'Edit');
-      return toolEvents(item, stage, call, detail, () => cut(detail));
-    }
+    case 'file_change':
+      // One patch may change several files. Each is a call of its own, so that each has its diff and can be put back.
+      return (pathsOf(item) ?? [undefined]).flatMap((path, n) => {
+        const call = { callId: n === 0 ? callId : `${callId}:${n}`, name: 'Edit', ...(path && { path }) };
+        const detail = typeof item.command === 'string' ? item.command : (path ?? 'Edit');
+        return toolEvents(item, stage, call, detail, () => cut(detail));
+      });
     case 'todo_list': {
       const todos = todoItems(item.items);
       if (todos.length === 0) return [];
@@ -198,15 +201,13 @@ function toolEvents(
 
 const cut = (detail: string) => detail.slice(0, TOOL_RESULT_DETAIL_LIMIT);
 
-function withPath(item: JsonRecord): { path?: string } {
-  const path = firstPath(item);
-  return path ? { path } : {};
-}
-
-function firstPath(item: JsonRecord): string | undefined {
+/** The files that an item names, each once; nothing when it names none. */
+function pathsOf(item: JsonRecord): string[] | undefined {
   const named = toolPath(item);
-  if (named || !Array.isArray(item.changes)) return named;
-  return item.changes.map((entry) => asText(asRecord(entry)?.path).trim()).find(Boolean);
+  if (named) return [named];
+  const changes = Array.isArray(item.changes) ? item.changes : [];
+  const paths = new Set(changes.map((entry) => asText(asRecord(entry)?.path).trim()).filter(Boolean));
+  return paths.size > 0 ? [...paths] : undefined;
 }
 
 function todoItems(items: unknown): TodoItem[] {
