@@ -24,6 +24,8 @@ import { assertFolder } from './workspace/git';
 
 /** How long a tool must say nothing before the end that its backend held back counts. */
 const FLUSH_AFTER_MS = 2500;
+/** How long a tool may stay after it has told its failure: the run is over then, and nobody sees what it still does. */
+const LEAVE_AFTER_ERROR_MS = 3000;
 /** How Claude Code and Codex say that they no longer have the conversation that they are to resume. */
 const LOST_CONVERSATION = /No conversation found with session ID|no rollout found for thread id/;
 
@@ -172,10 +174,12 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
     stderr: '',
   };
   let heldEndReleased = false;
+  let leaving: NodeJS.Timeout | undefined;
 
   function pass(events: AgentEvent[]): void {
     for (const event of events) {
       if (event.kind === 'tool_start') context.thinkingBuf.value = '';
+      if (event.kind === 'error') leaving ??= setTimeout(killCli, LEAVE_AFTER_ERROR_MS, child);
       onEvent(event);
     }
   }
@@ -194,7 +198,7 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
     context.stderr += chunk;
   });
 
-  return new Promise((resolve, reject) => {
+  return new Promise<void>((resolve, reject) => {
     const timer = setInterval(() => {
       if (releaseHeldEnd()) killCli(child);
     }, FLUSH_AFTER_MS);
@@ -227,5 +231,5 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
       if (!hasEnded && result) pass([{ kind: 'done', result }]);
       resolve();
     });
-  });
+  }).finally(() => clearTimeout(leaving));
 }

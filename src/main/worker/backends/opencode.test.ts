@@ -115,6 +115,19 @@ describe('the held end', () => {
   });
 });
 
+it('goes on after a conversation that was too long, unless a summary doesn’t help', () => {
+  const overflow = { type: 'error', error: { name: 'ContextOverflowError', data: { message: 'Too long' } } };
+  const ownPrompt = { type: 'text', part: { id: 'own', synthetic: true, text: 'Continue if you have next steps' } };
+  const summary = [part('text', 'sum', 'Summary'), stepFinish('stop'), ownPrompt];
+  const kinds = (...lines: object[]) => replay(new OpencodeBackend(), lines).map(({ kind }) => kind);
+  const [told, work] = [['status', 'assistant_delta'], tool('1', { status: 'completed' })];
+  expect(kinds(overflow, ...summary, overflow)).toEqual([...told, 'error']);
+  expect(kinds(overflow, ...summary, work, overflow, stepFinish('stop'))).toEqual([
+    ...told,
+    ...['tool_start', 'tool_done', 'status', 'done'],
+  ]);
+});
+
 it.each([
   [{ output: 'null', metadata: { exit: 0 } }, 'null', undefined],
   [{ output: 'bad', metadata: { exit: 3 } }, 'bad', true],

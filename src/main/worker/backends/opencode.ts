@@ -57,6 +57,8 @@ export class OpencodeBackend implements AgentBackend {
   private pendingDone: AgentEvent | undefined;
   /** A held end has been released by `flush`. */
   private deferredTerminal = false;
+  /** The conversation was too long for the model, and nothing has been done since. */
+  private hasOverflowed = false;
 
   buildArgs({ prompt, modelId, sessionId, mode, opencodeStandalone }: BackendBuildOptions): string[] {
     const args = ['run'];
@@ -131,8 +133,7 @@ export class OpencodeBackend implements AgentBackend {
       case 'error':
         this.pendingDone = undefined;
         this.deferredTerminal = false;
-        context.gotTerminalEvent.value = true;
-        return [{ kind: 'error', message: errorMessage(line, context) }];
+        return this.parseError(line, context);
       case 'step_finish':
         if (part) this.finishStep(part, context);
         return [];
@@ -144,7 +145,8 @@ export class OpencodeBackend implements AgentBackend {
       }
       case 'text':
       case 'reasoning':
-        if (!part) return [];
+        // The prompt that OpenCode gives itself after a summary.
+        if (!part || part.synthetic === true) return [];
         return this.addText(
           line.type === 'reasoning',
           asText(part.id) || `part-${this.nextSeq()}`,
@@ -157,6 +159,22 @@ export class OpencodeBackend implements AgentBackend {
       default:
         return [];
     }
+  }
+
+  /**
+   * OpenCode sums up a conversation that is too long and goes on. Where that doesn't make it short enough, it would try
+   * for ever.
+   */
+  private parseError(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    const message = errorMessage(line, context);
+    if (asRecord(line.error)?.name === 'ContextOverflowError' && !this.hasOverflowed) {
+      this.hasOverflowed = true;
+      // In case it ends all the same.
+      context.stderr ||= message;
+      return [{ kind: 'status', text: 'The conversation is too long for the model. Summing it up…' }];
+    }
+    context.gotTerminalEvent.value = true;
+    return [{ kind: 'error', message }];
   }
 
   private nextSeq(): number {
@@ -224,6 +242,7 @@ export class OpencodeBackend implements AgentBackend {
   }
 
   private parseTool(part: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    this.hasOverflowed = false;
     const rawName = asText(part.tool) || 'tool';
     const callId = asText(part.callID) || asText(part.id) || `opencode-tool-${this.nextSeq()}`;
     const state = asRecord(part.state) ?? {};
