@@ -9,7 +9,7 @@ import { messageAgent, messageText, ploveExtras, postInSpace } from '../room-age
 import { approvePlan, dismissPlan } from '../room-agents/plans';
 import { revertChanges } from '../room-agents/reverts';
 import { listen, onRoomConnection, type RoomConnection, roomSocketHandlers } from '../rooms/connections';
-import { awayFromControls, grantDrive, releaseDrive, requestDrive } from '../rooms/control';
+import { awayFromControls, grantDrive, releaseDrive, requestDrive, showRequests } from '../rooms/control';
 import { leaveRoom, removeFromRoom } from '../rooms/membership';
 import { enterRoom, exitRoom, joinRoom } from '../rooms/people';
 import { ackReview, dismissReview, flagReview } from '../rooms/reviews';
@@ -57,6 +57,7 @@ function welcome(ctx: ServerContext, connection: RoomConnection, person: Person,
   }
   plain.join([roomChannel(roomId), personInRoom(roomId, person.id)]);
   enterRoom(ctx, connection);
+  showRequests(ctx, connection);
   plain.on('disconnect', () => {
     exitRoom(ctx, connection);
     awayFromControls(ctx, roomId, person.id);

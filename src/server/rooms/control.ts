@@ -1,10 +1,11 @@
-import type { ServerContext } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { afterCommit } from '../core/transaction';
 import { toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
 import { broadcastPeople, connectionsIn, peopleOnline } from './people';
-import { personInRoom, requireRoomRole } from './room';
+import { personInRoom, requireRoomRole, roomAccess } from './room';
 import { clearDrivers, seatOf, seatsOf, updateSeat } from './seat';
 
 /** How long a request for control stays open, and how long somebody who is away keeps it. */
@@ -14,10 +15,10 @@ interface OpenRequest {
   roomId: string;
   /** Null stands for every agent of the room. */
   agentId: string | null;
-  personId: string;
+  person: Person;
   /** The connection that people grant it to; by then the person may have another one. */
   socketId: string;
-  /** Everyone who was shown the request. */
+  /** Everyone who is shown the request. */
   asked: Set<string>;
   timer: NodeJS.Timeout;
 }
@@ -26,22 +27,79 @@ const openRequests = perServer(() => new Set<OpenRequest>());
 
 /** The agents that a request means. */
 const agentsMeant = ({ db }: ServerContext, roomId: string, agentId: string | null) =>
-  agentId === null ? seatsOf(db, roomId) : [seatOf(db, roomId, agentId)];
+  seatsOf(db, roomId).filter(({ id }) => agentId === null || id === agentId);
 
-function setDriver(ctx: ServerContext, roomId: string, agentId: string | null, personId: string | null): void {
+/** The others who have control of what the person asks for. */
+const inTheWay = (ctx: ServerContext, { roomId, agentId, person }: OpenRequest): string[] =>
+  agentsMeant(ctx, roomId, agentId).flatMap(({ driver_id }) =>
+    driver_id && driver_id !== person.id ? [driver_id] : [],
+  );
+
+function setDriver(ctx: ServerContext, roomId: string, agentId: string | null, personId: string): void {
   for (const { id } of agentsMeant(ctx, roomId, agentId)) updateSeat(ctx.db, id, { driver_id: personId });
   broadcastPeople(ctx, roomId);
 }
 
+const toPerson = (ctx: ServerContext, roomId: string, personId: string) =>
+  toChannel(ctx, personInRoom(roomId, personId));
+
+/** Whoever was asked is told "granted" in any case, which takes the question from their screen. */
 function endRequest(ctx: ServerContext, request: OpenRequest, event: 'drive-granted' | 'drive-released'): void {
-  clearTimeout(request.timer);
+  const { roomId, person, asked, timer } = request;
+  clearTimeout(timer);
   openRequests(ctx).delete(request);
-  const heard = event === 'drive-granted' ? [request.personId, ...request.asked] : [request.personId];
-  for (const personId of new Set(heard)) toChannel(ctx, personInRoom(request.roomId, personId)).emit(event);
+  toPerson(ctx, roomId, person.id).emit(event);
+  for (const personId of asked) toPerson(ctx, roomId, personId).emit('drive-granted');
 }
 
+const requestsIn = (ctx: ServerContext, roomId: string) =>
+  [...openRequests(ctx)].filter((request) => request.roomId === roomId);
+
 const requestsOf = (ctx: ServerContext, roomId: string, personId: string) =>
-  [...openRequests(ctx)].filter((request) => request.roomId === roomId && request.personId === personId);
+  requestsIn(ctx, roomId).filter(({ person }) => person.id === personId);
+
+const aboutOf = ({ agentId }: OpenRequest) => (agentId === null ? {} : { agentId });
+const questionOf = (request: OpenRequest) => ({
+  socketId: request.socketId,
+  ...aboutOf(request),
+  name: request.person.name,
+});
+
+/** Puts a request to those who can grant it now. */
+function ask(ctx: ServerContext, request: OpenRequest): void {
+  const { roomId, person, asked } = request;
+  const managers = connectionsIn(ctx, roomId).filter(
+    (connection) => roomAccess(ctx.db, connection.person, roomId)?.canManage,
+  );
+  request.asked = new Set([...inTheWay(ctx, request), ...managers.map((connection) => connection.person.id)]);
+  toPerson(ctx, roomId, person.id).emit('drive-request-pending', aboutOf(request));
+  for (const personId of asked) {
+    if (!request.asked.has(personId)) toPerson(ctx, roomId, personId).emit('drive-granted');
+  }
+  for (const personId of request.asked) toPerson(ctx, roomId, personId).emit('drive-requested', questionOf(request));
+}
+
+/** Control has changed hands: who waits for what is free now gets it, and the others are asked for anew. */
+function renewRequests(ctx: ServerContext, roomId: string): void {
+  for (const request of requestsIn(ctx, roomId)) {
+    if (inTheWay(ctx, request).length > 0) continue;
+    setDriver(ctx, roomId, request.agentId, request.person.id);
+    endRequest(ctx, request, 'drive-granted');
+  }
+  for (const request of requestsIn(ctx, roomId)) ask(ctx, request);
+}
+
+/** A page forgets what was asked when its connection goes. */
+export function showRequests(ctx: ServerContext, { person, roomId, socket }: RoomConnection): void {
+  const canManage = roomAccess(ctx.db, person, roomId)?.canManage;
+  for (const request of requestsIn(ctx, roomId)) {
+    if (request.person.id === person.id) socket.emit('drive-request-pending', aboutOf(request));
+    else if (canManage || request.asked.has(person.id)) {
+      request.asked.add(person.id);
+      socket.emit('drive-requested', questionOf(request));
+    }
+  }
+}
 
 /** Gives control at once where nobody is in the way, else asks those who can give it. */
 export function requestDrive(
@@ -50,37 +108,21 @@ export function requestDrive(
   agentId: string | null,
 ): void {
   const { canManage } = requireRoomRole(ctx.db, person, roomId, 'engage');
-  const drivers = agentsMeant(ctx, roomId, agentId).flatMap(({ driver_id }) =>
-    driver_id && driver_id !== person.id ? [driver_id] : [],
-  );
+  if (agentId !== null) seatOf(ctx.db, roomId, agentId);
   for (const earlier of requestsOf(ctx, roomId, person.id)) endRequest(ctx, earlier, 'drive-released');
-  if (drivers.length === 0 || canManage) {
+  if (canManage) {
     setDriver(ctx, roomId, agentId, person.id);
-    toChannel(ctx, personInRoom(roomId, person.id)).emit('drive-granted');
-    return;
+    toPerson(ctx, roomId, person.id).emit('drive-granted');
+  } else {
+    const expire = () => {
+      endRequest(ctx, request, 'drive-released');
+      if (ctx.db.open) renewRequests(ctx, roomId);
+    };
+    const timer = setTimeout(expire, controlPatience(ctx).requestMs).unref();
+    const request: OpenRequest = { roomId, agentId, person, socketId: socket.id, asked: new Set(), timer };
+    openRequests(ctx).add(request);
   }
-  const managers = connectionsIn(ctx, roomId).filter(
-    (connection) => requireRoomRole(ctx.db, connection.person, roomId, 'read').canManage,
-  );
-  const asked = new Set([...drivers, ...managers.map((connection) => connection.person.id)]);
-  const request: OpenRequest = {
-    roomId,
-    agentId,
-    personId: person.id,
-    socketId: socket.id,
-    asked,
-    timer: setTimeout(() => endRequest(ctx, request, 'drive-released'), controlPatience(ctx).requestMs).unref(),
-  };
-  openRequests(ctx).add(request);
-  const about = agentId === null ? {} : { agentId };
-  toChannel(ctx, personInRoom(roomId, person.id)).emit('drive-request-pending', about);
-  for (const personId of asked) {
-    toChannel(ctx, personInRoom(roomId, personId)).emit('drive-requested', {
-      socketId: socket.id,
-      ...about,
-      name: person.name,
-    });
-  }
+  renewRequests(ctx, roomId);
 }
 
 /** Hands control to the person at that connection; the driver may, and whoever manages the room. */
@@ -96,13 +138,14 @@ export function grantDrive(
   }
   const connection = connectionsIn(ctx, roomId).find(({ socket }) => socket.id === toSocketId);
   const request = [...openRequests(ctx)].find((each) => each.socketId === toSocketId);
-  const personId = connection?.person.id ?? request?.personId;
+  const personId = connection?.person.id ?? request?.person.id;
   if (!personId) throw conflict('Whoever asked for control has left.');
   requireRoomRole(ctx.db, { id: personId }, roomId, 'engage');
   setDriver(ctx, roomId, agentId, personId);
   const answered = requestsOf(ctx, roomId, personId);
   for (const request of answered) endRequest(ctx, request, 'drive-granted');
-  if (answered.length === 0) toChannel(ctx, personInRoom(roomId, personId)).emit('drive-granted');
+  if (answered.length === 0) toPerson(ctx, roomId, personId).emit('drive-granted');
+  renewRequests(ctx, roomId);
 }
 
 export function releaseDrive(ctx: ServerContext, { person, roomId }: RoomConnection, agentId: string | null): void {
@@ -111,7 +154,18 @@ export function releaseDrive(ctx: ServerContext, { person, roomId }: RoomConnect
     if (driver_id === person.id) updateSeat(ctx.db, id, { driver_id: null });
   }
   broadcastPeople(ctx, roomId);
-  toChannel(ctx, personInRoom(roomId, person.id)).emit('drive-released');
+  toPerson(ctx, roomId, person.id).emit('drive-released');
+  renewRequests(ctx, roomId);
+}
+
+/** Takes from a person all that they control in the room or have asked for, and says whether they controlled anything. */
+export function endControl(ctx: ServerContext, roomId: string, personId: string): boolean {
+  const hadControl = clearDrivers(ctx.db, roomId, personId);
+  afterCommit(ctx, () => {
+    for (const request of requestsOf(ctx, roomId, personId)) endRequest(ctx, request, 'drive-released');
+    renewRequests(ctx, roomId);
+  });
+  return hadControl;
 }
 
 /** Somebody's last window is gone: what they asked for ends, and after a while their control does. */
@@ -119,8 +173,7 @@ export function awayFromControls(ctx: ServerContext, roomId: string, personId: s
   if (peopleOnline(ctx, roomId).has(personId)) return;
   setTimeout(() => {
     if (!ctx.db.open || peopleOnline(ctx, roomId).has(personId)) return;
-    for (const request of requestsOf(ctx, roomId, personId)) endRequest(ctx, request, 'drive-released');
-    if (clearDrivers(ctx.db, roomId, personId)) broadcastPeople(ctx, roomId);
+    if (endControl(ctx, roomId, personId)) broadcastPeople(ctx, roomId);
   }, controlPatience(ctx).awayMs).unref();
 }
 

@@ -3,16 +3,16 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { runEngine } from '../runs/engine';
+import { endControl } from './control';
 import { clearDemotion, demote } from './demotions';
 import { broadcastPeople, joinRoom, putOut } from './people';
 import { requireRoomRole, roomAccess, roomById, updateRoom } from './room';
-import { clearDrivers } from './seat';
 
 /** Takes somebody out of a room, with the control that they had and the computers that they lent it. */
 function takeOut(ctx: ServerContext, roomId: string, personId: string, reason?: string): void {
   const { db } = ctx;
   db.prepare('DELETE FROM room_members WHERE room_id = ? AND person_id = ?').run(roomId, personId);
-  clearDrivers(db, roomId, personId);
+  endControl(ctx, roomId, personId);
   if (!roomAccess(db, { id: personId }, roomId)) {
     // What runs there could go on reading the room for them.
     const lent = db
@@ -64,7 +64,7 @@ export function changeRole(
     ctx.db.prepare('UPDATE room_members SET role = ? WHERE room_id = ? AND person_id = ?').run(role, roomId, personId);
     if (role === 'viewer') {
       demote(ctx.db, roomId, personId);
-      clearDrivers(ctx.db, roomId, personId);
+      endControl(ctx, roomId, personId);
     } else clearDemotion(ctx.db, roomId, personId);
     broadcastPeople(ctx, roomId);
   });

@@ -149,6 +149,39 @@ test('stopping a room shows everybody out, and opening it goes on; an archived o
   await vi.waitFor(() => expect(reader.errors).toEqual(['This session is archived, so it can only be read.']));
 });
 
+test('who waits for an agent gets it when it is free, and whoever has it by then is asked', async () => {
+  const machine = await playAgents(owner, 'laptop');
+  const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body
+    .id;
+  await join(guest, await invite());
+  const [one, two, three] = await Promise.all([enter(editor, roomId), enter(other, roomId), enter(guest, roomId)]);
+  const isDriving = (window: TestWindow, person: TestPerson) => {
+    const presence = window.last<RoomParticipant[]>('presence')!;
+    return presence.find(({ userId }) => userId === person.id)?.drivingAgentIds.includes(agentId);
+  };
+  const asks = (window: TestWindow) =>
+    window.heard
+      .filter(([name]) => name === 'drive-requested')
+      .map(([, request]) => (request as { name: string }).name);
+  one.socket.emit('request-drive', agentId);
+  await vi.waitFor(() => expect(isDriving(one, editor)).toBe(true));
+  two.socket.emit('request-drive', agentId);
+  await vi.waitFor(() => expect(asks(one)).toEqual(['Other']));
+  // A page forgets the question with its connection.
+  one.socket.io.engine.close();
+  await vi.waitFor(() => expect(asks(one)).toEqual(['Other', 'Other']));
+  one.socket.emit('release-drive', agentId);
+  await vi.waitFor(() => expect([isDriving(two, other), two.heard.at(-1)]).toEqual([true, ['drive-granted']]));
+
+  three.socket.emit('request-drive', agentId);
+  one.socket.emit('request-drive', agentId);
+  await vi.waitFor(() => expect(new Set(asks(two))).toEqual(new Set(['Guest', 'Editor'])));
+  two.socket.emit('grant-drive', agentId, one.socket.id);
+  await vi.waitFor(() => expect([isDriving(one, editor), asks(one).at(-1)]).toEqual([true, 'Guest']));
+  await owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role: 'viewer' });
+  await vi.waitFor(() => expect(isDriving(three, guest)).toBe(true));
+});
+
 test('control of an agent is asked for, granted and given up', async () => {
   const machine = await playAgents(owner, 'laptop');
   const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body

@@ -67,8 +67,8 @@ export class LiveRoom {
 
     socket.on('connect', () => this.change({ connected: true, mySocketId: socket.id ?? null }));
     socket.on('disconnect', () => {
-      // The answer to a request for control may get lost, and nobody could ask again while theirs seems to wait.
-      this.change({ connected: false, pendingOutgoingDrive: null, spaceTypists: [] });
+      // Who waits for control of an agent by then, the server says again.
+      this.change({ connected: false, pendingOutgoingDrive: null, pendingRequest: null, spaceTypists: [] });
       transcript.disconnected();
     });
     for (const [event, reduce] of Object.entries(ROOM_REDUCERS)) {
