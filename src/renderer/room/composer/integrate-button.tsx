@@ -11,11 +11,18 @@ interface Props {
   /** Nobody else works on code in the room, so there is nothing to merge with. */
   singleAgent?: boolean;
   disabled?: boolean;
+  /** The person has just asked for it. */
+  busy?: boolean;
   compact?: boolean;
   onClick: () => void;
 }
 
-function textsOf({ hasPr, state, queuedBehind, singleAgent }: Omit<Props, 'onClick'>): [label: string, title: string] {
+function textsOf({
+  hasPr,
+  state,
+  queuedBehind,
+  singleAgent,
+}: Pick<Props, 'hasPr' | 'state' | 'queuedBehind' | 'singleAgent'>): [label: string, title: string] {
   if (state === 'merging') return ['Merging…', 'Integrator is merging this work'];
   if (state === 'queued') {
     return [
@@ -37,13 +44,13 @@ function textsOf({ hasPr, state, queuedBehind, singleAgent }: Omit<Props, 'onCli
 }
 
 /** Merges an agent's branch into the room's integration branch, or brings its pull request up to date. */
-export function IntegrateButton({ state = 'idle', disabled = false, compact = false, onClick, ...rest }: Props) {
+export function IntegrateButton({ state = 'idle', disabled = false, busy, compact = false, onClick, ...rest }: Props) {
   const [label, title] = textsOf({ state, ...rest });
   const isDisabled = disabled || state !== 'idle';
   return (
     // The button itself hears no pointer while it is disabled, when the reason matters most.
     <span title={title} className={isDisabled ? 'cursor-not-allowed' : undefined}>
-      <Button icon={GitMerge} size={compact ? 'sm' : 'md'} disabled={isDisabled} onClick={onClick}>
+      <Button icon={GitMerge} size={compact ? 'sm' : 'md'} busy={busy} disabled={isDisabled} onClick={onClick}>
         {label}
       </Button>
     </span>

@@ -9,6 +9,7 @@ import { resolveAgentRunStatus } from '../live/agent-status';
 export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact?: boolean }) {
   const { roomInfo, canManage, handleIntegrateAgent } = useRoomContext('roomInfo', 'canManage', 'handleIntegrateAgent');
   const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
+  const isAsked = useRoomValue(({ integratingAgentId }) => integratingAgentId === agent.id);
   const isSingle = useRoomValue(
     ({ agents }) => agents.filter((other) => isFeatureAgent(other) && other.status !== 'stopped').length <= 1,
   );
@@ -21,6 +22,7 @@ export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact
       state={integrateButtonState(agent.id, roomInfo?.integrationJob)}
       queuedBehind={roomInfo?.integrationJob?.sourceLabel}
       disabled={isBusy}
+      busy={isAsked}
       onClick={() => void handleIntegrateAgent(agent.id)}
     />
   );
