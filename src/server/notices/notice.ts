@@ -64,14 +64,15 @@ export const markRead = (db: Database, personId: string, ids?: string[]): boolea
     )
     .run({ now: Date.now(), personId, ids: ids ? JSON.stringify(ids) : null }).changes > 0;
 
-/** Marks everybody's notices about a record read; answers whose they are. */
-export const markSubjectRead = (db: Database, subjectId: string): string[] =>
+/** Marks everybody's notices about a record read, or one person's; answers whose they are. */
+export const markSubjectRead = (db: Database, subjectId: string, personId: string | null = null): string[] =>
   db
     .prepare<unknown[], string>(
-      'UPDATE notices SET read_at = ? WHERE subject_id = ? AND read_at IS NULL RETURNING person_id',
+      `UPDATE notices SET read_at = ? WHERE subject_id = ? AND read_at IS NULL AND person_id = ifnull(?, person_id)
+       RETURNING person_id`,
     )
     .pluck()
-    .all(Date.now(), subjectId);
+    .all(Date.now(), subjectId, personId);
 
 /** Marks the person's notices of a room's finished runs read; answers whether there were any. */
 export const markRunsRead = (db: Database, personId: string, roomId: string): boolean =>

@@ -21,6 +21,6 @@ export function broadcastRead(ctx: ServerContext, personIds: string[]): void {
   if (personIds.length > 0) afterCommit(ctx, () => ctx.io.to(personIds.map(noticesRoom)).emit('notifications-read'));
 }
 
-/** What was waited for is decided or gone, so the notices about it count as read. */
-export const settleNotices = (ctx: ServerContext, subjectId: string) =>
-  broadcastRead(ctx, markSubjectRead(ctx.db, subjectId));
+/** What was waited for is decided or gone, for everybody or for one person, so the notices about it count as read. */
+export const settleNotices = (ctx: ServerContext, subjectId: string, personId?: string) =>
+  broadcastRead(ctx, markSubjectRead(ctx.db, subjectId, personId));

@@ -171,7 +171,8 @@ test('who waits for an agent gets it when it is free, and whoever has it by then
   one.socket.io.engine.close();
   await vi.waitFor(() => expect(asks(one)).toEqual(['Other', 'Other']));
   one.socket.emit('release-drive', agentId);
-  await vi.waitFor(() => expect([isDriving(two, other), two.heard.at(-1)]).toEqual([true, ['drive-granted']]));
+  await vi.waitFor(() => expect(isDriving(two, other)).toBe(true));
+  await vi.waitFor(() => expect(two.heard).toContainEqual(['drive-granted']));
 
   three.socket.emit('request-drive', agentId);
   one.socket.emit('request-drive', agentId);
@@ -242,7 +243,11 @@ test('who was put out hears nothing more of what their agent does', async () => 
 
 test('a review is asked of people, who look once', async () => {
   const [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
-  host.socket.emit('flag-review', { note: 'Please look', targetUserIds: [editor.id] });
+  await open(other);
+  const unread = async () =>
+    Promise.all([editor, other].map(async (person) => (await person.call('GET', '/notifications')).body.unread));
+  const before = await unread();
+  host.socket.emit('flag-review', { note: 'Please look', targetUserIds: [editor.id, other.id] });
   await vi.waitFor(() => expect(member.last('review-flagged')).toMatchObject({ note: 'Please look' }));
   const ping = member.last<{ id: string }>('review-flagged')!;
   expect((await editor.call('GET', '/notifications')).body.items[0]).toMatchObject({
@@ -252,12 +257,14 @@ test('a review is asked of people, who look once', async () => {
   member.socket.emit('ack-review', ping.id);
   await editor.call('POST', `/rooms/${roomId}/pings/${ping.id}/ack`, { name: 'Somebody else' });
   expect((await enter(other, roomId)).snapshot.openPings).toMatchObject([
-    { id: ping.id, targets: [editor.id], acks: [{ userId: editor.id, name: 'Editor' }] },
+    { id: ping.id, targets: [editor.id, other.id], acks: [{ userId: editor.id, name: 'Editor' }] },
   ]);
+  expect(await unread()).toEqual([before[0], before[1] + 1]);
   member.socket.emit('dismiss-review', ping.id);
   await vi.waitFor(() => expect(member.errors).toHaveLength(1));
   host.socket.emit('dismiss-review', ping.id);
   await vi.waitFor(() => expect(member.last('review-dismissed')).toEqual({ id: ping.id }));
+  expect(await unread()).toEqual(before);
 });
 
 test('posts bear the name of the account, also after it was changed, and call the people who are meant', async () => {

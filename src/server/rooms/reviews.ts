@@ -4,6 +4,7 @@ import type { Database } from '../core/database';
 import { badInput, Failure, forbidden, notFound, sentenceFor } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
+import { settleNotices } from '../notices/notify';
 import { roomChannel, toChannel } from '../runs/messages';
 import { escapeSlack, postToSlack } from '../slack/post';
 import { membersOfRoom } from './people';
@@ -89,6 +90,7 @@ export async function flagReview(
         title: `${person.name} asks for a review`,
         body: note,
         href,
+        subjectId: id,
       });
     });
   });
@@ -119,6 +121,7 @@ export function ackReview(ctx: ServerContext, person: Person, roomId: string, id
     if (ping.acks.some(({ userId }) => userId === person.id)) return ping;
     ping.acks.push({ userId: person.id, name: person.name });
     ctx.db.prepare('UPDATE review_pings SET acks = ? WHERE id = ?').run(JSON.stringify(ping.acks), id);
+    settleNotices(ctx, id, person.id);
     afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('review-acked', ping));
     return ping;
   });
@@ -131,5 +134,6 @@ export function dismissReview(ctx: ServerContext, person: Person, roomId: string
     throw forbidden('Only who asked for the review, or the host, can dismiss it.');
   }
   ctx.db.prepare("UPDATE review_pings SET status = 'dismissed' WHERE id = ?").run(id);
+  settleNotices(ctx, id);
   toChannel(ctx, roomChannel(roomId)).emit('review-dismissed', { id });
 }
