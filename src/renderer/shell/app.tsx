@@ -1,5 +1,5 @@
 import type { DesktopBootstrap } from '../../common/desktop';
-import { UploadViewerContext } from '../content/media/upload-viewer-context';
+import { LinkedFileContext } from '../content/media/linked-file-context';
 import { dynamic } from '../kit/dynamic';
 import { Toasts } from '../kit/toast';
 import { AuthProvider } from '../state/auth';
@@ -8,7 +8,7 @@ import { Gate } from './gate';
 import { PlanLimitToast } from './plan-limit-toast';
 import { PushToTalkHost } from './push-to-talk/push-to-talk-host';
 
-const UploadViewer = dynamic(async () => (await import('../content/files/upload-viewer')).UploadViewer, {
+const LinkedFileViewer = dynamic(async () => (await import('../content/files/linked-file-viewer')).LinkedFileViewer, {
   loading: () => null,
 });
 
@@ -16,9 +16,9 @@ export function App({ boot }: { boot: DesktopBootstrap }) {
   return (
     <ThemeProvider>
       <AuthProvider initial={boot.auth}>
-        <UploadViewerContext value={UploadViewer}>
+        <LinkedFileContext value={LinkedFileViewer}>
           <Gate boot={boot} />
-        </UploadViewerContext>
+        </LinkedFileContext>
       </AuthProvider>
       <PlanLimitToast />
       <PushToTalkHost />

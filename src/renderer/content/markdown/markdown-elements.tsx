@@ -9,8 +9,8 @@ import { cn } from '../../lib/cn';
 import { useOpenDoc } from '../../navigation/open-doc';
 import { findPage } from '../../navigation/pages';
 import { Link } from '../../navigation/router';
-import { AuthMedia, type UploadToOpen } from '../media/auth-media';
-import { directFileUrl, parseRoomUpload } from '../media/media-address';
+import { AuthMedia, type FileToOpen } from '../media/auth-media';
+import { artifactNameIn, directFileUrl, parseAuthedArtifact, parseRoomUpload } from '../media/media-address';
 import { CodeBlock } from './code-block';
 import { docIdFromHref, linkLabel, type MentionTarget, parseMentionHref } from './link-targets';
 import { fenceLanguage } from './markdown-blocks';
@@ -21,7 +21,7 @@ export interface Mention extends MentionTarget {
 
 export interface MarkdownSettings {
   pendingArtifacts: boolean;
-  openUpload?: (upload: UploadToOpen) => void;
+  openFile?: (file: FileToOpen) => void;
   renderMention?: (mention: Mention) => ReactNode;
 }
 
@@ -44,7 +44,7 @@ function DocMarkdownLink({ docId, children }: { docId: string; children: ReactNo
 }
 
 function MarkdownLink({ href: address = '', children }: { href?: string; children?: ReactNode }) {
-  const { openUpload, renderMention } = useContext(MarkdownSettingsContext);
+  const { openFile, renderMention } = useContext(MarkdownSettingsContext);
   const inTab = useContext(TabNavContext) !== null;
   const href = inTab ? inAppHref(address) : address;
 
@@ -54,9 +54,12 @@ function MarkdownLink({ href: address = '', children }: { href?: string; childre
   const docId = docIdFromHref(href);
   if (docId) return <DocMarkdownLink docId={docId}>{children}</DocMarkdownLink>;
 
-  const upload = openUpload && parseRoomUpload(href);
-  if (upload) {
-    const open = () => openUpload({ ...upload, name: linkLabel(children, 'Attachment'), url: directFileUrl(href) });
+  const upload = parseRoomUpload(href);
+  if (openFile && (upload || parseAuthedArtifact(href))) {
+    const open = () => {
+      const name = (!upload && artifactNameIn(href)) || linkLabel(children, 'Attachment');
+      openFile(upload ? { ...upload, name, url: directFileUrl(href) } : { address: href, name });
+    };
     return <LinkButton onClick={open}>{children}</LinkButton>;
   }
   if (isExternalHref(href)) {
@@ -89,15 +92,15 @@ function MarkdownLink({ href: address = '', children }: { href?: string; childre
 }
 
 function MarkdownImage({ src, alt }: { src?: string | Blob; alt?: string }) {
-  const { pendingArtifacts, openUpload } = useContext(MarkdownSettingsContext);
+  const { pendingArtifacts, openFile } = useContext(MarkdownSettingsContext);
   if (typeof src !== 'string' || !src) return null;
-  return <AuthMedia kind="img" src={src} alt={alt} pendingArtifacts={pendingArtifacts} onOpenUpload={openUpload} />;
+  return <AuthMedia kind="img" src={src} alt={alt} pendingArtifacts={pendingArtifacts} onOpenUpload={openFile} />;
 }
 
 function MarkdownVideo({ src }: { src?: string | Blob }) {
-  const { pendingArtifacts, openUpload } = useContext(MarkdownSettingsContext);
+  const { pendingArtifacts, openFile } = useContext(MarkdownSettingsContext);
   if (typeof src !== 'string' || !src) return null;
-  return <AuthMedia kind="video" src={src} pendingArtifacts={pendingArtifacts} onOpenUpload={openUpload} />;
+  return <AuthMedia kind="video" src={src} pendingArtifacts={pendingArtifacts} onOpenUpload={openFile} />;
 }
 
 /** The parser wraps the code of a block in an element that carries its language as a class. */

@@ -14,8 +14,8 @@ import ReactMarkdown, { type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { withoutEscapes } from '../../../common/markdown-escapes';
 import { cn } from '../../lib/cn';
-import type { UploadToOpen } from '../media/auth-media';
-import { UploadViewerContext } from '../media/upload-viewer-context';
+import type { FileToOpen } from '../media/auth-media';
+import { LinkedFileContext } from '../media/linked-file-context';
 import { CodeBlock } from './code-block';
 import { safeUrl } from './link-targets';
 import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks, wholeIfFootnoted } from './markdown-blocks';
@@ -160,10 +160,10 @@ export function Markdown({
   const { groups, definitions } = cut;
   const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);
   const { counts, plainFrom } = useDrawPlan(cut, byLabel, budget, gradual);
-  const UploadViewer = useContext(UploadViewerContext);
-  const [upload, setUpload] = useState<UploadToOpen | null>(null);
+  const LinkedFileViewer = useContext(LinkedFileContext);
+  const [file, setFile] = useState<FileToOpen | null>(null);
   const settings = useMemo(
-    () => ({ pendingArtifacts, renderMention, openUpload: setUpload }),
+    () => ({ pendingArtifacts, renderMention, openFile: setFile }),
     [pendingArtifacts, renderMention],
   );
   if (groups.length === 0) return null;
@@ -179,7 +179,7 @@ export function Markdown({
           </div>
         </DialectContext>
       </DefinitionsContext>
-      {upload && <UploadViewer upload={upload} onClose={() => setUpload(null)} />}
+      {file && <LinkedFileViewer file={file} onClose={() => setFile(null)} />}
     </MarkdownSettingsContext>
   );
 }

@@ -16,6 +16,14 @@ export interface UploadToOpen {
   url?: string;
 }
 
+/** The same for a file that an agent or a run made. */
+export interface ArtifactToOpen {
+  address: string;
+  name: string;
+}
+
+export type FileToOpen = UploadToOpen | ArtifactToOpen;
+
 interface Props {
   src: string;
   kind: 'img' | 'video';

@@ -65,6 +65,12 @@ export function parseAuthedArtifact(source: string): (() => Promise<Blob>) | nul
   return null;
 }
 
+/** The name of the agent's file that an address leads to, where it tells one. */
+export function artifactNameIn(source: string): string | undefined {
+  const path = parseUrl(source, 'http://page')?.searchParams.get('path');
+  return path ? artifactFileName(path) : undefined;
+}
+
 /** A file that an agent names in its reply before it can be fetched. */
 export const isArtifactPath = (source: string): boolean =>
   /^(\/opt\/cursor\/artifacts\/|(\.\/)?artifacts\/)/.test(source.trim());
