@@ -124,15 +124,21 @@ async function copyArtifacts(ctx: ServerContext, run: RunRow): Promise<ChatAttac
   return added;
 }
 
-/** An address in the text that means a file of the agent's own folder. */
-const OWN_FILE = /(\]\(\s*<?)(?:\/opt\/cursor\/|\.\/)?artifacts\/([^)\s>]+)/g;
+const OWN_PATH = String.raw`(?:/opt/cursor/|\./)?artifacts/`;
+/** An address in the text that means a file of the agent's own folder: a Markdown link's or a media tag's. */
+const OWN_FILE = new RegExp(
+  [
+    String.raw`(?<=\]\(\s*<)${OWN_PATH}[^<>\n]+`,
+    String.raw`(?<=\]\(\s*)${OWN_PATH}(?:[^()\s]|\([^()\s]*\))+`,
+    String.raw`(?<=\bsrc=")${OWN_PATH}[^"\n]+`,
+    String.raw`(?<=\bsrc=')${OWN_PATH}[^'\n]+`,
+  ].join('|'),
+  'g',
+);
 
 /** Points the links to the agent's own files to their copies, as far as `urlOf` knows one. */
 export const withArtifactLinks = (text: string, urlOf: (path: string) => string | undefined): string =>
-  text.replace(OWN_FILE, (whole, before: string, encoded: string) => {
-    const url = urlOf(decode(encoded));
-    return url ? before + url : whole;
-  });
+  text.replace(OWN_FILE, (address) => urlOf(decode(address.replace(/^.*?artifacts\//, ''))) ?? address);
 
 /** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
 export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
