@@ -20,3 +20,12 @@ test('only what is too long is cut', () => {
   expect(mergeToolStartAndResult('Read', '', whole)).toBe(whole);
   expect(mergeToolStartAndResult('Read', '', `${whole}x`)).toBe(`${whole}\n…(truncated)`);
 });
+
+test('a long result is cut inside its JSON, which stays readable', () => {
+  const merged = mergeToolStartAndResult('Read', 'a.txt', '"\n😀'.repeat(30_000));
+  expect(merged.length).toBeLessThanOrEqual(TOOL_RESULT_DETAIL_LIMIT);
+  expect(JSON.parse(merged)).toEqual({
+    input: 'a.txt',
+    output: expect.stringMatching(/^"\n.*😀\W{0,2}\n…\(truncated\)$/su),
+  });
+});

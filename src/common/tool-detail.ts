@@ -1,9 +1,13 @@
 /** What a tool call's message says: its detail when it began and its result, as one text. */
 
+import { beginning } from './shorten';
+
 export const TOOL_RESULT_DETAIL_LIMIT = 100_000;
 
+const CUT_MARK = '\n…(truncated)';
+
 export function truncateDetail(text: string, limit = TOOL_RESULT_DETAIL_LIMIT): string {
-  return text.length > limit ? `${text.slice(0, limit)}\n…(truncated)` : text;
+  return text.length > limit ? beginning(text, limit) + CUT_MARK : text;
 }
 
 /** A command and its output as a terminal shows them. */
@@ -22,7 +26,16 @@ function merge(name: string, start: string, result: string): string {
   if (!result || !start || result === start) return result || start;
   if (result.startsWith('$ ') || tellsBoth(parseObject(result))) return result;
   if (/bash|shell|exec|terminal/i.test(name)) return formatToolTranscript(start, result);
-  return JSON.stringify({ ...(parseObject(start) ?? { input: start }), output: result });
+  return withOutput(parseObject(start) ?? { input: start }, result);
+}
+
+/** What is too long is cut before it is written as JSON, which would be unreadable without its end. */
+function withOutput(started: Record<string, unknown>, output: string): string {
+  const whole = JSON.stringify({ ...started, output });
+  const excess = whole.length - TOOL_RESULT_DETAIL_LIMIT;
+  if (excess <= 0) return whole;
+  const kept = Math.max(0, output.length - excess - CUT_MARK.length - 1);
+  return JSON.stringify({ ...started, output: truncateDetail(output, kept) });
 }
 
 const tellsBoth = (record: Record<string, unknown> | null) =>
