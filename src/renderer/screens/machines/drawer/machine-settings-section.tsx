@@ -32,7 +32,8 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
       () => updateMachine(machine.id, patchOf(machine, draft)),
       (answer) => {
         onSaved(answer);
-        setEdited(null);
+        // What was changed meanwhile isn't saved yet.
+        setEdited((latest) => (latest === edited ? null : latest));
         showSaved();
       },
     );
