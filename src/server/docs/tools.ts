@@ -119,7 +119,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
   const create = agentTool({
     name: 'plove_create_doc',
     description:
-      'Writes a new team doc in Markdown. People see it as a card in the chat, so don’t repeat its text in your reply. The title stands above the content already.',
+      'Writes a new team doc in Markdown. People see it as a card in the chat, so don’t repeat its text in your reply. The title stands above the content already. Pictures in artifacts/ don’t show in a doc: put them in your reply.',
     input: docInput,
     effect: 'change',
     call(caller, input) {
