@@ -145,8 +145,10 @@ test('a refused path stays for another try, and removing the last file selects t
     expect(alert()).toBe(sentence);
   }
   expect(field('a/b/c.md content').value).toBe('# a/b/c.md\n');
+  expect(document.activeElement).toBe(field('a/b/c.md content'));
   await press('Remove a/b/c.md');
   expect(field('SKILL.md content').value).toMatch(/^# New skill/);
+  expect(document.activeElement).toBe(field('SKILL.md content'));
   expect(screen.queryByRole('button', { name: /^Remove/ })).toBeNull();
 });
 

@@ -1,5 +1,5 @@
 import { Code, Eye, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { splitFrontMatter } from '../../../../common/skill-files';
 import type { SkillFile } from '../../../../common/skills';
 import { DocContent } from '../../../content/markdown/doc-content';
@@ -8,6 +8,7 @@ import { IconButton } from '../../../kit/icon-button';
 
 interface Props {
   file: SkillFile;
+  autoFocus: boolean;
   /** Without it the file is only read. */
   onChange?: (content: string) => void;
   onRemove?: () => void;
@@ -15,8 +16,15 @@ interface Props {
 
 const endsLinesWithCrlf = (text: string) => text[text.indexOf('\n') - 1] === '\r';
 
-export function FilePane({ file: { path, content }, onChange, onRemove }: Props) {
+export function FilePane({ file: { path, content }, autoFocus, onChange, onRemove }: Props) {
   const [isRaw, setRaw] = useState(false);
+  const area = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (!autoFocus || !area.current) return;
+    area.current.focus({ preventScroll: true });
+    // A new file begins with a line of its own.
+    area.current.setSelectionRange(-1, -1);
+  }, [autoFocus]);
   const hasPreview = !onChange && /\.(md|markdown)$/i.test(path);
   return (
     <div className="flex min-w-0 flex-1 flex-col">
@@ -32,6 +40,7 @@ export function FilePane({ file: { path, content }, onChange, onRemove }: Props)
       </div>
       {onChange ? (
         <textarea
+          ref={area}
           aria-label={`${path} content`}
           spellCheck={false}
           // A text area knows only line feeds, and a script may depend on its line ends.

@@ -15,6 +15,8 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
   const { canEdit, change, setError } = editing;
   const { files } = editing.draft;
   const [selected, setSelected] = useState(0);
+  /** The path of the file that takes the focus, since what had it is gone with the step that led there. */
+  const [focused, setFocused] = useState('');
   const [collapsed, setCollapsed] = useState(() => defaultCollapsedSkillDirs(files));
   const index = Math.min(selected, files.length - 1);
   const file = files[index]!;
@@ -29,6 +31,7 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
       const next = sortSkillFiles([...files, { path, content: `# ${path}\n` }]);
       change({ files: next });
       setSelected(next.findIndex((each) => each.path === path));
+      setFocused(path);
       expand(parentDirs(path));
       setError('');
       return true;
@@ -36,6 +39,12 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
       setError(failureText(error, 'Invalid file path'));
       return false;
     }
+  }
+
+  function removeFile(): void {
+    const left = files.toSpliced(index, 1);
+    change({ files: left });
+    setFocused(left[Math.min(index, left.length - 1)]!.path);
   }
 
   function rowsOf(nodes: SkillFileNode[], depth: number): ReactNode[] {
@@ -48,7 +57,10 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
             node={node}
             depth={depth}
             isOn={node.index === index}
-            onPress={() => setSelected(node.index)}
+            onPress={() => {
+              setSelected(node.index);
+              setFocused('');
+            }}
           />,
         ];
       }
@@ -65,7 +77,7 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
     <section className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border border-line bg-surface">
       <div className="flex h-10 shrink-0 items-center justify-between gap-2 border-b border-line pr-1.5 pl-3">
         <span className="mr-auto shrink-0 text-sm font-medium text-secondary">{counted(files.length, 'file')}</span>
-        {canEdit && <AddFile onAdd={addFile} />}
+        {canEdit && <AddFile onAdd={addFile} onCancel={() => setError('')} />}
       </div>
       <div className="flex min-h-0 flex-1">
         <nav aria-label="Files" className="w-44 shrink-0 overflow-y-auto border-r border-line p-1 @3xl:w-60">
@@ -74,20 +86,21 @@ export function SkillContents({ editing }: { editing: SkillEditing }) {
         <FilePane
           key={file.path}
           file={file}
+          autoFocus={file.path === focused}
           onChange={canEdit ? (content) => change({ files: files.with(index, { ...file, content }) }) : undefined}
-          onRemove={canEdit && files.length > 1 ? () => change({ files: files.toSpliced(index, 1) }) : undefined}
+          onRemove={canEdit && files.length > 1 ? removeFile : undefined}
         />
       </div>
     </section>
   );
 }
 
-function AddFile({ onAdd }: { onAdd: (path: string) => boolean }) {
-  // Null while the row is closed.
-  const [path, setPath] = useState<string | null>(null);
-  if (path === null) {
+function AddFile({ onAdd, onCancel }: { onAdd: (path: string) => boolean; onCancel: () => void }) {
+  // Null while the row is closed, and undefined until it was open.
+  const [path, setPath] = useState<string | null>();
+  if (path == null) {
     return (
-      <Button size="sm" variant="ghost" icon={Plus} onClick={() => setPath('')}>
+      <Button size="sm" variant="ghost" icon={Plus} autoFocus={path === null} onClick={() => setPath('')}>
         Add file
       </Button>
     );
@@ -107,7 +120,11 @@ function AddFile({ onAdd }: { onAdd: (path: string) => boolean }) {
         spellCheck={false}
         value={path}
         onChange={(event) => setPath(event.target.value)}
-        onKeyDown={(event) => event.key === 'Escape' && setPath(null)}
+        onKeyDown={({ key }) => {
+          if (key !== 'Escape') return;
+          setPath(null);
+          onCancel();
+        }}
         className="h-7 font-mono text-sm"
       />
       <Button type="submit" size="sm">
