@@ -221,7 +221,8 @@ describe('opening', () => {
   test('settings that fail to load don’t say that Ardix is off, and can be tried again', async () => {
     serve(route('GET', '/settings'), new Error('Not now'));
     await open();
-    expect([shows('Not now'), box().placeholder, box().disabled]).toEqual([true, 'Ask anything…', true]);
+    expect([alerts(), box().placeholder, box().disabled]).toEqual([['Not nowTry again'], 'Ask anything…', true]);
+    expect(screen.getByRole('button', { name: 'Settings' }).matches(':disabled')).toBe(true);
     serve(route('GET', '/settings'), response({ enabled: false }));
     await press('Try again');
     expect([alerts(), box().placeholder]).toEqual([[], 'Ardix is turned off for this workspace']);
@@ -240,7 +241,7 @@ describe('opening', () => {
     await press('Conversation history');
     await press('New ask');
     await slow.answer({ thread: thread('old'), messages: [answer('Said before.')] });
-    expect(shows('Said before.')).toBe(false);
+    expect([shows('Said before.'), document.activeElement]).toEqual([false, box()]);
   });
 
   test('only the screen on view takes a context, and nobody takes it after that', async () => {

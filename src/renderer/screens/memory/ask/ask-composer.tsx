@@ -19,10 +19,14 @@ export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; a
   const isBusy = useStore(ask, ({ live }) => live !== null);
   const isOpening = useStore(ask, ({ opening }) => opening);
   const pinned = useStore(ask.pinned, (context) => context);
+  const choices = useStore(ask, (state) => state.choices);
   const takesInput = useTakesInput();
   useEffect(() => {
     if (pinned && takesInput) ref.current?.focus();
   }, [pinned, takesInput, ref]);
+  useEffect(() => {
+    if (choices) ref.current?.focus();
+  }, [choices, ref]);
 
   const left = questionsLeft(response);
   const lockReason =

@@ -23,12 +23,8 @@ export function ErrorLine({ ask }: { ask: AskStore }) {
     <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'pb-2')}>
       <Banner
         tone={error ? 'danger' : 'neutral'}
-        action={
-          <>
-            {!isLoaded && button('Try again', ask.load)}
-            {button('Dismiss', ask.dismiss)}
-          </>
-        }
+        // Without the settings nothing can be asked, so there the way on stays.
+        action={isLoaded ? button('Dismiss', ask.dismiss) : button('Try again', ask.load)}
       >
         {error || notice}
       </Banner>

@@ -31,6 +31,8 @@ export interface AskState {
   live: LiveAnswer | null;
   /** The composer's text. */
   question: string;
+  /** How often the person has chosen a conversation, after which the composer takes the focus. */
+  choices: number;
   error: string;
   notice: string;
 }
@@ -45,6 +47,7 @@ export const FIRST_STATE: AskState = {
   messages: [],
   live: null,
   question: '',
+  choices: 0,
   error: '',
   notice: '',
 };

@@ -9,6 +9,7 @@ import {
   sendAskFeedback,
   streamAsk,
 } from '../../../api/ask';
+import { notifyOrgsChanged } from '../../../api/workspace-scope';
 import type { ArdixContext } from '../../../chat/ardix/ardix-context';
 import { createLoadFor, failureText } from '../../../lib/resource';
 import { createStore, type Store } from '../../../lib/store';
@@ -72,7 +73,11 @@ export function createAskStore(
         () => fetchAskSettings(orgId),
         (settings) => change({ settings }),
       ),
-    ]).catch((error) => console.error('[ask] reload failed', error));
+    ]).catch((error) => {
+      console.error('[ask] reload failed', error);
+      // The person may have been removed from the workspace.
+      notifyOrgsChanged();
+    });
   }
 
   function apply(run: Run, event: AskStreamEvent): void {
@@ -186,7 +191,7 @@ export function createAskStore(
     /** Null starts a new conversation. */
     selectThread(threadId: string | null): void {
       open(threadId);
-      change({ question: '' });
+      change({ question: '', choices: get().choices + 1 });
       showInAddress(threadId);
     },
     removeThread: (threadId: string): Promise<void> =>

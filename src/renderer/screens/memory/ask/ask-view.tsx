@@ -50,11 +50,14 @@ interface PartProps {
 function TopBar({ ask, canManage }: PartProps) {
   const [overlay, setOverlay] = useState<'history' | 'settings' | null>(null);
   const settings = useStore(ask, (state) => state.settings);
+  const hasFailed = useStore(ask, (state) => !state.loading && !state.settings);
   const close = () => setOverlay(null);
   return (
     <div className="flex h-11 shrink-0 items-center justify-end gap-0.5 px-2">
       <IconButton icon={History} label="Conversation history" onClick={() => setOverlay('history')} />
-      {canManage && <IconButton icon={Settings} label="Settings" onClick={() => setOverlay('settings')} />}
+      {canManage && (
+        <IconButton icon={Settings} label="Settings" disabled={hasFailed} onClick={() => setOverlay('settings')} />
+      )}
       <HistoryRail ask={ask} open={overlay === 'history'} onClose={close} />
       {overlay === 'settings' && settings && (
         <AskSettingsDialog orgId={ask.orgId} response={settings} onSaved={ask.setSettings} onClose={close} />
