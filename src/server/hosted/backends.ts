@@ -73,7 +73,19 @@ export async function whyNotHosted(ctx: ServerContext, backend: AgentBackendKind
     : null;
 }
 
-/** What this server can run in the background for a person of a workspace; what it can't, with the reason. */
+const hasKeyFor = (ctx: ServerContext, backend: AgentBackendKind, personId: string, orgId: string): boolean =>
+  keysOf(ctx, backend, personId, orgId).some(({ key }) => key);
+
+/** What this server can run in the background for a person of a workspace. */
+export async function readyBackends(ctx: ServerContext, personId: string, orgId: string): Promise<AgentBackendKind[]> {
+  const all = BACKENDS.map(({ backend }) => backend);
+  const obstacles = await Promise.all(all.map((backend) => whyNotHosted(ctx, backend)));
+  return all.filter(
+    (backend, i) => !obstacles[i] && (backend === 'opencode' || hasKeyFor(ctx, backend, personId, orgId)),
+  );
+}
+
+/** The same with all that it can't run, and the reason. */
 export async function agentBackends(
   ctx: ServerContext,
   person: { id: string },
@@ -84,7 +96,7 @@ export async function agentBackends(
     BACKENDS.map(async ({ backend }) => {
       const label = BACKEND_NAMES[backend];
       const isInstalled = hasBackend(tools, backend);
-      const hasKey = keysOf(ctx, backend, person.id, workspace.id).some(({ key }) => key);
+      const hasKey = hasKeyFor(ctx, backend, person.id, workspace.id);
       // A plan's sign-in lives in the home of one room's agent.
       const planNote = choosesPlan(ctx.db, person.id, backend) ? ' Background work can’t use your plan.' : '';
       const reason =

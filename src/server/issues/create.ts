@@ -12,7 +12,7 @@ import { addIssueEvent, type IssueRow, insertIssue, issueById, type NewIssue } f
 import { type IssueFileRow, insertFile, removeFilesOf, writeIssueFile } from './issue-file';
 import { pickupSettings } from './settings';
 
-type Choices = Pick<ParsedIssueInput, 'backend' | 'modelId' | 'machineId' | 'pickupDelayMs' | 'autoStart'>;
+export type Choices = Pick<ParsedIssueInput, 'backend' | 'modelId' | 'machineId' | 'pickupDelayMs' | 'autoStart'>;
 type IssueContent = Omit<NewIssue, 'id' | 'creator_id' | 'backend' | 'model_id' | 'machine_id' | 'pickup_delay_ms'>;
 
 /** Stores an issue whose base was checked. What the person didn't choose comes from the workspace's settings. */

@@ -73,6 +73,15 @@ test('tickets become issues once, however they are named, and one that fails hol
   expect(world.github.pulls.at(-1)!.body).toBe(`Mended.\n\nLinear: [PER-1](${first.url})`);
 });
 
+test('while the server has no agent ready, imported tickets go to a machine that has one', async () => {
+  const setTools = world.server.ctx.db.prepare("UPDATE machines SET agents = ? WHERE id = 'laptop'");
+  setTools.run(JSON.stringify([{ id: 'codex', label: 'Codex', installed: true }]));
+  linear.addTicket('PER-20', 'Show the fee');
+  const { created } = await importing(['PER-20']);
+  expect(await world.read(created[0]!)).toMatchObject({ backend: 'codex', machineId: 'laptop' });
+  setTools.run('[]');
+});
+
 test('without a connection, with a revoked key and at the rate limit, a sentence says so', async () => {
   const { member, orgId } = world;
   expect(await search('', member)).toEqual({ error: 'Connect Linear under Integrations first.' });

@@ -6,9 +6,10 @@ import { transaction } from '../core/transaction';
 import { checkBase, type WorkBase } from '../github/check-base';
 import { LinearUnusable } from '../integrations/linear-api';
 import { addBatchItem, type Batch, requireRoomInBatch } from './batch';
-import { fileIssue } from './create';
+import { type Choices, fileIssue } from './create';
 import { filedIssue, issueOfTicket } from './issue';
 import { type LinearTicket, linearFor } from './linear';
+import { usualAgent } from './usual-agent';
 
 /** How many tickets are asked for side by side. */
 const AT_ONCE = 5;
@@ -53,6 +54,7 @@ export async function importTickets(
   const names = [...new Set(wanted.identifiers.map((text) => ticketName(text.trim())).filter(Boolean))];
   if (names.length === 0) throw badInput('Add Linear identifiers (e.g. PER-9) or pick issues from search');
   const base = await checkBase(ctx, batch.org_id, wanted.repoUrl, wanted.startingRef);
+  const choices = { ...(await usualAgent(ctx, person, batch.org_id)), autoStart: wanted.autoStart };
 
   const result: LinearImportResult = { created: [], skipped: [], errors: [] };
   /** A key and an id may mean one ticket. */
@@ -75,7 +77,7 @@ export async function importTickets(
         if (!ticket) throw notFound('Linear has no such ticket, or the connection can’t see it.');
         if (seen.has(ticket.id)) continue;
         seen.add(ticket.id);
-        const { outcome, issue } = takeTicket(ctx, person, batch, ticket, base, wanted.autoStart);
+        const { outcome, issue } = takeTicket(ctx, person, batch, ticket, base, choices);
         result[outcome].push(filedIssue(issue));
       } catch (error) {
         if (!(error instanceof Failure)) throw error;
@@ -97,7 +99,7 @@ function takeTicket(
   batch: Batch,
   ticket: LinearTicket,
   base: WorkBase,
-  autoStart?: boolean,
+  choices: Choices,
 ) {
   const { db } = ctx;
   const known = issueOfTicket(db, batch.org_id, ticket.id);
@@ -114,7 +116,7 @@ function takeTicket(
   };
   return transaction(ctx, () => {
     const issue =
-      known ?? fileIssue(ctx, person, content, { autoStart, how: `Imported from Linear by ${person.name}` });
+      known ?? fileIssue(ctx, person, content, { ...choices, how: `Imported from Linear by ${person.name}` });
     const outcome = known ? ('skipped' as const) : ('created' as const);
     addBatchItem(db, batch, { issueId: issue.id, externalIdentifier: ticket.identifier, title: issue.title, outcome });
     return { outcome, issue };

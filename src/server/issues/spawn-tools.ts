@@ -15,6 +15,7 @@ import { fileIssue } from './create';
 import { importTickets } from './import-linear';
 import { filedIssue } from './issue';
 import { spawnerOf } from './spawner';
+import { usualAgent } from './usual-agent';
 
 const place = {
   repoUrl: z.string().optional().describe('A GitHub repository; yours unless you name another.'),
@@ -65,11 +66,12 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
         const { person, batch, name, autoStart } = spawnerOf(ctx, caller);
         const { repoUrl, startingRef } = await wantedBase(ctx, caller, input);
         const base = await checkBase(ctx, caller.orgId, repoUrl, startingRef);
+        const agent = await usualAgent(ctx, person, caller.orgId);
         requireRoomInBatch(ctx.db, batch);
         return transaction(ctx, () => {
           const content = { org_id: caller.orgId, title, description, priority, ...base };
           const { id, ...issue } = filedIssue(
-            fileIssue(ctx, person, content, { autoStart, how: `By ${name}, for ${person.name}` }),
+            fileIssue(ctx, person, content, { ...agent, autoStart, how: `By ${name}, for ${person.name}` }),
           );
           addBatchItem(ctx.db, batch, { issueId: id, title, outcome: 'created' });
           return { issueId: id, ...issue };

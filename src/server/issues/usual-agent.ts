@@ -1,0 +1,30 @@
+import type { AgentBackendKind } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import { hasBackend, readyBackends } from '../hosted/backends';
+import { mayRunJobsOn } from '../jobs/rights';
+import { machinesOf } from '../machines/machine';
+import { pickupSettings } from './settings';
+
+const ON_MACHINES: AgentBackendKind[] = ['claude-code', 'codex', 'opencode', 'cursor'];
+
+/**
+ * Who works on an issue for which nobody chooses an agent, as with an import: the workspace's default where that can
+ * work. In a new workspace nothing is set up on this server, and a machine of the person's takes it, as in the composer.
+ */
+export async function usualAgent(
+  ctx: ServerContext,
+  person: { id: string },
+  orgId: string,
+): Promise<{ backend?: AgentBackendKind; machineId?: string | null }> {
+  const settings = pickupSettings(ctx.db, orgId);
+  if (settings.machineId && mayRunJobsOn(ctx.db, person.id, orgId, settings.machineId)) return {};
+  const ready = await readyBackends(ctx, person.id, orgId);
+  if (ready.includes(settings.backend)) return {};
+  if (ready[0]) return { backend: ready[0], machineId: null };
+  const machines = machinesOf(ctx, person, orgId).filter(({ online }) => online);
+  for (const backend of ON_MACHINES) {
+    const machine = machines.find(({ agents }) => hasBackend(agents, backend));
+    if (machine) return { backend, machineId: machine.id };
+  }
+  return {};
+}
