@@ -6,8 +6,8 @@ import { git, gitChecked, literal } from './workspace/git';
 import { PATCH } from './workspace/git-snapshot';
 import { newFileDiff } from './workspace/new-file-diff';
 
-/** Characters of a new file's diff. */
-const MAX_NEW_FILE = 8 * 1024 * 1024;
+/** Characters of a diff. Written as JSON, which can take six bytes for each, it must fit into one message. */
+const MAX_DIFF = 5_000_000;
 
 function isTracked(folder: string, path: string): Promise<boolean> {
   return succeeds(gitChecked(folder, ['ls-files', '--error-unmatch', '--', literal(path)]));
@@ -24,8 +24,12 @@ function exists(folder: string, path: string): Promise<boolean> {
   return succeeds(lstat(join(folder, path)));
 }
 
-/** What changed in one file since the last commit; a new file is all added lines. */
-export async function getFileDiff(folder: string, path: string): Promise<string> {
+/** What changed in one file since the last commit; a new file is all added lines. One that is too long is cut. */
+export const getFileDiff = async (folder: string, path: string): Promise<string> =>
+  // One character too many tells a revert that the end is missing.
+  (await readFileDiff(folder, path)).slice(0, MAX_DIFF + 1);
+
+async function readFileDiff(folder: string, path: string): Promise<string> {
   const inRepo = resolveInRepo(folder, path);
   if (inRepo === null) return '';
   for (const against of [['HEAD'], [], ['--cached']]) {
@@ -33,7 +37,7 @@ export async function getFileDiff(folder: string, path: string): Promise<string>
     if (diff) return diff;
   }
   if (!(await exists(folder, inRepo)) || (await isTracked(folder, inRepo))) return '';
-  const diff = (await newFileDiff(folder, inRepo, MAX_NEW_FILE)).trim();
+  const diff = (await newFileDiff(folder, inRepo, MAX_DIFF + 1)).trim();
   return hidesContent(diff) ? withBlobHash(folder, inRepo, diff) : diff;
 }
 
@@ -88,8 +92,8 @@ async function revertFile(folder: string, path: string, expectedPatch?: string):
   if (expectedPatch !== undefined && comparable(await getFileDiff(folder, path)) !== comparable(expectedPatch)) {
     throw new Error('it was changed or committed since, so it stays as it is');
   }
-  // Only the start of a huge new file is in its diff.
-  if (expectedPatch !== undefined && (hidesContent(expectedPatch) || expectedPatch.length > MAX_NEW_FILE)) {
+  // Only the start of a huge diff is there.
+  if (expectedPatch !== undefined && (hidesContent(expectedPatch) || expectedPatch.length > MAX_DIFF)) {
     throw new Error('its diff doesn’t show whether it was changed since, so it stays as it is');
   }
   if (await succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]))) {

@@ -297,6 +297,19 @@ describe('a run', () => {
     await untilDone();
   });
 
+  it('leaves out what the server hangs up on, and stays connected', async () => {
+    const long = `printf '{"type":"result","result":"'; head -c ${33 << 20} /dev/zero | tr '\\0' x; echo '"}'`;
+    home.program('claude', `case "$*" in *long*) ${long} ;; *) ${result('Short')} ;; esac`);
+    await connect();
+    machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4, confirms: true });
+    run({ prompt: 'A long answer' });
+    await untilHeard('worker:ready', 4);
+    run({ agentId: 'a2' });
+    await untilDone('a2');
+    expect(events('a1')).toEqual([]);
+    expect(worker.status().state).toBe('connected');
+  });
+
   it('keeps its keys out of what it says, also while one is still being written', async () => {
     const key = 'key-0123456789abcdef';
     const delta = (text: string) => line({ type: 'content_block_delta', delta: { type: 'text_delta', text } });

@@ -36,6 +36,8 @@ const STEADY_AFTER_MS = 60_000;
 const MAX_RUNS = 16;
 /** A server that has confirmed none of so many never will. */
 const MAX_UNCONFIRMED = 500;
+/** So many connections in a row that end before the server has confirmed one and the same event. */
+const MAX_BREAKS = 3;
 
 export interface WorkerOptions {
   /** Origin without a trailing slash. */
@@ -92,6 +94,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const unconfirmed = new Set<Outgoing>();
   /** Whether this server confirms at all: to another one nothing may be said twice. */
   let isConfirming = false;
+  /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
+  let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
   let lastSeq = 0;
   let agentTools: AgentToolInfo[] = [];
   let lastToolsJson = '';
@@ -255,6 +259,13 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   socket.on('disconnect', (reason) => {
     terminals.disposeAll();
+    const [oldest] = unconfirmed;
+    suspect = { item: oldest, breaks: oldest === suspect.item ? suspect.breaks + 1 : 1 };
+    // The server hangs up on what is too large for it. Said again and again, that would keep the machine away for good.
+    if (oldest && suspect.breaks === MAX_BREAKS) {
+      unconfirmed.delete(oldest);
+      log.warn('  An event that the server does not take was left out');
+    }
     if (isConfirming) queue.unshift(...unconfirmed);
     unconfirmed.clear();
     log.warn(`Disconnected: ${reason}`);
