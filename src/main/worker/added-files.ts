@@ -12,6 +12,8 @@ import { git, gitChecked, literal } from './workspace/git';
 
 const LIST_NAME = 'added-files';
 const MAX_REMEMBERED = 5000;
+/** Characters of all names in a folder; the largest repositories take some thirty million. */
+const MAX_NAMES = 100_000_000;
 
 /** What git tracks or would track, each name with NUL at its end. */
 const LIST_FILES = ['ls-files', '-co', '--exclude-standard', '-z'];
@@ -19,7 +21,7 @@ const LIST_FILES = ['ls-files', '-co', '--exclude-standard', '-z'];
 /** Notes what is in the folder before an agent works there. The answer is to be told of each file that it wrote. */
 export function watchAddedFiles(folder: string): (written: string) => Promise<void> {
   // What the agent adds while this still reads counts as a person's, which is the safe mistake.
-  const before = gitChecked(folder, LIST_FILES, { env: { GIT_OPTIONAL_LOCKS: '0' } }).then(
+  const before = gitChecked(folder, LIST_FILES, { env: { GIT_OPTIONAL_LOCKS: '0' }, maxBuffer: MAX_NAMES }).then(
     (names) => `\0${names}`,
     () => null,
   );

@@ -12,6 +12,8 @@ export interface GitOptions {
   timeout?: number;
   /** Variables for this command only. */
   env?: Record<string, string>;
+  /** Most characters of the answer. */
+  maxBuffer?: number;
 }
 
 /**
@@ -20,11 +22,11 @@ export interface GitOptions {
  */
 export const literal = (path: string) => `:(literal)${path}`;
 
-function run(folder: string, args: string[], timeout: number, env: Record<string, string> = {}) {
+function run(folder: string, args: string[], { timeout, env, maxBuffer = MAX_OUTPUT }: GitOptions) {
   return execCli('git', [...PLAIN, ...args], {
     cwd: folder,
     timeout,
-    maxBuffer: MAX_OUTPUT,
+    maxBuffer,
     env: {
       ...process.env,
       ...storedGithubCredentialEnv(),
@@ -41,7 +43,7 @@ function run(folder: string, args: string[], timeout: number, env: Record<string
 export async function git(folder: string, args: string[]): Promise<string> {
   try {
     // A look must never hold the index lock that an agent's own git command is about to take.
-    return (await run(folder, args, 30_000, { GIT_OPTIONAL_LOCKS: '0' })).stdout;
+    return (await run(folder, args, { timeout: 30_000, env: { GIT_OPTIONAL_LOCKS: '0' } })).stdout;
   } catch (error) {
     return (error as Partial<CliFailure>).stdout ?? '';
   }
@@ -50,7 +52,7 @@ export async function git(folder: string, args: string[]): Promise<string> {
 /** Has git do something; throws git's own words, without credentials. */
 export async function gitChecked(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
   try {
-    return (await run(folder, args, options.timeout ?? 60_000, options.env)).stdout;
+    return (await run(folder, args, { timeout: 60_000, ...options })).stdout;
   } catch (error) {
     const { code, stdout = '', stderr = '', message } = error as Partial<CliFailure>;
     if (code === 'ENOENT') {
