@@ -157,7 +157,7 @@ export interface RunToolEntry {
 
 export type RunTranscriptEntry =
   | { kind: 'user' | 'thinking' | 'assistant' | 'error'; text: string }
-  | { kind: 'room_turn'; roomId: string; text: string }
+  | { kind: 'room_turn'; roomId: string; agentId?: string; text: string }
   | RunToolEntry;
 
 export type RunArtifact = ChatAttachment;
@@ -205,7 +205,7 @@ export interface AutomationSnapshot extends Omit<AutomationListItem, 'openDrafts
   drafts: RunDraft[];
   canManage: boolean;
   /** Where runs go to a room's agent. */
-  runsAs?: { roomId: string; roomName: string; agentLabel: string };
+  runsAs?: { roomId: string; roomName: string; agentId?: string; agentLabel: string };
   trackingDoc?: { id: string; title: string; updatedAt: number; version: number };
 }
 

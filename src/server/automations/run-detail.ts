@@ -11,7 +11,7 @@ import { HELD } from './approval';
 import { artifactsOfRun, runFileLinker } from './artifacts';
 import { draftRecords, draftsOfRuns } from './drafts';
 import { seesRun } from './rights';
-import { type AutomationRunRow, turnsOf } from './run';
+import { type AutomationRunRow, settingsOfRun, turnsOf } from './run';
 import { runRecord } from './snapshot';
 
 /** Some calls show whole files. All of a run share this much, and each has at least a little. */
@@ -44,7 +44,11 @@ function readTranscript(db: Database, run: AutomationRunRow, messages: number) {
   const files: RunArtifact[] = [];
   const linkFiles = runFileLinker(db, run.id);
   for (const { id, prompt: text } of turnsOf(db, run.id)) {
-    transcript.push(run.room_id ? { kind: 'room_turn', roomId: run.room_id, text } : { kind: 'user', text });
+    transcript.push(
+      run.room_id
+        ? { kind: 'room_turn', roomId: run.room_id, agentId: settingsOfRun(run).agent_id!, text }
+        : { kind: 'user', text },
+    );
     for (const row of db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(id)) {
       const message: ChatMessage = JSON.parse(row.body);
       // As in the run's result, which repeats the last reply.

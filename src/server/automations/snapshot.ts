@@ -140,7 +140,7 @@ function runsAs(db: Database, person: Person, { room_id, agent_id }: AutomationR
   const room = roomAccess(db, person, room_id)?.room;
   if (!room) return { roomId: room_id, roomName: 'a private session', agentLabel: 'An agent' };
   const agentLabel = seatsOf(db, room_id).find(({ id }) => id === agent_id)?.label ?? 'A removed agent';
-  return { roomId: room_id, roomName: room.name, agentLabel };
+  return { roomId: room_id, roomName: room.name, agentId: agent_id!, agentLabel };
 }
 
 function trackingDocFor(db: Database, person: Person, { id, actor_id }: AutomationRow) {

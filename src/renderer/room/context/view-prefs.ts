@@ -30,6 +30,10 @@ export function writeRoomViewPrefs(roomId: string, prefs: RoomViewPrefs): void {
   if (roomId) writeStored(roomViewKey(roomId), JSON.stringify(prefs));
 }
 
+/** For a link to the chat of an agent, which has no address of its own. */
+export const openRoomOnAgent = (roomId: string, agentId: string): void =>
+  writeRoomViewPrefs(roomId, { ...readRoomViewPrefs(roomId), selectedAgentId: agentId, chatFilterAgentId: agentId });
+
 /** Whether the split view offers to write to all agents at once; one setting for all rooms. */
 export const BROADCAST_KEY = 'plove-broadcast-enabled';
 export const readBroadcastEnabled = (): boolean => (readStored(BROADCAST_KEY) ?? '1') === '1';

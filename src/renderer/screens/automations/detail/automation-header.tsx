@@ -46,7 +46,7 @@ export function AutomationHeader({ snapshot, controls, openDrafts, onOpenTab }: 
         <p className="mt-0.5 break-words text-muted">
           {whenItRuns(snapshot)}
           {runsAs && ' · runs as '}
-          {runsAs && <RoomLink roomId={runsAs.roomId}>{`${runsAs.agentLabel} in ${runsAs.roomName}`}</RoomLink>}
+          {runsAs && <RoomLink {...runsAs}>{`${runsAs.agentLabel} in ${runsAs.roomName}`}</RoomLink>}
         </p>
       </div>
       <HeaderActions snapshot={snapshot} controls={controls} onStarted={() => onOpenTab('runs')} />

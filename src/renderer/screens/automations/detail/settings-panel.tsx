@@ -132,7 +132,7 @@ function RunnerCard({ snapshot: { automation, runsAs }, controls, orgId, form, e
         {runsAs ? (
           <div className="flex flex-wrap items-center justify-between gap-2">
             <p className="min-w-0 break-words text-ink">
-              Runs as {runsAs.agentLabel} in <RoomLink roomId={runsAs.roomId}>{runsAs.roomName}</RoomLink>
+              Runs as {runsAs.agentLabel} in <RoomLink {...runsAs}>{runsAs.roomName}</RoomLink>
             </p>
             <Button size="sm" busy={controls.isBusy('seat')} onClick={leaveSeat}>
               Use a fresh agent each run

@@ -82,7 +82,9 @@ export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Pr
           <RunArtifacts detail={detail} />
           {roomTurn && (
             <p className="text-ui">
-              <RoomLink roomId={roomTurn.roomId}>View the conversation in the room</RoomLink>
+              <RoomLink roomId={roomTurn.roomId} agentId={roomTurn.agentId}>
+                View the conversation in the room
+              </RoomLink>
             </p>
           )}
           <RunSteps run={run} transcript={detail.transcript} output={output} orgId={orgId} />
