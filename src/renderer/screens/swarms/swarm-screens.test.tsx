@@ -130,6 +130,7 @@ describe('the list', () => {
 describe('the page of a swarm', () => {
   const RUNNING = { agents: [agent('scout', 'researcher', 1, { status: 'running' })] };
   const REPORT = { artifacts: [{ id: 'f1', name: 'report.md', kind: 'report', size: 0, updatedAt: 1 }] };
+  const OVERSPENT: Partial<Swarm> = { status: 'paused', stopReason: 'budget', budgetUsd: 1, spentUsd: 3.2 };
   const ACTIONS = /^(Start|Resume|Pause|Stop|Approve build|Raise to .*|Open the board|Read the report)$/;
 
   test.each<[Partial<Swarm>, Partial<SwarmSnapshot>, string, string, number]>([
@@ -138,6 +139,7 @@ describe('the page of a swarm', () => {
     [{ status: 'awaiting_approval' }, {}, 'Pause, Stop, Approve build', '', 4],
     [{ status: 'awaiting_approval' }, { canEdit: false }, '', '', 4],
     [{ status: 'paused', stopReason: 'budget', budgetUsd: 67 }, {}, 'Resume, Stop, Raise to $101', 'The budget is', 4],
+    [OVERSPENT, {}, 'Resume, Stop, Raise to $5.00', 'The budget is', 4],
     [{ status: 'paused', stopReason: 'budget' }, { canEdit: false }, '', 'The budget is', 4],
     [{ status: 'paused', stopReason: 'needs_input' }, { canEdit: false }, 'Open the board', 'needs direction', 4],
     [{ status: 'paused' }, {}, 'Resume, Stop', 'Paused.', 4],

@@ -32,6 +32,12 @@ const STOP_REASONS: Record<string, string> = {
 
 const BUDGET_RAISE = 1.5;
 
+/** Cycles that still ran may have spent more than one raise gives, which would change nothing. */
+function raisedBudget(budget: number, spent: number): number {
+  const raised = Math.max(1, Math.ceil(budget * BUDGET_RAISE));
+  return raised > spent ? raised : raisedBudget(raised, spent);
+}
+
 interface Props {
   snapshot: SwarmSnapshot;
   controls: SwarmControls;
@@ -91,7 +97,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls, note, onNoteCha
 
 function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab }: Props) {
   const { stopReason = '' } = swarm;
-  const budgetUsd = Math.ceil(swarm.budgetUsd * BUDGET_RAISE);
+  const budgetUsd = raisedBudget(swarm.budgetUsd, swarm.spentUsd);
   const action = (
     <>
       {stopReason === 'budget' && canEdit && (
