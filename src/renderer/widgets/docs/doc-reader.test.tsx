@@ -58,8 +58,8 @@ test('HTML in a doc stays text, and a link that would run something leads nowher
   expect(container.querySelector('article :is(img, a)')).toBeNull();
 });
 
-test('the toolbar wraps the selection, and a refused save keeps what was typed', async () => {
-  open({}, 'Someone else saved this doc.');
+test('the toolbar wraps the selection, and a refused save keeps what was typed until it is cancelled', async () => {
+  open({}, 'Someone else saved this doc.', { doc: { ...DOC, version: 4, content: 'Their words' } });
   await press('Edit doc');
   field().setSelectionRange(4, 7);
   await press('Bold');
@@ -69,6 +69,8 @@ test('the toolbar wraps the selection, and a refused save keeps what was typed',
   const content = 'one **two**_italic text_';
   expect(bodies).toEqual([{ title: DOC.title, summary: '', content, expectedVersion: 3 }]);
   expect(field().value).toBe(content);
+  await press('Cancel');
+  await screen.findByText('Their words');
 });
 
 test('a picture that arrives during the preview goes where the caret stood, and the toolbar rests', async () => {

@@ -59,6 +59,14 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
     setScrolled(false);
     setView('read');
   };
+  const cancelEdit = (before: Doc) => {
+    readAgain(before);
+    // Somebody else's save may have been why: the next edit has to start from it. Without an answer the copy stays.
+    fetchDoc(docId).then(
+      (latest) => update(() => latest),
+      () => {},
+    );
+  };
   const remove = async ({ id, title, roomId }: Doc) => {
     if (!(await ask({ title: `Delete “${title}”? This cannot be undone.`, action: 'Delete', danger: true }))) return;
     const leave = onClose ?? (() => router.push(roomId ? roomHref(roomId) : '/artifacts'));
@@ -75,7 +83,7 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
         doc={doc}
         roomId={doc.roomId}
         onSaved={readAgain}
-        onCancel={() => readAgain(doc)}
+        onCancel={() => cancelEdit(doc)}
         onUnsavedChange={onUnsavedChange}
       />
     );
