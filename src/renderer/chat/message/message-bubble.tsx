@@ -74,7 +74,8 @@ export const MessageBubble = memo(function MessageBubble(props: Props) {
   if (message.role === 'user') return <PersonMessage {...props} content={live.content} />;
   if (message.role === 'system' && !embedded) {
     if (isArdixAnswer(message)) {
-      return <NuvraReply message={message} content={live.content} orgId={props.orgId} roomId={props.roomId} />;
+      const { orgId, roomId, canApprovePlan: canDirect } = props;
+      return <NuvraReply {...{ message, orgId, roomId, canDirect }} content={live.content} />;
     }
     return (
       <div className={cn(SLACK_INDENT, 'pt-3')}>

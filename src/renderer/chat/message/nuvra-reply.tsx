@@ -18,10 +18,12 @@ interface Props {
   content: string;
   orgId?: string | null;
   roomId?: string | null;
+  /** False where the composer is locked, for viewers among others. */
+  canDirect?: boolean;
 }
 
 /** An answer of Ardix in an agent's chat. */
-export function NuvraReply({ message, content, orgId, roomId }: Props) {
+export function NuvraReply({ message, content, orgId, roomId, canDirect = true }: Props) {
   const [saved, setSaved] = useState<'no' | 'saving' | 'yes'>('no');
 
   const sendToAgent = () => {
@@ -51,9 +53,17 @@ export function NuvraReply({ message, content, orgId, roomId }: Props) {
       <Markdown content={content} />
       <ArdixSourceRow sources={message.space?.sources} />
       <div className="mt-1 -ml-2 flex flex-wrap gap-0.5">
-        <Button size="sm" variant="ghost" icon={CornerUpRight} className="font-normal text-muted" onClick={sendToAgent}>
-          Send to agent
-        </Button>
+        {canDirect && (
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={CornerUpRight}
+            className="font-normal text-muted"
+            onClick={sendToAgent}
+          >
+            Send to agent
+          </Button>
+        )}
         {orgId && (
           <Button
             size="sm"
