@@ -102,6 +102,7 @@ test.each([
   ['How long do we keep SQLite?', 'We stay with SQLite.'],
   ['What did we decide today?', 'We stay with SQLite.'],
   ['What has the team been working on?', 'Export invoices'],
+  ['Summarise the week', 'Export invoices'],
   ['What are my tasks?', 'Choose a mailer'],
 ])('%s', async (question, answer) => {
   expect((await ask(question)).content).toContain(answer);
@@ -173,6 +174,12 @@ test('a source’s own brackets, pictures and secrets are no citations, pictures
   expect(answer.content).toContain('hands \\[1\\] \\[7\\] !\\[x\\](http://127.0.0.1/x) `a[2]` \\`\\`\\` \\<img>.');
   expect(answer.citations).toEqual([1, 2]);
   expect(JSON.stringify(answer)).not.toContain('hunter2');
+});
+
+test('a title that holds the answer is quoted too, and of a link its text', async () => {
+  await world.remember('Banks rest on Sundays', 'No payout leaves then, see [the calendar](https://example.com/days).');
+  const { content } = await ask('When do banks rest?');
+  expect(content).toMatch(/^> Banks rest on Sundays: No payout leaves then, see the calendar\.\n/);
 });
 
 test('a pinned text is the first source and lends its words', async () => {

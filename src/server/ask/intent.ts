@@ -35,6 +35,7 @@ const NEWS = new RegExp(
     'what (?:happened|(?:got|was) done)(?=\\W*$)',
     'what (?:has|have|is|are) (?:we|the team|everyone|everybody)(?: been)? working on',
     '(?:latest|newest) (?:changes|news|updates)',
+    '(?:summar(?:y of|i[sz]e)|sum up|recap) the week',
   ]
     .map((phrase) => `\\b${phrase}\\b`)
     .join('|'),

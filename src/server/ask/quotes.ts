@@ -14,9 +14,12 @@ const MAX_SENTENCE = 400;
 const NEAR_BEST = 0.55;
 const REASON = /\b(?:because|since|so that|reason|due to|otherwise)\b/i;
 
-/** Somebody's words stay words: no citation, link, picture or tag. Their inline code stays code. */
-const asWords = (text: string) =>
-  text.replace(/(?<!`)`[^`]+`(?!`)|[\\`[\]<]|~(?=~)/g, (found) => (found.length > 1 ? found : `\\${found}`));
+/** Somebody's words stay words: no citation, picture or tag, and of a link its text. Their inline code stays code. */
+const asWords = (text: string): string =>
+  text.replace(/(?<!`)`[^`]+`(?!`)|(?<!!)\[([^\]\n]*)\]\([^()\s]+\)|[\\`[\]<]|~(?=~)/g, (found, label?: string) => {
+    if (label !== undefined) return asWords(label);
+    return found.length > 1 ? found : `\\${found}`;
+  });
 
 const withoutBlockMarks = (line: string) => line.replace(/^(?:(?:#{1,6}|[-*+]|\d+[.)]) +|> *)+/, '');
 
@@ -72,6 +75,12 @@ function itemOf({ kind, title, subtitle, passages }: Found, n: number): string {
   return `- ${text} [${n}]`;
 }
 
+/** The title too, where that holds more of the question than the words do: it may be the answer. */
+function withTitle({ kind, title, weights }: Found, { held }: Choice, words: string): string {
+  const tells = kind !== 'room' && weights && heldWeight(weights, title) > Math.max(...held);
+  return tells && !words.toLowerCase().includes(title.toLowerCase()) ? `${title}: ${words}` : words;
+}
+
 const letters = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '');
 
 /** The message that the asked-about text was taken from tells nothing new. */
@@ -99,13 +108,14 @@ export function quotedAnswer({ found, pinned }: Retrieved, intent: Intent): stri
   const quoted: string[] = [];
 
   function quotesOf({ each, n }: (typeof numbered)[number], choices = bestChoices(each)): string {
-    const quotes = choices.flatMap((choice) => {
+    const quotes = choices.flatMap((choice, place) => {
       const words = bestSentences(choice, intent, choices.length > 1 ? 1 : 2);
       if (quoted.some((earlier) => earlier.includes(words))) return [];
       quoted.push(words);
       const { who, at } = choice.passage;
       const by = [who, at && dayOf(at)].filter(Boolean).join(', ') || each.title;
-      return `> ${asWords(words)}\n>\n> — ${asWords(by)} [${n}]`;
+      const text = place === 0 ? withTitle(each, choice, words) : words;
+      return `> ${asWords(text)}\n>\n> — ${asWords(by)} [${n}]`;
     });
     return quotes.join('\n\n');
   }
