@@ -1,5 +1,5 @@
 import './rich-editor.css';
-import { Editor, type JSONContent } from '@tiptap/core';
+import { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { type Node, Slice } from '@tiptap/pm/model';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
@@ -58,7 +58,6 @@ export interface RichPromptEditorProps {
 const MAX_FORMATTED_PASTE = 10_000;
 
 const plainTextOf = (doc: Node) => doc.textBetween(0, doc.content.size, '\n', '\n');
-const contentOf = (markdown: string): JSONContent => (markdown ? readMarkdown(markdown) : { type: 'doc', content: [] });
 
 /** Formatted text that is read and written as Markdown. */
 export function RichPromptEditor({
@@ -114,7 +113,7 @@ export function RichPromptEditor({
       new Editor({
         element,
         extensions: EDITOR_EXTENSIONS,
-        content: contentOf(value),
+        content: readMarkdown(value),
         editable: !disabled,
         autofocus: autoFocus && 'end',
         editorProps: {
@@ -147,7 +146,7 @@ export function RichPromptEditor({
   useLayoutEffect(() => {
     if (!editor.current || value === written.current) return;
     written.current = value;
-    editor.current.commands.setContent(contentOf(value), { emitUpdate: false });
+    editor.current.commands.setContent(readMarkdown(value), { emitUpdate: false });
   }, [value]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the attributes hold nothing else
   useEffect(() => {
@@ -260,11 +259,20 @@ export function RichPromptEditor({
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears what comes from the editor and from its dialog
-    <div className="relative min-w-0" onFocus={onFocus} onBlur={onBlur} onSubmit={(event) => event.stopPropagation()}>
+    <div
+      className="group/editor relative min-w-0"
+      onFocus={onFocus}
+      onBlur={onBlur}
+      onSubmit={(event) => event.stopPropagation()}
+    >
       {!value.trim() && (
         <span
           aria-hidden
-          className={cn('pointer-events-none absolute inset-x-0 top-0 truncate text-faint', !expanded && 'py-1')}
+          className={cn(
+            // The bullet of an empty list would stand in it.
+            'pointer-events-none absolute inset-x-0 top-0 truncate text-faint group-has-[li,blockquote]/editor:hidden',
+            !expanded && 'py-1',
+          )}
         >
           {placeholder}
         </span>
