@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { Label } from '../../kit/label';
 import { cn } from '../../lib/cn';
+import { roomAround } from './room-around';
 
 export interface Suggestion {
   id: string;
@@ -21,6 +22,11 @@ interface Props {
 /** What a draft could go on with, above the box. The keys stay with the text. */
 export function Suggestions({ id, label, rows, active, onPick }: Props) {
   const list = useRef<HTMLDivElement>(null);
+  // After every render, since the composer grows with its text. In a low room the first rows would be cut off.
+  useLayoutEffect(() => {
+    const room = roomAround(list.current!);
+    if (room) list.current!.style.setProperty('--room', `${room.above}px`);
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another row is to be seen
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
@@ -31,7 +37,7 @@ export function Suggestions({ id, label, rows, active, onPick }: Props) {
       id={id}
       role="listbox"
       aria-label={label}
-      className="absolute inset-x-0 bottom-full z-(--z-menu) mb-2 max-h-72 animate-rise overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop"
+      className="absolute inset-x-0 bottom-full z-(--z-menu) mb-2 max-h-[min(288px,var(--room,288px))] animate-rise overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop"
     >
       {rows.map(({ id: key, group, content }, index) => (
         <div key={key} role="presentation">

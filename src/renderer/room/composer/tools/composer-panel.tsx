@@ -2,6 +2,7 @@ import { Search, X } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../../kit/icon-button';
 import { Input } from '../../../kit/input';
+import { GAP, roomAround } from '../room-around';
 
 interface Props {
   title: string;
@@ -21,7 +22,6 @@ interface Props {
   children: ReactNode;
 }
 
-const GAP = 8;
 /** With less it would show no row. */
 const MIN_HEIGHT = 300;
 
@@ -30,16 +30,9 @@ const MIN_HEIGHT = 300;
  * it covers the composer.
  */
 function place(panel: HTMLElement): void {
-  const composer = panel.offsetParent?.getBoundingClientRect();
-  // It has no place in a hidden tab.
-  if (!composer) return;
-  let [top, bottom] = [0, window.innerHeight];
-  for (let around = panel.parentElement; around && around !== document.body; around = around.parentElement) {
-    if (getComputedStyle(around).overflowY === 'visible') continue;
-    const clip = around.getBoundingClientRect();
-    [top, bottom] = [Math.max(top, clip.top), Math.min(bottom, clip.bottom)];
-  }
-  const [above, below] = [composer.top - top - 2 * GAP, bottom - composer.bottom - 2 * GAP];
+  const room = roomAround(panel);
+  if (!room) return;
+  const { composer, above, below } = room;
   const isBelow = above < MIN_HEIGHT && below >= MIN_HEIGHT;
   panel.style.setProperty('--room', `${isBelow ? below : Math.max(above, MIN_HEIGHT)}px`);
   const overlap = Math.max(0, panel.offsetHeight - above);
