@@ -342,7 +342,13 @@ export const PloveInput = memo(function PloveInput({
           preview={preview}
           header={
             hasHeader && (
-              <div className="flex flex-col gap-2">
+              // It scrolls when there is much of it, so that the conversation keeps its place.
+              <div
+                className={cn(
+                  '-mx-1.5 flex flex-col gap-2 overflow-y-auto px-1.5',
+                  compact ? 'max-h-[14vh]' : 'max-h-[22vh]',
+                )}
+              >
                 {tagged.length > 0 && <TaggedChips tagged={tagged} />}
                 {banner}
                 <AttachmentList
