@@ -1,7 +1,8 @@
 import { useOnView } from '../../lib/on-view';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 
-export const TILE_COMPOSER_CLASS = 'flex flex-col gap-1 px-2 pb-2';
+/** Its margin below holds the composer's hints. */
+export const TILE_COMPOSER_CLASS = 'flex flex-col gap-1 px-2 pb-6';
 
 /** Whether the room is drawn small, as one of several on the Wall. */
 export const useIsTile = (): boolean => useRoomValue(({ variant }) => variant === 'tile');
