@@ -35,9 +35,9 @@ export interface MentionTarget {
 /** Rich text is sent as Markdown, where a backslash may stand before any sign of a name. */
 const labelPattern = (label: string) => label.replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&');
 
-/** Fenced and inline code, links and web addresses: an at sign in them addresses nobody. */
+/** Fenced and inline code, quotes, links and web addresses: an at sign in them addresses nobody. */
 const LITERAL =
-  /^[ \t>]*(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t>]*\1|(?![\s\S]))|(?<![\\`])(`+)(?!`)(?:.|\n(?!\n))+?(?<!`)\2(?!`)|(?<!\\)\[[^[\]\n]*\]\([^()\s]*\)|https?:\/\/\S+/gm;
+  /^[ \t>]*(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t>]*\1|(?![\s\S]))|^[ \t]*>.*|(?<![\\`])(`+)(?!`)(?:.|\n(?!\n))+?(?<!`)\2(?!`)|(?<!\\)\[[^[\]\n]*\]\([^()\s]*\)|https?:\/\/\S+/gm;
 
 /** Finds "@Label" where it stands for itself: not in an address, not as the beginning of a longer name. */
 const mentionPattern = (label: string) => new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-])`, 'gi');
