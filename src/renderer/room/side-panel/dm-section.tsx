@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Input } from '../../kit/input';
 import { LoadError } from '../../kit/load-error';
 import { Skeleton } from '../../kit/skeleton';
@@ -64,6 +64,8 @@ function Conversations({ nav: { dm, userId = '' }, query, onQuery }: Props) {
   const { openDm } = useRoomNavigation();
   const [showsAll, setShowsAll] = useState(false);
   useLayer(query !== null, () => onQuery(null));
+  // Folded away with the section, the field would need two presses to come back.
+  useEffect(() => () => onQuery(null), [onQuery]);
 
   const wanted = query?.trim().toLowerCase() ?? '';
   const matches = conversations.filter(({ name, email }) =>
