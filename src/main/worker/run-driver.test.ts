@@ -119,9 +119,16 @@ it.each<[AgentRunOptions['backendKind'], string, string]>([
      echo "No conversation found with session ID: s1" >&2`,
   ],
   ['codex', 'codex', 'echo "Error: thread/resume failed: no rollout found for thread id s1 (code -32600)" >&2'],
+  // In colours, as it does without a terminal too.
+  ['opencode', 'opencode', "printf '\\033[91m\\033[1mError: \\033[0mSession not found\\n' >&2"],
 ])('%s begins a new conversation where the old one is gone', async (backendKind, command, refusal) => {
-  const answer = { 'claude-code': result('Hello'), codex: line({ type: 'turn.completed' }) }[backendKind as 'codex'];
-  home.program(command, `case "$*" in *resume*s1*) ${refusal}; exit 1 ;; esac\n${answer}`);
+  const answers = {
+    'claude-code': result('Hello'),
+    codex: line({ type: 'turn.completed' }),
+    opencode: line({ type: 'step_finish', part: { reason: 'stop' } }),
+  };
+  const answer = answers[backendKind as 'codex'];
+  home.program(command, `case "$*" in *resume*s1* | *--session*s1*) ${refusal}; exit 1 ;; esac\n${answer}`);
   const run = start({ backendKind, sessionId: 's1' });
   expect(await run.outcome).toBe('well');
   expect(run.events.filter(({ kind }) => kind !== 'session')).toEqual([expect.objectContaining({ kind: 'done' })]);

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { stripVTControlCharacters } from 'node:util';
 import type {
   AgentBackend,
   AgentBackendKind,
@@ -26,8 +27,9 @@ import { assertFolder } from './workspace/git';
 const FLUSH_AFTER_MS = 2500;
 /** How long a tool may stay after it has told its failure: the run is over then, and nobody sees what it still does. */
 const LEAVE_AFTER_ERROR_MS = 3000;
-/** How Claude Code and Codex say that they no longer have the conversation that they are to resume. */
-const LOST_CONVERSATION = /No conversation found with session ID|no rollout found for thread id/;
+/** How Claude Code, Codex and OpenCode say that they no longer have the conversation that they are to resume. */
+const LOST_CONVERSATION =
+  /No conversation found with session ID|no rollout found for thread id|^Error: Session not found/;
 
 export interface AgentRunOptions {
   /** The folder in which the tool runs. */
@@ -195,7 +197,7 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
   const lines = createJsonLines((value) => pass(backend.parseLine(value, context)));
   child.stdout?.on('data', (chunk: Buffer) => lines.push(chunk));
   child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
-    context.stderr += chunk;
+    context.stderr += stripVTControlCharacters(chunk);
   });
 
   return new Promise<void>((resolve, reject) => {
