@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { SUMMING_UP } from '../events/waiting-status';
 import { newContext, replay } from '../fixtures/replay';
 import { ClaudeCodeBackend } from './claude-code';
 
@@ -255,6 +256,12 @@ describe('the command line', () => {
     expect(statSync(mcp).mode & 0o777).toBe(0o600);
     expect(readFileSync(settings, 'utf8')).not.toContain('secret');
   });
+});
+
+it('says once that it sums the conversation up', () => {
+  const status = (more: object) => ({ type: 'system', subtype: 'status', session_id: 's', ...more });
+  const summing = [0, 900, 1800].map((length) => status({ status: 'compacting', compact_output_chars: length }));
+  expect(read([status({ status: 'requesting' }), ...summing, status({ status: null })])).toEqual([SUMMING_UP]);
 });
 
 it('measures the context by the agent’s own last call, not by a helper’s or by the sums', () => {

@@ -7,11 +7,11 @@ import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../b
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, firstText, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
-import { retryStatus } from '../events/retry-status';
 import { extractThinkingText } from '../events/thinking';
 import { isTodoTool, todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
+import { retryStatus, SUMMING_UP } from '../events/waiting-status';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { writePrivateFile } from './private-file';
 
@@ -116,6 +116,8 @@ export class ClaudeCodeBackend implements AgentBackend {
       case 'content_block_stop':
         return this.parseContentBlockEvent(line, context);
       case 'system':
+        // Told again and again while the summary is written.
+        if (line.status === 'compacting') return line.compact_output_chars ? [] : [SUMMING_UP];
         if (line.subtype !== 'api_retry') return parseInit(line);
         return [retryStatus(asCount(line.error_status), asCount(line.attempt), asCount(line.max_retries))];
       case 'tool_progress':

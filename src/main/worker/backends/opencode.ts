@@ -7,6 +7,7 @@ import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../ev
 import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
+import { SUMMING_UP } from '../events/waiting-status';
 import { GATE_TIMEOUT_SECONDS, opencodeGatePlugin } from './gate-client';
 import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
 
@@ -171,7 +172,7 @@ export class OpencodeBackend implements AgentBackend {
       this.hasOverflowed = true;
       // In case it ends all the same.
       context.stderr ||= message;
-      return [{ kind: 'status', text: 'The conversation is too long for the model. Summing it up…' }];
+      return [SUMMING_UP];
     }
     context.gotTerminalEvent.value = true;
     return [{ kind: 'error', message }];

@@ -13,3 +13,6 @@ export function retryStatus(httpStatus: number, attempt: number, maxAttempts: nu
   const count = attempt && maxAttempts ? `, ${attempt} of ${maxAttempts}` : '';
   return { kind: 'status', text: `${causeOf(httpStatus)}${code}. Trying again${count}…` };
 }
+
+/** The status line of a tool that makes room in its context, which takes a model minutes. */
+export const SUMMING_UP: AgentEvent = { kind: 'status', text: 'The conversation has grown long. Summing it up…' };
