@@ -87,6 +87,13 @@ describe('prepareRepo', () => {
     runGit(source, 'push', '-q', 'https://github.com/team/app.git', 'v2');
     expect(await subject('older', 'v2')).toBe('Step 54 HEAD -> agent');
 
+    makeRemote(home.path, 'team/old', source);
+    runGit(join(home.path, 'remotes/team/old.git'), 'branch', '-m', 'main', 'trunk');
+    const trunk = await prepareRepo(roots, { dir: 'trunk', repoUrl: 'https://github.com/team/old', branch: 'agent' });
+    expect(runGit(trunk.path, 'rev-parse', '--is-shallow-repository', 'HEAD', 'origin/trunk')).toMatch(
+      /^true\n(\w+)\n\1$/,
+    );
+
     runGit(home.path, 'init', '-q', '--bare', join(home.path, 'remotes/team/new.git'));
     const { path } = await prepareRepo(roots, { dir: 'new', repoUrl: 'https://github.com/team/new', branch: 'agent' });
     expect(runGit(path, 'symbolic-ref', 'HEAD')).toBe('refs/heads/agent');

@@ -62,12 +62,14 @@ async function prepareCheckout(path: string, request: Prepare['payload'] & { rep
 async function clone(path: string, url: string, ref: string | null, signIn: string[]): Promise<void> {
   const parent = dirname(path);
   await mkdir(parent, { recursive: true });
-  const branch = ['--branch', ref ?? DEFAULT_REF];
-  const quick = await gitChecked(parent, [...signIn, 'clone', ...DEPTH, ...branch, '--', url, path], REMOTE).then(
-    () => true,
-    () => false,
-  );
-  if (quick) return followAllBranches(path);
+  // Where nobody named a branch and there is no "main", the repository's own first one is the start.
+  for (const start of ref ? [['--branch', ref]] : [['--branch', DEFAULT_REF], []]) {
+    const quick = await gitChecked(parent, [...signIn, 'clone', ...DEPTH, ...start, '--', url, path], REMOTE).then(
+      () => true,
+      () => false,
+    );
+    if (quick) return followAllBranches(path);
+  }
 
   // A commit can't be cloned by its id, nor a branch of an empty repository by its name.
   await gitChecked(parent, [...signIn, 'clone', '--', url, path], WHOLE_CLONE);
@@ -87,7 +89,8 @@ async function refresh(path: string, url: string, ref: string, signIn: string[])
 
 /** A clone with a depth knows one branch only; pulling and switching need the others. */
 async function followAllBranches(path: string): Promise<void> {
-  await gitChecked(path, ['remote', 'set-branches', 'origin', '*'], LOCAL);
+  const all = '+refs/heads/*:refs/remotes/origin/*';
+  await gitChecked(path, ['config', '--replace-all', 'remote.origin.fetch', all], LOCAL);
 }
 
 /** Checks out the agent's branch. One that is there already keeps its commits. */
