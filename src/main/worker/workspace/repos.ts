@@ -72,7 +72,7 @@ async function clone(path: string, url: string, ref: string | null, signIn: stri
   }
 
   // A commit can't be cloned by its id, nor a branch of an empty repository by its name.
-  await gitChecked(parent, [...signIn, 'clone', '--', url, path], WHOLE_CLONE);
+  await gitChecked(parent, [...signIn, 'clone', '-q', '--', url, path], WHOLE_CLONE);
   const canSwitch = await commitAt(path, ref ? 'HEAD' : `refs/remotes/origin/${DEFAULT_REF}`);
   if (canSwitch) await gitChecked(path, ['checkout', ref ?? DEFAULT_REF, '--'], LOCAL);
 }
