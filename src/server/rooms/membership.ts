@@ -112,6 +112,6 @@ export function leaveWorkspaceRooms(ctx: ServerContext, orgId: string, personId:
          ON CONFLICT DO UPDATE SET role = 'owner'`,
       ).run(id, heir.person_id, Date.now());
     }
-    takeOut(ctx, id, personId, 'You left the workspace');
+    takeOut(ctx, id, personId, 'You’re no longer in this workspace');
   }
 }

@@ -126,7 +126,7 @@ test('who leaves the workspace leaves its rooms; their own go to its owner', asy
   window.socket.emit('plove-message', agentId, 'Work', null);
   const { url, headers } = (await prompt).mcpServers!.plove_room!;
   await owner.call('DELETE', `/orgs/${team}/members/${leaver.id}`);
-  await kicked(window, 'You left the workspace');
+  await kicked(window, 'You’re no longer in this workspace');
   expect((await owner.call('GET', `/rooms/${own}`)).body).toMatchObject({ ownerId: owner.id, myRole: 'owner' });
   expect((await leaver.call('GET', `/rooms/${own}`)).status).toBe(404);
   // Their computer goes with them, and nothing on it reads the room any more.
