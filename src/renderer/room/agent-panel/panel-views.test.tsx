@@ -108,6 +108,21 @@ test('views that share a socket keep their agents’ shells apart, and the last 
   expect(sent('close')).toHaveLength(2);
 });
 
+test('after a break a new shell says so below what the last one left; the same one repeats its screen', () => {
+  const { socket, receive } = fakeSocket();
+  const shown: string[] = [];
+  const line = machineLine(socket, { machineId: 'm', agentId: 'a' }, 't1');
+  attach(line, measure, { output: (data) => shown.push(data), status() {} });
+  const print = (data: string) => receive('machine-terminal-output', { machineId: 'm', terminalId: 't1-a', data });
+  print('$ vim');
+  for (const next of ['\x1bc$ vim', '$ ']) {
+    receive('disconnect', {});
+    print(next);
+  }
+  print('ls');
+  expect(shown).toEqual(['$ vim', '\x1bc$ vim', expect.stringMatching(/This is a new one.*\$ $/s), 'ls']);
+});
+
 test('a terminal that was open before the first run offers its conversation once that has ended', async () => {
   const { socket } = fakeSocket();
   const view = (isRunning: boolean) => (

@@ -73,6 +73,12 @@ export function sandboxLine(socket: RoomSocket, agentId: string, terminalId: str
   };
 }
 
+/** What the server's repeat of a whole screen begins with. */
+export const RESET = '\x1bc';
+/** Puts away what a program had drawn over the whole screen, and begins a new line. */
+const NEW_SHELL =
+  '\x1b[?1000;1002;1003;1006;1047l\x1b[!p\r\n\x1b[2mThe last shell has ended. This is a new one.\x1b[0m\r\n';
+
 /** The server counts a socket as one viewer, however many views of the window show the shell. */
 const attached = new Set<TerminalLine>();
 
@@ -83,8 +89,21 @@ const isAttached = ({ socket, key }: TerminalLine) =>
 export function attach(line: TerminalLine, measure: () => Size, listener: Listener): () => void {
   const { socket } = line;
   const open = () => line.open(measure());
-  const onDisconnect = () => listener.status(CONNECTING);
-  const stopListening = line.listen(listener);
+  let hasOutput = false;
+  let isBack = false;
+  const onDisconnect = () => {
+    isBack = hasOutput;
+    listener.status(CONNECTING);
+  };
+  const stopListening = line.listen({
+    status: listener.status,
+    output(data) {
+      // A shell that has lived through the break repeats its screen first.
+      listener.output(isBack && !data.startsWith(RESET) ? NEW_SHELL + data : data);
+      hasOutput = true;
+      isBack = false;
+    },
+  });
   attached.add(line);
   socket.on('connect', open).on('disconnect', onDisconnect);
   if (socket.connected) open();

@@ -2,14 +2,12 @@ import '@xterm/xterm/css/xterm.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { type ITheme, Terminal } from '@xterm/xterm';
 import { writeInSlices } from '../../../common/write-in-slices';
-import { attach, type TerminalLine, type TerminalStatus } from './terminal-line';
+import { attach, RESET, type TerminalLine, type TerminalStatus } from './terminal-line';
 
 const FONT = '"JetBrains Mono Variable"';
 const FALLBACK_FONTS = '"JetBrains Mono", "SF Mono", "Cascadia Code", Menlo, monospace';
 /** Characters that may wait to be drawn. Beyond that a flood is skipped, so that Ctrl+C shows at once. */
 const MAX_BACKLOG = 256_000;
-/** What the server's repeat of a whole screen begins with. */
-const RESET = '\x1bc';
 
 /** The widget measures its cells once, so the font has to be there before it opens. */
 export const loadFont = () => document.fonts.load(`13px ${FONT}`).catch(() => {});
