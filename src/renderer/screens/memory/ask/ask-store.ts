@@ -9,7 +9,6 @@ import {
   sendAskFeedback,
   streamAsk,
 } from '../../../api/ask';
-import { notifyOrgsChanged } from '../../../api/workspace-scope';
 import type { ArdixContext } from '../../../chat/ardix/ardix-context';
 import { createLoadFor, failureText } from '../../../lib/resource';
 import { createStore, type Store } from '../../../lib/store';
@@ -73,11 +72,7 @@ export function createAskStore(
         () => fetchAskSettings(orgId),
         (settings) => change({ settings }),
       ),
-    ]).catch((error) => {
-      console.error('[ask] reload failed', error);
-      // The person may have been removed from the workspace.
-      notifyOrgsChanged();
-    });
+    ]).catch((error) => console.error('[ask] reload failed', error));
   }
 
   function apply(run: Run, event: AskStreamEvent): void {
