@@ -134,3 +134,17 @@ test('the integrator that has taken the place of a stopped one gets its pane', (
   hear({ agents: [agent('a'), agent('b'), ...integrators], statusByAgent: { new: 'running' } });
   expect(view()).toMatchObject({ visibleIds: ['a', 'b', 'new'], integratingAgentId: 'new' });
 });
+
+test('an archived room offers its host nothing that the server would refuse', () => {
+  const { view, hear } = open({ roomInfo: info({ status: 'archived', myRole: 'owner' }) });
+  hear({ agents: [agent('a', { status: 'stopped' })] });
+  expect(view()).toMatchObject({
+    ploveLockReason: 'This session is archived, so it can only be read.',
+    canPloveSelected: false,
+    canAddAgents: false,
+    showDriverControls: false,
+    canFlag: false,
+    // Who may see it can still be changed.
+    canManage: true,
+  });
+});

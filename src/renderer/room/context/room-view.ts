@@ -18,7 +18,7 @@ import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status
 import { drivesAgent, type RoomSocketState } from '../live/room-state';
 import { seedModels } from './model-lists';
 import { computeRoomAttention, type RoomAttention } from './room-attention';
-import { canPloveWithRole, canRequestDrive, ploveDeniedReason } from './room-roles';
+import { canRequestDrive, ploveDeniedReason } from './room-roles';
 import { syncVisibleIds } from './split-panes';
 import { readBroadcastEnabled, readRoomViewPrefs } from './view-prefs';
 
@@ -132,27 +132,47 @@ export interface RoomRights {
   myRole: RoomRole;
   /** False while the room has only its list record: nothing that depends on the role is offered yet. */
   isRoleKnown: boolean;
+  /** An archived room is only read. */
+  isArchived: boolean;
   amHost: boolean;
   canManage: boolean;
+  canAddAgents: boolean;
   canFlag: boolean;
   showDriverControls: boolean;
 }
+
+export const ARCHIVED = 'This session is archived, so it can only be read.';
 
 export function rightsIn(room: RoomSnapshotInfo | null, userId?: string): RoomRights {
   const myRole = room?.myRole ?? (userId && room?.ownerId === userId ? 'owner' : 'editor');
   const amHost = myRole === 'owner';
   const isRoleKnown = !room?.isProvisional;
+  const isArchived = room?.status === 'archived';
+  const canManage = isRoleKnown && (room?.myCanManage || amHost);
+  const canEngage = isRoleKnown && !isArchived && canRequestDrive(myRole);
   return {
     runtime: room?.runtime ?? 'local',
     controlMode: room?.controlMode ?? 'open',
     approvalMode: room?.approvalMode ?? 'off',
     myRole,
     isRoleKnown,
+    isArchived,
     amHost,
-    canManage: isRoleKnown && (room?.myCanManage || amHost),
-    canFlag: isRoleKnown && myRole !== 'viewer',
-    showDriverControls: isRoleKnown && canRequestDrive(myRole),
+    canManage,
+    canAddAgents: canManage && !isArchived,
+    canFlag: canEngage,
+    showDriverControls: canEngage,
   };
+}
+
+/** Why the person can't message that agent; null when they can. */
+export function lockReason(
+  view: RoomRights & Parameters<typeof drivesAgent>[0],
+  agentId?: string | null,
+): string | null {
+  if (view.isArchived) return ARCHIVED;
+  const isDrivingAgent = drivesAgent(view, agentId);
+  return ploveDeniedReason({ role: view.myRole, controlMode: view.controlMode, isDrivingAgent });
 }
 
 type Live = Omit<RoomSocketState, 'members' | 'modelId'> & { liveMembers: RoomMember[] };
@@ -247,8 +267,7 @@ export function viewOf(
   const selectedBackend = selectedAgent?.backend ?? 'cursor';
   const seed = seedModels(selectedBackend);
   const ownDefault = selectedBackend === 'cursor' ? null : seed[0]?.id;
-  const amDrivingSelected = drivesAgent(live, selectedAgentId);
-  const standing = { role: rights.myRole, controlMode: rights.controlMode, isDrivingAgent: amDrivingSelected };
+  const ploveLockReason = lockReason({ ...rights, ...live }, selectedAgentId);
 
   const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);
   const splitPool = keep(former?.splitPool, splitPoolOf(agents));
@@ -277,9 +296,9 @@ export function viewOf(
     selectedModelId: selectedAgent?.modelId || ownDefault || modelId || roomInfo?.modelId || 'auto',
     selectedStatus: resolveAgentRunStatus(selectedAgent, statusByAgent),
     selectedDiff: selectedAgentId ? (live.diffByAgent[selectedAgentId] ?? '') : live.lastDiff,
-    amDrivingSelected,
-    canPloveSelected: canPloveWithRole(standing),
-    ploveLockReason: ploveDeniedReason(standing),
+    amDrivingSelected: drivesAgent(live, selectedAgentId),
+    canPloveSelected: ploveLockReason === null,
+    ploveLockReason,
     chatFilterAgentId: isHere(choices.chatFilterAgentId) ? choices.chatFilterAgentId : null,
     visibleIds: keep(
       former?.visibleIds,

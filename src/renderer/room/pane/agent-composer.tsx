@@ -77,6 +77,8 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...agentMentions], [agentMentions]);
   const slashCommands = useMemo(() => slashCommandsFor(agent?.backend, agent?.cliCommands), [agent]);
 
+  const isStopped = agent?.status === 'stopped';
+
   const canChangeModel = room.canManage || room.myRole !== 'viewer';
   const known = useMemo(() => offeredModels(agent, models), [agent, models]);
   return (
@@ -90,7 +92,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       connected={room.connected}
       canPlove={agent !== null && locked === null}
       ploveLockReason={locked ?? undefined}
-      placeholder={locked ?? placeholder}
+      placeholder={locked ?? (isStopped ? `${agent.label} was stopped. Add a new agent to go on.` : placeholder)}
       planMode={agent?.planMode}
       agentBusy={isBusy}
       stopping={isBusy && room.aborting}

@@ -13,7 +13,8 @@ export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact
   const isSingle = useRoomValue(
     ({ agents }) => agents.filter((other) => isFeatureAgent(other) && other.status !== 'stopped').length <= 1,
   );
-  if (!canManage || !isFeatureAgent(agent) || !agent.repoUrl || !agent.branch) return null;
+  if (!canManage || !isFeatureAgent(agent) || agent.status === 'stopped' || !agent.repoUrl || !agent.branch)
+    return null;
   return (
     <IntegrateButton
       compact={compact}

@@ -39,10 +39,10 @@ export function firstError(view: RoomView): string {
 
 /** Everything under the chat of the selected agent; `tall` while that chat is empty. */
 export function ComposerArea({ tall }: { tall: boolean }) {
-  const { selectedAgent, openAddAgent, canManage, canPloveSelected } = useRoomContext(
+  const { selectedAgent, openAddAgent, canAddAgents, canPloveSelected } = useRoomContext(
     'selectedAgent',
     'openAddAgent',
-    'canManage',
+    'canAddAgents',
     'canPloveSelected',
   );
   const isTile = useIsTile();
@@ -86,7 +86,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
             !selectedAgent && (
               <div className="flex items-center gap-2 px-1.5 pb-2 text-secondary">
                 No agents in this session yet.
-                {canManage && !isTile && (
+                {canAddAgents && !isTile && (
                   <Button size="sm" onClick={openAddAgent}>
                     Add an agent
                   </Button>
@@ -96,7 +96,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
           }
         />
       </div>
-      {tall && selectedAgent && canPloveSelected && (
+      {tall && selectedAgent && canPloveSelected && selectedAgent.status !== 'stopped' && (
         <div className="flex flex-wrap justify-center gap-2 pt-1">
           {STARTER_PROMPTS.map(({ label, icon, prompt }) => (
             <Button key={label} size="sm" icon={icon} onClick={() => composer.current?.draft(prompt)}>

@@ -31,15 +31,15 @@ const RoomMemoryPanel = dynamic(async () => (await import('../memory/room-memory
 
 /** "?addAgent=1" opens the form for whoever may add agents, and goes from the address. */
 function useAddAgentLink(): void {
-  const { canManage, openAddAgent } = useRoomContext('canManage', 'openAddAgent');
+  const { canAddAgents, openAddAgent } = useRoomContext('canAddAgents', 'openAddAgent');
   const isAsked = useSearchParams().get('addAgent') === '1';
   const pathname = usePathname();
   const { replace } = useRouter();
   useEffect(() => {
-    if (!isAsked || !canManage) return;
+    if (!isAsked || !canAddAgents) return;
     openAddAgent();
     replace(pathname);
-  }, [isAsked, canManage, openAddAgent, pathname, replace]);
+  }, [isAsked, canAddAgents, openAddAgent, pathname, replace]);
 }
 
 /**
@@ -79,7 +79,7 @@ type Boxes = Record<'pane' | 'roomBox', RefObject<HTMLElement | null>>;
 function Centre({ pane, roomBox }: Boxes) {
   // Here and not in the header, which goes while a conversation is open.
   const fullscreen = useFullscreen(pane);
-  const room = useRoomContext('addingAgentOpen', 'canManage', 'splitActive', 'chatFilterAgentId');
+  const room = useRoomContext('addingAgentOpen', 'canAddAgents', 'splitActive', 'chatFilterAgentId');
   const isTile = useIsTile();
   const dmOpen = useDmOpen();
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
@@ -91,7 +91,7 @@ function Centre({ pane, roomBox }: Boxes) {
   }, [isTile, active, toggle]);
   if (dmOpen) return <RoomDmView />;
   const chat = room.splitActive ? <AgentSplitGrid /> : room.chatFilterAgentId ? <AgentChat /> : <SpaceView />;
-  const isAdding = room.addingAgentOpen && room.canManage && !isTile;
+  const isAdding = room.addingAgentOpen && room.canAddAgents && !isTile;
   return (
     <>
       {isTile ? (

@@ -76,7 +76,7 @@ export function AgentTabs() {
 }
 
 function Rail({ onExpand }: { onExpand: () => void }) {
-  const { agents, statusByAgent, canManage } = useRoomContext('agents', 'statusByAgent', 'canManage');
+  const { agents, statusByAgent, canAddAgents } = useRoomContext('agents', 'statusByAgent', 'canAddAgents');
   const space = useTeamNav()?.spaces.activeSpace ?? GENERAL;
   const { unread } = useShownSpace();
   const { activeSpaceId, activeAgentId, selectSpace, selectAgent, addAgent } = useRoomNavigation();
@@ -108,7 +108,7 @@ function Rail({ onExpand }: { onExpand: () => void }) {
             </RailButton>
           );
         })}
-      {canManage && (
+      {canAddAgents && (
         <IconButton
           icon={Plus}
           label="Add agent"

@@ -16,7 +16,7 @@ import { UnreadPill } from './unread-pill';
 import { useRoomNavigation } from './use-room-navigation';
 
 export function AgentsSection() {
-  const { statusByAgent, canManage } = useRoomContext('statusByAgent', 'canManage');
+  const { statusByAgent, canManage, canAddAgents } = useRoomContext('statusByAgent', 'canManage', 'canAddAgents');
   const { agents, myUserId, avatarFor } = useSpace();
   const { unread } = useShownSpace();
   const { activeAgentId, selectAgent, addAgent } = useRoomNavigation();
@@ -52,11 +52,11 @@ export function AgentsSection() {
       count={live.length}
       status={workingIn(live) > 0 ? `${workingIn(live)} working` : undefined}
       addLabel="Add agent"
-      onAdd={canManage ? addAgent : undefined}
+      onAdd={canAddAgents ? addAgent : undefined}
       badge={<UnreadPill unread={unreadIn(live)} />}
     >
       {agents.length === 0 &&
-        (canManage ? (
+        (canAddAgents ? (
           <button type="button" onClick={addAgent} className={DASHED_BUTTON_CLASS}>
             <Plus size={14} strokeWidth={2} aria-hidden />
             Add your first agent

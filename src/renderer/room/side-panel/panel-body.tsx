@@ -11,7 +11,7 @@ import { useRoomNavigation } from './use-room-navigation';
 
 /** What the side panel holds under its header, as a column and as a sheet. */
 export function PanelBody({ listRef }: { listRef?: Ref<HTMLElement> }) {
-  const { roomId, canManage } = useRoomContext('roomId', 'canManage');
+  const { roomId, canAddAgents } = useRoomContext('roomId', 'canAddAgents');
   const nav = useTeamNav();
   const { addAgent } = useRoomNavigation();
   return (
@@ -31,7 +31,7 @@ export function PanelBody({ listRef }: { listRef?: Ref<HTMLElement> }) {
         )}
       </nav>
       <OrchestrationBatchPanel roomId={roomId} />
-      {canManage && (
+      {canAddAgents && (
         <footer className="p-2">
           <button type="button" onClick={addAgent} className={DASHED_BUTTON_CLASS}>
             <Plus size={14} strokeWidth={2} aria-hidden />

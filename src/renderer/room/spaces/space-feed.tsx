@@ -65,7 +65,12 @@ export function SpaceFeed() {
 
 function SpaceWelcome() {
   const { agents: all, mentionAgent } = useSpace();
-  const { canManage, isRoleKnown, openAddAgent } = useRoomContext('canManage', 'isRoleKnown', 'openAddAgent');
+  const { canAddAgents, isRoleKnown, isArchived, openAddAgent } = useRoomContext(
+    'canAddAgents',
+    'isRoleKnown',
+    'isArchived',
+    'openAddAgent',
+  );
   const spaceName = useTeamNav()?.spaces.activeSpace.name;
   const agents = all.filter(({ status }) => status !== 'stopped');
   return (
@@ -78,7 +83,9 @@ function SpaceWelcome() {
       <h2 className="text-xl font-semibold wrap-anywhere text-ink">
         Welcome to {spaceName ? `#${spaceName}` : 'the Space'}
       </h2>
-      {agents.length > 0 ? (
+      {isArchived ? (
+        <p className="leading-[21px] text-muted">Nothing was written here.</p>
+      ) : agents.length > 0 ? (
         <>
           <p className="leading-[21px] text-muted">
             Chat with your team here. Type{' '}
@@ -98,7 +105,7 @@ function SpaceWelcome() {
           <p className="leading-[21px] text-muted">
             This session has no agents yet. Add one to start handing off work.
           </p>
-          {canManage ? (
+          {canAddAgents ? (
             <Button variant="primary" icon={Plus} className="mt-2" onClick={openAddAgent}>
               Add your first agent
             </Button>

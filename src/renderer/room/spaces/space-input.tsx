@@ -2,6 +2,7 @@ import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { PloveInput, type PloveInputProps } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
 import { useRoomContext } from '../context/room-context';
+import { ARCHIVED } from '../context/room-view';
 
 interface Props
   extends Pick<PloveInputProps, 'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'preview'> {
@@ -10,11 +11,12 @@ interface Props
 }
 
 /** The composer as spaces and threads have it: rich text, and nothing that belongs to one agent. */
-export function SpaceInput({ threadId, onSend, ...rest }: Props) {
-  const { roomId, roomInfo, connected, notifySpaceTyping } = useRoomContext(
+export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
+  const { roomId, roomInfo, connected, isArchived, notifySpaceTyping } = useRoomContext(
     'roomId',
     'roomInfo',
     'connected',
+    'isArchived',
     'notifySpaceTyping',
   );
   return (
@@ -24,7 +26,9 @@ export function SpaceInput({ threadId, onSend, ...rest }: Props) {
       orgId={threadId ? undefined : roomInfo?.orgId}
       agentId={SPACE_CHANNEL_ID}
       connected={connected}
-      canPlove={connected}
+      canPlove={connected && !isArchived}
+      ploveLockReason={isArchived ? ARCHIVED : undefined}
+      placeholder={isArchived ? ARCHIVED : placeholder}
       hideModelPicker
       enableSkills={false}
       enableFormatting

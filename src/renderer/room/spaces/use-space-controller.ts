@@ -76,8 +76,8 @@ function useRoomTimeline(): SpaceTimeline {
 /** The channel whose posts the room shows now; null while something else stands in their place. */
 function useActiveChannel(spaceId: string): string | null {
   const nav = useTeamNav();
-  const room = useRoomContext('splitActive', 'chatFilterAgentId', 'addingAgentOpen', 'canManage');
-  if (room.splitActive || nav?.dm.openConversation || (room.addingAgentOpen && room.canManage)) return null;
+  const room = useRoomContext('splitActive', 'chatFilterAgentId', 'addingAgentOpen', 'canAddAgents');
+  if (room.splitActive || nav?.dm.openConversation || (room.addingAgentOpen && room.canAddAgents)) return null;
   return room.chatFilterAgentId ?? (nav?.spaces.isActiveKnown === false ? null : spaceChannel(spaceId));
 }
 
