@@ -3,10 +3,17 @@ import { SettingsAction, SettingsSection } from '../../../kit/settings-rows';
 import { useRoomContext } from '../../context/room-context';
 
 export function DangerSettings() {
-  const room = useRoomContext('canManage', 'amHost', 'stopping', 'handleStopSession', 'handleLeaveSession');
+  const room = useRoomContext(
+    'canManage',
+    'isArchived',
+    'amHost',
+    'stopping',
+    'handleStopSession',
+    'handleLeaveSession',
+  );
   return (
     <>
-      {room.canManage && (
+      {room.canManage && !room.isArchived && (
         <SettingsSection
           title="Stop session"
           description="Everyone is disconnected and the session closes. Agents stop running."

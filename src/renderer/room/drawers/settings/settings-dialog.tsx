@@ -18,7 +18,7 @@ interface Tab {
   label: string;
   icon: LucideIcon;
   Content: ComponentType;
-  isOffered?: (room: Pick<RoomView, 'roomInfo' | 'canManage' | 'canFlag'>) => boolean;
+  isOffered?: (room: Pick<RoomView, 'roomInfo' | 'canManage' | 'canFlag' | 'isArchived' | 'amHost'>) => boolean;
 }
 
 const TABS: Tab[] = [
@@ -33,7 +33,14 @@ const TABS: Tab[] = [
     Content: NotificationsSettings,
     isOffered: ({ canManage, canFlag }) => canManage || canFlag,
   },
-  { id: 'danger', label: 'Danger zone', icon: TriangleAlert, Content: DangerSettings },
+  {
+    id: 'danger',
+    label: 'Danger zone',
+    icon: TriangleAlert,
+    Content: DangerSettings,
+    // An archived session has stopped, and its host never leaves.
+    isOffered: ({ isArchived, amHost }) => !isArchived || !amHost,
+  },
 ];
 
 /** All that a person may see and change about the room. It opens again on the tab that it was left on. */
@@ -79,7 +86,7 @@ export function RoomSettingsDialog() {
 }
 
 function SettingsBody({ chosen, onChoose }: { chosen: string; onChoose: (id: string) => void }) {
-  const room = useRoomContext('roomInfo', 'canManage', 'canFlag', 'isRoleKnown', 'actionError');
+  const room = useRoomContext('roomInfo', 'canManage', 'canFlag', 'isArchived', 'amHost', 'isRoleKnown', 'actionError');
   const tabs = TABS.filter(({ isOffered }) => isOffered?.(room) ?? true);
   const active = tabs.find(({ id }) => id === chosen) ?? tabs[0]!;
   return (
