@@ -15,9 +15,20 @@ const COLUMNS = [
 
 /** Several agents side by side, each with its own chat. */
 export function AgentSplitGrid() {
-  const { agents, visibleIds, handleHideSplitAgent } = useRoomContext('agents', 'visibleIds', 'handleHideSplitAgent');
+  const { agents, visibleIds, selectedAgentId, handleHideSplitAgent } = useRoomContext(
+    'agents',
+    'visibleIds',
+    'selectedAgentId',
+    'handleHideSplitAgent',
+  );
   const error = useRoomValue(firstError);
   const [enlargedId, setEnlargedId] = useState<string | null>(null);
+  const [formerId, setFormerId] = useState(selectedAgentId);
+  if (formerId !== selectedAgentId) {
+    setFormerId(selectedAgentId);
+    // Whoever turns to another agent, as in the list of those on view, gets to see that one.
+    if (enlargedId) setEnlargedId(selectedAgentId);
+  }
   // A pane that comes back later stands among the others.
   if (enlargedId && !visibleIds.includes(enlargedId)) setEnlargedId(null);
   const visible = visibleIds.flatMap((id) => agents.find((agent) => agent.id === id) ?? []);
