@@ -39,6 +39,8 @@ export interface AgentRunOptions {
   /** Gets every event in the order of the tool's output. */
   onEvent(event: AgentEvent): void;
   sessionId?: string | null;
+  /** The conversation is known to be one of this folder, which saves asking. */
+  isSessionHere?: boolean;
   backendKind?: AgentBackendKind;
   mode?: RunMode;
   mcpServers?: Record<string, McpServerSpec>;
@@ -133,8 +135,12 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   };
   if (backend.kind === 'opencode') {
     const { sessionId } = build;
-    if (sessionId && !(await opencodeSessionInDirectory(cwd, sessionId, env))) build.sessionId = null;
-    build.opencodeStandalone = await opencodeSupportsStandalone();
+    const [isHere, hasStandalone] = await Promise.all([
+      !sessionId || options.isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
+      opencodeSupportsStandalone(),
+    ]);
+    if (!isHere) build.sessionId = null;
+    build.opencodeStandalone = hasStandalone;
     const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
     console.log(`[opencode] mcp ${servers}${build.opencodeStandalone ? ' (standalone)' : ''}`);
   }

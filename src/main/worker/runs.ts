@@ -198,13 +198,15 @@ export function createRuns(options: {
     logStart(request, cwd);
     const last = lastSessionByAgent.get(key);
     const lastSession = last?.backend === backend && last.cwd === cwd ? last.sessionId : null;
+    const sessionId = request.sessionId ?? lastSession;
     const noteWritten = watchAddedFiles(cwd);
     let handled = Promise.resolve();
     const handle = runAgentWithHandle({
       repoPath: cwd,
       prompt: isLong ? `Your task is written in the file ${promptFile}. Read all of it, then do what it says.` : prompt,
       modelId: request.modelId,
-      sessionId: request.sessionId ?? lastSession,
+      sessionId,
+      isSessionHere: sessionId === lastSession,
       backendKind: backend,
       mode: request.mode,
       mcpServers: request.mcpServers,
