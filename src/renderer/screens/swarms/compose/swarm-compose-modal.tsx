@@ -158,9 +158,16 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
       <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
     </Button>
   );
+  // Without GitHub the server refuses the list in words of its own.
+  const failure = repos.error.startsWith('Connect GitHub') ? '' : repos.error;
   return (
     <div className="flex items-center gap-3">
-      <Popover trigger={trigger} label="Repository" className="max-w-96">
+      <Popover
+        trigger={trigger}
+        label="Repository"
+        className="max-w-96"
+        onOpenChange={(isOpen) => isOpen && repos.error && repos.reload()}
+      >
         <MenuItem checked={!repo} onSelect={() => set({ repoUrl: '' })}>
           {RESEARCH_ONLY}
         </MenuItem>
@@ -176,7 +183,7 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
         ))}
         {!repos.data?.length && (
           <p className="px-2 py-1.5 text-sm text-muted">
-            {repos.loading ? 'Loading repositories…' : 'Connect GitHub in Settings to list repositories.'}
+            {repos.loading ? 'Loading repositories…' : failure || 'Connect GitHub in Settings to list repositories.'}
           </p>
         )}
       </Popover>
