@@ -170,12 +170,14 @@ test('a teammate is told whose computer an agent of the room is on', async () =>
   expect(page.seen.message).toContain('is Owner’s own computer. Only they can');
 });
 
-test('a page is told when the machine goes', async () => {
+test('a page is told when the machine goes, and waits for one that is about to come back', async () => {
   const page = await openTerminal(owner, laptop.id, 't4');
   await page.untilState('open');
-  await laptop.reconnect();
+  const back = laptop.reconnect();
   await page.untilState('closed');
   expect(page.seen.message).toContain('offline');
-  const back = await openTerminal(owner, laptop.id, 't4');
-  await back.untilState('open');
+  const next = await openTerminal(owner, laptop.id, 't4');
+  await next.untilState('open');
+  expect(next.seen.states).not.toContain('error');
+  await back;
 });
