@@ -112,6 +112,11 @@ it('an agent’s edits appear in Git, and are staged, committed, pushed and offe
   await button('Push and open PR').click();
   await panelOf(page).getByRole('link', { name: 'PR' }).waitFor();
   expect(github.pulls).toMatchObject([{ title: 'greeting', body: 'Warmer words', head: 'greeting', base: 'main' }]);
+
+  // Once it has ended, the branch can have another.
+  github.pulls[0]!.state = 'closed';
+  await button('Fetch').click();
+  await button('Open PR').waitFor();
 });
 
 it('a pull that conflicts is resolved in the terminal and continued', async () => {

@@ -72,7 +72,7 @@ export const agentWorkspaceEndpoints = {
     answer: answer<{ matches: WorkspaceSearchMatch[] }>(),
   },
 
-  // This server keeps no cache, so its answer is always `fresh`.
+  // Always read anew. With `fresh` GitHub is asked too, whether the branch's pull request has ended.
   'GET /rooms/:roomId/agents/:agentId/workspace/git': { query: z.object({ fresh: text.optional() }), answer: git },
   'GET /rooms/:roomId/agents/:agentId/workspace/git/show': {
     query: z.object({ sha: text }),

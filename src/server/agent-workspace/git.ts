@@ -1,14 +1,19 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { WorkspaceGit } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { pullRequestsOf } from '../github/pull-requests';
+import { readPullRequest } from '../github/read-pull-request';
+import { workspaceRepository } from '../github/repository';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
 import { baseOf, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { githubTokenOn } from './github-token-on';
 
+/** The panel doesn't wait longer for GitHub. */
+const GITHUB_MS = 1500;
 /** The worker cuts a commit here without saying so. */
 const MAX_DIFF = 400_000;
 const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
@@ -19,6 +24,29 @@ export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<
   const branch = followBranch(ctx, folder.seat, snapshot.branch);
   const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
   return { ...snapshot, branch, ...(prUrl && { prUrl }) };
+}
+
+/** The same for people, without a pull request that has ended: the branch can have another one then. */
+export async function showGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
+  const { pr_url: known } = folder.seat;
+  const [snapshot, isOver] = await Promise.all([
+    readGit(ctx, folder),
+    known !== null && Promise.race([hasEnded(ctx, folder.room.org_id, known), delay(GITHUB_MS, false, { ref: false })]),
+  ]);
+  if (!isOver || snapshot.prUrl !== known) return snapshot;
+  const { prUrl: _, ...rest } = snapshot;
+  return rest;
+}
+
+/** In doubt it hasn't. */
+async function hasEnded(ctx: ServerContext, orgId: string, prUrl: string): Promise<boolean> {
+  const [, repoUrl = '', number] = /^(.+)\/pull\/(\d+)/.exec(prUrl) ?? [];
+  try {
+    const { state } = await readPullRequest(workspaceRepository(ctx, orgId, repoUrl), Number(number));
+    return state === 'merged' || state === 'closed';
+  } catch {
+    return false;
+  }
 }
 
 export async function readCommit(folder: AgentFolder, sha: string): Promise<{ diff: string; truncated: boolean }> {

@@ -5,7 +5,7 @@ import { machineLink } from '../machines/link';
 import { machineFor, ownComputer } from '../machines/machine';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
-import { actOnGit, openPullRequest, readCommit, readGit } from './git';
+import { actOnGit, openPullRequest, readCommit, readGit, showGit } from './git';
 import { readGitAction } from './git-actions';
 import { passGitGate } from './git-gate';
 import { prepareRepo } from './prepared-repos';
@@ -23,8 +23,8 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
     'GET /rooms/:roomId/agents/:agentId/workspace/search': ({ person, params, query }) =>
       agentFolder(ctx, person, params, 'read').ask('worker:workspace-search', { query: query.q }),
 
-    'GET /rooms/:roomId/agents/:agentId/workspace/git': ({ person, params }) =>
-      readGit(ctx, agentFolder(ctx, person, params, 'read')),
+    'GET /rooms/:roomId/agents/:agentId/workspace/git': ({ person, params, query }) =>
+      (query.fresh ? showGit : readGit)(ctx, agentFolder(ctx, person, params, 'read')),
     'GET /rooms/:roomId/agents/:agentId/workspace/git/show': ({ person, params, query }) =>
       readCommit(agentFolder(ctx, person, params, 'read'), query.sha),
     'POST /rooms/:roomId/agents/:agentId/workspace/git/pr': async ({ person, params, body, untilClosed }) => {
@@ -33,7 +33,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       // The room may have taken its time.
       const folder = agentFolder(ctx, person, params, 'work');
       await openPullRequest(ctx, folder, body);
-      return readGit(ctx, folder);
+      return showGit(ctx, folder);
     },
     'POST /rooms/:roomId/agents/:agentId/workspace/git/:action': async ({ person, params, body, untilClosed }) => {
       const asked = agentFolder(ctx, person, params, 'work');
@@ -41,7 +41,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
       await actOnGit(ctx, folder, action);
-      return readGit(ctx, folder);
+      return showGit(ctx, folder);
     },
 
     'GET /rooms/:roomId/agents/:agentId/sandbox/auth': ({ person, params }) =>
