@@ -25,7 +25,9 @@ export function MachineNameEditor({ name, onRename, className }: Props) {
       {editing && <NameForm name={name} onRename={onRename} onClose={close} />}
       {/* Only hidden, so that the focus can return to the pencil. */}
       <span className={cn('group/name flex min-w-0 items-center', editing && 'hidden')}>
-        <span className={cn('truncate', className)}>{name}</span>
+        <span title={name} className={cn('truncate', className)}>
+          {name}
+        </span>
         <IconButton
           icon={Pencil}
           label="Rename machine"

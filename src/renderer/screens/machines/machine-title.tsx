@@ -21,7 +21,9 @@ export function MachineTitle({ machine, isThisComputer, onRename, nameClassName,
       {canManage ? (
         <MachineNameEditor name={name} onRename={(next) => onRename(id, next)} className={nameClassName} />
       ) : (
-        <span className={`truncate ${nameClassName}`}>{name}</span>
+        <span title={name} className={`truncate ${nameClassName}`}>
+          {name}
+        </span>
       )}
       {kind === 'team' && <TeamBadge title={teamTooltip} />}
       {isThisComputer && <Badge tone="accent">This computer</Badge>}
