@@ -179,7 +179,7 @@ ${say({ type: 'result', result: 'After' })}`,
   await laptop.stop();
 });
 
-test('a real worker keeps to its settings as they change, and leaves for good when it is removed', async () => {
+test('a real worker keeps to its settings as they change, and comes back when it is only forgotten', async () => {
   home.program('codex', '');
   const computer = await startTestMachine(server, stranger);
   const own = async () => (await stranger.call('GET', '/machines')).body.machines;
@@ -199,11 +199,11 @@ test('a real worker keeps to its settings as they change, and leaves for good wh
   await stranger.call('PATCH', `/machines/${computer.id}`, { allowedRoots: [join(home.path, 'bin')] });
   await expect(look()).rejects.toThrow('outside this machine');
 
+  // Only forgotten: it connects again, without what was set.
   await stranger.call('DELETE', `/machines/${computer.id}`);
-  await vi.waitFor(() =>
-    expect(computer.worker.status()).toMatchObject({ state: 'error', message: expect.stringMatching('was removed') }),
+  await vi.waitFor(async () =>
+    expect(await own()).toEqual([expect.objectContaining({ id: computer.id, online: true, allowedRoots: [] })]),
   );
-  expect(await own()).toEqual([]);
 });
 
 const say = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value)}'`;

@@ -203,7 +203,10 @@ export const sendMachineSettings = (ctx: ServerContext, machine: MachineRow) =>
       confirms: true,
     });
 
-/** Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back. */
+/**
+ * Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back; a
+ * person's own computer, which may have come online just now, connects again and is listed anew.
+ */
 export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
   transaction(ctx, () => {
     ctx.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
@@ -214,7 +217,7 @@ export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
   });
   afterCommit(ctx, () => {
     const connection = workers(ctx).in(machineRoom(machine.id));
-    connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
+    if (machine.credential_hash) connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
     connection.disconnectSockets(true);
   });
 }

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { playMachine, workerReady } from '../testing/machine';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
@@ -65,10 +65,13 @@ test('settings reach the connected worker, and removal ends its connection', asy
   const { machine } = (await owner.call('PATCH', '/machines/desktop-2', { maxConcurrent: 3 })).body;
   expect(machine.online).toBe(true);
   expect(await settings).toEqual({ allowedRoots: [], maxConcurrent: 3, confirms: true });
-  const [revoked, closed] = [nextEvent(worker, 'worker:revoked'), nextEvent(worker, 'disconnect')];
+  const [revoked, closed] = [vi.fn(), nextEvent(worker, 'disconnect')];
+  worker.on('worker:revoked', revoked);
   expect((await owner.call('DELETE', '/machines/desktop-2')).status).toBe(204);
-  await Promise.all([revoked, closed]);
+  await closed;
   expect(await idsFor(owner)).not.toContain('desktop-2');
+  // A worker that is told so never tries again; a person's own computer may.
+  expect(revoked).not.toHaveBeenCalled();
 });
 
 test('who sees and changes a team’s machine', async () => {
