@@ -1,5 +1,6 @@
 import type { Org } from '../../common/workspaces';
 import { fetchOrgs } from '../api/orgs';
+import { Refusal } from '../api/request';
 import { ORGS_CHANGE_EVENT, type WorkspaceScope } from '../api/workspace-scope';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
@@ -49,6 +50,15 @@ function load(): Promise<Org[]> {
 
 /** Loads the list; all who ask while it is under way share the answer. A failure leaves the list as it was. */
 export const reloadOrgs = (): Promise<Org[]> => running ?? load();
+
+/**
+ * Nobody tells a person who is put out of a team. For a refused request about one: once the list of workspaces says so,
+ * the window turns to the person's own.
+ */
+export function noticeLostTeam(failure: unknown): never {
+  if (failure instanceof Refusal && [403, 404].includes(failure.status)) reloadOrgs().catch(() => {});
+  throw failure;
+}
 
 /** With another person the list starts over. */
 export function clearOrgs(): void {

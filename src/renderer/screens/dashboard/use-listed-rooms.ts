@@ -2,11 +2,10 @@ import { useEffect, useRef } from 'react';
 import { MAX_OFFLINE_ROOMS } from '../../../common/desktop';
 import type { RoomInfo, RoomListItem } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
-import { Refusal } from '../../api/request';
 import { fetchRooms } from '../../api/rooms';
 import type { WorkspaceScope } from '../../api/workspace-scope';
 import { type Resource, useResource } from '../../lib/resource';
-import { reloadOrgs } from '../../state/orgs-store';
+import { noticeLostTeam } from '../../state/orgs-store';
 import { rememberRoomSnapshots } from '../../state/room-snapshots';
 
 export const POLL_MS = 5000;
@@ -41,12 +40,6 @@ async function saveList(rooms: RoomListItem[], scope: WorkspaceScope): Promise<v
     await offline.saveRooms(piece, scope);
     from = to;
   } while (from < Math.min(rooms.length, MAX_OFFLINE_ROOMS) && newestLists.get(scope) === rooms);
-}
-
-/** Nobody tells a person who is put out of a team. Once the list of workspaces says so, the page turns to their own. */
-function noticeLostTeam(failure: unknown): never {
-  if (failure instanceof Refusal && [403, 404].includes(failure.status)) reloadOrgs().catch(() => {});
-  throw failure;
 }
 
 /** The workspace's sessions: at once what this computer remembers of them, then what the server says. */

@@ -2,7 +2,6 @@ import { PanelLeftClose, PanelLeftOpen } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { WorkerStatus } from '../../../common/desktop';
 import { desktop, MOD_KEY } from '../../api/platform';
-import { Refusal } from '../../api/request';
 import {
   readSelectedWorkspace,
   WORKSPACE_CHANGE_EVENT,
@@ -16,7 +15,7 @@ import { usePoll } from '../../lib/on-view';
 import { useShellActions } from '../../navigation/shell-actions';
 import { useAuth } from '../../state/auth';
 import { startNotifications, useNotifications } from '../../state/notifications';
-import { clearOrgs, isLostTeam, reloadOrgs, useOrgs } from '../../state/orgs-store';
+import { clearOrgs, isLostTeam, noticeLostTeam, reloadOrgs, useOrgs } from '../../state/orgs-store';
 import { roomsOrgId } from '../../state/rooms-org-id';
 import { broadcastScope, scopeHandlerFor } from '../../state/scope-handlers';
 import { scopeOf } from '../../state/scope-of';
@@ -35,15 +34,7 @@ const ASK = { label: 'Ardix', icon: AgentMark };
 
 const logFailure = (error: unknown) => console.error('[sidebar] load failed', error);
 
-/** Whoever was put out of the workspace is refused its sessions; a new list of workspaces then says what is left. */
-async function loadSessions(orgId: string): Promise<void> {
-  try {
-    await refreshSessions(orgId);
-  } catch (error) {
-    if (error instanceof Refusal && error.status === 403) await reloadOrgs();
-    throw error;
-  }
-}
+const loadSessions = (orgId: string) => refreshSessions(orgId).catch(noticeLostTeam);
 
 /** The workspace that this window works in. */
 function useSelectedScope(): [WorkspaceScope, (scope: WorkspaceScope) => void] {
