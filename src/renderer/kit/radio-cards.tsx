@@ -30,9 +30,8 @@ export function RadioCards<V extends string>({ label, value, options, onChange, 
           key={option.value}
           title={option.title}
           className={cn(
-            'relative flex min-w-0 flex-col rounded-md border border-line bg-page px-2.5 py-2 text-left transition-colors duration-(--time-hover) has-focus-visible:outline-2 has-focus-visible:outline-offset-2 has-focus-visible:outline-focus',
+            'relative flex min-w-0 flex-col rounded-md border border-line bg-page px-2.5 py-2 text-left transition-colors duration-(--time-hover) has-focus-visible:outline-2 has-focus-visible:outline-offset-2 has-focus-visible:outline-focus has-disabled:pointer-events-none has-disabled:opacity-50',
             option.value === value ? 'border-accent bg-accent-soft' : 'hover:border-line-strong',
-            option.disabled && 'pointer-events-none opacity-50',
           )}
         >
           <input
