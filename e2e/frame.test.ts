@@ -76,6 +76,8 @@ it('takes a person through workspaces, windows, the palette and find in page', a
     .or(second.getByRole('button', { name: 'Skills' }))
     .click();
   await second.getByRole('heading', { name: 'Skills' }).waitFor();
+  // The keys scroll the page, and don't press the sidebar's entry again.
+  await second.locator('main :focus').waitFor();
   await app.restart();
   await expect.poll(() => app.pages().length).toBe(2);
   const titles = () => Promise.all(app.pages().map((each) => each.locator('main h1:visible').first().textContent()));

@@ -70,10 +70,11 @@ export function ActiveTabProvider({ tab, dispatch, openTab, openWindow, children
 
 const HIDDEN = '[aria-hidden="true"]';
 
-/** Whether the keys go nowhere, or to something that has just been hidden. */
+/** Whether the keys go nowhere, to something that has just been hidden, or to what led here by a click in the frame. */
 function focusIsLost(): boolean {
   const focused = document.activeElement;
-  return !focused || focused === document.body || focused.closest(HIDDEN) !== null;
+  if (!focused || focused === document.body || focused.closest(HIDDEN)) return true;
+  return !focused.closest('main') && !focused.matches(':focus-visible');
 }
 
 /** Gives a tab that comes into view the focus that it had when it was left, or takes it as a whole. */
