@@ -1,11 +1,11 @@
 import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { mayInRoom } from '../../../common/room-rights';
 import type { RoomAgent } from '../../../common/rooms';
 import { IconButton } from '../../kit/icon-button';
 import { Tabs } from '../../kit/tabs';
 import { writeStored } from '../../lib/page-storage';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { ARCHIVED } from '../context/room-view';
 import { ArtifactsBrowser } from './artifacts-browser';
 import { SandboxFilesView } from './files-view';
 import { SandboxGitView } from './git-view';
@@ -59,10 +59,13 @@ function useLiveTerminals(selected: RoomAgent | null, isShown: boolean): Machine
 
 /** The selected agent's git, files, terminals and artifacts. Each view is keyed by its agent and starts over with another. */
 export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () => void }) {
-  const { roomId, socket, selectedAgent: agent } = useRoomContext('roomId', 'socket', 'selectedAgent');
-  const mayWork = useRoomValue(({ myRole, canManage, controlMode }) =>
-    mayInRoom('work', { role: myRole, canManage, controlMode, drivesAgent: false }),
-  );
+  const {
+    roomId,
+    socket,
+    canWork,
+    isArchived,
+    selectedAgent: agent,
+  } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived', 'selectedAgent');
   const isRunning = useRoomValue(({ selectedStatus }) => selectedStatus === 'running');
   const [section, choose] = useSection();
   const hasWorkspace = isWorkspaceAgent(agent);
@@ -100,7 +103,6 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
             key={agent.id}
             agentId={agent.id}
             width={width}
-            mayWork={mayWork}
             isRunning={isRunning}
             onOpenTerminal={hasTerminal ? () => choose('terminal') : undefined}
           />
@@ -108,10 +110,12 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
         {agent && active === 'files' && (
           <SandboxFilesView key={agent.id} roomId={roomId} agentId={agent.id} width={width} />
         )}
-        {active === 'terminal' && !mayWork && (
-          <PanelMessage>Viewers can’t use terminals. The host can make you an editor.</PanelMessage>
+        {active === 'terminal' && !canWork && (
+          <PanelMessage>
+            {isArchived ? ARCHIVED : 'Viewers can’t use terminals. The host can make you an editor.'}
+          </PanelMessage>
         )}
-        {agent && active === 'terminal' && mayWork && isSandboxAgent(agent) && (
+        {agent && active === 'terminal' && canWork && isSandboxAgent(agent) && (
           <SandboxTerminalView
             key={agent.id}
             roomId={roomId}
@@ -122,7 +126,7 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
             width={width}
           />
         )}
-        {mayWork &&
+        {canWork &&
           terminals.map((terminal) => (
             <div
               key={pairOf(terminal)}
@@ -140,13 +144,13 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
 interface GitProps {
   agentId: string;
   width: number;
-  mayWork: boolean;
   isRunning: boolean;
   onOpenTerminal?: () => void;
 }
 
-function AgentGit({ agentId, mayWork, ...rest }: GitProps) {
-  const { roomId } = useRoomContext('roomId');
+function AgentGit({ agentId, ...rest }: GitProps) {
+  const { roomId, canWork, isArchived } = useRoomContext('roomId', 'canWork', 'isArchived');
+  const whyNot = isArchived ? ARCHIVED : 'Viewers can read changes, but not act on them.';
   const awaitsApproval = useRoomValue(({ pendingApprovals, userId }) =>
     pendingApprovals.some(
       (request) =>
@@ -158,7 +162,7 @@ function AgentGit({ agentId, mayWork, ...rest }: GitProps) {
       roomId={roomId}
       agentId={agentId}
       awaitsApproval={awaitsApproval}
-      lockReason={mayWork ? undefined : 'Viewers can read changes, but not act on them.'}
+      lockReason={canWork ? undefined : whyNot}
       {...rest}
     />
   );

@@ -10,7 +10,11 @@ const git = vi.hoisted(() => ({
   createWorkspaceGitBranch: vi.fn(),
 }));
 vi.mock('../../api/agent-workspace', () => git);
-const room = vi.hoisted(() => ({ agents: [] as object[], pendingApprovals: [] as { agentId: string }[] }));
+const room = vi.hoisted(() => ({
+  canWork: true,
+  agents: [] as object[],
+  pendingApprovals: [] as { agentId: string }[],
+}));
 vi.mock('../context/room-context', () => ({ useRoomValue: (select: (view: typeof room) => unknown) => select(room) }));
 
 const { Toasts } = await import('../../kit/toast');
@@ -41,7 +45,7 @@ beforeEach(() => {
   git.fetchWorkspaceGit.mockReset().mockResolvedValue({ branch: 'main', branches: ['zeta', 'main', 'alpha'] });
   git.checkoutWorkspaceGit.mockReset();
   git.createWorkspaceGitBranch.mockReset();
-  Object.assign(room, { agents: [], pendingApprovals: [] });
+  Object.assign(room, { canWork: true, agents: [], pendingApprovals: [] });
 });
 afterEach(cleanup);
 
@@ -74,6 +78,13 @@ test('the branch follows the folder, the record and what is switched elsewhere i
 
   rerender(<AgentComposerStatus agent={agent({ status: 'running', branch: 'recorded' })} />);
   expect(chip()?.textContent).toBe('recorded');
+});
+
+test('who can’t switch the branch only reads its name', async () => {
+  room.canWork = false;
+  render(<AgentComposerStatus agent={agent()} />);
+  await settle();
+  expect([screen.getByText('main').tagName, chip()]).toEqual(['SPAN', null]);
 });
 
 test('a cloud agent without a repository has no branch and, before its first run, no line at all', () => {

@@ -5,7 +5,7 @@ import { cn } from '../../lib/cn';
 import { useOnceOnView } from '../../lib/on-view';
 import { useAnswersFor } from '../../lib/resource';
 import { useRoomValue } from '../context/room-context';
-import { ComposerBranchMenu } from './composer-branch-menu';
+import { BranchName, ComposerBranchMenu } from './composer-branch-menu';
 import { ContextUsage, contextUsage } from './context-usage';
 import { subscribeWorkspaceGit, type WorkspaceGitNews } from './workspace-git';
 
@@ -76,13 +76,14 @@ function StatusOf({ agent, compact = false }: Props) {
   const [branch, setBranch] = useAgentBranch(agent);
   const hasRepo = agent.hasRepo !== false || hasLocalRepo(agent);
   const shownBranch = hasRepo ? branch : null;
+  const canWork = useRoomValue((room) => room.canWork);
   if (!shownBranch && !contextUsage(agent.usage)) return null;
   return (
     <div className={cn('flex h-7 items-center justify-between gap-3 text-xs text-muted', !compact && 'px-1.5')}>
-      {shownBranch ? (
+      {!shownBranch && <span />}
+      {shownBranch && !canWork && <BranchName branch={shownBranch} />}
+      {shownBranch && canWork && (
         <ComposerBranchMenu roomId={agent.roomId} agentId={agent.id} branch={shownBranch} onBranch={setBranch} />
-      ) : (
-        <span />
       )}
       <ContextUsage usage={agent.usage} />
     </div>

@@ -24,6 +24,14 @@ interface Props {
 
 const byName = (a: string, b: string) => a.localeCompare(b);
 
+/** The branch that an agent works on, for those who can't switch it. */
+export const BranchName = ({ branch }: { branch: string }) => (
+  <span title={branch} className="flex min-w-0 items-center gap-1.5 px-1.5">
+    <GitBranch size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+    <span className="min-w-0 truncate font-mono">{branch}</span>
+  </span>
+);
+
 /** The branch that an agent works on, with a menu to switch it. */
 export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props) {
   const [open, setOpen] = useState(false);

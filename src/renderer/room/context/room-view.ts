@@ -1,6 +1,7 @@
 /** What one view of a room shows, worked out of the live room, its record and what the person chose. Plain data. */
 
 import { isFeatureAgent, isIntegratorAgent } from '../../../common/message-kinds';
+import { mayInRoom } from '../../../common/room-rights';
 import type {
   AgentRuntime,
   ApprovalMode,
@@ -137,6 +138,8 @@ export interface RoomRights {
   amHost: boolean;
   canManage: boolean;
   canAddAgents: boolean;
+  /** Choose models, act in git and use terminals. */
+  canWork: boolean;
   canFlag: boolean;
   showDriverControls: boolean;
 }
@@ -149,10 +152,11 @@ export function rightsIn(room: RoomSnapshotInfo | null, userId?: string): RoomRi
   const isRoleKnown = !room?.isProvisional;
   const isArchived = room?.status === 'archived';
   const canManage = isRoleKnown && (room?.myCanManage || amHost);
+  const controlMode = room?.controlMode ?? 'open';
   const canEngage = isRoleKnown && !isArchived && canRequestDrive(myRole);
   return {
     runtime: room?.runtime ?? 'local',
-    controlMode: room?.controlMode ?? 'open',
+    controlMode,
     approvalMode: room?.approvalMode ?? 'off',
     myRole,
     isRoleKnown,
@@ -160,6 +164,7 @@ export function rightsIn(room: RoomSnapshotInfo | null, userId?: string): RoomRi
     amHost,
     canManage,
     canAddAgents: canManage && !isArchived,
+    canWork: !isArchived && mayInRoom('work', { role: myRole, canManage, controlMode, drivesAgent: false }),
     canFlag: canEngage,
     showDriverControls: canEngage,
   };

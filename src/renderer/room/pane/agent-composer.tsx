@@ -9,7 +9,7 @@ import { mentionableAgents, type Written } from '../context/handoff';
 import { ARDIX_OPTION, agentMentionOption, type MentionOption } from '../context/mentions';
 import { seedModels } from '../context/model-lists';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { liveAgents, type RoomView } from '../context/room-view';
+import { ARCHIVED, liveAgents, type RoomView } from '../context/room-view';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useLockReason } from './use-lock-reason';
 
@@ -58,8 +58,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'roomId',
     'roomInfo',
     'connected',
-    'canManage',
-    'myRole',
+    'canWork',
     'isRoleKnown',
     'aborting',
     'savingModelAgentId',
@@ -79,7 +78,6 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
 
   const isStopped = agent?.status === 'stopped';
 
-  const canChangeModel = room.canManage || room.myRole !== 'viewer';
   const known = useMemo(() => offeredModels(agent, models), [agent, models]);
   return (
     <PloveInput
@@ -103,9 +101,9 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       modelId={agent?.modelId || known[0]?.id}
       onModelChange={(modelId) => agentId && room.handleModelChangeForAgent(agentId, modelId)}
       modelDisabled={
-        !room.isRoleKnown || !canChangeModel || (agentId !== undefined && room.savingModelAgentId === agentId)
+        !room.isRoleKnown || !room.canWork || (agentId !== undefined && room.savingModelAgentId === agentId)
       }
-      modelLockReason={canChangeModel ? undefined : "Viewers can't change the model"}
+      modelLockReason={room.canWork ? undefined : locked === ARCHIVED ? locked : "Viewers can't change the model"}
       slashCommands={slashCommands}
       mentionOptions={mentionOptions}
       enableSkills
