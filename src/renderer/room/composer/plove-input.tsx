@@ -342,10 +342,11 @@ export const PloveInput = memo(function PloveInput({
           preview={preview}
           header={
             hasHeader && (
-              // It scrolls when there is much of it, so that the conversation keeps its place.
+              // It scrolls when there is much of it, so that the conversation keeps its place. The margin is for the
+              // buttons on the corners of files and chips.
               <div
                 className={cn(
-                  '-mx-1.5 flex flex-col gap-2 overflow-y-auto px-1.5',
+                  '-mx-1.5 -mt-2 flex flex-col gap-2 overflow-y-auto px-1.5 pt-2',
                   compact ? 'max-h-[14vh]' : 'max-h-[22vh]',
                 )}
               >
