@@ -275,6 +275,19 @@ describe('with formats', () => {
     expect(await sent()).toBe('See **this** in README.md, @Scout [docs](https://example.org/a%20%28b%29) now');
   });
 
+  test('a list begins in an empty text, and a selected word stays as the link that it becomes', async () => {
+    await open({ enableFormatting: true });
+    await page.getByRole('button', { name: 'Bulleted list' }).click();
+    await type('read the docs');
+    await press('Control+Shift+ArrowLeft');
+    await page.getByRole('button', { name: 'Link', exact: true }).click();
+    await page.getByLabel('URL').fill('example.org');
+    await press('Enter');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await type(' now');
+    expect(await sent()).toBe('- read the [docs](https://example.org) now');
+  });
+
   test('text comes from word processors and tables without its dress', async () => {
     await open({ enableFormatting: true });
     const item = (sign: string, text: string) =>

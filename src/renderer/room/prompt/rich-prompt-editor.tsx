@@ -2,6 +2,7 @@ import './rich-editor.css';
 import { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { type Node, Slice } from '@tiptap/pm/model';
+import { TextSelection } from '@tiptap/pm/state';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
 import { speakableEditors } from '../../lib/speakable';
@@ -251,6 +252,8 @@ export function RichPromptEditor({
       .command(({ tr, state }) => {
         const { from, to } = tr.selection;
         tr.replaceWith(from, to, state.schema.text(text, [state.schema.marks.link!.create({ href })]));
+        // Selected, the link would go with the next key.
+        tr.setSelection(TextSelection.create(tr.doc, from + text.length));
         tr.setStoredMarks([]);
         return true;
       })
