@@ -250,6 +250,11 @@ export function createHub(options: {
       setConnection('online');
     },
 
+    /** Tries a lost connection at once, since somebody is back. */
+    wake(): void {
+      if (connection === 'offline') socket?.disconnect().connect();
+    },
+
     getSessionSummaries: () => sessions,
     getConnectionState: () => connection,
     pendingApprovalCount,

@@ -103,6 +103,7 @@ export function createLocalWorker(options: {
     },
 
     stopLocalWorker: stopRunning,
+    wake: () => worker?.wake(),
 
     getWorkerStatus: () => status,
     getWorkerLogs: () => [...logs],

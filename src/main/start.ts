@@ -38,7 +38,16 @@ export function start(options: {
   const database = offlineDatabase(files.settingsPath('offline.db'));
   const offline = offlineCache(database);
   const signIn = createSignIn({ config, auth, shell, wipeOfflineUser: offline.wipeOfflineUser });
-  const windows = createWindows({ config, files, shell, onClosed: (window) => hub.setActivePath(window, null) });
+  const windows = createWindows({
+    config,
+    files,
+    shell,
+    onFocus() {
+      localWorker.wake();
+      hub.wake();
+    },
+    onClosed: (window) => hub.setActivePath(window, null),
+  });
   const toolsFound = windows.firstPage.then(loadLoginShellPath);
   const localWorker = createLocalWorker({ serverUrl, auth, settings, shell, broadcast, toolsFound });
   const hub = createHub({ serverUrl, auth, settings, shell, broadcast, openPage: windows.openPage });

@@ -66,9 +66,10 @@ export function createWindows(options: {
   config: Pick<HostConfig, 'serverUrl' | 'webUrl' | 'isDev' | 'isClone' | 'updateUrl' | 'version'>;
   files: UserFiles;
   shell: DesktopShell;
+  onFocus(): void;
   onClosed(window: ShellWindow): void;
 }) {
-  const { config, files, shell, onClosed } = options;
+  const { config, files, shell, onFocus, onClosed } = options;
   const tabsByWindow = new Map<string, PersistedTabs>();
   let pageIsThere = () => {};
   const firstPage = new Promise<void>((resolve) => {
@@ -140,7 +141,10 @@ export function createWindows(options: {
       pageIsThere();
       onClosed(window);
     });
-    window.on('focus', () => window.push('window:focus', undefined));
+    window.on('focus', () => {
+      window.push('window:focus', undefined);
+      onFocus();
+    });
     window.on('fullscreen', (on) => {
       if (!window.destroyed) window.push('window:fullscreen', on);
     });

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { Server, type Socket } from 'socket.io';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentEvent, WorkerReadyPayload } from '../../common/worker';
 import { isAlive, line, result } from './fixtures/tool-script';
@@ -135,6 +135,19 @@ describe('the machine', () => {
     await connect();
     expect(statuses).toEqual(['error 0', 'error 0', 'connected 0']);
     expect(refusals).toBe(3);
+  });
+
+  it('is back at once when somebody returns to it', async () => {
+    let isAway = true;
+    io.of('/worker').use((_, next) => next(isAway ? new Error('Not now') : undefined));
+    // Its own next try never comes.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    start();
+    while (statuses.length === 0) await delay(10);
+    isAway = false;
+    worker.wake();
+    while (worker.status().state !== 'connected') await delay(10);
   });
 
   it('ends everything and stays away once it was removed', async () => {

@@ -73,6 +73,8 @@ interface WorkerState extends WorkerStatus {
 export interface WorkerHandle {
   workerId: string;
   status(): WorkerState;
+  /** Somebody is back at this computer, which may have slept: a lost connection is noticed and tried at once. */
+  wake(): void;
   /** Ends every run and terminal and leaves the server. */
   stop(): void;
 }
@@ -171,6 +173,17 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     terminals.disposeAll();
     runs.abortAll();
     socket.close();
+  }
+
+  function wake(): void {
+    if (hasLeft) return;
+    if (socket.connected) {
+      // The client finds out that a connection is dead when it sends.
+      void reportStats();
+    } else if (state !== 'connecting') {
+      clearTimeout(reconnectTimer);
+      socket.disconnect().connect();
+    }
   }
 
   function status(): WorkerState {
@@ -322,5 +335,5 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:terminal-resize', ({ sessionId, cols, rows }) => terminals.resize(sessionId, cols, rows));
   socket.on('worker:terminal-close', ({ sessionId }) => terminals.close(sessionId));
 
-  return { workerId, status, stop: close };
+  return { workerId, status, wake, stop: close };
 }
