@@ -115,3 +115,16 @@ test('a profile that is confirmed unchanged gives no screen a reason to load aga
   await answers.get('owner-1')!(json({ user: owner.user }));
   expect(result.current.user).toBe(user);
 });
+
+test('a name that was changed in another window is loaded here', async () => {
+  const { result } = renderHook(useAuth, { wrapper: SignedIn });
+  act(() => push(owner));
+  await answers.get('owner-1')!(json({ user: owner.user }));
+  const changed = result.current.refresh();
+  await answers.get('owner-1')!(json({ user: owner.user }));
+  await changed;
+  const [key, newValue] = Object.entries(localStorage)[0]!;
+  window.dispatchEvent(new StorageEvent('storage', { key, newValue }));
+  await answers.get('owner-1')!(json({ user: { name: 'New name' } }));
+  expect(result.current.user?.name).toBe('New name');
+});

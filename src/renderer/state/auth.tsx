@@ -14,12 +14,16 @@ import { desktop, platformConfig } from '../api/platform';
 import { UNAUTHORIZED_EVENT } from '../api/request';
 import { setTokenGetter } from '../api/token';
 import { keepUnchanged } from '../lib/keep-unchanged';
+import { writeStored } from '../lib/page-storage';
 import { createStore, useStore } from '../lib/store';
 import { clearRoomSnapshots } from './room-snapshots';
 
 // Heard from the first moment on, since the host may sign in or out between its start data and the first drawing.
 const pushed = createStore<AuthState | null | undefined>(undefined);
 desktop.auth.onChange(pushed.set);
+
+/** Its value says only that the profile has changed: page storage tells the other windows. */
+const PROFILE_CHANGE_KEY = 'nuvra:profile-changed';
 
 /** Name and picture as the server knows them. */
 export interface UserProfile {
@@ -52,7 +56,7 @@ export interface AuthValue {
   getToken: () => Promise<string | null>;
   logout: () => Promise<void>;
   avatarUrl?: string;
-  /** Loads name and picture again. */
+  /** Loads name and picture again after a change, in the person's other windows too. */
   refresh: () => Promise<void>;
 }
 
@@ -99,6 +103,11 @@ export function AuthProvider({ initial, children }: { initial: AuthState | null;
     else setProfile((held) => keepUnchanged(held, result));
   }, [token]);
   useEffect(() => void refresh(), [refresh]);
+  useEffect(() => {
+    const onStorage = ({ key }: StorageEvent) => key === PROFILE_CHANGE_KEY && void refresh();
+    window.addEventListener('storage', onStorage);
+    return () => window.removeEventListener('storage', onStorage);
+  }, [refresh]);
   // A new password ends the sign-in while the app runs. Only the profile's answer decides: a 401 may have other causes.
   useEffect(() => {
     let isChecking = false;
@@ -123,7 +132,10 @@ export function AuthProvider({ initial, children }: { initial: AuthState | null;
       getToken,
       logout: () => desktop.auth.signOut(),
       avatarUrl: known?.avatarUrl,
-      refresh,
+      async refresh() {
+        await refresh();
+        writeStored(PROFILE_CHANGE_KEY, String(Date.now()));
+      },
     };
   }, [auth, profile, token, getToken, refresh]);
   return <AuthContext value={value}>{children}</AuthContext>;
