@@ -1,7 +1,11 @@
 import { memo } from 'react';
 import type { IssueEvent } from '../../../../common/issues';
+import { withoutMarkdownSigns } from '../../../../common/notification-preview';
 import { SectionHeader } from '../../../kit/section-header';
 import { formatWhen, humanizeKind } from '../frame/issue-labels';
+
+/** These say what the agent wrote, in Markdown. A sentence of git's may name "__init__.py". */
+const AGENTS_WORDS = ['needs_input', 'working_on'];
 
 export const IssueActivity = memo(function IssueActivity({ events }: { events: IssueEvent[] }) {
   return (
@@ -18,7 +22,11 @@ export const IssueActivity = memo(function IssueActivity({ events }: { events: I
               {humanizeKind(kind)}
               <span className="shrink-0 text-xs text-faint tabular-nums">{formatWhen(createdAt)}</span>
             </p>
-            {message && <p className="text-sm break-words whitespace-pre-wrap text-muted">{message}</p>}
+            {message && (
+              <p className="text-sm break-words whitespace-pre-wrap text-muted">
+                {AGENTS_WORDS.includes(kind) ? withoutMarkdownSigns(message) : message}
+              </p>
+            )}
           </li>
         ))}
       </ol>
