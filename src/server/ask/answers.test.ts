@@ -101,7 +101,7 @@ test.each([
   ['Do we still support SQLite?', 'We stay with SQLite.'],
   ['How long do we keep SQLite?', 'We stay with SQLite.'],
   ['What did we decide today?', 'We stay with SQLite.'],
-  ['List all decisions', 'We stay with SQLite.'],
+  ['List all the latest decisions', 'We stay with SQLite.'],
   ['What has the team been working on?', 'Export invoices'],
   ['Summarise the week', 'Export invoices'],
   ['What are my tasks?', 'Choose a mailer'],

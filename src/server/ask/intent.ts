@@ -51,7 +51,7 @@ const COURTESY =
   /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?:tell|remind|show|give) (?:me|us)|^(?:list|show|find|explain)(?: all)?|any idea|please)\b/gi;
 /** They say what kind of answer is wanted, which an answer seldom repeats. As rare words they would outweigh the subject. */
 const FRAME =
-  /\b(?:how (?:long|many|much|often|come)|what time(?= (?:is|are|was|do|does|did)\b)|still|currently|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/gi;
+  /\b(?:how (?:long|many|much|often|come)|what time(?= (?:is|are|was|do|does|did)\b)|still|current(?:ly)?|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/gi;
 /** Beside a time they ask for everything that happened in it. */
 const ANY_WORK = new Set(
   `activity anything catch done everyone everybody get give going got happen happened happening news progress recap
