@@ -1,5 +1,5 @@
 import { LoaderCircle, type LucideIcon } from 'lucide-react';
-import { type ComponentProps, useRef } from 'react';
+import { type ComponentProps, useEffect, useRef } from 'react';
 import { cn } from '../lib/cn';
 
 const VARIANTS = {
@@ -44,6 +44,12 @@ export function Button({
   ...rest
 }: Props) {
   const idleWidth = useRef(0);
+  const pressed = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // A disabled button loses the focus. Afterwards it has it again, unless that has gone elsewhere.
+    if (!busy && document.activeElement === document.body) pressed.current?.focus({ preventScroll: true });
+    if (!busy) pressed.current = null;
+  }, [busy]);
   const Icon = busy ? LoaderCircle : icon;
   return (
     <button
@@ -55,6 +61,7 @@ export function Button({
       style={busy ? { minWidth: idleWidth.current, ...style } : style}
       onClick={(event) => {
         idleWidth.current = event.currentTarget.offsetWidth;
+        pressed.current = event.currentTarget;
         onClick?.(event);
       }}
       {...rest}

@@ -54,8 +54,11 @@ export const focusHome: { current: RefObject<HTMLElement | null> | null } = { cu
 
 function returnFocus(to: Element | null): void {
   if (document.activeElement && document.activeElement !== document.body) return;
-  const target = to instanceof HTMLElement && to !== document.body && to.isConnected ? to : focusHome.current?.current;
-  target?.focus({ preventScroll: true });
+  if (to instanceof HTMLElement && to.isConnected) to.focus({ preventScroll: true });
+  // It is gone, or takes no focus: what the dialog decided is being done to it.
+  if (!document.activeElement || document.activeElement === document.body) {
+    focusHome.current?.current?.focus({ preventScroll: true });
+  }
 }
 
 export interface LayerOptions {
