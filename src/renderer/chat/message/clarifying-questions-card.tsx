@@ -1,10 +1,11 @@
 import { Check, CircleHelp } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import type { ClarifyingQuestion } from '../../../common/worker';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
+import { createStore, type Store, useStore } from '../../lib/store';
 
 /** By the question's text, as the agent gets its answers. */
 export type Answers = Record<string, string>;
@@ -15,31 +16,45 @@ interface Props {
   onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
 }
 
+interface CardState {
+  chosen: ReadonlyMap<string, string[]>;
+  typed: ReadonlyMap<string, string>;
+  state: 'open' | 'skipped' | 'sent' | 'missed';
+}
+
+/** By message, for as long as the window lives: after a look at another chat the card is as it was left. */
+const cards = new Map<string, Store<CardState>>();
+
+function cardOf(messageId: string): Store<CardState> {
+  const card = cards.get(messageId) ?? createStore<CardState>({ chosen: new Map(), typed: new Map(), state: 'open' });
+  cards.set(messageId, card);
+  return card;
+}
+
 export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestions }: Props) {
-  const [chosen, setChosen] = useState<ReadonlyMap<string, string[]>>(new Map());
-  const [typed, setTyped] = useState<ReadonlyMap<string, string>>(new Map());
-  const [state, setState] = useState<'open' | 'skipped' | 'sent' | 'missed'>('open');
+  const store = cardOf(messageId);
+  const { chosen, typed, state } = useStore(store, (card) => card);
+  const change = (part: Partial<CardState>) => store.set({ ...store.get(), ...part });
 
   const answerTo = ({ question }: ClarifyingQuestion) =>
     chosen.get(question)?.join(', ') || typed.get(question)?.trim() || '';
 
-  const choose = ({ question, multiSelect }: ClarifyingQuestion, label: string) =>
-    setChosen((chosen) => {
-      const current = chosen.get(question) ?? [];
-      const others = multiSelect ? current.filter((each) => each !== label) : [];
-      return new Map(chosen).set(question, current.includes(label) ? others : [...others, label]);
-    });
+  const choose = ({ question, multiSelect }: ClarifyingQuestion, label: string) => {
+    const current = chosen.get(question) ?? [];
+    const others = multiSelect ? current.filter((each) => each !== label) : [];
+    change({ chosen: new Map(chosen).set(question, current.includes(label) ? others : [...others, label]) });
+  };
 
   const send = () => {
     const answers = questions.map((question) => [question.question, answerTo(question)] as const);
-    setState('sent');
+    change({ state: 'sent' });
     onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), () =>
-      setState('missed'),
+      change({ state: 'missed' }),
     );
   };
 
   const skip = () => {
-    setState('skipped');
+    change({ state: 'skipped' });
     onAnswerQuestions?.(messageId, {});
   };
 
@@ -57,7 +72,7 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
       <div className={cn(card, 'flex h-9 items-center gap-2 pr-1 pl-3 text-muted')}>
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden />
         <span className="flex-1 truncate">Questions skipped</span>
-        <Button size="sm" variant="ghost" onClick={() => setState('open')}>
+        <Button size="sm" variant="ghost" onClick={() => change({ state: 'open' })}>
           Answer after all
         </Button>
       </div>
@@ -76,7 +91,7 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
           chosen={chosen.get(question.question) ?? []}
           typed={typed.get(question.question) ?? ''}
           onChoose={(label) => choose(question, label)}
-          onType={(text) => setTyped((typed) => new Map(typed).set(question.question, text))}
+          onType={(text) => change({ typed: new Map(typed).set(question.question, text) })}
         />
       ))}
       {onAnswerQuestions && (

@@ -88,21 +88,23 @@ test('thinking that stands with the tool calls shows no second time, whatever st
 });
 
 describe('questions', () => {
-  const asking = message({
-    questions: [
-      {
-        id: '1',
-        question: 'Which ones?',
-        options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }],
-        multiSelect: true,
-      },
-      { id: '2', question: 'Where?', options: [{ label: 'Here' }, { label: 'There' }] },
-      { id: '3', question: 'constructor' },
-    ],
-  });
+  const ask = () =>
+    message({
+      questions: [
+        {
+          id: '1',
+          question: 'Which ones?',
+          options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }],
+          multiSelect: true,
+        },
+        { id: '2', question: 'Where?', options: [{ label: 'Here' }, { label: 'There' }] },
+        { id: '3', question: 'constructor' },
+      ],
+    });
 
-  test('are sent together once each has an answer', async () => {
+  test('are sent together once each has an answer, and stay sent after a look at another chat', async () => {
     const user = userEvent.setup();
+    const asking = ask();
     const answer = vi.fn();
     render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
     const press = (name: string) => user.click(screen.getByRole('button', { name }));
@@ -127,10 +129,14 @@ describe('questions', () => {
     await screen.findByText('The answers didn’t reach the agent.');
     await press('Send answers');
     expect(answer.mock.calls[1]![1]).toEqual(answer.mock.calls[0]![1]);
+    cleanup();
+    render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
+    expect(screen.getByText('Answers sent')).toBeTruthy();
   });
 
   test('fold away when skipped, and open again with what was chosen', async () => {
     const user = userEvent.setup();
+    const asking = ask();
     const answer = vi.fn();
     render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
     await user.click(screen.getByRole('button', { name: 'Here' }));
