@@ -61,9 +61,10 @@ test.each<[string, ActionDraft['args'], string]>([
   ).toBe(fields);
 });
 
-test('a wrong number or JSON is refused on its card, with the edits kept', async () => {
+test('a wrong number or JSON is refused on its card, and the edits outlast a look at another chat', async () => {
   const actions = recordedActions();
-  render(<ActionDraftList drafts={[draft({ args: { tries: 1, headers: {} } })]} canSend actions={actions} />);
+  const list = <ActionDraftList drafts={[draft({ args: { tries: 1, headers: {} } })]} canSend actions={actions} />;
+  render(list);
   type('tries', 'many');
   type('headers', '{"a":');
   await userEvent.click(button('Send'));
@@ -74,6 +75,9 @@ test('a wrong number or JSON is refused on its card, with the edits kept', async
     'headers is not valid JSON',
     '{"a":',
   ]);
+  cleanup();
+  render(list);
+  expect([field('tries').value, field('headers').value]).toEqual(['2', '{"a":']);
   type('headers', '{"a":1}');
   await userEvent.click(button('Send'));
   expect(actions.send.mock.calls).toEqual([['d', { tries: 2, headers: { a: 1 } }]]);
@@ -81,7 +85,9 @@ test('a wrong number or JSON is refused on its card, with the edits kept', async
 });
 
 test('a closed card shows what was sent, not one’s own unsent edits', () => {
-  const shown = (fields: Partial<ActionDraft>) => <ActionDraftList drafts={[draft(fields)]} canSend roomId="r" />;
+  const shown = (fields: Partial<ActionDraft>) => (
+    <ActionDraftList drafts={[draft({ id: 'closed', ...fields })]} canSend roomId="r" />
+  );
   const { rerender } = render(shown({ args: { subject: 'The agent’s' } }));
   type('Subject', 'Mine');
   rerender(shown({ args: { subject: 'Theirs' }, status: 'sent', decidedByName: 'Editor' }));

@@ -1,8 +1,8 @@
-import { useState } from 'react';
 import type { ActionDraft } from '../../../../common/chat';
 import { discardActionDraft, sendActionDraft } from '../../../api/action-drafts';
 import { Button } from '../../../kit/button';
 import { failureText } from '../../../lib/resource';
+import { createStore, useStore } from '../../../lib/store';
 import { useAction } from '../../../lib/use-action';
 import { ActionDraftCard } from './action-draft-card';
 import { applyDraftEdits, type DraftArgs, type DraftEdits, isActionDraftOpen } from './draft-fields';
@@ -30,6 +30,9 @@ interface CardState {
 
 const UNTOUCHED: CardState = { edits: new Map(), busy: false, error: '' };
 
+/** By draft, for as long as the window lives: what was written outlasts a look at another chat. */
+const cards = createStore<ReadonlyMap<string, CardState>>(new Map());
+
 const roomActions = (roomId: string): DraftActions => ({
   send: (draftId, args) => sendActionDraft(roomId, draftId, args),
   discard: (draftId) => discardActionDraft(roomId, draftId),
@@ -37,14 +40,16 @@ const roomActions = (roomId: string): DraftActions => ({
 
 /** The drafts of a message or a run, each to be sent or discarded, or all sent in one go. */
 export function ActionDraftList({ drafts, canSend, roomId, actions: given, onChange }: Props) {
-  const [cards, setCards] = useState<ReadonlyMap<string, CardState>>(new Map());
+  const held = useStore(cards, (all) => all);
   const all = useAction();
   const actions = given ?? (roomId ? roomActions(roomId) : undefined);
   if (drafts.length === 0 || !actions) return null;
 
-  const cardOf = (id: string) => cards.get(id) ?? UNTOUCHED;
-  const update = (id: string, change: Partial<CardState>) =>
-    setCards((before) => new Map(before).set(id, { ...(before.get(id) ?? UNTOUCHED), ...change }));
+  const cardOf = (id: string) => held.get(id) ?? UNTOUCHED;
+  const update = (id: string, change: Partial<CardState>) => {
+    const latest = cards.get();
+    cards.set(new Map(latest).set(id, { ...(latest.get(id) ?? UNTOUCHED), ...change }));
+  };
   const attempt = async (id: string, fallback: string, request: () => Promise<ActionDraft>) => {
     update(id, { busy: true, error: '' });
     try {
