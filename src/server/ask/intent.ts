@@ -92,8 +92,10 @@ export function intentOf(typed: string, { pinned, last }: { pinned?: string; las
   // No word of a secret is looked up anywhere.
   const question = maskSecrets(typed).replace(/\s+/g, ' ');
   const own = ownIntent(question);
-  // Whom a text addresses isn't what it is about.
-  if (pinned) return { ...own, pinned: maskSecrets(pinned).replace(/(?<!\S)@\p{L}+(?![\w/-])/gu, '') };
+  // Whom a text addresses and where its links lead isn't what it is about.
+  if (pinned) {
+    return { ...own, pinned: maskSecrets(pinned).replace(/(?<!\S)@\p{L}+(?![\w/-])|https?:\/\/[^\s)]+/gu, '') };
+  }
   if (!last || !leansOnLast(question, own)) return own;
   // With nothing to search for, the last question's subject was its step.
   const steps = last.words.length === 0 &&

@@ -1,4 +1,5 @@
 import { MessageSquareQuote, X } from 'lucide-react';
+import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { IconButton } from '../../kit/icon-button';
 import type { ArdixContext } from './ardix-context';
 
@@ -8,7 +9,9 @@ const LABELS: Record<ArdixContext['kind'], string> = { selection: 'Selection', i
 export function ArdixContextCard({ context, onRemove }: { context: ArdixContext; onRemove: () => void }) {
   return (
     <div className="relative mb-2 w-fit max-w-md rounded-md border border-line bg-page py-2 pr-9 pl-3">
-      <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-wrap text-secondary">{context.snippet}</p>
+      <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-wrap text-secondary">
+        {withoutMarkdownSigns(context.snippet)}
+      </p>
       <p className="mt-1 flex items-center gap-1 text-xs text-muted">
         <MessageSquareQuote size={12} strokeWidth={1.75} aria-hidden />
         {LABELS[context.kind] ?? LABELS.room}

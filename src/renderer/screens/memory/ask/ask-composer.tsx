@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { type RefObject, useEffect } from 'react';
 import { MAX_QUESTION_CHARS } from '../../../../common/ask';
+import { withoutMarkdownSigns } from '../../../../common/notification-preview';
 import { AgentMark } from '../../../kit/brand/agent-mark';
 import { IconButton } from '../../../kit/icon-button';
 import { usePoll } from '../../../lib/on-view';
@@ -41,7 +42,7 @@ export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; a
           <AgentMark size={18} className="mt-px" />
           <div className="min-w-0 flex-1">
             <p className="truncate font-medium text-ink">{pinned.title}</p>
-            <p className="line-clamp-2 text-sm wrap-anywhere text-muted">{pinned.snippet}</p>
+            <p className="line-clamp-2 text-sm wrap-anywhere text-muted">{withoutMarkdownSigns(pinned.snippet)}</p>
           </div>
           <IconButton
             icon={X}
