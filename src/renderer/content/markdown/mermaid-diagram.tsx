@@ -41,6 +41,11 @@ const DARK = {
   secondaryColor: '#1a1a1a',
   tertiaryColor: '#252525',
   edgeLabelBackground: '#1a1a1a',
+  // The renderer's own are black slices, and dark words on the first branch and a mind map's root.
+  gitBranchLabel0: '#e4e4e4',
+  ...Object.fromEntries(
+    ['#2a4d8f', '#5b3a8e', '#0f5f46', '#7a4a12', '#7d2a2a', '#3f5a1a'].map((color, i) => [`pie${i + 1}`, color]),
+  ),
 };
 const LIGHT = {
   background: '#ffffff',
