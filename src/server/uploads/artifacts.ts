@@ -125,9 +125,10 @@ async function copyArtifacts(ctx: ServerContext, run: RunRow): Promise<ChatAttac
 }
 
 const OWN_PATH = String.raw`(?:/opt/cursor/|\./)?artifacts/`;
-/** An address in the text that means a file of the agent's own folder: a Markdown link's or a media tag's. */
-const OWN_FILE = new RegExp(
+/** An address in the text that means a file of the agent's own folder: a Markdown link's or a media tag's. Or code. */
+const OWN_FILE_OR_CODE = new RegExp(
   [
+    '```[^]*?```|`[^`\\n]+`',
     String.raw`(?<=\]\(\s*<)${OWN_PATH}[^<>\n]+`,
     String.raw`(?<=\]\(\s*)${OWN_PATH}(?:[^()\s]|\([^()\s]*\))+`,
     String.raw`(?<=\bsrc=")${OWN_PATH}[^"\n]+`,
@@ -138,7 +139,9 @@ const OWN_FILE = new RegExp(
 
 /** Points the links to the agent's own files to their copies, as far as `urlOf` knows one. */
 export const withArtifactLinks = (text: string, urlOf: (path: string) => string | undefined): string =>
-  text.replace(OWN_FILE, (address) => urlOf(decode(address.replace(/^.*?artifacts\//, ''))) ?? address);
+  text.replace(OWN_FILE_OR_CODE, (found) =>
+    found.startsWith('`') ? found : (urlOf(decode(found.replace(/^.*?artifacts\//, ''))) ?? found),
+  );
 
 /** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
 export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
