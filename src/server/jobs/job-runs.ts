@@ -24,17 +24,18 @@ const INTERRUPTED = 'You began this work before and were interrupted. Look at wh
 const FOUND_CHANGES =
   'Your folder holds changes that an earlier run didn’t commit, so it wasn’t brought up to date. Look at them before you begin.';
 
+const REFUSED_KEY =
+  /(invalid|incorrect) (x-)?api.key|needs an API key|not logged in|401 Unauthorized|authentication_error/i;
 const VENDOR_LIMIT = /\b[45]29\b|rate.limit|too many requests|overloaded/i;
 /** A subscription's allowance, which comes back by itself. */
 const PLAN_LIMIT = /hit your (\w+ )?limit|usage limit reached/i;
 
+/** Unlike an allowance, credit comes back only by a person's doing. */
+const NO_CREDIT = /credit balance is too low|quota exceeded\. check your plan/i;
+
 /** The tools tell why they failed only in words. */
 function causeOf(error: string): FailureCause {
-  if (
-    /(invalid|incorrect) (x-)?api.key|needs an API key|not logged in|401 Unauthorized|authentication_error/i.test(error)
-  ) {
-    return 'needs_key';
-  }
+  if (REFUSED_KEY.test(error) || NO_CREDIT.test(error)) return 'needs_key';
   return VENDOR_LIMIT.test(error) || PLAN_LIMIT.test(error) ? 'capacity' : 'other';
 }
 

@@ -77,6 +77,8 @@ test.each([
   ['Invalid API key · Fix external API key', 'needs_key'],
   ['unexpected status 401 Unauthorized: no', 'needs_key'],
   ['invalid x-api-key', 'needs_key'],
+  ['Credit balance is too low', 'needs_key'],
+  ['Quota exceeded. Check your plan and billing details.', 'needs_key'],
   ['API Error: Request rejected (429) · slow down', 'capacity'],
   ['exceeded retry limit, last status: 429 Too Many Requests', 'capacity'],
   ["You've hit your session limit · resets 3pm", 'capacity'],
