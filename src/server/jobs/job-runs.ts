@@ -30,13 +30,15 @@ const VENDOR_LIMIT = /\b[45]29\b|rate.limit|too many requests|overloaded/i;
 /** A subscription's allowance, which comes back by itself. */
 const PLAN_LIMIT = /hit your (\w+ )?limit|usage limit reached/i;
 
+/** The computer is offline, or the vendor is: that passes too. */
+const NO_CONNECTION = /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH)\b/;
 /** Unlike an allowance, credit comes back only by a person's doing. */
 const NO_CREDIT = /credit balance is too low|quota exceeded\. check your plan/i;
 
 /** The tools tell why they failed only in words. */
 function causeOf(error: string): FailureCause {
   if (REFUSED_KEY.test(error) || NO_CREDIT.test(error)) return 'needs_key';
-  return VENDOR_LIMIT.test(error) || PLAN_LIMIT.test(error) ? 'capacity' : 'other';
+  return [VENDOR_LIMIT, PLAN_LIMIT, NO_CONNECTION].some((limit) => limit.test(error)) ? 'capacity' : 'other';
 }
 
 /** The runs of jobs, whatever their origin. */

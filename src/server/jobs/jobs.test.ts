@@ -83,6 +83,7 @@ test.each([
   ['exceeded retry limit, last status: 429 Too Many Requests', 'capacity'],
   ["You've hit your session limit · resets 3pm", 'capacity'],
   ['You’ve hit your usage limit. Try again at 3:10 PM.', 'capacity'],
+  ["API Error: Can't reach the API server — check your internet or DNS (ENOTFOUND)", 'capacity'],
   ['The process exited with code 1', 'other'],
 ])('“%s” has the cause %s', async (error, cause) => {
   const job = add();

@@ -8,8 +8,8 @@ import type { JobOrigin, JobOutcome, JobRow } from './job';
 export type WaitReason = 'group_full' | 'machine_offline' | 'machine_full' | 'tool_missing' | 'interrupted';
 
 /**
- * `needs_key` is a tool that isn't set up or has no credit, `capacity` the vendor's rate limit or overload, `lost` a
- * run whose machine or server went away.
+ * `needs_key` is a tool that isn't set up or has no credit, `capacity` a vendor that limits, is overloaded or can't be
+ * reached, `lost` a run whose machine or server went away.
  */
 export type FailureCause = 'needs_key' | 'capacity' | 'timeout' | 'lost' | 'other';
 
