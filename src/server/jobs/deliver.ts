@@ -2,15 +2,14 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { type Checkout, pushCheckout, readCheckoutWork } from '../agent-workspace/push-checkout';
 import type { ServerContext } from '../core/app';
-import { Failure } from '../core/failure';
+import type { Failure } from '../core/failure';
 import { transaction } from '../core/transaction';
-import { GithubAway } from '../github/client';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { MachineAway, machineLink } from '../machines/link';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
 import { listPublished } from '../uploads/artifacts';
-import { explainGitFailure } from './git-failure';
+import { explainGitFailure, isGithubAway } from './git-failure';
 import { updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, ownerOf } from './owner';
@@ -20,14 +19,8 @@ import { endJob, replyOf } from './transitions';
 import { jobPatience } from './wake';
 
 const MAX_RETRY_MS = 30_000;
-/** How git says that it didn't get through, as against a refusal. */
-const NO_CONNECTION =
-  /could not resolve host|failed to connect|connection (refused|reset|timed out)|returned error: 5\d\d|hung up unexpectedly/i;
 
-const mayPass = (error: unknown): error is Failure =>
-  error instanceof MachineAway ||
-  error instanceof GithubAway ||
-  (error instanceof Failure && NO_CONNECTION.test(error.message));
+const mayPass = (error: unknown): error is Failure => error instanceof MachineAway || isGithubAway(error);
 
 /** Does with the finished work what its owner wants, and ends the job. Can be repeated from any point. */
 export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> {

@@ -5,6 +5,14 @@ import { workspaceRepository } from '../github/repository';
 import { MachineAway } from '../machines/link';
 import type { JobRow } from './job';
 
+/** How git says that it didn't get through, as against a refusal. */
+const NO_CONNECTION =
+  /could not resolve host|failed to connect|connection (refused|reset|timed out)|returned error: 5\d\d|hung up unexpectedly/i;
+
+/** GitHub can't be reached, which may pass. */
+export const isGithubAway = (error: unknown): error is Failure =>
+  error instanceof GithubAway || (error instanceof Failure && NO_CONNECTION.test(error.message));
+
 const BRANCH_MOVED = /\[rejected\].*\((fetch first|non-fast-forward)\)/;
 
 /** Refuses with a sentence unless the job's workspace reaches its repository, and `branch` in it. In doubt it passes. */

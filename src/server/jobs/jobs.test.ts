@@ -157,6 +157,13 @@ test('a clone or a push that fails says why in one sentence', async () => {
   expect((await job.end()).error).toMatch(/^Nothing was pushed: work has commits on GitHub .*\.$/);
 });
 
+test('a clone without a connection fails as what passes', async () => {
+  const error = "fatal: unable to access 'https://github.com/': Could not resolve host: github.com";
+  const answers = { 'worker:prepare-repo': () => ({ error }) };
+  await playAgents(world.owner, 'offline', { answers: answers as never });
+  expect(await add({ machineId: 'offline' }, world.repository()).end()).toMatchObject({ error, cause: 'capacity' });
+});
+
 test('a delivery outlasts a GitHub that is away; after a refusal the next job brings the work in', async () => {
   const { github } = world;
   const repository = world.repository();

@@ -4,6 +4,7 @@ import { transaction } from '../core/transaction';
 import { runEngine } from '../runs/engine';
 import { deleteMessagesIn, lastReply } from '../runs/messages';
 import { runById } from '../runs/run';
+import { isGithubAway } from './git-failure';
 import { deleteJobRows, insertJob, type JobRow, jobById, type NewJob, openJobsOf, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, type JobEnd, JobFailure, type WaitReason } from './owner';
@@ -62,7 +63,7 @@ export function endJob(ctx: ServerContext, id: string, end: Pick<JobEnd, 'outcom
 
 export function failJob(ctx: ServerContext, id: string, error: unknown): void {
   if (!(error instanceof Failure)) console.error('[server] job', error);
-  const cause = error instanceof JobFailure ? error.cause : 'other';
+  const cause = error instanceof JobFailure ? error.cause : isGithubAway(error) ? 'capacity' : 'other';
   endJob(ctx, id, { outcome: 'failed', error: sentenceFor(error), cause });
 }
 
