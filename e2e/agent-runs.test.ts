@@ -111,3 +111,11 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s', (bac
     expect(sent.length).toBe(before);
   });
 });
+
+it('Claude Code schedules no work for a time when its run is over', async () => {
+  const wakeup = { delaySeconds: 60, reason: 'The build takes a while', prompt: 'Look at the build' };
+  model.play([{ raw: 'ScheduleWakeup', args: wakeup }, 'I have looked.']);
+  await createRunner().start(prompt('claude-code'));
+  expect(events()).toContainEqual(expect.objectContaining({ kind: 'tool_done', isError: true }));
+  await vi.waitFor(() => expect(processes()).toEqual([]));
+});

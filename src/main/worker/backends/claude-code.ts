@@ -17,8 +17,8 @@ import { writePrivateFile } from './private-file';
 
 const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit|Read|Grep|Glob';
 const OTHER_SERVERS = '^mcp__(?!plove_(room|hub)__).*';
-/** They are neither edits nor commands, yet make branches or leave prompts that a later session runs unchecked. */
-const LASTING_TOOLS = ['CronCreate', 'CronDelete', 'EnterWorktree', 'ExitWorktree'];
+/** They are neither edits nor commands, yet make branches. */
+const WORKTREE_TOOLS = ['EnterWorktree', 'ExitWorktree'];
 const SIGN_IN_HELP =
   "Claude Code has no usable login in Nuvra's worker. `claude auth status` in Terminal can still show logged in " +
   '(Foundry / third-party). Quit Nuvra completely and reopen it, or run `claude auth login` in Terminal while Nuvra ' +
@@ -93,16 +93,19 @@ export class ClaudeCodeBackend implements AgentBackend {
       const matchers = gate.coversServers ? [GATED_TOOLS, OTHER_SERVERS] : [GATED_TOOLS];
       const PreToolUse = matchers.map((matcher) => ({ matcher, hooks: [hook] }));
       // A file that the prompt names as @path is read without any hook.
-      const deny = [...(gate.unreadable ?? []).map(denyReadRule), ...(gate.coversServers ? LASTING_TOOLS : [])];
+      const deny = [...(gate.unreadable ?? []).map(denyReadRule), ...(gate.coversServers ? WORKTREE_TOOLS : [])];
       const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse }, permissions: { deny } });
       args.push('--settings', writePrivateFile(runDir, 'settings.json', settings));
     }
     return [...args, '--', prompt];
   }
 
-  /** Without a terminal it offers the model its to-do tool only on request, and then not beside its task tools. */
+  /**
+   * Without a terminal it offers the model its to-do tool only on request, and then not beside its task tools. What it
+   * schedules for itself would come after the run's end, where nobody sees it work.
+   */
   buildEnv(): Record<string, string> {
-    return { CLAUDE_CODE_ENABLE_TODO_TOOLS: '1', CLAUDE_CODE_ENABLE_TASKS: '0' };
+    return { CLAUDE_CODE_ENABLE_TODO_TOOLS: '1', CLAUDE_CODE_ENABLE_TASKS: '0', CLAUDE_CODE_DISABLE_CRON: '1' };
   }
 
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
