@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
-import { render } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
 const { AgentAttachments } = await import('./agent-attachments');
+
+afterEach(cleanup);
 
 const file = (name: string, mime: string) => ({ id: name, name, mime, size: 1, url: `https://a.example/${name}` });
 
@@ -21,4 +23,12 @@ test('pictures stand before other files, and what the text shows already isn’t
   );
   expect([...container.querySelectorAll('img')].map(({ alt }) => alt)).toEqual(['c.png']);
   expect(container.lastElementChild!.textContent).toContain('plan.pdf');
+});
+
+test('a recording that the browser can’t play is a file to open and to save', () => {
+  const { container } = render(
+    <AgentAttachments roomId="r" attachments={[file('demo.mov', 'video/quicktime')]} content="" />,
+  );
+  fireEvent.error(container.querySelector('video')!);
+  screen.getByRole('button', { name: /^Preview demo.mov/ });
 });

@@ -17,9 +17,14 @@ export function AgentAttachments({ roomId, attachments = [], content }: Props) {
   const unshown = attachments.filter(({ url }) => !content.includes(url) && !content.includes(encodeURIComponent(url)));
   return (
     <>
-      {unshown.filter(isMedia).map(({ id, url, mime, name }) => (
-        <div key={id} className="mt-2">
-          <AuthMedia src={url} kind={mime.startsWith('video/') ? 'video' : 'img'} alt={name} />
+      {unshown.filter(isMedia).map((file) => (
+        <div key={file.id} className="mt-2">
+          <AuthMedia
+            src={file.url}
+            kind={file.mime.startsWith('video/') ? 'video' : 'img'}
+            alt={file.name}
+            instead={<MessageAttachments roomId={roomId} attachments={[file]} />}
+          />
         </div>
       ))}
       <MessageAttachments roomId={roomId} attachments={unshown.filter((file) => !isMedia(file))} />

@@ -31,6 +31,8 @@ interface Props {
   /** The author may still be making the files that the text names. */
   pendingArtifacts?: boolean;
   onOpenUpload?: (upload: UploadToOpen) => void;
+  /** What stands for a file that arrived, but that the browser can't show. */
+  instead?: ReactNode;
 }
 
 interface Size {
@@ -60,7 +62,7 @@ function useAuthedFile(src: string) {
 const Line = ({ children }: { children: ReactNode }) => <span className="block text-sm text-muted">{children}</span>;
 
 /** A picture or video of a text, fetched with the person's sign-in where its address needs that. */
-export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, onOpenUpload }: Props) {
+export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, onOpenUpload, instead }: Props) {
   const { upload, needsSignIn, url, failed } = useAuthedFile(src);
   const [broken, setBroken] = useState<string>();
   const [size, setSize] = useState(() => sizes.get(src));
@@ -75,8 +77,9 @@ export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, onOpe
     );
   }
   const shown = needsSignIn ? url : src;
-  if (failed || (shown && shown === broken))
-    return <Line>{name ? `Couldn't load ${name}` : `${what} unavailable`}</Line>;
+  const isUnreadable = shown !== undefined && shown === broken;
+  if (isUnreadable && instead) return instead;
+  if (failed || isUnreadable) return <Line>{name ? `Couldn't load ${name}` : `${what} unavailable`}</Line>;
   const box = size && fitted(size);
   if (!shown) {
     return (
