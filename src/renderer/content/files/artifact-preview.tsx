@@ -107,6 +107,7 @@ export function ArtifactPreview({ name, mime, sizeBytes, blob, objectUrl, downlo
   }
   if (kind === 'spreadsheet' && blob) return <SpreadsheetView blob={blob} />;
   if (table) return <TableView {...table} />;
+  if (text === '') return <p className="p-4 text-muted">Empty file.</p>;
   if (text !== undefined) {
     // An empty sandbox: no scripts, no forms, no pop-ups, and an origin of its own.
     if (kind === 'html') return <iframe srcDoc={text} sandbox="" title={name} className="size-full bg-white" />;
