@@ -11,6 +11,7 @@ import { queueIssue } from './actions';
 import { addIssueEvent, type IssueRow, insertIssue, issueById, type NewIssue } from './issue';
 import { type IssueFileRow, insertFile, removeFilesOf, writeIssueFile } from './issue-file';
 import { pickupSettings } from './settings';
+import { usualAgent } from './usual-agent';
 
 export type Choices = Pick<ParsedIssueInput, 'backend' | 'modelId' | 'machineId' | 'pickupDelayMs' | 'autoStart'>;
 type IssueContent = Omit<NewIssue, 'id' | 'creator_id' | 'backend' | 'model_id' | 'machine_id' | 'pickup_delay_ms'>;
@@ -61,6 +62,8 @@ export async function createIssue(ctx: ServerContext, person: Person, input: Par
   if (attachments.some(({ data }) => /[^A-Za-z0-9+/=]/.test(data)))
     throw badInput('A file didn’t arrive whole. Try again.');
   const base = await checkBase(ctx, workspace.id, repoUrl, startingRef);
+  // The composer may be faster than its list of agents.
+  const agent = choices.backend || choices.machineId ? {} : await usualAgent(ctx, person, workspace.id);
 
   const id = newIssueId();
   try {
@@ -69,7 +72,12 @@ export async function createIssue(ctx: ServerContext, person: Person, input: Par
       files.push(await writeIssueFile(ctx, id, 'attachments', { ...about, bytes: Buffer.from(data, 'base64') }));
     }
     transaction(ctx, () => {
-      fileIssue(ctx, person, { id, org_id: workspace.id, title, description, priority, ...base }, choices);
+      fileIssue(
+        ctx,
+        person,
+        { id, org_id: workspace.id, title, description, priority, ...base },
+        { ...choices, ...agent },
+      );
       for (const file of files) insertFile(ctx.db, file);
     });
   } catch (error) {

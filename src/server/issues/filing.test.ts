@@ -73,12 +73,15 @@ test('tickets become issues once, however they are named, and one that fails hol
   expect(world.github.pulls.at(-1)!.body).toBe(`Mended.\n\nLinear: [PER-1](${first.url})`);
 });
 
-test('while the server has no agent ready, imported tickets go to a machine that has one', async () => {
+test('while the server has no agent ready, work without a chosen one goes to a machine that has one', async () => {
   const setTools = world.server.ctx.db.prepare("UPDATE machines SET agents = ? WHERE id = 'laptop'");
   setTools.run(JSON.stringify([{ id: 'codex', label: 'Codex', installed: true }]));
   linear.addTicket('PER-20', 'Show the fee');
   const { created } = await importing(['PER-20']);
   expect(await world.read(created[0]!)).toMatchObject({ backend: 'codex', machineId: 'laptop' });
+  // As the composer sends it before it knows the agents.
+  const early = { orgId: world.orgId, title: 'Early', repoUrl, autoStart: false, machineId: null };
+  expect((await world.owner.call('POST', '/issues', early)).body).toMatchObject({ backend: 'codex' });
   setTools.run('[]');
 });
 

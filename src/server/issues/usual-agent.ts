@@ -17,7 +17,8 @@ export async function usualAgent(
   orgId: string,
 ): Promise<{ backend?: AgentBackendKind; machineId?: string | null }> {
   const settings = pickupSettings(ctx.db, orgId);
-  if (settings.machineId && mayRunJobsOn(ctx.db, person.id, orgId, settings.machineId)) return {};
+  const { machineId } = settings;
+  if (machineId && mayRunJobsOn(ctx.db, person.id, orgId, machineId)) return { machineId };
   const ready = await readyBackends(ctx, person.id, orgId);
   if (ready.includes(settings.backend)) return {};
   if (ready[0]) return { backend: ready[0], machineId: null };
