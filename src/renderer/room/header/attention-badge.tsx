@@ -13,11 +13,11 @@ const TONE: Record<RoomAttention['kind'], string> = {
 };
 
 /** What a room wants from its people right now. */
-export function AttentionBadge({ attention }: { attention: RoomAttention | null }) {
+export function AttentionBadge({ attention, title }: { attention: RoomAttention | null; title?: string }) {
   if (!attention) return null;
   const { kind, label, count } = attention;
   return (
-    <Badge className={cn('border', TONE[kind])}>
+    <Badge title={title} className={cn('border', TONE[kind])}>
       {kind === 'running' && <span aria-hidden className="size-1.5 animate-live rounded-full bg-success" />}
       {label}
       {count ? ` ${count}` : ''}

@@ -6,6 +6,8 @@ import { cn } from '../../lib/cn';
 import { useLayerHost } from '../../lib/layers';
 
 interface Props {
+  /** The agent that it is about: side by side with others, the header names none. */
+  agentLabel?: string;
   /** The person drives the selected agent. */
   amDriver: boolean;
   /** The person may hand out control of it. */
@@ -24,6 +26,7 @@ interface Props {
 
 /** Takes control of an agent and gives it back; tells of requests, one's own and those of others. */
 export function DriverControls({
+  agentLabel = 'this agent',
   amDriver,
   canGrant = false,
   pendingRequest,
@@ -38,11 +41,17 @@ export function DriverControls({
   return (
     <>
       {amDriver ? (
-        <Button size="sm" icon={Crown} onClick={onReleaseDrive}>
+        <Button size="sm" icon={Crown} title={`Give up control of ${agentLabel}`} onClick={onReleaseDrive}>
           Release
         </Button>
       ) : (
-        <Button size="sm" icon={MousePointer2} busy={pendingOutgoing} onClick={onRequestDrive}>
+        <Button
+          size="sm"
+          icon={MousePointer2}
+          title={`Ask for control of ${agentLabel}`}
+          busy={pendingOutgoing}
+          onClick={onRequestDrive}
+        >
           {pendingOutgoing ? (
             <BySpace wide="Waiting for approval…" narrow="Waiting…" />
           ) : (

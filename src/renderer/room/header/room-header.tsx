@@ -48,6 +48,11 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const spaceMode = useRoomValue(isSpaceMode);
   const hasLayouts = useRoomValue(isMultiAgent) && !spaceMode;
+  // The request itself shows only beside the agent that it is about.
+  const driveRequest = useRoomValue(({ pendingRequest, agents }) => {
+    const agent = agents.find(({ id }) => id === pendingRequest?.agentId);
+    return pendingRequest ? `${pendingRequest.name} wants control of ${agent?.label ?? 'all agents'}` : undefined;
+  });
   const { selectAgent } = useRoomNavigation();
   const [isLogOpen, setLogOpen] = useState(false);
   const bar = useRef<HTMLElement>(null);
@@ -74,7 +79,7 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
       {!room.splitActive && (spaceMode ? <SpaceCrumb /> : <AgentCrumb />)}
       {hasLayouts && !isSmall && <RoomViewMenu />}
       {room.splitActive && <SplitViewMenu />}
-      <AttentionBadge attention={room.attention} />
+      <AttentionBadge attention={room.attention} title={room.attention?.kind === 'drive' ? driveRequest : undefined} />
       <div className="ml-auto flex shrink-0 items-center gap-1.5">
         {!spaceMode && !isSmall && (
           <div className="flex items-center border-r border-line pr-2.5 empty:hidden">{targets.integrateControl}</div>

@@ -6,6 +6,7 @@ import { chatContent } from './agent-chat';
 export function SelectedDriverControls() {
   const room = useRoomContext(
     'selectedAgentId',
+    'selectedAgent',
     'amDrivingSelected',
     'canManage',
     'pendingRequest',
@@ -24,6 +25,7 @@ export function SelectedDriverControls() {
     request !== null && (!request.agentId || request.agentId === agentId);
   return (
     <DriverControls
+      agentLabel={room.selectedAgent?.label}
       amDriver={room.amDrivingSelected}
       canGrant={room.canManage || room.amDrivingSelected}
       pendingRequest={concerns(room.pendingRequest) ? room.pendingRequest?.name : undefined}
