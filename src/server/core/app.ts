@@ -3,6 +3,7 @@ import Fastify, { type FastifyInstance, type FastifyReply, type FastifyTypeProvi
 import type { Socket, Server as SocketServer } from 'socket.io';
 import type { z } from 'zod';
 import type { ChatMessage } from '../../common/chat';
+import { TOO_LARGE } from '../../common/request-limit';
 import type { ApiErrorBody } from '../../common/workspaces';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
@@ -106,13 +107,12 @@ export interface Feature extends Schema {
   register(api: App, ctx: ServerContext, site: App): void;
 }
 
-/** What the API takes: files travel inside JSON. Everybody can post to the pages, so they take little. */
-export const API_BODY_LIMIT = 48 * 1024 * 1024;
+/** Everybody can post to the pages, so they take little. */
 const PAGE_BODY_LIMIT = 64 * 1024;
 /** How long a request may take to arrive: enough for the largest file on a slow line, and not for ever. */
 const ARRIVAL_MS = 10 * 60_000;
 
-const tooLarge = () => new Failure(413, 'That is too large to send.');
+const tooLarge = () => new Failure(413, TOO_LARGE);
 
 const noCompiler = () => () => {
   throw new Error('A route has a schema that zod does not check.');

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { type Socket, Server as SocketServer } from 'socket.io';
+import { API_BODY_LIMIT } from '../../common/request-limit';
 import {
-  API_BODY_LIMIT,
   type App,
   createApp,
   type Feature,
