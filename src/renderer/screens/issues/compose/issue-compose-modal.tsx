@@ -44,6 +44,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
     const { repo, repos, github, agent, blockedBy } = choices;
     if (pending) return;
     if (!title.trim()) return setError('Title is required');
+    if (repos.loading) return setError('The repositories are still loading. Try again in a moment.');
     if (!repo) return setError((github?.connected && repos.error) || 'Connect GitHub and choose a repository');
     if (blockedBy) return setError(blockedBy);
     const bytes = files.reduce((sum, { size }) => sum + size, 0);
