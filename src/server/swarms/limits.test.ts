@@ -214,6 +214,7 @@ test('a rate limit is waited out, doubling up to ten minutes, and neither costs 
   const swarm = await world.swarm();
   for (const seconds of [30, 60, 120, 240, 480, 600, 600]) {
     await (await swarm.next()).fail('API Error: Request rejected (429) · slow down');
+    expect((await swarm.read()).agents[0]!.lastError).toContain('slow down');
     await waitOut(swarm, seconds * SECOND);
   }
   const lead = await swarm.next();
