@@ -26,6 +26,7 @@ export const artifactsOfRun = (db: Database, runId: string): RunArtifact[] =>
 /** Points a reply's links to the agent's own files to their copies. */
 export function runFileLinker(db: Database, runId: string): (reply: string) => string {
   const ids = new Map(rowsOf(db, runId).map(({ path, id }) => [path, id]));
+  if (ids.size === 0) return (reply) => reply;
   return (reply) => withArtifactLinks(reply, (path) => (ids.has(path) ? urlOf(runId, ids.get(path)!) : undefined));
 }
 
