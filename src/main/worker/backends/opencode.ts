@@ -284,13 +284,16 @@ export class OpencodeBackend implements AgentBackend {
   }
 }
 
+/** Its words for a model that it doesn't know, and for whatever else it didn't expect. They mean its own server. */
+const UNEXPLAINED = 'Unexpected server error. Check server logs for details.';
+
 function errorMessage(line: JsonRecord, context: StreamParseContext): string {
   const error = asRecord(line.error);
   const data = error && (error.data ?? error);
-  return firstTelling(
-    [asRecord(error?.data)?.message, error?.message, data, line.message, context.stderr],
-    'OpenCode error',
-  );
+  const told = [asRecord(error?.data)?.message, error?.message, data, line.message, context.stderr];
+  const message = firstTelling(told, 'OpenCode error');
+  if (message !== UNEXPLAINED) return message;
+  return 'OpenCode gave no reason for its failure. Check that it still offers the chosen model.';
 }
 
 function stepUsage({ tokens, cost }: JsonRecord) {
