@@ -163,6 +163,18 @@ describe('the browser', () => {
     expect(typed('Title')).toBe('');
   });
 
+  test('a member sees the proposal that was made of a new memory', async () => {
+    await open('tab=memories', 'member');
+    await press('New memory');
+    type('Title', 'Retries');
+    type('Content', 'Three tries');
+    const proposal = memory('p', { status: 'proposed' });
+    serveBrain('POST /memories', { memory: proposal });
+    serveMemories(proposal);
+    await press('Save memory');
+    expect(cards()).toEqual(['p']);
+  });
+
   test('a member’s own memory is only proposed to the workspace', async () => {
     serveMemories(memory('m', { scope: 'user' }));
     await open('tab=mine', 'member');

@@ -19,6 +19,8 @@ interface Options {
   canManage?: boolean;
   defaultRepoUrl?: string;
   initialOpenId?: string;
+  /** Gets what was written, before the list loads again. */
+  onSaved?: (memory: MemoryItem) => void;
 }
 
 /** What a list of memories does with them: the actions of its cards, and the `dialogs` that they open. */
@@ -47,7 +49,9 @@ export function useCuration(options: Options) {
 
   const save = async (input: MemoryInput) => {
     const { title, content, kind, pinned } = input;
-    await (edited ? updateMemory(orgId, edited.id, { title, content, kind, pinned }) : createMemory(orgId, input));
+    options.onSaved?.(
+      await (edited ? updateMemory(orgId, edited.id, { title, content, kind, pinned }) : createMemory(orgId, input)),
+    );
     await reload();
   };
   const accept = async (memory: MemoryItem, supersedesId?: string) => {

@@ -59,7 +59,15 @@ export function MemoryBrowser(props: Props) {
   };
   const trigger = JSON.stringify([query, search, props.refreshKey]);
   const list = useRefreshed(orgId, () => listMemories(orgId, query), trigger, search ? TYPING_PAUSE_MS : 0);
-  const curation = useCuration({ orgId, reload: list.reload, scopes, canManage, initialOpenId });
+  const curation = useCuration({
+    orgId,
+    reload: list.reload,
+    scopes,
+    canManage,
+    initialOpenId,
+    // A member's memory waits for an admin, and the active ones don't show it.
+    onSaved: (memory) => memory.status === 'proposed' && setStatus('all'),
+  });
   const toggle = (kind: MemoryKind) =>
     setKinds(kinds.includes(kind) ? kinds.filter((each) => each !== kind) : [...kinds, kind]);
 
