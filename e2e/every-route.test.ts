@@ -50,7 +50,7 @@ beforeAll(async () => {
   page.setDefaultTimeout(WAIT_MS);
   await installProbes(page);
   // A page that is being left may complain of the requests that this cuts off.
-  page.on('framenavigated', () => errors.splice(0));
+  page.on('framenavigated', (frame) => frame === page.mainFrame() && errors.splice(0));
   page.on('pageerror', (error) => errors.push(String(error)));
   page.on('console', (message) => {
     // The browser itself reports the refusal of the invites that were never made.
