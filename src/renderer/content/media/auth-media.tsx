@@ -8,7 +8,7 @@ import { artifactFileName, directFileUrl, isArtifactPath, parseAuthedArtifact, p
 import { loadViewerBlob, roomViewerKey, viewerBlobAtHand } from './viewer-blobs';
 
 /** A room's upload that a person wants to see in the file viewer. */
-export interface UploadToOpen {
+interface UploadToOpen {
   roomId: string;
   fileId: string;
   name: string;
@@ -17,7 +17,7 @@ export interface UploadToOpen {
 }
 
 /** The same for a file that an agent or a run made. */
-export interface ArtifactToOpen {
+interface ArtifactToOpen {
   address: string;
   name: string;
 }
