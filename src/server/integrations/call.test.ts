@@ -199,6 +199,8 @@ test('who gets what is worked out at every call', async () => {
   expect(textOf(await hub.call(name))).toMatch(/security review/);
   await api(owner, 'PATCH', `/connections/${custom.id}`, { securityReviewed: true });
   const { policy } = await api(owner, 'GET', '/policy');
+  // As an admin pastes it.
+  policy.customMcpHosts = policy.customMcpHosts.map((host: string) => `https://${host}:8443/mcp`);
   for (const patch of [
     { allowCustomMcp: false },
     { customMcpHosts: [] },

@@ -39,8 +39,14 @@ export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<I
   return policy;
 }
 
+/** A line of the list may also be a whole address, or name a port. */
+function hostIn(line: string): string | undefined {
+  const address = /^https?:\/\//i.test(line) ? line : `http://${line}`;
+  return URL.canParse(address) ? new URL(address).hostname : undefined;
+}
+
 export const allowsHost = ({ customMcpHosts }: IntegrationPolicy, host: string) =>
-  customMcpHosts.some((each) => each.toLowerCase() === host);
+  customMcpHosts.some((line) => hostIn(line) === host);
 
 export function allowCustomHost(ctx: ServerContext, orgId: string, host: string): void {
   const policy = policyOf(ctx.db, orgId);
