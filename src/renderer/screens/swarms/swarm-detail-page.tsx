@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { canStopSwarm } from '../../../common/swarms';
 import { useParams } from '../../api/tab-nav';
 import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
@@ -45,7 +46,9 @@ export function SwarmDetailPage() {
     if (!hasUnsentPost && !hasUnsentNote) router.push(LIST.href);
   };
   const openTab = (next: SwarmTab) => {
-    setTab(next);
+    flushSync(() => setTab(next));
+    // The board is opened to answer on it.
+    tabs.current?.querySelector('textarea')?.focus({ preventScroll: true });
     // In a low window the tabs lie below the view, and the board may be open already.
     tabs.current?.scrollIntoView({ behavior: 'smooth' });
   };

@@ -174,6 +174,13 @@ describe('the page of a swarm', () => {
     screen.getByRole('button', { name: 'Resume' });
   });
 
+  test('a swarm that needs direction opens its board on the field for it', async () => {
+    await openSwarm({ status: 'paused', stopReason: 'needs_input' });
+    await press(/^Tasks/, 'tab');
+    await press('Open the board');
+    expect(document.activeElement).toBe(screen.getByLabelText('Post to the board'));
+  });
+
   test('stop and delete ask first', async () => {
     const { tab } = await openSwarm();
     const stop = serve('POST /swarms/s1/stop', snapshot({ status: 'stopped' }));
