@@ -36,8 +36,9 @@ export const artifactsOf = (db: Database, agentId: string) =>
 export const artifactAt = (db: Database, agentId: string, path: string) =>
   db.prepare<string[], ArtifactRow>('SELECT * FROM artifacts WHERE agent_id = ? AND path = ?').get(agentId, path);
 
-const artifactUrl = (roomId: string, agentId: string, path: string) =>
-  `/api/rooms/${roomId}/agents/${agentId}/artifacts/download?path=${encodeURIComponent(path)}`;
+/** Windows cache a file by its address, so a rewritten one needs a new one. */
+const artifactUrl = ({ room_id, agent_id }: RunRow, path: string, hash: string) =>
+  `/api/rooms/${room_id}/agents/${agent_id}/artifacts/download?path=${encodeURIComponent(path)}&v=${hash.slice(0, 12)}`;
 
 type LeaveOut = (path: string, reason: string) => void;
 
@@ -104,7 +105,7 @@ async function copyArtifact(
     name: nameOf(path),
     mime,
     size: bytes.length,
-    url: artifactUrl(run.room_id, run.agent_id, path),
+    url: artifactUrl(run, path, hash),
   };
 }
 
@@ -156,8 +157,7 @@ export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise
   replies.forEach((reply, index) => {
     const content = withArtifactLinks(reply.content, (path) => {
       const hash = known.get(path);
-      // Windows cache a picture by its address, so a rewritten file needs a new one.
-      return hash && `${artifactUrl(run.room_id, run.agent_id, path)}&v=${hash.slice(0, 12)}`;
+      return hash && artifactUrl(run, path, hash);
     });
     const attachments = index === 0 && added.length > 0 ? added : undefined;
     if (attachments || content !== reply.content) {

@@ -106,11 +106,11 @@ test('what an agent publishes stays when its machine is gone', async () => {
     'Here: ![plot](artifacts/plot.png) <img src="./artifacts/plot.png"> `[a](artifacts/plot.png)` ![gone](./artifacts/gone.png)';
   machine.say(await prompt, { kind: 'assistant_final', text }, { kind: 'done', result: '' });
 
-  const url = `/api/rooms/${roomId}/agents/${agentId}/artifacts/download?path=plot.png`;
   const version = createHash('sha256').update('PNG').digest('hex').slice(0, 12);
+  const url = `/api/rooms/${roomId}/agents/${agentId}/artifacts/download?path=plot.png&v=${version}`;
   await vi.waitFor(() =>
     expect(window.chat().at(-2)).toBe(
-      `Here: ![plot](${url}&v=${version}) <img src="${url}&v=${version}"> \`[a](artifacts/plot.png)\` ![gone](./artifacts/gone.png)`,
+      `Here: ![plot](${url}) <img src="${url}"> \`[a](artifacts/plot.png)\` ![gone](./artifacts/gone.png)`,
     ),
   );
   expect(window.chat().at(-1)).toContain('(the machine didn’t hand it out): huge.txt.');
