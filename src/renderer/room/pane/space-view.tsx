@@ -8,7 +8,7 @@ import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
 import { plainPreview } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { SpaceFeed } from '../spaces/space-feed';
-import { SendError, SpaceInput } from '../spaces/space-input';
+import { ErrorLine, SendError, SpaceInput } from '../spaces/space-input';
 import { useActiveSpaceName, useOwnWorkspaceId, useTeamNav } from '../spaces/team-nav';
 import { SpaceThreadPanel } from '../spaces/thread-panel';
 import { spaceChannel } from '../spaces/unread';
@@ -58,13 +58,15 @@ function SpaceComposer() {
   );
   const isTile = useIsTile();
   const name = useActiveSpaceName();
+  const chat = spaceChannel(spaceId);
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
   const { pin, ...sending } = useQuotingSend(composer, true, space.sendFromComposer);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
   useReadyToWrite(composer, spaceId);
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
-      <SendError error={space.error || (isTile ? '' : roomError)} />
+      <SendError chat={chat} error={space.error} onOver={space.clearError} />
+      {!isTile && <ErrorLine error={roomError} />}
       <AskArdixSelection
         orgId={isTile ? null : orgId}
         onPick={(context) => {
@@ -75,7 +77,7 @@ function SpaceComposer() {
       />
       <SpaceInput
         ref={composer}
-        chat={spaceChannel(spaceId)}
+        chat={chat}
         compact={isTile}
         placeholder={isTile ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
         mentionOptions={mentionOptions}

@@ -97,7 +97,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
             Also send to {agent.label}
           </label>
         )}
-        <SendError error={error} />
+        <SendError chat={chat} error={error} onOver={() => setError('')} />
         <SpaceInput
           ref={input}
           compact

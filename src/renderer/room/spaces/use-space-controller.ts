@@ -37,6 +37,7 @@ export interface SpaceController {
   /** False keeps the text in the composer, and `error` says why. */
   sendFromComposer: (written: Written, onGivenBack?: () => void) => boolean;
   error: string;
+  clearError: () => void;
   threadKey?: string;
   /** In a narrow room the thread lies over the feed, whose new posts are then not seen. */
   isFeedCovered: boolean;
@@ -226,6 +227,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       send,
       sendFromComposer,
       error,
+      clearError: () => change({ error: '' }),
       threadKey,
       isFeedCovered,
       setFeedCovered,
