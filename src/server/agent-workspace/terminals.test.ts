@@ -135,6 +135,15 @@ test('people on one machine have shells of their own', async () => {
   expect(two.seen.text).not.toContain('mine');
 });
 
+test('a shell ends with its person’s right to work in the room, also a silent one', async () => {
+  const page = await openTerminal(editor, box.id, 't6');
+  await page.untilState('open');
+  const role = (name: string) => owner.call('PATCH', `/rooms/${room}/members/${editor.id}`, { role: name });
+  await role('viewer');
+  await page.untilState('closed');
+  await role('editor');
+});
+
 test('terminals need a right in the room and on the machine, for as long as they are used', async () => {
   for (const [who, machine, reason] of [
     [editor, laptop, 'doesn’t exist'],

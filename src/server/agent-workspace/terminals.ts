@@ -52,9 +52,6 @@ interface Terminals<Terminal> {
 /** Opens shells for the pages of a room: on the machines that people use, and where this server runs an agent. */
 export function serveTerminals(ctx: ServerContext): void {
   const { db, events } = ctx;
-  events.on('member-gone', (orgId, personId) => {
-    afterCommit(ctx, () => shells(ctx).endOf(personId, roomIdsIn(db, orgId)));
-  });
   events.on('workspace-ending', (orgId) => {
     for (const roomId of roomIdsIn(db, orgId)) afterCommit(ctx, () => shells(ctx).endIn(roomId));
   });

@@ -190,10 +190,10 @@ export const shells = perServer((ctx) => {
         if (shell.roomId === roomId && (!agentId || shell.agentId === agentId)) end(shell, 'The session ended.');
       }
     },
-    /** Ends the shells that are one person's alone in these rooms. */
-    endOf(personId: string, roomIds: string[]): void {
+    /** Ends the shells that are one person's alone in a room. */
+    endOf(personId: string, roomId: string): void {
       for (const shell of [...byKey.values()]) {
-        if (shell.personId === personId && roomIds.includes(shell.roomId)) end(shell);
+        if (shell.personId === personId && shell.roomId === roomId) end(shell);
       }
     },
   };

@@ -1,18 +1,24 @@
 import type { RoomVisibility } from '../../common/rooms';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
-import { transaction } from '../core/transaction';
+import { afterCommit, transaction } from '../core/transaction';
+import { shells } from '../machines/shells';
 import { runEngine } from '../runs/engine';
 import { endControl } from './control';
 import { clearDemotion, demote } from './demotions';
 import { broadcastPeople, joinRoom, putOut } from './people';
 import { requireRoomRole, roomAccess, roomById, updateRoom } from './room';
 
+/** Without anybody to look at them, what was started in them would run on. */
+const endShells = (ctx: ServerContext, roomId: string, personId: string) =>
+  afterCommit(ctx, () => shells(ctx).endOf(personId, roomId));
+
 /** Takes somebody out of a room, with the control that they had and the computers that they lent it. */
 function takeOut(ctx: ServerContext, roomId: string, personId: string, reason?: string): void {
   const { db } = ctx;
   db.prepare('DELETE FROM room_members WHERE room_id = ? AND person_id = ?').run(roomId, personId);
   endControl(ctx, roomId, personId);
+  endShells(ctx, roomId, personId);
   if (!roomAccess(db, { id: personId }, roomId)) {
     // What runs there could go on reading the room for them.
     const lent = db
@@ -65,6 +71,7 @@ export function changeRole(
     if (role === 'viewer') {
       demote(ctx.db, roomId, personId);
       endControl(ctx, roomId, personId);
+      if (!roomAccess(ctx.db, { id: personId }, roomId)?.canManage) endShells(ctx, roomId, personId);
     } else clearDemotion(ctx.db, roomId, personId);
     broadcastPeople(ctx, roomId);
   });
