@@ -13,9 +13,14 @@ export function accountRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
   const profile = (personId: string) => profileOf(ctx, personById(db, personId)!);
 
+  function changed(personId: string) {
+    ctx.events.emit('profile-changed', personId);
+    return profile(personId);
+  }
+
   function setPicture(id: string, dataUrl: string | null) {
     replacePicture(ctx, { table: 'people', id }, dataUrl);
-    return profile(id);
+    return changed(id);
   }
 
   serve(api, accountEndpoints, {
@@ -37,7 +42,7 @@ export function accountRoutes(api: App, ctx: ServerContext): void {
 
     'PATCH /auth/profile': ({ person, body }) => {
       renamePerson(ctx, person.id, body.name);
-      return profile(person.id);
+      return changed(person.id);
     },
     'PUT /auth/profile/avatar': ({ person, body }) => setPicture(person.id, body.dataUrl),
     'DELETE /auth/profile/avatar': ({ person }) => setPicture(person.id, null),

@@ -50,6 +50,8 @@ export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 
 /** What one feature does that others must act on. Listeners run at once, in the transaction that keeps it. */
 export interface ServerEvents {
+  /** The person has another name or picture. */
+  'profile-changed': [personId: string];
   /** The person was put out of a workspace; their rights there have ended already. */
   'member-gone': [orgId: string, personId: string];
   /** A machine was removed; its id may come back as a new one. */

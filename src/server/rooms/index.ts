@@ -8,6 +8,7 @@ import { endWorkspaceRooms } from './lifecycle';
 import { listParts } from './list-cache';
 import { machineRunRoutes } from './machine-runs';
 import { leaveWorkspaceRooms } from './membership';
+import { showProfile } from './people';
 import { roomRoutes } from './routes';
 import { roomMigrations } from './schema';
 import { clearMachine } from './seat';
@@ -25,6 +26,7 @@ export const rooms: Feature = {
     machineRunRoutes(api, ctx);
     usageCounters(ctx).push((orgId) => countRoomUsage(ctx.db, orgId));
 
+    events.on('profile-changed', (personId) => showProfile(ctx, personId));
     events.on('member-gone', (orgId, personId) => leaveWorkspaceRooms(ctx, orgId, personId));
     events.on('machine-removed', (machineId) => {
       for (const roomId of new Set(clearMachine(ctx.db, machineId))) broadcastAgents(ctx, roomId);

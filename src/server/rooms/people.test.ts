@@ -272,7 +272,10 @@ test('posts bear the name of the account, also after it was changed, and call th
   await join(writer, await invite('viewer'));
   await open(editor);
   const window = await enter(writer, roomId);
+  const names = () => window.last<RoomMember[]>('members-updated')?.map(({ name }) => name);
+  await vi.waitFor(() => expect(names()).toContain('Writer'));
   await writer.call('PATCH', '/auth/profile', { name: 'Renamed' });
+  await vi.waitFor(() => expect(names()).toContain('Renamed'));
   const spaceId = (await owner.call('POST', `/rooms/${roomId}/spaces`, { name: 'ideas' })).body.space.id;
   const space = { mentionUserIds: [editor.id, guest.id], spaceId, ambient: true };
   window.socket.emit('space-message', 'Look here', { space });

@@ -112,6 +112,15 @@ export function broadcastPeople(ctx: ServerContext, roomId: string): void {
   });
 }
 
+/** Shows somebody's new name or picture wherever people look at a room of theirs. */
+export function showProfile(ctx: ServerContext, personId: string): void {
+  const roomIds = ctx.db
+    .prepare<[string], string>('SELECT room_id FROM room_members WHERE person_id = ?')
+    .pluck()
+    .all(personId);
+  for (const roomId of roomIds) if (connected(ctx).has(roomId)) broadcastPeople(ctx, roomId);
+}
+
 const soon = perServer(() => new Map<string, NodeJS.Timeout>());
 
 /** After a restart of the server everybody comes back at once: they are told once, not once for each. */
