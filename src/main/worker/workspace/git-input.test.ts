@@ -16,7 +16,7 @@ describe('what git is handed', () => {
     expect(assertGitRef(name)).toBe(name);
   });
 
-  it.each(['', '-x', 'a..b', 'a/', 'a.lock', 'a@{1}', 'a b', 'a~1', '/a', 'a//b', `a\u0007`])(
+  it.each(['', '-x', 'a..b', 'a/', 'a.lock', 'a@{1}', 'a b', 'a~1', '/a', 'a//b', `a\u0007`, 'a\ud800'])(
     'refuses "%s"',
     (name) => {
       expect(() => assertGitBranchName(name)).toThrow('Invalid branch name');

@@ -26,7 +26,7 @@ export function assertGitRef(ref: string): string {
 /** git's own rules for names, and no leading "-", which would make the name an option. */
 export function isRefName(name: string): boolean {
   if (!name || name === '@' || name.startsWith('-') || name.endsWith('.')) return false;
-  if (/[\0-\x20\x7f~^:?*[\\]|\.\.|@\{/.test(name)) return false;
+  if (/[\0-\x20\x7f~^:?*[\\\p{Cs}]|\.\.|@\{/u.test(name)) return false;
   return name.split('/').every((part) => part && !part.startsWith('.') && !part.endsWith('.lock'));
 }
 
