@@ -164,11 +164,12 @@ test('terminals need a right in the room and on the machine, for as long as they
   // Nor does anybody only look on.
   await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: true });
   const looking = await openTerminal(editor, box.id, 't9');
-  await looking.untilState('open');
+  const silent = await openTerminal(editor, box.id, 't8');
+  await Promise.all([looking.untilState('open'), silent.untilState('open')]);
   looking.type('while sleep 0.2; do echo tick; done\r');
   await looking.untilSeen('\ntick');
   await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: false });
-  await looking.untilState('error');
+  await Promise.all([looking.untilState('error'), silent.untilState('error')]);
 });
 
 test('a teammate is told whose computer an agent of the room is on', async () => {

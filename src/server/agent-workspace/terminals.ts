@@ -19,8 +19,9 @@ const DAY = 24 * 60 * MINUTE;
 
 /** How many characters of output may wait for a slow connection. */
 const MAX_WAITING = 2_000_000;
-/** How long somebody may still look on who has lost the right to. */
+/** How long somebody may still look on who has lost the right to, and how long a silent shell may run on for them. */
 const RECHECK_MS = 1000;
+const RECHECK_SILENT_MS = 5000;
 
 /** Pages name their terminals themselves. */
 const terminalId = z.string().regex(/^[\w-]{1,40}$/);
@@ -126,6 +127,7 @@ interface Shown {
   key?: string;
   /** What was typed until then. */
   early: string;
+  watch: NodeJS.Timeout;
 }
 
 function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, terminals: Terminals<Terminal>): void {
@@ -143,12 +145,13 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
   function leave(id: string, endNow = false): void {
     const left = shown.get(id);
     shown.delete(id);
+    clearInterval(left?.watch);
     if (left?.key) shells(ctx).leave(left.key, left.viewer, { endNow });
   }
 
   function refuse(id: string, error: unknown): void {
     const { viewer } = shown.get(id)!;
-    leave(id);
+    leave(id, endsOnClose);
     if (!(error instanceof Failure)) console.error(`[server] ${events}`, error);
     viewer.status('error', sentenceFor(error));
   }
@@ -156,22 +159,29 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
   on('open', z.looseObject(terminalSize.shape), async (id, opening, which) => {
     leave(id);
     let checkedAt = Date.now();
+    const stillMay = () => {
+      if (Date.now() - checkedAt <= RECHECK_MS) return true;
+      checkedAt = Date.now();
+      try {
+        check(which);
+        return true;
+      } catch (error) {
+        refuse(id, error);
+        return false;
+      }
+    };
     const mine: Shown = {
+      watch: setInterval(stillMay, RECHECK_SILENT_MS).unref(),
       size: opening,
       waiting: 0,
       early: '',
       viewer: {
-        status: (state, message) => socket.emit(`${events}-status`, { ...which, state, ...(message && { message }) }),
+        status(state, message) {
+          if (state === 'closed' || state === 'error') clearInterval(mine.watch);
+          socket.emit(`${events}-status`, { ...which, state, ...(message && { message }) });
+        },
         output(data) {
-          if (Date.now() - checkedAt > RECHECK_MS) {
-            checkedAt = Date.now();
-            try {
-              check(which);
-            } catch (error) {
-              return refuse(id, error);
-            }
-          }
-          if (mine.waiting > MAX_WAITING) return;
+          if (!stillMay() || mine.waiting > MAX_WAITING) return;
           mine.waiting += data.length;
           socket.emit(`${events}-output`, { ...which, data });
         },
