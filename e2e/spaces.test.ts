@@ -124,6 +124,7 @@ it('one post to two agents brings two results, which are answered in a thread an
   await page.getByRole('alert').getByText('Ardix is turned off').waitFor();
   await expect.poll(() => composer().textContent()).toBe('@Ardix what now?');
   await composer().fill('');
+  await page.getByRole('alert').waitFor({ state: 'detached' });
 
   await write(composer(), '@Bolt @Patch write the notes for @Editor please');
   await posts('I wrote the notes.').nth(1).waitFor();

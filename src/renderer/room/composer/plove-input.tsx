@@ -73,6 +73,8 @@ export interface PloveInputProps {
   hideModelPicker?: boolean;
   onTyping?: (agentId: string) => void;
   onTypingStop?: (agentId?: string) => void;
+  /** The person has deleted the whole text: what was said about it is over. */
+  onEmptied?: () => void;
   /** Who else is typing. */
   typingIndicator?: string;
   /** For split panes and threads. */
@@ -116,6 +118,7 @@ export const PloveInput = memo(function PloveInput({
   hideModelPicker = false,
   onTyping,
   onTypingStop,
+  onEmptied,
   typingIndicator = '',
   compact = false,
   tall = false,
@@ -169,7 +172,10 @@ export const PloveInput = memo(function PloveInput({
     changeDraft(key, () => ({ text: next }));
     if (isQuiet.current) return;
     if (next.trim()) typing.bump();
-    else typing.stop();
+    else {
+      typing.stop();
+      onEmptied?.();
+    }
     suggestions.typed(next);
   };
 

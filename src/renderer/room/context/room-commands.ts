@@ -204,6 +204,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       choose({ lastSent: { chat } });
       return true;
     },
+    clearSendError: () => choose({ agentSendError: '' }),
     sendFromDraft,
 
     /** Turns to the shown space, for which the split view has no place. */

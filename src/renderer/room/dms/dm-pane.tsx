@@ -19,7 +19,7 @@ import { STICK_DISTANCE } from '../spaces/post-list';
 import { AUTHOR_CLASS, DayDivider, PostShell, ROW_CLASS } from '../spaces/post-shell';
 import { preserveLineBreaks } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
-import { ErrorLine } from '../spaces/space-input';
+import { SendError } from '../spaces/space-input';
 import { type DmInbox, useTeamNav } from '../spaces/team-nav';
 import { buildRows, type DmRow } from './conversations';
 
@@ -178,7 +178,7 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
         void send();
       }}
     >
-      <ErrorLine error={error} />
+      <SendError error={error} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <textarea
           ref={field}

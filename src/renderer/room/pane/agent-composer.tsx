@@ -66,6 +66,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'handleModelChangeForAgent',
     'notifyTyping',
     'notifyTypingStop',
+    'clearSendError',
   );
   const agentId = agent?.id;
   const locked = useLockReason(agentId);
@@ -109,6 +110,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       enableSkills
       onTyping={locked === null ? room.notifyTyping : undefined}
       onTypingStop={locked === null ? room.notifyTypingStop : undefined}
+      onEmptied={room.clearSendError}
       typingIndicator={typingIndicator}
     />
   );

@@ -8,7 +8,7 @@ import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
 import { plainPreview } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { SpaceFeed } from '../spaces/space-feed';
-import { ErrorLine, SendError, SpaceInput } from '../spaces/space-input';
+import { SendError, SpaceInput } from '../spaces/space-input';
 import { useActiveSpaceName, useOwnWorkspaceId, useTeamNav } from '../spaces/team-nav';
 import { SpaceThreadPanel } from '../spaces/thread-panel';
 import { spaceChannel } from '../spaces/unread';
@@ -58,15 +58,13 @@ function SpaceComposer() {
   );
   const isTile = useIsTile();
   const name = useActiveSpaceName();
-  const chat = spaceChannel(spaceId);
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
   const { pin, ...sending } = useQuotingSend(composer, true, space.sendFromComposer);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
   useReadyToWrite(composer, spaceId);
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
-      <SendError chat={chat} error={space.error} onOver={space.clearError} />
-      {!isTile && <ErrorLine error={roomError} />}
+      <SendError error={space.error || (isTile ? '' : roomError)} />
       <AskArdixSelection
         orgId={isTile ? null : orgId}
         onPick={(context) => {
@@ -77,7 +75,8 @@ function SpaceComposer() {
       />
       <SpaceInput
         ref={composer}
-        chat={chat}
+        chat={spaceChannel(spaceId)}
+        onEmptied={space.clearError}
         compact={isTile}
         placeholder={isTile ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
         mentionOptions={mentionOptions}

@@ -1,13 +1,14 @@
-import { useEffect, useEffectEvent } from 'react';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { PloveInput, type PloveInputProps } from '../composer/plove-input';
-import { draftKey, isEmpty, useDraft } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { useRoomContext } from '../context/room-context';
 import { ARCHIVED } from '../context/room-view';
 
 interface Props
-  extends Pick<PloveInputProps, 'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'preview'> {
+  extends Pick<
+    PloveInputProps,
+    'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'preview' | 'onEmptied'
+  > {
   threadId?: string;
   onSend: (written: Written) => boolean;
 }
@@ -41,27 +42,10 @@ export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
   );
 }
 
-export const ErrorLine = ({ error }: { error: string }) =>
+/** Why a text didn't go out, above the box that it is still in. */
+export const SendError = ({ error }: { error: string }) =>
   error && (
     <p role="alert" className="px-3 text-sm wrap-anywhere text-danger-text">
       {error}
     </p>
   );
-
-interface SendErrorProps {
-  chat: string;
-  error: string;
-  /** The text that it is about is gone. */
-  onOver: () => void;
-}
-
-/** Why the text of `chat` didn't go out, above the box that it is still in. */
-export function SendError({ chat, error, onOver }: SendErrorProps) {
-  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
-  const isOver = isEmpty(useDraft(draftKey(userId, roomId, chat))) && error !== '';
-  const end = useEffectEvent(onOver);
-  useEffect(() => {
-    if (isOver) end();
-  }, [isOver]);
-  return <ErrorLine error={error} />;
-}

@@ -97,7 +97,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
             Also send to {agent.label}
           </label>
         )}
-        <SendError chat={chat} error={error} onOver={() => setError('')} />
+        <SendError error={error} />
         <SpaceInput
           ref={input}
           compact
@@ -106,6 +106,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
           mentionOptions={options}
           placeholder={addressed ? `Reply to ${addressed.label}…` : 'Reply in thread…'}
           onSend={reply}
+          onEmptied={() => setError('')}
         />
       </footer>
     </aside>
