@@ -5,7 +5,7 @@ import { afterCommit } from '../core/transaction';
 import { toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
 import { broadcastPeople, connectionsIn, peopleOnline } from './people';
-import { personInRoom, requireRoomRole, roomAccess } from './room';
+import { personInRoom, requireActive, requireRoomRole, roomAccess } from './room';
 import { clearDrivers, seatOf, seatsOf, updateSeat } from './seat';
 
 /** How long a request for control stays open, and how long somebody who is away keeps it. */
@@ -107,10 +107,11 @@ export function requestDrive(
   { person, roomId, socket }: RoomConnection,
   agentId: string | null,
 ): void {
-  const { canManage } = requireRoomRole(ctx.db, person, roomId, 'engage');
+  const access = requireRoomRole(ctx.db, person, roomId, 'engage');
+  requireActive(access);
   if (agentId !== null) seatOf(ctx.db, roomId, agentId);
   for (const earlier of requestsOf(ctx, roomId, person.id)) endRequest(ctx, earlier, 'drive-released');
-  if (canManage) {
+  if (access.canManage) {
     setDriver(ctx, roomId, agentId, person.id);
     toPerson(ctx, roomId, person.id).emit('drive-granted');
   } else {

@@ -146,7 +146,9 @@ test('stopping a room shows everybody out, and opening it goes on; an archived o
   expect((await editor.call('POST', `/rooms/${roomId}/open`)).body.status).toBe('archived');
   const reader = await enter(editor, roomId);
   reader.socket.emit('space-message', 'Hello', {});
-  await vi.waitFor(() => expect(reader.errors).toEqual(['This session is archived, so it can only be read.']));
+  reader.socket.emit('request-drive', null);
+  const refusal = 'This session is archived, so it can only be read.';
+  await vi.waitFor(() => expect(reader.errors).toEqual([refusal, refusal]));
 });
 
 test('who waits for an agent gets it when it is free, and whoever has it by then is asked', async () => {
