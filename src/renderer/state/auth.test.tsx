@@ -19,6 +19,7 @@ installDesktop({
 const { AuthProvider, useAuth } = await import('./auth');
 const { apiFetch, UNAUTHORIZED_EVENT } = await import('../api/request');
 const { waitForAuthToken } = await import('../api/token');
+const { createKeptState } = await import('../lib/kept-state');
 const { getRoomSnapshot, rememberRoomSnapshot } = await import('./room-snapshots');
 
 const owner: AuthState = { token: 'owner-1', user: { id: 'u1', email: 'owner@example.com', name: 'Owner' } };
@@ -58,6 +59,8 @@ test('follows the host: profile, another person, sign-out', async () => {
     </AuthProvider>,
   );
   rememberRoomSnapshot(room);
+  const begun = createKeptState('');
+  begun('draft').set('For the owner’s eyes');
   await answers.get('owner-1')!(json({ user: { name: '' }, avatarUrl: '/a.png' }));
   expect(shown()).toBe('Owner /a.png Payout retries');
   expect(await waitForAuthToken()).toBe('owner-1');
@@ -69,6 +72,7 @@ test('follows the host: profile, another person, sign-out', async () => {
 
   act(() => push(member));
   expect(shown()).toBe('Member no picture no room');
+  expect(begun('draft').get()).toBe('');
   await answers.get('member-1')!(json({ user: { name: 'A. Member' } }));
   expect(shown()).toBe('A. Member no picture no room');
 

@@ -14,6 +14,7 @@ import { desktop, platformConfig } from '../api/platform';
 import { UNAUTHORIZED_EVENT } from '../api/request';
 import { setTokenGetter } from '../api/token';
 import { keepUnchanged } from '../lib/keep-unchanged';
+import { clearKeptState } from '../lib/kept-state';
 import { writeStored } from '../lib/page-storage';
 import { createStore, useStore } from '../lib/store';
 import { clearRoomSnapshots } from './room-snapshots';
@@ -76,12 +77,13 @@ export function AuthProvider({ initial, children }: { initial: AuthState | null;
   const auth = useStore(pushed, (auth) => (auth === undefined ? initial : auth));
   const token = auth?.token ?? null;
 
-  // While drawing, so that nothing of the next person is drawn from the rooms of the one before.
+  // While drawing, so that nothing of the next person is drawn from what the one before has left.
   const userId = auth?.user.id;
   const lastUserId = useRef(userId);
   if (lastUserId.current !== userId) {
     lastUserId.current = userId;
     clearRoomSnapshots();
+    clearKeptState();
   }
 
   const getToken = useCallback(async () => token, [token]);

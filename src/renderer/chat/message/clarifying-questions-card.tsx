@@ -5,7 +5,8 @@ import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
-import { createStore, type Store, useStore } from '../../lib/store';
+import { createKeptState } from '../../lib/kept-state';
+import { useStore } from '../../lib/store';
 
 /** By the question's text, as the agent gets its answers. */
 export type Answers = Record<string, string>;
@@ -22,14 +23,8 @@ interface CardState {
   state: 'open' | 'skipped' | 'sent' | 'missed';
 }
 
-/** By message, for as long as the window lives: after a look at another chat the card is as it was left. */
-const cards = new Map<string, Store<CardState>>();
-
-function cardOf(messageId: string): Store<CardState> {
-  const card = cards.get(messageId) ?? createStore<CardState>({ chosen: new Map(), typed: new Map(), state: 'open' });
-  cards.set(messageId, card);
-  return card;
-}
+/** By message. */
+const cardOf = createKeptState<CardState>({ chosen: new Map(), typed: new Map(), state: 'open' });
 
 export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestions }: Props) {
   const store = cardOf(messageId);

@@ -1,8 +1,10 @@
+import type { ComponentProps } from 'react';
 import type { ActionDraft } from '../../../../common/chat';
 import { discardActionDraft, sendActionDraft } from '../../../api/action-drafts';
 import { Button } from '../../../kit/button';
+import { createKeptState } from '../../../lib/kept-state';
 import { failureText } from '../../../lib/resource';
-import { createStore, useStore } from '../../../lib/store';
+import { useStore } from '../../../lib/store';
 import { useAction } from '../../../lib/use-action';
 import { ActionDraftCard } from './action-draft-card';
 import { applyDraftEdits, type DraftArgs, type DraftEdits, isActionDraftOpen } from './draft-fields';
@@ -28,10 +30,13 @@ interface CardState {
   error: string;
 }
 
-const UNTOUCHED: CardState = { edits: new Map(), busy: false, error: '' };
+/** By draft. */
+const cardOf = createKeptState<CardState>({ edits: new Map(), busy: false, error: '' });
 
-/** By draft, for as long as the window lives: what was written outlasts a look at another chat. */
-const cards = createStore<ReadonlyMap<string, CardState>>(new Map());
+function update(id: string, change: Partial<CardState>): void {
+  const card = cardOf(id);
+  card.set({ ...card.get(), ...change });
+}
 
 const roomActions = (roomId: string): DraftActions => ({
   send: (draftId, args) => sendActionDraft(roomId, draftId, args),
@@ -40,16 +45,10 @@ const roomActions = (roomId: string): DraftActions => ({
 
 /** The drafts of a message or a run, each to be sent or discarded, or all sent in one go. */
 export function ActionDraftList({ drafts, canSend, roomId, actions: given, onChange }: Props) {
-  const held = useStore(cards, (all) => all);
   const all = useAction();
   const actions = given ?? (roomId ? roomActions(roomId) : undefined);
   if (drafts.length === 0 || !actions) return null;
 
-  const cardOf = (id: string) => held.get(id) ?? UNTOUCHED;
-  const update = (id: string, change: Partial<CardState>) => {
-    const latest = cards.get();
-    cards.set(new Map(latest).set(id, { ...(latest.get(id) ?? UNTOUCHED), ...change }));
-  };
   const attempt = async (id: string, fallback: string, request: () => Promise<ActionDraft>) => {
     update(id, { busy: true, error: '' });
     try {
@@ -61,7 +60,7 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
     }
   };
   const send = ({ id, args }: ActionDraft) =>
-    attempt(id, 'Failed to send', () => actions.send(id, applyDraftEdits(args, cardOf(id).edits)));
+    attempt(id, 'Failed to send', () => actions.send(id, applyDraftEdits(args, cardOf(id).get().edits)));
 
   const open = drafts.filter(({ status }) => isActionDraftOpen(status));
   const sendAll = () =>
@@ -78,23 +77,25 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
           </Button>
         </div>
       )}
-      {drafts.map((draft) => {
-        const { id } = draft;
-        const { edits, busy, error } = cardOf(id);
-        return (
-          <ActionDraftCard
-            key={id}
-            draft={draft}
-            edits={edits}
-            onEdit={(field, text) => update(id, { edits: new Map(edits).set(field, text) })}
-            onSend={() => send(draft)}
-            onDiscard={() => attempt(id, 'Failed to discard', () => actions.discard(id))}
-            canSend={canSend}
-            busy={busy || all.pending}
-            error={error}
-          />
-        );
-      })}
+      {drafts.map((draft) => (
+        <KeptCard
+          key={draft.id}
+          draft={draft}
+          onSend={() => send(draft)}
+          onDiscard={() => attempt(draft.id, 'Failed to discard', () => actions.discard(draft.id))}
+          canSend={canSend}
+          busy={all.pending}
+        />
+      ))}
     </div>
   );
+}
+
+type KeptCardProps = Omit<ComponentProps<typeof ActionDraftCard>, 'edits' | 'onEdit' | 'error'>;
+
+/** Only the card that is written in is drawn at each key. */
+function KeptCard({ draft, busy, ...rest }: KeptCardProps) {
+  const card = useStore(cardOf(draft.id), (state) => state);
+  const edit = (field: string, text: string) => update(draft.id, { edits: new Map(card.edits).set(field, text) });
+  return <ActionDraftCard {...rest} {...card} draft={draft} onEdit={edit} busy={busy || card.busy} />;
 }
