@@ -1,14 +1,12 @@
 import { ClarifyingQuestionsCard } from '../../chat/message/clarifying-questions-card';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { canPloveWithRole } from '../context/room-roles';
+import { lockReason } from '../context/room-view';
 import type { AgentEntry } from './space-entry';
 
 /** What the agent wants to know before it goes on: to answer while it waits, else only to read. */
 export function PostQuestions({ entry: { agentId, cards = [], awaitsAnswers } }: { entry: AgentEntry }) {
   const { handleAnswerQuestions } = useRoomContext('handleAnswerQuestions');
-  const mayDirect = useRoomValue(({ myRole: role, controlMode, drivingAgentIds }) =>
-    canPloveWithRole({ role, controlMode, isDrivingAgent: drivingAgentIds.includes(agentId) }),
-  );
+  const mayDirect = useRoomValue((view) => lockReason(view, agentId) === null);
   return cards.map(({ id, questions = [] }) =>
     awaitsAnswers && mayDirect ? (
       <div key={id} className="max-w-140">

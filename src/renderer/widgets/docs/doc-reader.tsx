@@ -63,7 +63,7 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
     readAgain(before);
     // Somebody else's save may have been why: the next edit has to start from it. Without an answer the copy stays.
     fetchDoc(docId).then(
-      (latest) => update(() => latest),
+      (latest) => update((held) => (held && held.version > latest.version ? held : latest)),
       () => {},
     );
   };
