@@ -17,12 +17,7 @@ interface Props {
   onClick: () => void;
 }
 
-function textsOf({
-  hasPr,
-  state,
-  queuedBehind,
-  singleAgent,
-}: Pick<Props, 'hasPr' | 'state' | 'queuedBehind' | 'singleAgent'>): [label: string, title: string] {
+function textsOf({ hasPr, state, queuedBehind, singleAgent }: Omit<Props, 'onClick'>): [label: string, title: string] {
   if (state === 'merging') return ['Merging…', 'Integrator is merging this work'];
   if (state === 'queued') {
     return [

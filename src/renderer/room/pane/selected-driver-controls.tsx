@@ -6,7 +6,6 @@ import { chatContent } from './agent-chat';
 export function SelectedDriverControls() {
   const room = useRoomContext(
     'selectedAgentId',
-    'selectedAgent',
     'amDrivingSelected',
     'canManage',
     'pendingRequest',
@@ -19,13 +18,14 @@ export function SelectedDriverControls() {
   const isEmpty = useRoomValue(
     (view) => !view.splitActive && view.chatFilterAgentId !== null && chatContent(view) === 'empty',
   );
+  const agentLabel = useRoomValue(({ selectedAgent }) => selectedAgent?.label);
   const agentId = room.selectedAgentId ?? undefined;
   /** A request without an agent is for the room as a whole. */
   const concerns = (request: { agentId?: string } | null) =>
     request !== null && (!request.agentId || request.agentId === agentId);
   return (
     <DriverControls
-      agentLabel={room.selectedAgent?.label}
+      agentLabel={agentLabel}
       amDriver={room.amDrivingSelected}
       canGrant={room.canManage || room.amDrivingSelected}
       pendingRequest={concerns(room.pendingRequest) ? room.pendingRequest?.name : undefined}

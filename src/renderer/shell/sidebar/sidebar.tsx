@@ -105,7 +105,7 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
   const chooseWorkspace = (next: WorkspaceScope) => {
     selectScope(next);
     // A session belongs to its workspace and can't turn to another; the list leads on to the one used last there.
-    if (/^\/room\/[^/]+$/.test(activePathname)) openPage('/dashboard', { mode: 'current' });
+    if (activePathname.startsWith('/room/')) openPage('/dashboard', { mode: 'current' });
   };
   const open = (href: string) => (newWindow: boolean) => openPage(href, { mode: newWindow ? 'new' : 'current' });
   const newTeam = () => {
