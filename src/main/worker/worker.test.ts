@@ -305,9 +305,12 @@ describe('a run', () => {
     machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4, confirms: true });
     run();
     await untilDone();
-    heard.length = 0;
-    machine.conn.close();
-    await untilDone();
+    // A server with a full disk hangs up each time.
+    for (let breaks = 0; breaks < 4; breaks++) {
+      heard.length = 0;
+      machine.conn.close();
+      await untilDone();
+    }
   });
 
   it('leaves out what the server hangs up on, and stays connected', async () => {

@@ -38,6 +38,8 @@ const MAX_RUNS = 16;
 const MAX_UNCONFIRMED = 500;
 /** So many connections in a row that end before the server has confirmed one and the same event. */
 const MAX_BREAKS = 3;
+/** Characters. A server that hangs up on less can't store it at the moment, as with a full disk, and takes it later. */
+const LARGE_EVENT = 1_000_000;
 
 export interface WorkerOptions {
   /** Origin without a trailing slash. */
@@ -275,7 +277,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     const [oldest] = unconfirmed;
     suspect = { item: oldest, breaks: oldest === suspect.item ? suspect.breaks + 1 : 1 };
     // The server hangs up on what is too large for it. Said again and again, that would keep the machine away for good.
-    if (oldest && suspect.breaks === MAX_BREAKS) {
+    if (oldest && suspect.breaks === MAX_BREAKS && JSON.stringify(oldest).length > LARGE_EVENT) {
       unconfirmed.delete(oldest);
       log.warn('  An event that the server does not take was left out');
     }
