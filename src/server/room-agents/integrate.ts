@@ -72,17 +72,17 @@ const ownWork = (room: RoomRow, seat: SeatRow): PullRequestText => ({
   body: `Made by ${seat.label} in the Nuvra session “${room.name}”.`,
 });
 
-/** Opens the agent's own pull request, or finds it, and says in its chat where it is. */
-async function offerOwnWork(ctx: ServerContext, room: RoomRow, seat: SeatRow): Promise<string> {
+/** Opens the agent's own pull request, or finds it. Its chat says where a new one is, and any that somebody asks for. */
+async function offerOwnWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, isAskedFor: boolean): Promise<string> {
   const prUrl = await openPullRequest(ctx, room, seat, ownWork(room, seat));
-  note(ctx, seat, `The work of ${seat.label} is in its pull request: ${prUrl}`);
+  if (isAskedFor || prUrl !== seat.pr_url) note(ctx, seat, `The work of ${seat.label} is in its pull request: ${prUrl}`);
   return prUrl;
 }
 
 /** Opens the pull request of an agent in the cloud that is to have one when it is done. */
 async function offerCloudWork(ctx: ServerContext, room: RoomRow, seat: SeatRow): Promise<void> {
   const work = await pushWork(ctx, room, seat, seat.focus || ownWork(room, seat).title);
-  if (work === 'new') await offerOwnWork(ctx, room, seat);
+  if (work === 'new') await offerOwnWork(ctx, room, seat, false);
 }
 
 /** What follows from an agent having ended its work: the cloud's pull request, or the next branch to bring in. */
@@ -118,7 +118,7 @@ export async function integrateAgent(
   const others = seatsOf(ctx.db, roomId).filter(({ kind, status }) => kind === null && status !== 'stopped');
   if (others.length === 1) {
     await pushSomeWork(ctx, access.room, seat, ownWork(access.room, seat).title);
-    const prUrl = await offerOwnWork(ctx, access.room, seat);
+    const prUrl = await offerOwnWork(ctx, access.room, seat, true);
     return { ...shownState(ctx, roomId), status: 'pr_ready', prUrl };
   }
 

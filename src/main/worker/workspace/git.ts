@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { storedGithubCredentialEnv } from '../git-credentials';
-import { type CliFailure, execCli } from '../process';
+import { type CliFailure, execCli, ownEnv } from '../process';
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
 
@@ -28,7 +28,7 @@ function run(folder: string, args: string[], { timeout, env, maxBuffer = MAX_OUT
     timeout,
     maxBuffer,
     env: {
-      ...process.env,
+      ...ownEnv(),
       ...storedGithubCredentialEnv(),
       // English answers, without touching how hooks read and write text.
       LANGUAGE: 'en',

@@ -89,10 +89,12 @@ describe('prepareRepo', () => {
 
     makeRemote(home.path, 'team/old', source);
     runGit(join(home.path, 'remotes/team/old.git'), 'branch', '-m', 'main', 'trunk');
-    const trunk = await prepareRepo(roots, { dir: 'trunk', repoUrl: 'https://github.com/team/old', branch: 'agent' });
+    const withoutMain = { dir: 'trunk', repoUrl: 'https://github.com/team/old', branch: 'agent' };
+    const trunk = await prepareRepo(roots, withoutMain);
     expect(runGit(trunk.path, 'rev-parse', '--is-shallow-repository', 'HEAD', 'origin/trunk')).toMatch(
       /^true\n(\w+)\n\1$/,
     );
+    await prepareRepo(roots, withoutMain);
 
     runGit(home.path, 'init', '-q', '--bare', join(home.path, 'remotes/team/new.git'));
     const { path } = await prepareRepo(roots, { dir: 'new', repoUrl: 'https://github.com/team/new', branch: 'agent' });

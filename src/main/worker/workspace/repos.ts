@@ -52,7 +52,7 @@ async function prepareCheckout(path: string, request: Prepare['payload'] & { rep
   const branch = request.branch?.trim() ? assertGitRef(request.branch) : null;
   const identity = githubIdentityFromToken(request.token);
   await withGithubToken(request.token, async (signIn) => {
-    if (existsSync(join(path, '.git'))) await refresh(path, url, ref ?? DEFAULT_REF, signIn);
+    if (existsSync(join(path, '.git'))) await refresh(path, url, ref, signIn);
     else await clone(path, url, ref, signIn);
   });
   await saveIdentity(path, await identity);
@@ -78,13 +78,15 @@ async function clone(path: string, url: string, ref: string | null, signIn: stri
 }
 
 /** Brings the start of a folder that is a repository already up to date. */
-async function refresh(path: string, url: string, ref: string, signIn: string[]): Promise<void> {
+async function refresh(path: string, url: string, ref: string | null, signIn: string[]): Promise<void> {
   const known = await originUrl(path);
   await gitChecked(path, ['remote', known ? 'set-url' : 'add', 'origin', url], LOCAL);
   await followAllBranches(path);
   // With a depth, git would forget the older commits of a repository that has them.
   const depth = (await commitAt(path, 'HEAD')) ? [] : DEPTH;
-  await gitChecked(path, [...signIn, 'fetch', ...depth, 'origin', ref], REMOTE);
+  const fetch = (from: string) => gitChecked(path, [...signIn, 'fetch', ...depth, 'origin', from], REMOTE);
+  // As in a clone: there may be no "main".
+  await (ref ? fetch(ref) : fetch(DEFAULT_REF).catch(() => fetch('HEAD')));
 }
 
 /** A clone with a depth knows one branch only; pulling and switching need the others. */
