@@ -75,7 +75,9 @@ const ownWork = (room: RoomRow, seat: SeatRow): PullRequestText => ({
 /** Opens the agent's own pull request, or finds it. Its chat says where a new one is, and any that somebody asks for. */
 async function offerOwnWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, isAskedFor: boolean): Promise<string> {
   const prUrl = await openPullRequest(ctx, room, seat, ownWork(room, seat));
-  if (isAskedFor || prUrl !== seat.pr_url) note(ctx, seat, `The work of ${seat.label} is in its pull request: ${prUrl}`);
+  if (isAskedFor || prUrl !== seat.pr_url) {
+    note(ctx, seat, `The work of ${seat.label} is in its pull request: ${prUrl}`);
+  }
   return prUrl;
 }
 

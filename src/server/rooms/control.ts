@@ -134,6 +134,7 @@ export function grantDrive(
   toSocketId: string,
 ): void {
   const { canManage } = requireRoomRole(ctx.db, person, roomId, 'read');
+  if (agentId !== null) seatOf(ctx.db, roomId, agentId);
   if (!canManage && agentsMeant(ctx, roomId, agentId).some(({ driver_id }) => driver_id !== person.id)) {
     throw forbidden('Only who has control of the agent can hand it on.');
   }

@@ -204,6 +204,9 @@ test('control of an agent is asked for, granted and given up', async () => {
   await vi.waitFor(() => expect(heard(host, 'drive-requested')).toBe(1));
   const request = one.last<{ socketId: string }>('drive-requested')!;
   expect(request).toMatchObject({ agentId, name: 'Other' });
+  // The request stays open for who can answer it.
+  two.socket.emit('grant-drive', 'unknown', request.socketId);
+  await vi.waitFor(() => expect(two.errors).toHaveLength(1));
   // The asker comes back with another connection before the answer.
   two.socket.io.engine.close();
   await vi.waitFor(() => expect(two.socket.connected && two.socket.id !== request.socketId).toBe(true));
