@@ -1,5 +1,6 @@
 /** What a person last looked at in a room, so that it opens again as they left it. */
 import { readStored, readStoredRecord, writeStored } from '../../lib/page-storage';
+import { pinVisibleId } from './split-panes';
 
 export interface RoomViewPrefs {
   viewMode?: 'tabs' | 'split';
@@ -31,8 +32,12 @@ export function writeRoomViewPrefs(roomId: string, prefs: RoomViewPrefs): void {
 }
 
 /** For a link to the chat of an agent, which has no address of its own. */
-export const openRoomOnAgent = (roomId: string, agentId: string): void =>
-  writeRoomViewPrefs(roomId, { ...readRoomViewPrefs(roomId), selectedAgentId: agentId, chatFilterAgentId: agentId });
+export function openRoomOnAgent(roomId: string, agentId: string): void {
+  const prefs = readRoomViewPrefs(roomId);
+  // Where the room shows its agents side by side, this one has to be among them.
+  const visibleIds = prefs.visibleIds && pinVisibleId(prefs.visibleIds, agentId);
+  writeRoomViewPrefs(roomId, { ...prefs, visibleIds, selectedAgentId: agentId, chatFilterAgentId: agentId });
+}
 
 /** Whether the split view offers to write to all agents at once; one setting for all rooms. */
 export const BROADCAST_KEY = 'plove-broadcast-enabled';
