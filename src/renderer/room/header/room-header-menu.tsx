@@ -103,6 +103,7 @@ function useItems({ isSmall, isWide, fullscreen, memory, onOpenAmbientLog, onFai
   const room = useRoomContext(
     'roomInfo',
     'canManage',
+    'isArchived',
     'selectedAgent',
     'viewMode',
     'setViewMode',
@@ -121,13 +122,10 @@ function useItems({ isSmall, isWide, fullscreen, memory, onOpenAmbientLog, onFai
   }
   if (spaceMode && room.canManage && spaces?.isActiveKnown) {
     const { id, ambientVorn } = spaces.activeSpace;
-    items.push({
-      icon: MessageCircleReply,
-      label: ambientVorn ? 'Ardix: stop stepping in' : 'Ardix: step in when useful',
-      active: Boolean(ambientVorn),
-      onSelect: () =>
-        spaces.setAmbient(id, !ambientVorn).catch((error) => onFailure(failureText(error, 'Failed to update Ardix'))),
-    });
+    const onSelect = () =>
+      spaces.setAmbient(id, !ambientVorn).catch((error) => onFailure(failureText(error, 'Failed to update Ardix')));
+    const label = ambientVorn ? 'Ardix: stop stepping in' : 'Ardix: step in when useful';
+    if (!room.isArchived) items.push({ icon: MessageCircleReply, label, active: Boolean(ambientVorn), onSelect });
     items.push({ icon: ScrollText, label: 'Ardix ambient log', onSelect: onOpenAmbientLog });
   }
   if (hasLayouts && isSmall) {

@@ -23,7 +23,8 @@ import { useRoomNavigation } from './use-room-navigation';
 
 export function SpacesSection() {
   const state = useTeamNav()?.spaces;
-  const managed = useRoomContext('canManage').canManage ? state : undefined;
+  const { canManage, isArchived } = useRoomContext('canManage', 'isArchived');
+  const managed = canManage && !isArchived ? state : undefined;
   const spaces = state?.spaces ?? GENERAL_ONLY;
   const { unread } = useShownSpace();
   const { activeSpaceId, selectSpace } = useRoomNavigation();
