@@ -130,8 +130,9 @@ const OWN_PATH = String.raw`(?:/opt/cursor/|\./)?artifacts/`;
 const OWN_FILE_OR_CODE = new RegExp(
   [
     '```[^]*?```|`[^`\\n]+`',
-    String.raw`(?<=\]\(\s*<)${OWN_PATH}[^<>\n]+`,
-    String.raw`(?<=\]\(\s*)${OWN_PATH}(?:[^()\s]|\([^()\s]*\))+`,
+    // Looking back over any number of blanks, at each of them, would hold the server up on a text full of them.
+    String.raw`(?<=\]\(\s?<)${OWN_PATH}[^<>\n]+`,
+    String.raw`(?<=\]\(\s?)${OWN_PATH}(?:[^()\s]|\([^()\s]*\))+`,
     String.raw`(?<=\bsrc=")${OWN_PATH}[^"\n]+`,
     String.raw`(?<=\bsrc=')${OWN_PATH}[^'\n]+`,
   ].join('|'),
