@@ -3,6 +3,7 @@ import type { WorkspaceGit } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
+import { perServer } from '../core/per-server';
 import { pullRequestsOf } from '../github/pull-requests';
 import { readPullRequest } from '../github/read-pull-request';
 import { workspaceRepository } from '../github/repository';
@@ -16,7 +17,7 @@ import { githubTokenOn } from './github-token-on';
 const GITHUB_MS = 1500;
 /** The worker cuts a commit here without saying so. */
 const MAX_DIFF = 400_000;
-const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
+export const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
 
 export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
   const { integration_branch: integrationBranch } = folder.room;
@@ -26,26 +27,34 @@ export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<
   return { ...snapshot, branch, ...(prUrl && { prUrl }) };
 }
 
-/** The same for people, without a pull request that has ended: the branch can have another one then. */
-export async function showGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
+/** The pull requests that were over when GitHub said so last. */
+const ended = perServer(() => new Set<string>());
+
+/**
+ * The same for people, without a pull request that has ended: the branch can have another one then. A click that stays
+ * on the machine doesn't wait for GitHub.
+ */
+export async function showGit(ctx: ServerContext, folder: AgentFolder, asksGithub = true): Promise<WorkspaceGit> {
   const { pr_url: known } = folder.seat;
-  const [snapshot, isOver] = await Promise.all([
+  const [snapshot] = await Promise.all([
     readGit(ctx, folder),
-    known !== null && Promise.race([hasEnded(ctx, folder.room.org_id, known), delay(GITHUB_MS, false, { ref: false })]),
+    known !== null &&
+      asksGithub &&
+      Promise.race([askWhetherEnded(ctx, folder.room.org_id, known), delay(GITHUB_MS, undefined, { ref: false })]),
   ]);
-  if (!isOver || snapshot.prUrl !== known) return snapshot;
+  if (known === null || snapshot.prUrl !== known || !ended(ctx).has(known)) return snapshot;
   const { prUrl: _, ...rest } = snapshot;
   return rest;
 }
 
-/** In doubt it hasn't. */
-async function hasEnded(ctx: ServerContext, orgId: string, prUrl: string): Promise<boolean> {
+async function askWhetherEnded(ctx: ServerContext, orgId: string, prUrl: string): Promise<void> {
   const [, repoUrl = '', number] = /^(.+)\/pull\/(\d+)/.exec(prUrl) ?? [];
   try {
     const { state } = await readPullRequest(workspaceRepository(ctx, orgId, repoUrl), Number(number));
-    return state === 'merged' || state === 'closed';
+    if (state === 'merged' || state === 'closed') ended(ctx).add(prUrl);
+    else ended(ctx).delete(prUrl);
   } catch {
-    return false;
+    // What was known last holds.
   }
 }
 

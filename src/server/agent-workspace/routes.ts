@@ -5,7 +5,7 @@ import { machineLink } from '../machines/link';
 import { machineFor, ownComputer } from '../machines/machine';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
-import { actOnGit, openPullRequest, readCommit, readGit, showGit } from './git';
+import { actOnGit, openPullRequest, REACHES_REMOTE, readCommit, readGit, showGit } from './git';
 import { readGitAction } from './git-actions';
 import { passGitGate } from './git-gate';
 import { prepareRepo } from './prepared-repos';
@@ -41,7 +41,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
       await actOnGit(ctx, folder, action);
-      return showGit(ctx, folder);
+      return showGit(ctx, folder, REACHES_REMOTE.has(action.action));
     },
 
     'GET /rooms/:roomId/agents/:agentId/sandbox/auth': ({ person, params }) =>

@@ -170,7 +170,7 @@ export function pauseForSetup(ctx: ServerContext, swarm: SwarmRow, agentId: stri
 function backOff(ctx: ServerContext, agent: AgentRow, error: string): void {
   const { db } = ctx;
   const isKnown = agentsOf(db, agent.swarm_id).some(({ state, backoffs }) => state === 'ready' && backoffs > 0);
-  if (!isKnown) addSwarmEvent(db, agent.swarm_id, 'capacity_backoff', `Waiting for the vendor: ${error}`, agent.id);
+  if (!isKnown) addSwarmEvent(db, agent.swarm_id, 'capacity_backoff', `Waiting to try again: ${error}`, agent.id);
   const wait = Math.min(MAX_BACKOFF_MS, FIRST_BACKOFF_MS * 2 ** agent.backoffs);
   const retry_at = swarmClock(ctx).now() + wait;
   updateAgent(db, agent.id, { backoffs: agent.backoffs + 1, retry_at, last_error: error });
