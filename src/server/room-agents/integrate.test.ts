@@ -83,7 +83,9 @@ test('the work of a single agent becomes its own pull request', async () => {
   expect(await integrate(only)).toMatchObject({ status: 'pr_ready', prUrl: `${REPOSITORY}/pull/1` });
   expect([pushed, pulls]).toMatchObject([[only.branch], [{ head: only.branch, base: 'develop' }]]);
   await vi.waitFor(() => expect(window.agents).toMatchObject([{ prUrl: `${REPOSITORY}/pull/1` }]));
-  expect(window.chat()).toEqual([`* The work of Bolt is in its pull request: ${REPOSITORY}/pull/1`]);
+  await vi.waitFor(() =>
+    expect(window.chat()).toEqual([`* The work of Bolt is in its pull request: ${REPOSITORY}/pull/1`]),
+  );
 });
 
 test('the work of several comes together in one branch, one after the other', async () => {
