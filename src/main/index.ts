@@ -74,13 +74,15 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
     ]);
     const found = named ?? addresses(env, launched);
     setAddresses(found);
-    await shell.start();
+    await shell.prepare();
+    // While the browser still starts, so that the first window's page has nothing to wait for.
     start({
       config: { ...config, ...found },
       shell,
       updateFacility: createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch }),
       argv: process.argv,
     });
+    await shell.start();
     tell = async (detail) => {
       await shell.showMessage({ kind: 'warning', message: 'Nuvra couldn’t start', detail, buttons: ['Quit'] });
     };

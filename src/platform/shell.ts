@@ -143,7 +143,12 @@ export interface DesktopShell {
   registerScheme(): Promise<void>;
   /** Sets the browser going with the first window, whose page waits for `openWindow`. Doesn't wait for the browser. */
   launch(): Promise<void>;
-  /** Launches, and waits for the browser and the server's origin; nothing below may be called before it has finished. */
+  /**
+   * Launches, and waits for the server's origin; nothing below may be called before it has finished. What is opened then
+   * appears as soon as the browser runs.
+   */
+  prepare(): Promise<void>;
+  /** Prepares, and waits for the browser. Fails when that can't be started. */
   start(): Promise<void>;
   /** A request without a handler is refused. */
   handle(requests: Partial<RequestHandlers>, messages: Partial<MessageHandlers>): void;

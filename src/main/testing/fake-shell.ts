@@ -112,6 +112,7 @@ export class FakeShell implements DesktopShell {
   requestLock = async () => true;
   registerScheme = async () => {};
   launch = async () => {};
+  prepare = async () => {};
   start = async () => {};
   handle = (requests: RequestHandlers, messages: MessageHandlers) => {
     this.requests = requests;

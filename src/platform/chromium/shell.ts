@@ -278,10 +278,16 @@ export function createShell(options: ShellOptions): DesktopShell {
       return launched;
     },
 
-    async start() {
+    async prepare() {
       await shell.launch();
-      [bridge, serverOrigin] = await Promise.all([readFile(options.bridge, 'utf8'), options.serverOrigin, browser]);
+      [bridge, serverOrigin] = await Promise.all([readFile(options.bridge, 'utf8'), options.serverOrigin]);
       // Called off meanwhile: nothing may begin any more.
+      await ending;
+    },
+
+    async start() {
+      await shell.prepare();
+      await browser;
       await ending;
     },
 
