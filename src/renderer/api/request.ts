@@ -72,6 +72,15 @@ export class Refusal extends Error {
   }
 }
 
+/** Characters. */
+const MAX_TEXT_BODY = 100_000;
+
+/** The browser gives the host a copy of each text that is sent, which holds the page for seconds when it is a file. */
+function jsonBody(value: unknown): string | Blob {
+  const json = JSON.stringify(value);
+  return json.length > MAX_TEXT_BODY ? new Blob([json]) : json;
+}
+
 /** Sends a request and answers a successful response; a failed one throws a sentence for people. */
 export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
   const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers, signal } = request;
@@ -81,7 +90,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
       ...((json || body !== undefined) && { 'Content-Type': 'application/json' }),
       ...(headers ?? (await authHeaders())),
     },
-    body: body === undefined ? undefined : JSON.stringify(body),
+    body: body === undefined ? undefined : jsonBody(body),
     ...(signal && { signal }),
   });
   if (answer.ok) return answer;
