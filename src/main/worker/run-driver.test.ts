@@ -171,12 +171,14 @@ describe('what the tool says and hears', () => {
     home.program('claude', 'for last; do :; done; printf "%s" "$last" > prompt; env > env; pwd > pwd');
     const prompt = `--help "it's" $HOME \`id\`\n\n\\n 'quoted' ; rm -rf . ünd 🦊`;
     await start({ prompt, runEnv: { OPENAI_API_KEY: ' ', ANTHROPIC_API_KEY: '', GREETING: "it's" } }).outcome;
-    for (const name of ['OPENAI_API_KEY', ...Object.keys(ofServer)]) delete process.env[name];
+    const secret = ['OPENAI_API_KEY', ...Object.keys(ofServer)];
+    for (const name of secret) delete process.env[name];
     expect(readFileSync(join(folder, 'prompt'), 'utf8')).toBe(prompt);
     expect(readFileSync(join(folder, 'pwd'), 'utf8').trim()).toBe(folder);
     const env = readFileSync(join(folder, 'env'), 'utf8').split('\n');
     expect(env).toEqual(expect.arrayContaining(["GREETING=it's", 'GIT_TERMINAL_PROMPT=0', `PWD=${folder}`]));
-    expect(env.filter((entry) => /^(OPENAI_API_KEY|ANTHROPIC_API_KEY|CI|(ASK_)?NUVRA_.*)=/.test(entry))).toEqual([]);
+    const names = env.map((entry) => entry.split('=', 1)[0]);
+    expect(names.filter((name) => ['ANTHROPIC_API_KEY', 'CI', ...secret].includes(name!))).toEqual([]);
   });
 
   it('shows the login shell nothing of the prompt, since its rules of quoting may be any', async () => {
