@@ -56,10 +56,8 @@ it('a conversation goes on in Claude Code’s own terminal, and comes back into 
   await button('Continue chat here').click();
 
   // The questions about the folder and the key are the person's.
-  await terminalShows(page, /trust this folder/);
-  await answerYes();
-  await terminalShows(page, /use this API key/);
-  await answerYes();
+  await answerYes(/trust this folder/);
+  await answerYes(/use this API key/);
   await terminalShows(page, 'The first is red.');
   await page.keyboard.insertText('And the second');
   await terminalShows(page, 'And the second');
@@ -76,19 +74,22 @@ it('a conversation goes on in Claude Code’s own terminal, and comes back into 
   await expect.poll(() => page.getByText('The second is blue.').count()).toBe(1);
 });
 
-/** Moves to "Yes" in the tool's menu and takes it. Keys that come right after a menu appears are ignored. */
-async function answerYes(): Promise<void> {
-  const choice = async () =>
-    /❯\s*(?:\d\.\s*)?(Yes|No)/.exec(await terminalOf(page).locator('.xterm-rows').innerText())?.[1];
-  const movesToYes = async () => {
-    const before = await vi.waitUntil(choice);
-    await page.keyboard.press('ArrowUp');
-    // A second key must not follow one that was taken and isn't drawn yet.
-    const hasMoved = async () => ![before, undefined].includes(await choice());
-    return (await vi.waitUntil(hasMoved, 10_000).catch(() => false)) && before === 'No';
+/** The tool may draw its menu anew, back at "No", and ignores keys that come right after it appeared. */
+async function answerYes(question: RegExp): Promise<void> {
+  await terminalShows(page, question);
+  const choice = async () => {
+    const screen = await terminalOf(page).locator('.xterm-rows').innerText();
+    return question.test(screen) ? /❯\s*(?:\d\.\s*)?(Yes|No)/.exec(screen)?.[1] : 'answered';
   };
-  await vi.waitUntil(movesToYes);
-  await page.keyboard.press('Enter');
+  const isAnswered = async () => {
+    const before = await vi.waitUntil(choice);
+    if (before === 'answered') return true;
+    await page.keyboard.press(before === 'Yes' ? 'Enter' : 'ArrowUp');
+    // A second key must not follow one that was taken and isn't drawn yet.
+    await vi.waitUntil(async () => ![before, undefined].includes(await choice()), 10_000).catch(() => {});
+    return false;
+  };
+  await vi.waitUntil(isAnswered);
 }
 
 it('on a plan the link of the tool’s sign-in is offered, and a shell that has ended starts again', async () => {
