@@ -1,8 +1,17 @@
 import { defineConfig, type Plugin } from 'vite';
 
-const UNUSED = ['@fastify/ajv-compiler', '@fastify/fast-json-stringify-compiler', 'light-my-request', 'pino'];
+const UNUSED = [
+  '@fastify/ajv-compiler',
+  '@fastify/fast-json-stringify-compiler',
+  'light-my-request',
+  'mime-db',
+  'pino',
+];
 
-/** Fastify asks for these only where it compiles schemas, plays requests or logs, but each start would parse them. */
+/**
+ * Fastify asks for these only where it compiles schemas, plays requests or logs, and the sockets where a request asks
+ * for a type of file, but each start would parse them.
+ */
 const withoutUnused: Plugin = {
   name: 'without-unused',
   enforce: 'pre',

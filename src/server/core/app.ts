@@ -130,6 +130,12 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
     schemaController: { compilersFactory: { buildValidator: noCompiler, buildSerializer: noCompiler } },
     // With an address of its own the server stands behind a proxy, which tells who is asking.
     trustProxy: webUrl !== null && 'loopback',
+    // HEAD is answered as GET is, without the body. A second route for each would make every start longer.
+    exposeHeadRoutes: false,
+    rewriteUrl(request) {
+      if (request.method === 'HEAD') request.method = 'GET';
+      return request.url!;
+    },
     // Every value is one text: a parameter given twice counts once.
     routerOptions: { maxParamLength: 512, querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   }).withTypeProvider<ZodTypes>();

@@ -108,6 +108,8 @@ test('requests as the app sends them', async () => {
     204,
     'http://nuvra.localhost',
   ]);
+  const head = await fetch(`${server.url}/sign-in`, { method: 'HEAD' });
+  expect([head.status, Number(head.headers.get('content-length')) > 0, await head.text()]).toEqual([200, true, '']);
   expect((await call('GET', '/nowhere')).status).toBe(404);
   const silent = () => {};
   vi.spyOn(console, 'error').mockImplementationOnce(silent).mockImplementationOnce(silent);

@@ -111,8 +111,7 @@ async function run(config: ServerConfig, place: Place, features: Feature[], auth
     if (!isOwnHost(config, request.headers.host)) throw forbidden(FOREIGN_HOST);
     if (request.method === 'OPTIONS') return reply.headers(PREFLIGHT).status(204).send();
     // Pages know people by a cookie, which browsers also send along when another site posts.
-    const changes = request.method !== 'GET' && request.method !== 'HEAD';
-    if (changes && !request.url.startsWith('/api/') && !isOwnOrigin(request.headers, ctx.webUrl())) {
+    if (request.method !== 'GET' && !request.url.startsWith('/api/') && !isOwnOrigin(request.headers, ctx.webUrl())) {
       throw forbidden('That form came from another site. Go back and try again.');
     }
   });

@@ -4,6 +4,7 @@ import { StringDecoder } from 'node:string_decoder';
 import type { WorkerRequests, WorkspaceEntry, WorkspaceFile } from '../../../common/worker';
 import { MAX_LISTED, MAX_WHOLE_BYTES } from '../../../common/worker';
 import { realPath, resolveInside } from '../work-roots';
+import { compareNames } from './compare-names';
 import { readStart } from './read-start';
 import { sha256 } from './sha256';
 
@@ -23,8 +24,6 @@ export const IMAGE_TYPES: Record<string, string> = {
 
 type Dir = WorkerRequests['worker:workspace-dir'];
 type File = WorkerRequests['worker:workspace-file'];
-
-const byName = new Intl.Collator();
 
 /** One folder of the workspace: folders first, then files, each by name. Links and `.git` are left out. */
 export async function listWorkspaceDir({ repoPath, path = '' }: Dir['payload']): Promise<Dir['result']> {
@@ -47,7 +46,7 @@ export async function listWorkspaceDir({ repoPath, path = '' }: Dir['payload']):
         return { ...place, type: 'file', sizeBytes: size };
       }),
   );
-  entries.sort((a, b) => (a.type === b.type ? byName.compare(a.name, b.name) : a.type === 'dir' ? -1 : 1));
+  entries.sort((a, b) => (a.type === b.type ? compareNames(a.name, b.name) : a.type === 'dir' ? -1 : 1));
   return { entries };
 }
 

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { WorkerRequests, WorkspaceSearchMatch } from '../../../common/worker';
+import { compareNames } from './compare-names';
 import { git } from './git';
 
 const MAX_FILES = 50_000;
@@ -114,14 +115,12 @@ export function pathsOf(source: string): string[] {
   return paths;
 }
 
-const byPath = new Intl.Collator();
-
 interface Scored {
   path: string;
   score: number;
 }
 
-const better = (a: Scored, b: Scored) => b.score - a.score || byPath.compare(a.path, b.path);
+const better = (a: Scored, b: Scored) => b.score - a.score || compareNames(a.path, b.path);
 
 function bestMatches(paths: string[], query: string): string[] {
   // Only the best so far are kept in order: one letter matches nearly every path of a large repository.

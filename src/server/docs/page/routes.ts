@@ -13,7 +13,6 @@ import style from './reading.css?raw';
 
 const UNAVAILABLE = 'This doc may have been removed, or it isn’t shared with you.';
 const NOT_INDEXED = { 'X-Robots-Tag': 'noindex, nofollow' };
-const DATE = new Intl.DateTimeFormat('en', { dateStyle: 'long' });
 
 /** Where a doc's link leads in a browser. An unknown doc and one that isn't shared get the same answers. */
 export function docPageRoutes(site: App, ctx: ServerContext): void {
@@ -34,7 +33,7 @@ export function docPageRoutes(site: App, ctx: ServerContext): void {
       body: html`<header>
 <h1>${title}</h1>
 ${summary && html`<p class="summary">${summary}</p>`}
-<p class="meta">${author_label && `${author_label} · `}Updated ${DATE.format(updated_at)}</p>
+<p class="meta">${author_label && `${author_label} · `}Updated ${new Date(updated_at).toLocaleDateString('en', { dateStyle: 'long' })}</p>
 </header>
 <article>${await docHtml(ctx)(access.doc)}</article>`,
     });
