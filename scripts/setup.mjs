@@ -174,30 +174,51 @@ const PARTS = [
   { name: 'bridge', config: 'vite.bridge.config.ts', sources: ['src/bridge', 'src/common'] },
 ];
 
+const SOURCES = [...new Set(PARTS.flatMap(({ config, sources }) => [config, ...sources]))];
+const BUILD_READS = [...SOURCES, 'package-lock.json'];
+
 /** When a file that the build reads was last changed. */
-export const lastSourceChange = () =>
-  Math.max(
-    ...[...new Set(PARTS.flatMap(({ config, sources }) => [config, ...sources]))].map((path) =>
-      newest(join(root, path)),
-    ),
-  );
+export const lastSourceChange = () => Math.max(...SOURCES.map((path) => newest(join(root, path))));
 
 /** When that part was last built; 0 while it isn't. */
 export const builtAt = (name) => statSync(join(root, 'dist', `.${name}`), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
+/** Its date is that of the last time when every part was found or made new. */
+const CHECKED = join('dist', '.checked');
+
+function date(file, time) {
+  writeFileSync(join(root, file), '');
+  utimesSync(join(root, file), time, time);
+}
+
+/** Whether nothing has changed since the last look. `find` sees that sooner, and this process can go on meanwhile. */
+async function isUnchanged() {
+  if (process.platform === 'win32' || !PARTS.every(({ name }) => builtAt(name)) || !builtAt('checked')) return false;
+  const tests = ['(', '-name', 'testing', '-o', '-name', '*.test.ts', '-o', '-name', '*.test.tsx', ')'];
+  const changed = ['-newer', CHECKED, '-print'];
+  const { code, output } = await run('find', [...BUILD_READS, ...tests, '-prune', '-o', ...changed]);
+  return code === 0 && output === '';
+}
+
 /** Builds what is older than its sources: every part, or `only` one. */
 export async function ensureBuild({ force = false, only } = {}) {
+  if (!force && (await isUnchanged())) return;
+  const started = new Date();
   const seen = new Map();
   const stale = PARTS.filter(({ name, config, sources }) => {
     if (only && name !== only) return false;
     const built = builtAt(name);
     return force || [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path), seen) > built);
   });
-  if (stale.length === 0) return;
+  if (stale.length > 0) await build(stale);
+  if (!only) date(CHECKED, started);
+}
+
+async function build(parts) {
   say('Building…');
   mkdirSync(join(root, 'dist'), { recursive: true });
   await Promise.all(
-    stale.map(async ({ name, config }) => {
+    parts.map(async ({ name, config }) => {
       // Dated to the start, so that what changes meanwhile is built next time.
       const started = new Date();
       // Half a build must not count as one.
@@ -214,8 +235,7 @@ export async function ensureBuild({ force = false, only } = {}) {
         console.error(output);
         stop(`The ${name} could not be built.`);
       }
-      writeFileSync(join(root, 'dist', `.${name}`), '');
-      utimesSync(join(root, 'dist', `.${name}`), started, started);
+      date(join('dist', `.${name}`), started);
     }),
   );
 }

@@ -5,5 +5,6 @@ import { endWithNpm, ensureBrowser, ensureBuild, ensurePackages } from './setup.
 endWithNpm();
 await ensurePackages();
 process.env.NUVRA_BROWSER = await ensureBrowser();
-await ensureBuild();
+// Meanwhile comes what the app loads first.
+await Promise.all([ensureBuild(), import('node:http'), import('better-sqlite3')]);
 await launch(import.meta.filename);

@@ -48,9 +48,10 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     // second tries every http link as https before, so that it would leave the application twice. With the last, the
     // browser compiles the pages' scripts at every start, although it has kept them compiled.
     '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate,BackgroundResourceFetch',
-    // What browsers fetch for themselves (lists, models, experiments) is of no use here and fills the profile.
+    // What browsers fetch for themselves (lists, models, experiments, an account) is of no use here and fills the profile.
     '--disable-background-networking',
     '--disable-component-update',
+    '--disable-sync',
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',

@@ -3,8 +3,6 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { FolderView } from '../../common/bridge';
 
-const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-
 /** The folder at a path that a person typed or chose; it may start from the one shown, or from home with "~". */
 export async function openFolder(from: string, path: string): Promise<FolderView> {
   const wanted = path.trim().replace(/^~(?=$|[\\/])/, homedir());
@@ -19,8 +17,10 @@ export async function openFolder(from: string, path: string): Promise<FolderView
       .filter((entry) => !entry.name.startsWith('.') && (entry.isDirectory() || entry.isSymbolicLink()))
       .map(async (entry) => (entry.isDirectory() || (await isFolder(entry.name)) ? [entry.name] : [])),
   );
+  // Made here: it takes so long that every start would wait for it.
+  const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
   const parent = dirname(folder);
-  return { path: folder, parent: parent === folder ? null : parent, folders: folders.flat().sort(byName.compare) };
+  return { path: folder, parent: parent === folder ? null : parent, folders: folders.flat().sort(compare) };
 }
 
 /** Makes a folder and opens it. */
