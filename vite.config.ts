@@ -20,13 +20,20 @@ const drawingFonts: Plugin = {
   },
 };
 
-/** A dark window must not flash light before the theme is applied: the first paint waits for the entry script. */
-const paintAfterTheme: Plugin = {
-  name: 'paint-after-theme',
+/**
+ * A dark window must not flash light before the theme is applied: the first paint waits for the entry script. The font
+ * comes beside it, so that no words are drawn in another one first.
+ */
+const firstPaint: Plugin = {
+  name: 'first-paint',
   apply: 'build',
   transformIndexHtml: {
     order: 'post',
-    handler: (html) => html.replace('<script type="module"', '<script type="module" blocking="render"'),
+    handler(html, { bundle }) {
+      const font = Object.keys(bundle!).find((file) => file.includes('/inter-latin-opsz-normal'));
+      const preload = `<link rel="preload" as="font" type="font/woff2" crossorigin href="/${font}">`;
+      return html.replace('<script type="module"', `${preload}\n    <script type="module" blocking="render"`);
+    },
   },
 };
 
@@ -34,7 +41,7 @@ const paintAfterTheme: Plugin = {
 export default defineConfig({
   root: 'src/renderer',
   publicDir: 'public',
-  plugins: [react(), tailwindcss(), drawingFonts, paintAfterTheme],
+  plugins: [react(), tailwindcss(), drawingFonts, firstPaint],
   build: {
     outDir: '../../dist/pages',
     emptyOutDir: true,
@@ -44,5 +51,21 @@ export default defineConfig({
     assetsInlineLimit: (file) => (file.endsWith('.woff2') ? false : undefined),
     chunkSizeWarningLimit: 1500,
     reportCompressedSize: false,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'initial', tags: ['$initial'], priority: 1 },
+            // Small modules that many screens share would else be a file each, and a screen opens slower the more it has.
+            {
+              name: 'shared',
+              test: /lucide-react|renderer[\\/](kit|lib|api|state|navigation)[\\/]|src[\\/]common[\\/]/,
+              maxModuleSize: 4000,
+              minShareCount: 3,
+            },
+          ],
+        },
+      },
+    },
   },
 });

@@ -2,14 +2,33 @@ import './zod-jitless';
 import './styles.css';
 import { createRoot } from 'react-dom/client';
 import { desktop, IS_MAC } from './api/platform';
+import { cn } from './lib/cn';
+import { hasGraphicsCard } from './lib/graphics-card';
 import { stepEndlessAnimations } from './lib/slow-clock';
+import { takesInput } from './lib/takes-input';
 import { Bootstrap } from './shell/bootstrap';
 import { showNewBuildsOnReload } from './shell/new-build';
 import { applyStoredTheme } from './state/theme';
+
+/** The first picture is the app itself, unless the host takes longer than this to answer. */
+const ANSWER_MS = 100;
+
+async function openPage(): Promise<void> {
+  const asked = desktop.bootstrap();
+  // While the host answers, an empty frame brings up what draws, and what the first screen needs anyway is made.
+  const frame = new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  const ready = Promise.all([asked, frame]).then(([answer]) => answer);
+  const late = new Promise<null>((done) => setTimeout(() => done(null), ANSWER_MS));
+  cn('');
+  const hasReveal = hasGraphicsCard();
+  const answer = await Promise.race([ready.catch(() => null), late]);
+  takesInput.set(answer !== null && !hasReveal);
+  createRoot(document.getElementById('root')!).render(<Bootstrap asked={asked} answer={answer} />);
+}
 
 applyStoredTheme();
 stepEndlessAnimations();
 // Windows and Linux look alike.
 document.documentElement.classList.add(IS_MAC ? 'platform-mac' : 'platform-win');
 if (desktop.launch.isDev) showNewBuildsOnReload();
-createRoot(document.getElementById('root')!).render(<Bootstrap />);
+void openPage();

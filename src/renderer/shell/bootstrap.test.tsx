@@ -15,12 +15,13 @@ installDesktop({
     }),
 });
 vi.mock('./app', () => ({ App: () => <p>The app</p> }));
+const { desktop } = await import('../api/platform');
 const { Bootstrap } = await import('./bootstrap');
 
 afterEach(cleanup);
 
 test('a start that failed says why and can be tried again; the answer of a former try no longer counts', async () => {
-  render(<Bootstrap />);
+  render(<Bootstrap asked={desktop.bootstrap()} answer={null} />);
   expect(screen.getByText('Starting Nuvra…')).toBeTruthy();
   await calls[0]!.fail(new Error('The settings are locked.'));
   expect(screen.getByText('Nuvra couldn’t start')).toBeTruthy();

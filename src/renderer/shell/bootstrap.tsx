@@ -3,25 +3,33 @@ import type { DesktopBootstrap } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { NuvraLoading } from '../kit/brand/nuvra-loading';
 import { Button } from '../kit/button';
+import { hasGraphicsCard } from '../lib/graphics-card';
 import { failureText } from '../lib/resource';
 import { takesInput } from '../lib/takes-input';
 import { App } from './app';
 
+interface Props {
+  /** The start data, which the page asked for before it drew anything. */
+  asked: Promise<DesktopBootstrap>;
+  /** The same, where it has come already. */
+  answer: DesktopBootstrap | null;
+}
+
 /**
- * Asks the host for the page's start data. The first screen is drawn, and loads, under the opening picture; it takes no
+ * Draws the page once its start data is there, and asks the host again where that failed. The first screen is drawn, and loads, under the opening picture; it takes no
  * input until both are done.
  */
-export function Bootstrap() {
-  const [boot, setBoot] = useState<DesktopBootstrap | null>(null);
-  const [revealed, setRevealed] = useState(false);
+export function Bootstrap({ asked, answer }: Props) {
+  const [boot, setBoot] = useState(answer);
+  const [revealed, setRevealed] = useState(() => !hasGraphicsCard());
   const [error, setError] = useState('');
   const [attempt, setAttempt] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt makes one call
   useEffect(() => {
     let superseded = false;
-    desktop.bootstrap().then(
-      (answer) => superseded || setBoot(answer),
+    (attempt === 0 ? asked : desktop.bootstrap()).then(
+      (data) => superseded || setBoot(data),
       (failure) => superseded || setError(failureText(failure, 'Could not start Nuvra')),
     );
     return () => {

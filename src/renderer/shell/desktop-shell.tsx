@@ -33,6 +33,9 @@ const OfflineLibrarySync = dynamic(
   { loading: () => null },
 );
 
+/** What the window starts on loads first, and alone. */
+const FIRST_SCREEN_MS = 1000;
+
 const { initialPath, initialTabs, isPrimary } = desktop.launch;
 const tabsOptions = { initialPath, initialTabs, persist: isPrimary };
 
@@ -140,8 +143,8 @@ export function DesktopShell({ initialWorker, pendingPath }: Props) {
   });
 
   useEffect(() => {
-    const idle = requestIdleCallback(() => void loadRoomScreen().catch(() => {}), { timeout: 5000 });
-    return () => cancelIdleCallback(idle);
+    const timer = setTimeout(() => requestIdleCallback(() => void loadRoomScreen().catch(() => {})), FIRST_SCREEN_MS);
+    return () => clearTimeout(timer);
   }, []);
   useEffect(() => desktop.onNavigate((href) => actions.openPage(href)), [actions]);
   useEffect(() => void desktop.setTheme(resolvedTheme === 'dark'), [resolvedTheme]);

@@ -14,7 +14,7 @@ import { TabLoading } from '../../kit/brand/nuvra-loading';
 import { cn } from '../../lib/cn';
 import { focusHome, LayerHostContext } from '../../lib/layers';
 import { TabActiveProvider } from '../../lib/on-view';
-import { useTakesInput } from '../../lib/takes-input';
+import { takesInput, useTakesInput } from '../../lib/takes-input';
 import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
 import { matchRoute } from '../routes';
 import { TabErrorBoundary } from './tab-error-boundary';
@@ -148,7 +148,9 @@ const TabScreen = memo(function TabScreen({ nav, reloadKey, area }: TabScreenPro
   // A new page that asks for no focus takes it as a whole, so that the keys scroll what the person sees.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each page
   useLayoutEffect(() => {
-    if (focusIsLost() && !area.current?.closest(HIDDEN)) area.current?.focus({ preventScroll: true });
+    // Before that the focus would fail, and still cost a layout.
+    if (!takesInput.get() || !focusIsLost() || area.current?.closest(HIDDEN)) return;
+    area.current?.focus({ preventScroll: true });
   }, [key, area]);
 
   if (!Screen) return null;
