@@ -181,7 +181,10 @@ const BUILD_READS = [...SOURCES, 'package-lock.json'];
 export const lastSourceChange = () => Math.max(...SOURCES.map((path) => newest(join(root, path))));
 
 /** When that part was last built; 0 while it isn't. */
-export const builtAt = (name) => statSync(join(root, 'dist', `.${name}`), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+export function builtAt(name) {
+  if (!existsSync(join(root, 'dist', name))) return 0;
+  return statSync(join(root, 'dist', `.${name}`), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+}
 
 /** Its date is that of the last time when every part was found or made new. */
 const CHECKED = join('dist', '.checked');
@@ -193,9 +196,10 @@ function date(file, time) {
 
 /** Whether nothing has changed since the last look. `find` sees that sooner, and this process can go on meanwhile. */
 async function isUnchanged() {
-  if (process.platform === 'win32' || !PARTS.every(({ name }) => builtAt(name)) || !builtAt('checked')) return false;
+  if (process.platform === 'win32' || !PARTS.every(({ name }) => builtAt(name))) return false;
   const tests = ['(', '-name', 'testing', '-o', '-name', '*.test.ts', '-o', '-name', '*.test.tsx', ')'];
-  const changed = ['-newer', CHECKED, '-print'];
+  // A copied file may bring a date from before the last look, yet after the build of its part.
+  const changed = ['-cnewer', CHECKED, '-print'];
   const { code, output } = await run('find', [...BUILD_READS, ...tests, '-prune', '-o', ...changed]);
   return code === 0 && output === '';
 }
