@@ -16,8 +16,8 @@ interface Props {
 }
 
 /**
- * Draws the page once its start data is there, and asks the host again where that failed. The first screen is drawn, and loads, under the opening picture; it takes no
- * input until both are done.
+ * Draws the page once its start data is there, and asks the host again where that failed. The first screen is drawn,
+ * and loads, under the opening picture; it takes no input until both are done.
  */
 export function Bootstrap({ asked, answer }: Props) {
   const [boot, setBoot] = useState(answer);

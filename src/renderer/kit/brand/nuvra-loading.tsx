@@ -46,8 +46,7 @@ function NuvraLogoReveal({ startup, onComplete }: Pick<Props, 'startup' | 'onCom
         () => gone || complete(),
       );
     };
-    // After the other effects of this render: the request for the start data doesn't wait for the graphics process.
-    if (startup) queueMicrotask(begin);
+    if (startup) begin();
     const timer = startup ? setTimeout(complete, STARTUP_DEADLINE_MS) : setTimeout(begin, IN_TAB_DELAY_MS);
     return () => {
       gone = true;
