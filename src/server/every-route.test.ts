@@ -54,7 +54,7 @@ const recorder: Feature = {
   migrations: [],
   register(api, _ctx, site) {
     const record = ({ method, url, schema = {} }: RouteOptions) => {
-      for (const verb of [method].flat().filter((each) => each !== 'HEAD')) {
+      for (const verb of [method].flat()) {
         const path = url.replace(/^\/api/, '');
         if (path === url) pages.push(`${verb} ${url}`);
         else routes.set(`${verb} ${path}`, { name: `${verb} ${path}`, method: verb, path, schema } as Route);
