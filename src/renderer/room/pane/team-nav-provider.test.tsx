@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DirectMessage } from '../../../common/room-events';
 import type { RoomInfo } from '../../../common/rooms';
 import { GENERAL } from '../../../common/spaces';
+import type { Org } from '../../../common/workspaces';
 import { TabActiveProvider } from '../../lib/on-view';
 import { installDesktop } from '../../testing/desktop';
 import { stubResizeObserver } from '../../testing/resize-observer';
@@ -28,6 +29,8 @@ vi.mock('../../api/request', async (original) => ({
 }));
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
+const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
+const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
 const { useRoomContext } = await import('../context/room-context');
 const { RoomProvider } = await import('../context/room-provider');
@@ -110,6 +113,17 @@ test('only what is on view is marked read, and it is marked on return', async ()
   expect(now.space.unread).toEqual({ space: { count: 1, mentions: 1 } });
   act(() => now.dm.close());
   expect([now.space.unread, now.space.dividerTs]).toEqual([{}, 10]);
+});
+
+test.each([
+  ['a member', 'team', 'team'],
+  ['a guest', 'elsewhere', 'personal'],
+])('the window turns to the workspace in which %s finds the room', async (_who, ownTeam, expected) => {
+  setOrgs([{ id: ownTeam } as Org]);
+  writeSelectedWorkspace('former');
+  await open();
+  expect(readSelectedWorkspace()).toBe(expected);
+  act(clearOrgs);
 });
 
 test('a new member’s first message, and what a lost connection missed, are loaded', async () => {
