@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { io } from 'socket.io-client';
 import { platformConfig } from '../api/platform';
 import { socketAuth } from '../api/token';
@@ -12,7 +12,7 @@ type WorkspaceEvent =
   | 'integration-status'
   | 'lease-requested'
   | 'lease-updated'
-  // The connection stands, at first or again; what was said before went unheard.
+  // The connection stands, and something may have changed since the screen loaded.
   | 'connect';
 
 /**
@@ -27,7 +27,11 @@ export function useWorkspaceSocket(
     if (Object.hasOwn(handlers, event)) handlers[event]?.(...args);
   });
   const onView = useOnView();
+  const opened = useRef<string>(undefined);
   useEffect(() => {
+    // A screen loads as it opens. Of a change between that and the first connection the server tells.
+    let isOpening = opened.current !== orgId;
+    opened.current = orgId;
     if (!orgId || !onView) return;
     const socket = io(platformConfig.socketUrl, {
       path: '/socket.io/',
@@ -38,10 +42,17 @@ export function useWorkspaceSocket(
       forceNew: true,
     });
     socket.onAny((event, ...args) => dispatch(event, args));
-    socket.on('connect', () => dispatch('connect', []));
+    socket.on('connect', () => {
+      if (!isOpening) dispatch('connect', []);
+      isOpening = false;
+    });
+    socket.on('recent-change', () => dispatch('connect', []));
     // The server sends away, and doesn't let back in, who is no member any more.
     socket.on('disconnect', (reason) => reason === 'io server disconnect' && notifyOrgsChanged());
-    socket.on('connect_error', () => socket.active || notifyOrgsChanged());
+    socket.on('connect_error', () => {
+      isOpening = false;
+      if (!socket.active) notifyOrgsChanged();
+    });
     return () => void socket.offAny().disconnect();
   }, [orgId, onView]);
 }

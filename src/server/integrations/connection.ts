@@ -12,6 +12,7 @@ import { keyHint, newId } from '../core/secrets';
 import { afterCommit } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { workspaceRoom } from '../workspaces/leave';
+import { noteChange } from '../workspaces/recent-change';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
 import { toolRecords } from './connection-tool';
 import type { OauthState } from './outside/oauth';
@@ -112,7 +113,10 @@ export function broadcast(
   orgId: string,
   event: 'integration-status' | 'lease-requested' | 'lease-updated',
 ): void {
-  afterCommit(ctx, () => ctx.io.to(workspaceRoom(orgId)).emit(event, { orgId }));
+  afterCommit(ctx, () => {
+    noteChange(ctx, orgId);
+    ctx.io.to(workspaceRoom(orgId)).emit(event, { orgId });
+  });
 }
 
 /** Whether the connection is still there with the credential that `row` had. */

@@ -4,6 +4,7 @@ import { afterCommit } from '../core/transaction';
 import { connectionsIn } from '../rooms/people';
 import { roomIdsIn } from '../rooms/room';
 import { workspaceRoom } from '../workspaces/leave';
+import { noteChange } from '../workspaces/recent-change';
 import { type Reader, readerOf } from './reader';
 import { type ReceiptRow, receiptRecord } from './receipt';
 import { scopeIdOf, scopeOf, type Tag } from './tags';
@@ -20,6 +21,7 @@ function flush(ctx: ServerContext, orgId: string): void {
   const events = pending(ctx).get(orgId)!;
   pending(ctx).delete(orgId);
   if (!ctx.db.open) return;
+  noteChange(ctx, orgId);
   const readers = new Map<string, Reader>();
   const eventsFor = ({ id }: Person) => {
     if (!readers.has(id)) readers.set(id, readerOf(ctx.db, orgId, id));

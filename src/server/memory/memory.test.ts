@@ -242,4 +242,9 @@ test('changes are announced once, and only to those who read their scope', async
     'memory-updated',
     'memory-proposal',
   ]);
+
+  // A screen that opened meanwhile may have loaded too early.
+  const late: string[] = [];
+  await member.socket({ workspace: orgId }, '', (socket) => socket.onAny((event) => late.push(event)));
+  await vi.waitUntil(() => late.includes('recent-change'));
 });

@@ -1,6 +1,7 @@
 import type { Feature } from '../core/app';
 import { Failure } from '../core/failure';
 import { memberRoom, workspaceRoom } from '../workspaces/leave';
+import { hasRecentChange } from '../workspaces/recent-change';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { deleteNoticesOf } from './notice';
 import { noticesRoom } from './notify';
@@ -24,6 +25,7 @@ export const notices: Feature = {
       try {
         const { id } = workspaceOf(db, person, orgId);
         socket.join([noticesRoom(person.id), workspaceRoom(id), memberRoom(id, person.id)]);
+        if (hasRecentChange(ctx, id)) socket.emit('recent-change');
       } catch (error) {
         if (!(error instanceof Failure)) throw error;
         socket.emit('error', { message: error.message });
