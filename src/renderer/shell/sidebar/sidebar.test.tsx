@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
 
-installDesktop();
+const listRooms = vi.fn(async (scope: string) => [{ id: 'r1', orgId: scope, orgName: 'Acme' }]);
+installDesktop({ offline: { listRooms } });
 Element.prototype.scrollIntoView = () => {};
 window.matchMedia = () => ({ matches: false, addEventListener() {}, removeEventListener() {} }) as never;
 
@@ -20,7 +21,7 @@ vi.mock('../../state/auth', () => ({
 
 const { Refusal } = await import('../../api/request');
 const { TabNavContext } = await import('../../api/tab-nav');
-const { readSelectedWorkspace } = await import('../../api/workspace-scope');
+const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { ShellActionsContext } = await import('../../navigation/shell-actions');
 const { ThemeProvider } = await import('../../state/theme');
 const { Sidebar } = await import('./sidebar');
@@ -28,12 +29,9 @@ const { Sidebar } = await import('./sidebar');
 const personal = { id: 'pers_1', name: 'Personal', isPersonal: true, role: 'owner' };
 const acme = { id: 'a', name: 'Acme', isPersonal: false, role: 'member' };
 
-test('a session gives way to the list of the workspace that is chosen, and whoever is put out of that one leaves it', async () => {
-  server.fetchOrgs.mockResolvedValueOnce([personal, acme]).mockResolvedValue([personal]);
-  server.fetchRooms.mockImplementation(async ({ orgId }) => {
-    if (orgId === 'a') throw new Refusal('You’re not a member of that workspace.', 403);
-    return [];
-  });
+afterEach(cleanup);
+
+function show() {
   const openPage = vi.fn();
   render(
     <ThemeProvider>
@@ -52,10 +50,28 @@ test('a session gives way to the list of the workspace that is chosen, and whoev
       </ShellActionsContext>
     </ThemeProvider>,
   );
+  return openPage;
+}
+
+test('a session gives way to the list of the workspace that is chosen, and whoever is put out of that one leaves it', async () => {
+  server.fetchOrgs.mockResolvedValueOnce([personal, acme]).mockResolvedValue([personal]);
+  server.fetchRooms.mockImplementation(async ({ orgId }) => {
+    if (orgId === 'a') throw new Refusal('You’re not a member of that workspace.', 403);
+    return [];
+  });
+  const openPage = show();
   fireEvent.click(screen.getAllByTitle('owner@example.com')[0]!);
   fireEvent.click(await screen.findByRole('menuitemradio', { name: 'Acme' }));
 
   expect(openPage).toHaveBeenCalledExactlyOnceWith('/dashboard', { mode: 'current' });
   expect(readSelectedWorkspace()).toBe('a');
   await vi.waitFor(() => expect(readSelectedWorkspace()).toBe('personal'));
+});
+
+test('without the server a team keeps the name that this computer remembers', async () => {
+  server.fetchOrgs.mockReset().mockRejectedValue(new TypeError('Failed to fetch'));
+  writeSelectedWorkspace('a');
+  show();
+  await screen.findByTitle('Acme');
+  expect(listRooms).toHaveBeenCalledExactlyOnceWith('a');
 });

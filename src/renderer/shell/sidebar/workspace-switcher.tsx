@@ -13,7 +13,7 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import type { Org } from '../../../common/workspaces';
-import { desktop } from '../../api/platform';
+import { desktop, platformConfig } from '../../api/platform';
 import type { WorkspaceScope } from '../../api/workspace-scope';
 import { Label } from '../../kit/label';
 import { MenuItem } from '../../kit/menu-item';
@@ -24,6 +24,7 @@ import { Segmented } from '../../kit/segmented';
 import { Skeleton } from '../../kit/skeleton';
 import { WorkspaceMark } from '../../kit/workspace-mark';
 import { cn } from '../../lib/cn';
+import { useResource } from '../../lib/resource';
 import { settingsHref } from '../../navigation/settings-href';
 import { useAuth } from '../../state/auth';
 import { useOrgsError } from '../../state/orgs-store';
@@ -51,6 +52,10 @@ function showInList(option: HTMLElement | null): void {
   if (list) list.scrollTop = option.offsetTop - list.offsetTop - 2 * option.offsetHeight;
 }
 
+/** The team's name by its sessions that this computer remembers. */
+const nameOffline = async (teamId: string): Promise<string | undefined> =>
+  (await platformConfig.offline.listRooms(teamId)).find(({ orgName }) => orgName)?.orgName;
+
 /** Which workspace the window works in, and what can be done with it. */
 export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNewTeam }: Props) {
   const [open, setOpen] = useState(false);
@@ -64,9 +69,11 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
     ...orgs.filter((org) => !org.isPersonal).map((org) => ({ id: org.id, name: org.name, org })),
   ];
   // A team's name isn't known before the first list, and no other should stand in its place.
-  const unlisted: SwitcherEntry = orgs.length > 0 ? personal : { id: scope, name: 'Workspace' };
+  const isOffline = orgs.length === 0 && error !== '';
+  const remembered = useResource(isOffline && scope !== 'personal' ? scope : null, nameOffline);
+  const unlisted: SwitcherEntry = orgs.length > 0 ? personal : { id: scope, name: remembered.data ?? 'Workspace' };
   const active = entries.find(({ id }) => id === scope) ?? unlisted;
-  const loading = scope !== 'personal' && orgs.length === 0 && !error;
+  const loading = scope !== 'personal' && orgs.length === 0 && (!error || remembered.loading);
   const shownName = ({ id, name }: SwitcherEntry) => (id === 'personal' && userEmail) || name;
   const activeName = (scope === 'personal' && userEmail) || active.name;
 
@@ -194,7 +201,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
           );
         })}
       </fieldset>
-      {error && orgs.length === 0 && <p className="px-2 py-1.5 text-sm text-danger-text">{error}</p>}
+      {isOffline && <p className="px-2 py-1.5 text-sm text-danger-text">{error}</p>}
       <MenuItem icon={Plus} onSelect={onNewTeam}>
         New team
       </MenuItem>
