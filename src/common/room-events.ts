@@ -87,6 +87,8 @@ export interface RoomServerEvents {
   'drive-request-pending': (request: { agentId?: string }) => void;
   'drive-granted': () => void;
   'drive-released': () => void;
+  /** The person's request for control has ended without an answer. */
+  'drive-request-expired': () => void;
   kicked: (reason?: string | null) => void;
   'tool-approvals': (pending: ToolApprovalRequest[]) => void;
   'tool-approval-requested': (request: ToolApprovalRequest) => void;

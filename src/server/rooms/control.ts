@@ -116,6 +116,7 @@ export function requestDrive(
     toPerson(ctx, roomId, person.id).emit('drive-granted');
   } else {
     const expire = () => {
+      toPerson(ctx, roomId, person.id).emit('drive-request-expired');
       endRequest(ctx, request, 'drive-released');
       if (ctx.db.open) renewRequests(ctx, roomId);
     };

@@ -216,7 +216,7 @@ test('control of an agent is asked for, granted and given up', async () => {
 
   controlPatience(server.ctx).requestMs = 100;
   one.socket.emit('request-drive', agentId);
-  await vi.waitFor(() => expect(heard(one, 'drive-released')).toBe(1));
+  await vi.waitFor(() => expect([heard(one, 'drive-request-expired'), heard(one, 'drive-released')]).toEqual([1, 1]));
   controlPatience(server.ctx).awayMs = 50;
   two.socket.disconnect();
   await vi.waitFor(() =>

@@ -1,3 +1,4 @@
+import { showToast } from '../../kit/toast';
 import { type RoomActions, roomActions } from './room-actions';
 import { openRoomLine, type RoomLine } from './room-socket';
 import { EMPTY_ROOM, ROOM_REDUCERS, type RoomSocketState, withChange } from './room-state';
@@ -76,6 +77,7 @@ export class LiveRoom {
       socket.on(event as 'error', (...args) => this.change(take(this.state, ...args)));
     }
     for (const [event, handler] of Object.entries(transcript.handlers)) socket.on(event as 'error', handler as never);
+    socket.on('drive-request-expired', () => showToast('Nobody answered your request for control.'));
     socket.on('kicked', (reason) => {
       console.warn('Kicked:', reason);
       for (const { onKicked } of [...this.views]) onKicked(reason || undefined);

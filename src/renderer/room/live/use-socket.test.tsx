@@ -12,6 +12,7 @@ vi.mock('../../state/orgs-store', () => ({ reloadOrgs }));
 vi.mock('../../navigation/router', () => ({ useHardNavigate: () => hardNavigate }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ isSignedIn: true }) }));
 const { setTokenGetter } = await import('../../api/token');
+const { Toasts } = await import('../../kit/toast');
 const { liveRoom } = await import('./live-room');
 const { useRoomState, useSocket } = await import('./use-socket');
 setTokenGetter(async () => 'key');
@@ -29,7 +30,7 @@ function Page() {
   return useRoomState(room, (state) => state.messages).map(({ id, content }) => <p key={id}>{content}</p>);
 }
 
-test('a view draws what it reads and nothing else, and leaves when the person is put out', async () => {
+test('a view draws what it reads and nothing else, hears of an unanswered request, and leaves when the person is put out', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages: [message('Hello', 1)] }));
   const onKicked = vi.fn();
@@ -37,6 +38,7 @@ test('a view draws what it reads and nothing else, and leaves when the person is
     <>
       <Page />
       <Errors onKicked={onKicked} />
+      <Toasts />
     </>,
   );
   await screen.findByText('Hello');
@@ -46,6 +48,9 @@ test('a view draws what it reads and nothing else, and leaves when the person is
   await act(async () => void server.io.emit('error', 'This agent is busy.'));
   await screen.findByText('This agent is busy.');
   expect(drawn).toEqual({ page: 2, errors: 2 });
+
+  server.io.emit('drive-request-expired');
+  await screen.findByText('Nobody answered your request for control.');
 
   server.io.emit('kicked');
   await vi.waitFor(() => expect(onKicked).toHaveBeenCalledWith(undefined));
