@@ -102,7 +102,7 @@ test('its hits join ours as far as they count, and a search that hangs stops no 
     ...[archived, personal].map(({ id }) => ({ id, similarity: 0.8, memory: 'No: copy', metadata: { memoryId: id } })),
     { id: 'drive', similarity: 0.7, chunk: 'From a drive' },
   ]);
-  const ask = () => open.promptFor('Fix payout retries, password=abc1');
+  const ask = () => open.promptFor('Fix payout retries, password=sesame');
   const prompt = await ask();
   expect(prompt).toMatch(/Payouts are retried[\s\S]*Transfers get another try/);
   expect(prompt).not.toMatch(/No:|From a drive/);
@@ -111,7 +111,7 @@ test('its hits join ours as far as they count, and a search that hangs stops no 
 
   await closed.promptFor('Plan the merger');
   await open.promptFor('Plan the merger', team.owner, { space: { origin: 'space', offRecord: true } });
-  expect(JSON.stringify(stub.requests)).not.toMatch(/merger|abc1|:user:/);
+  expect(JSON.stringify(stub.requests)).not.toMatch(/merger|sesame|:user:/);
 
   patience.searchMs = 50;
   stub.troubles['POST /search'] = ['hang', 'hang', 'hang'];
