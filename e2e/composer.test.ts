@@ -157,6 +157,17 @@ describe('in an agent’s chat', () => {
     expect(await calls('send')).toEqual([['(attached files)', expect.objectContaining({ length: 6 }), []]]);
   });
 
+  test('a file that would make the message too large is refused at once', async () => {
+    const file = (name: string, bytes: number) => ({ name, mimeType: 'text/plain', buffer: Buffer.alloc(bytes, 'x') });
+    await page
+      .locator('input[type=file]')
+      .last()
+      .setInputFiles([file('small.txt', 1), file('large.txt', 20 * 1024 * 1024)]);
+    await page.getByText('20 MB is the most').waitFor();
+    await press('Enter');
+    expect(await calls('send')).toEqual([['(attached files)', expect.objectContaining({ length: 1 }), []]]);
+  });
+
   test('a text of 200 KB is pasted, edited and sent whole', async () => {
     const text = 'const value = await something(with, some, arguments);\n'.repeat(3800);
     await clipboard({ 'text/plain': text });

@@ -9,6 +9,13 @@ export interface ChatAttachment {
   url: string;
 }
 
+/**
+ * Of all files of a message together. One message to a worker takes no more than 32 MB, and files grow by a third on
+ * their way.
+ */
+export const MAX_ATTACHED_BYTES = 20 * 1024 * 1024;
+export const ATTACHED_TOO_LARGE = 'The attached files are too large for one message: 20 MB is the most.';
+
 export interface ToolApprovalRequest {
   id: string;
   agentId: string;

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { avatarColor } from '../../common/avatar-colors';
-import type { ChatAttachment, SpaceMeta } from '../../common/chat';
+import { ATTACHED_TOO_LARGE, type ChatAttachment, MAX_ATTACHED_BYTES, type SpaceMeta } from '../../common/chat';
 import { docPath } from '../../common/docs';
 import { withoutEscapes } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
@@ -52,14 +52,9 @@ export type Extras = z.output<typeof ploveExtras>;
 
 const DOC_GONE = 'An attached doc was deleted, or it isn’t shared with you any more. Remove it and send again.';
 
-/** One message to a worker takes no more than 32 MB, and files grow by a third on their way. */
-const MAX_ATTACHED = 20 * 1024 * 1024;
-
 function attachmentsOf(ctx: ServerContext, person: Person, roomId: string, extras: Extras): ChatAttachment[] {
   const files = extras.attachmentIds.map((fileId) => uploadRecord(uploadIn(ctx.db, roomId, fileId)));
-  if (files.reduce((sum, { size }) => sum + size, 0) > MAX_ATTACHED) {
-    throw badInput('The attached files are too large for one message: 20 MB is the most.');
-  }
+  if (files.reduce((sum, { size }) => sum + size, 0) > MAX_ATTACHED_BYTES) throw badInput(ATTACHED_TOO_LARGE);
   const docs = extras.docIds.map((docId) => {
     const { doc } = readableDoc(ctx.db, person, docId, DOC_GONE);
     return { id: doc.id, name: doc.title, mime: DOC_ATTACHMENT_MIME, size: 0, url: docPath(doc.id) };

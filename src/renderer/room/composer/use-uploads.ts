@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ATTACHED_TOO_LARGE, MAX_ATTACHED_BYTES } from '../../../common/chat';
 import { uploadRoomFile } from '../../api/room-files';
 import { rememberRoomUpload } from '../../content/files/attachments';
 import { failureText } from '../../lib/resource';
@@ -31,16 +32,20 @@ export function useUploads(roomId: string | undefined, draft: string): Uploads {
     if (!roomId || files.length === 0) return;
     setRunning((drafts) => [...drafts, draft]);
     setFailed({ draft, text: '' });
-    const requireSpace = () => {
-      if (getDraft(draft).attachments.length >= MAX_FILES) throw new Error(TOO_MANY);
+    const requireSpace = ({ size }: File) => {
+      const { attachments } = getDraft(draft);
+      if (attachments.length >= MAX_FILES) throw new Error(TOO_MANY);
+      // Else the file would travel, and its message be refused.
+      const bytes = attachments.reduce((sum, attached) => sum + attached.size, size);
+      if (bytes > MAX_ATTACHED_BYTES) throw new Error(ATTACHED_TOO_LARGE);
     };
     try {
       for (const file of files) {
-        requireSpace();
+        requireSpace(file);
         const attachment = await uploadRoomFile(roomId, file);
         // Opening it later needs no download.
         rememberRoomUpload(roomId, attachment.id, file);
-        requireSpace();
+        requireSpace(file);
         changeDraft(draft, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
       }
     } catch (failure) {
