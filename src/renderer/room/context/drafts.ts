@@ -14,8 +14,8 @@ export interface Draft {
 
 const EMPTY: Draft = { text: '', attachments: [], docs: [] };
 const PREFIX = 'plove-draft:';
-/** Not at every key: a long text takes time to store. */
-const SAVE_MS = 300;
+/** In a pause, not while somebody types: a long text takes time to store. */
+const SAVE_MS = 1000;
 
 const drafts = new Map<string, Draft>();
 const listeners = new Set<() => void>();
@@ -42,8 +42,6 @@ export function getDraft(key: string): Draft {
 }
 
 function save(): void {
-  clearTimeout(saving);
-  saving = undefined;
   for (const key of unsaved) {
     const draft = getDraft(key);
     // One that is too long to store stays until the page goes.
@@ -58,7 +56,8 @@ export function changeDraft(key: string, change: (draft: Draft) => Partial<Draft
   const draft = getDraft(key);
   drafts.set(key, { ...draft, ...change(draft) });
   unsaved.add(key);
-  saving ??= setTimeout(save, SAVE_MS);
+  clearTimeout(saving);
+  saving = setTimeout(save, SAVE_MS);
   for (const listener of listeners) listener();
 }
 
