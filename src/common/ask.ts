@@ -195,11 +195,16 @@ export interface QuestionToArdix {
 
 /** Null for a message that doesn't begin, after its quote, with `/ask` or a name of Ardix. */
 export function questionToArdix(text: string): QuestionToArdix | null {
-  const lines = text.trimStart().split('\n');
-  const end = lines.findIndex((line) => !line.startsWith('>'));
-  if (end < 0) return null;
-  const rest = lines.slice(end).join('\n').trimStart();
+  const said = text.trimStart();
+  let at = 0;
+  while (said[at] === '>') {
+    const end = said.indexOf('\n', at);
+    if (end < 0) return null;
+    at = end + 1;
+  }
+  const rest = said.slice(at).trimStart();
   const call = /^(?:\/ask|@(?:ardix|vorn|nuvra))(?![\w-])[:,\s]*/i.exec(rest);
-  const quoted = lines.slice(0, end).map((line) => line.replace(/^> ?/, ''));
-  return call && { question: rest.slice(call[0].length).trim(), quote: quoted.join('\n').trim() };
+  if (!call) return null;
+  const quote = said.slice(0, at).replace(/(^|\n)> ?/g, '$1');
+  return { question: rest.slice(call[0].length).trim(), quote: quote.trim() };
 }

@@ -11,6 +11,7 @@ test.each([
   ['@sage, then @Bolt, then @Sage', ['Sage', 'Bolt']],
   ['me@Bolt @@Bolt @Bolt-2 @Bolts', []],
   ['@C++ (x)!', ['C++ (x)']],
+  ['`@Bolt` and @Sage: see `@Bug`\n```\n@Bolt\n```\nMail me@Bug', ['Sage']],
   ['> @Bolt: can you?\n> ask @Bug\n\nI can, says @Sage', ['Sage']],
 ])('"%s" mentions %j', (text, labels) => {
   expect(found(text)).toEqual(labels);

@@ -54,10 +54,22 @@ interface Hit<T> {
 
 /** Every mention in the text, in the order in which they stand there. */
 function mentionsIn<T extends MentionTarget>(text: string, targets: readonly T[]): Hit<T>[] {
-  if (!text.includes('@')) return [];
+  const sorted = byLongestLabel(targets);
+  if (sorted.length === 0) return [];
+  // A composer looks at each key, and much may have been pasted: only what leads up to the last name is read closely.
+  const names = new RegExp(`@(?:${sorted.map(({ label }) => labelPattern(label.trim())).join('|')})`, 'gi');
+  const last = [...text.matchAll(names)].at(-1);
+  if (!last) return [];
+  const end = last.index + last[0].length;
+  let rest = '';
+  for (const { 0: literal, index } of text.matchAll(LITERAL)) {
+    if (index > end) break;
+    rest += text.slice(rest.length, index) + ' '.repeat(literal.length);
+  }
+  const lineEnd = text.indexOf('\n', end);
+  rest += text.slice(rest.length, lineEnd < 0 ? text.length : lineEnd);
   const hits: Hit<T>[] = [];
-  let rest = text.replace(LITERAL, ({ length }) => ' '.repeat(length));
-  for (const target of byLongestLabel(targets)) {
+  for (const target of sorted) {
     // Blanked where found, so that no shorter label is found inside.
     rest = rest.replace(mentionPattern(target.label), (match: string, before: string, at: number) => {
       hits.push({ start: at + before.length, end: at + match.length, target });
