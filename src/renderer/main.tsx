@@ -17,12 +17,15 @@ async function openPage(): Promise<void> {
   const asked = desktop.bootstrap();
   // While the host answers, an empty frame brings up what draws, and what the first screen needs anyway is made.
   const frame = new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-  const ready = Promise.all([asked, frame]).then(([answer]) => answer);
+  const ready = Promise.all([asked, frame]).then(
+    ([answer]) => answer,
+    () => null,
+  );
   const late = new Promise<null>((done) => setTimeout(() => done(null), ANSWER_MS));
   cn('');
-  const hasReveal = hasGraphicsCard();
-  const answer = await Promise.race([ready.catch(() => null), late]);
-  takesInput.set(answer !== null && !hasReveal);
+  // The opening logo covers the app for longer than all else takes, so it waits for nothing.
+  const answer = hasGraphicsCard() ? null : await Promise.race([ready, late]);
+  takesInput.set(answer !== null);
   createRoot(document.getElementById('root')!).render(<Bootstrap asked={asked} answer={answer} />);
 }
 
