@@ -33,8 +33,8 @@ const OfflineLibrarySync = dynamic(
   { loading: () => null },
 );
 
-/** What the window starts on loads first, and alone. */
-const FIRST_SCREEN_MS = 1000;
+/** What the window starts on asks for its files first. Later, a first click on a session would wait. */
+const FIRST_SCREEN_MS = 80;
 
 const { initialPath, initialTabs, isPrimary } = desktop.launch;
 const tabsOptions = { initialPath, initialTabs, persist: isPrimary };
