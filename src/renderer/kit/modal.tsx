@@ -1,10 +1,10 @@
 import './kit.css';
-import { FocusScope, Presence } from 'radix-ui/internal';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '../lib/cn';
 import { type LayerOptions, useLayer, useLayerHost } from '../lib/layers';
 import { useTabActive } from '../lib/on-view';
+import { FocusScope, Presence } from './radix';
 import { useReleaseFocus } from './release-focus';
 
 export interface ModalProps extends LayerOptions {
@@ -28,9 +28,9 @@ export interface ModalProps extends LayerOptions {
 export function Modal({ open, ...rest }: ModalProps) {
   const host = useLayerHost();
   return createPortal(
-    <Presence.Presence present={open}>
+    <Presence present={open}>
       <ModalBox open={open} {...rest} />
-    </Presence.Presence>,
+    </Presence>,
     host,
   );
 }
@@ -80,7 +80,7 @@ function ModalBox({
       ) : (
         <div className="absolute inset-0 bg-backdrop" />
       )}
-      <FocusScope.Root asChild loop trapped={open && active} onUnmountAutoFocus={(event) => event.preventDefault()}>
+      <FocusScope asChild loop trapped={open && active} onUnmountAutoFocus={(event) => event.preventDefault()}>
         <div
           ref={box}
           role="dialog"
@@ -92,7 +92,7 @@ function ModalBox({
         >
           {typeof children === 'function' ? children(dismiss) : children}
         </div>
-      </FocusScope.Root>
+      </FocusScope>
     </div>
   );
 }

@@ -1,5 +1,4 @@
 import { X } from 'lucide-react';
-import { FocusScope } from 'radix-ui/internal';
 import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '../lib/cn';
@@ -7,6 +6,7 @@ import { type LayerOptions, useLayer, useLayerHost } from '../lib/layers';
 import { useEdgeDrag } from '../lib/use-edge-drag';
 import { IconButton } from './icon-button';
 import { clampWidth, readStoredWidth, storeWidth, toggledWidth } from './panel-width';
+import { FocusScope } from './radix';
 
 interface Props extends LayerOptions {
   /** Also the panel's accessible name, with or without the header. */
@@ -101,9 +101,9 @@ function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose
         className="absolute inset-0 bg-backdrop"
       />
       {/* Tab goes round in it, and not on to what lies under the backdrop. */}
-      <FocusScope.Root asChild loop onMountAutoFocus={leaveFocus} onUnmountAutoFocus={leaveFocus}>
+      <FocusScope asChild loop onMountAutoFocus={leaveFocus} onUnmountAutoFocus={leaveFocus}>
         {panel}
-      </FocusScope.Root>
+      </FocusScope>
     </div>,
     host,
   );

@@ -1,9 +1,9 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { FocusScope } from 'radix-ui/internal';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { FindResult } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { IconButton } from '../kit/icon-button';
+import { FocusScope } from '../kit/radix';
 import { useLayer } from '../lib/layers';
 
 type FindOptions = Parameters<typeof desktop.find.start>[1];
@@ -41,7 +41,7 @@ export function FindBar({ open, onClose, field }: Props) {
   if (!open) return null;
   return (
     // A dialog below keeps the focus to itself unless this one asks for it.
-    <FocusScope.Root
+    <FocusScope
       asChild
       // Before the next key is handled: a frame later the first letters would be in another field.
       onMountAutoFocus={(event) => {
@@ -80,6 +80,6 @@ export function FindBar({ open, onClose, field }: Props) {
         <IconButton size="sm" icon={ChevronDown} label="Next match" disabled={!text} onClick={() => step(true)} />
         <IconButton size="sm" icon={X} label="Close find" onClick={onClose} />
       </div>
-    </FocusScope.Root>
+    </FocusScope>
   );
 }

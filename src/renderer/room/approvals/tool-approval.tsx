@@ -1,9 +1,9 @@
 import { ChevronDown } from 'lucide-react';
-import { Presence } from 'radix-ui/internal';
 import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { Chip } from '../../kit/chip';
+import { Presence } from '../../kit/radix';
 import { cn } from '../../lib/cn';
 import { AgentDisclosure } from './agent-disclosure';
 import { getStatusBadgeClass, getStatusCopy, StatusIcon, type ToolApprovalStatus } from './approval-status';
@@ -146,9 +146,9 @@ export function ToolApproval({
         )}
       </div>
       {note && <p className="text-sm text-muted">{note}</p>}
-      <Presence.Presence present={isPending && Boolean(onApprove || onDeny)}>
+      <Presence present={isPending && Boolean(onApprove || onDeny)}>
         <Decisions isPending={isPending} onApprove={onApprove} onAlwaysAllow={onAlwaysAllow} onDeny={onDeny} />
-      </Presence.Presence>
+      </Presence>
     </section>
   );
 }

@@ -1,10 +1,10 @@
 import { Pencil, X } from 'lucide-react';
-import { FocusScope } from 'radix-ui/internal';
 import { useCallback, useId, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Button } from '../../../kit/button';
 import { dynamic } from '../../../kit/dynamic';
 import { IconButton } from '../../../kit/icon-button';
+import { FocusScope } from '../../../kit/radix';
 import { useLayer, useLayerHost } from '../../../lib/layers';
 import { failureText } from '../../../lib/resource';
 import { useTheme } from '../../../state/theme';
@@ -83,7 +83,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
       ? 'Attach exports a PNG into the composer. The board stays in this session.'
       : 'View only — you cannot attach from this role.');
   return createPortal(
-    <FocusScope.Root asChild loop onUnmountAutoFocus={(event) => event.preventDefault()}>
+    <FocusScope asChild loop onUnmountAutoFocus={(event) => event.preventDefault()}>
       <div
         role="dialog"
         aria-modal
@@ -132,7 +132,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
           </Button>
         </footer>
       </div>
-    </FocusScope.Root>,
+    </FocusScope>,
     host,
   );
 }
