@@ -1,6 +1,5 @@
 // biome-ignore lint/correctness/noNodejsModules: tests run in Node
 import { createServer } from 'node:http';
-// biome-ignore lint/correctness/noNodejsModules: tests run in Node
 import type { Socket as Line } from 'node:net';
 import { Server, type Socket } from 'socket.io';
 import type { ChatMessage } from '../../common/chat';

@@ -90,15 +90,11 @@ export function ArtifactPreview({ name, mime, sizeBytes, blob, objectUrl, downlo
       );
     }
     if (kind === 'video') {
-      return (
-        // biome-ignore lint/a11y/useMediaCaption: people's own recordings come without captions
-        <video key={objectUrl} {...source} controls playsInline className="size-full bg-black object-contain" />
-      );
+      return <video key={objectUrl} {...source} controls playsInline className="size-full bg-black object-contain" />;
     }
     if (kind === 'audio') {
       return (
         <div className="flex size-full items-center justify-center p-6">
-          {/* biome-ignore lint/a11y/useMediaCaption: people's own recordings come without captions */}
           <audio key={objectUrl} {...source} controls className="w-full max-w-120" />
         </div>
       );

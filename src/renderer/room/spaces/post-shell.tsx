@@ -70,7 +70,7 @@ export const ROW_CLASS = 'contain-content [overflow-clip-margin:16px]';
 export const AUTHOR_CLASS = 'truncate font-semibold text-ink';
 
 export const DayDivider = ({ label }: { label: string }) => (
-  // biome-ignore lint/a11y/useSemanticElements lint/a11y/useFocusableInteractive lint/a11y/useAriaPropsForRole: a rule with words on it
+  // biome-ignore lint/a11y/useSemanticElements: a rule with words on it
   <div
     role="separator"
     aria-label={label}
@@ -83,7 +83,7 @@ export const DayDivider = ({ label }: { label: string }) => (
 );
 
 export const NewMessagesDivider = () => (
-  // biome-ignore lint/a11y/useSemanticElements lint/a11y/useFocusableInteractive lint/a11y/useAriaPropsForRole: a rule with words on it
+  // biome-ignore lint/a11y/useSemanticElements: a rule with words on it
   <div
     role="separator"
     aria-label="New messages"

@@ -59,10 +59,10 @@ export function ComposerPanel({
   const box = useRef<HTMLElement>(null);
   // After every render, since the rows decide its height.
   useLayoutEffect(() => {
-    const fit = () => place(box.current!);
-    fit();
-    window.addEventListener('resize', fit);
-    return () => window.removeEventListener('resize', fit);
+    const refit = () => place(box.current!);
+    refit();
+    window.addEventListener('resize', refit);
+    return () => window.removeEventListener('resize', refit);
   });
   useEffect(() => {
     if (!onPressOutside) return;
