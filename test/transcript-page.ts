@@ -25,7 +25,7 @@ const BACKENDS: Record<RecordedRun, AgentBackendKind> = {
 /** What a recorded run wrote into its room, as the server stores it. */
 export function recordedMessages(run: RecordedRun, start: number): ChatMessage[] {
   const backend = BACKENDS[run];
-  const transcript: Transcript = { backend, told: 0, open: null, calls: new Map() };
+  const transcript: Transcript = { backend, closedUpTo: 0, open: null, calls: new Map() };
   const messages = new Map<string, ChatMessage>();
   for (const event of replay(getBackend(backend), recordedLines(run))) {
     for (const { messageId, fields } of transcribe(transcript, event, randomUUID)) {

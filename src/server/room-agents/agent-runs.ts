@@ -16,9 +16,9 @@ import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
 import { repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
 import { automationOf, isRestricted } from '../runs/automation-terms';
-import { runOrigins } from '../runs/engine';
+
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
-import { latestRunOf, type RunEnd, type RunOrigin, type RunRow } from '../runs/run';
+import { latestRunOf, type RunEnd, type RunOrigin, type RunRow, runOrigins } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
 import { recordResult } from '../spaces/post';

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../common/worker';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { runPatience } from './engine';
+import { runPatience } from './watch-runs';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
 const reply = (text: string): AgentEvent => ({ kind: 'assistant_delta', text });
@@ -80,7 +80,7 @@ test('a run that its machine doesn’t know any more ends after its last words',
   await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'The end']));
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
 
-  runPatience(server.ctx).untoldMs = 300;
+  runPatience(server.ctx).missingMs = 300;
   await instruct('Again');
   machine.socket.io.engine.close();
   await comeBack([]);

@@ -1,5 +1,8 @@
 import type { ChatMessage } from '../../common/chat';
+import type { ActiveRun } from '../../common/worker';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
 import type { MessageRow } from './messages';
 import type { RunRow } from './run';
 import type { Transcript } from './transcribe';
@@ -11,10 +14,10 @@ export interface LiveRun {
   /** The message that is being written, as far as it has come. */
   streamed: ChatMessage | null;
   batch: NodeJS.Timeout | undefined;
-  /** The number of the last event that was heard. */
+  /** The number of the last event that was received. */
   seq: number;
-  /** What tells the machine that the events of the batch are stored. */
-  owed: (() => void)[];
+  /** They tell the machine that the events of the batch are stored. */
+  pendingAcks: (() => void)[];
   /** Since when its machine is back without it. */
   missingSince: number | null;
   isLaunching: boolean;
@@ -27,7 +30,12 @@ export function resumeRun(db: Database, row: RunRow): LiveRun {
   const progress = db
     .prepare<[string], { told: number; heard: number; seq: number }>('SELECT * FROM run_progress WHERE run_id = ?')
     .get(row.id);
-  const transcript: Transcript = { backend: row.backend, told: progress?.told ?? 0, open: null, calls: new Map() };
+  const transcript: Transcript = {
+    backend: row.backend,
+    closedUpTo: progress?.told ?? 0,
+    open: null,
+    calls: new Map(),
+  };
   let streamed: ChatMessage | null = null;
   const rows = db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(row.id);
   for (const { call_id, streaming, body } of rows) {
@@ -50,7 +58,7 @@ export function resumeRun(db: Database, row: RunRow): LiveRun {
         thinking: message.thinking ?? '',
         thoughtEnded: false,
         text: message.content,
-        upTo: progress?.heard ?? transcript.told,
+        upTo: progress?.heard ?? transcript.closedUpTo,
       };
     }
   }
@@ -60,9 +68,24 @@ export function resumeRun(db: Database, row: RunRow): LiveRun {
     streamed,
     batch: undefined,
     seq: progress?.seq ?? 0,
-    owed: [],
+    pendingAcks: [],
     missingSince: null,
     isLaunching: false,
     isWaiting: false,
   };
 }
+
+/** All runs that are going, by id. Those of before a restart go on. */
+export const liveRuns = perServer(({ db }) => {
+  const rows = db.prepare<[], RunRow>('SELECT * FROM runs WHERE ended_at IS NULL').all();
+  return new Map(rows.map((row) => [row.id, resumeRun(db, row)]));
+});
+
+export const liveRunsOn = (ctx: ServerContext, machineId: string) =>
+  [...liveRuns(ctx).values()].filter(({ row }) => row.machine_id === machineId);
+
+/** The run that a worker speaks of, if it is still going there. */
+export const liveRunOn = (ctx: ServerContext, machineId: string, { roomId, agentId, runId }: ActiveRun) =>
+  liveRunsOn(ctx, machineId).find(
+    ({ row }) => row.room_id === roomId && row.agent_id === agentId && (!runId || runId === row.id),
+  );

@@ -1,5 +1,6 @@
 import type { AgentBackendKind, AgentEvent, RunMode, RunPromptPayload, RunUsage } from '../../common/worker';
 import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
 
 /** One piece of work of one agent on one machine. */
 export interface RunRow {
@@ -78,6 +79,9 @@ export interface RunOrigin {
   /** Called within the transaction that stores the event. */
   onEvent(run: RunRow, event: RunEvent): void;
 }
+
+/** The features that start runs. */
+export const runOrigins = perServer(() => new Map<RunOriginName, RunOrigin>());
 
 export const runById = (db: Database, id: string) =>
   db.prepare<[string], RunRow>('SELECT * FROM runs WHERE id = ?').get(id);

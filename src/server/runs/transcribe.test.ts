@@ -7,7 +7,7 @@ import { closeAll, type MessageChange, type Transcript, transcribe } from './tra
 
 /** Carries a run's events out as the engine does, and shows what people read in the end. */
 function write(backend: AgentBackendKind, events: AgentEvent[]) {
-  const transcript: Transcript = { backend, told: 0, open: null, calls: new Map() };
+  const transcript: Transcript = { backend, closedUpTo: 0, open: null, calls: new Map() };
   const messages = new Map<string, Partial<ChatMessage>>();
   let ids = 0;
   const take = (changes: MessageChange[]) => {

@@ -28,7 +28,7 @@ interface OpenReply {
 export interface Transcript {
   backend: AgentBackendKind;
   /** How much of the reply stands in finished messages. */
-  told: number;
+  closedUpTo: number;
   open: OpenReply | null;
   calls: Map<string, Call>;
 }
@@ -62,9 +62,9 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
     case 'tool_done':
       return endCall(transcript, event, newId);
     case 'done': {
-      // Some answers, like those of a tool's own commands, are told at the end only.
-      const isUntold = transcript.told === 0 && !transcript.open?.text && event.result.trim() !== '';
-      return [...(isUntold ? takeReply(transcript, event.result, newId) : []), ...closeAll(transcript, 'done')];
+      // Some answers, like those of a tool's own commands, come with the end only.
+      const isOnlyInResult = transcript.closedUpTo === 0 && !transcript.open?.text && event.result.trim() !== '';
+      return [...(isOnlyInResult ? takeReply(transcript, event.result, newId) : []), ...closeAll(transcript, 'done')];
     }
     case 'gap':
       return [
@@ -96,14 +96,14 @@ function closeReply(transcript: Transcript): MessageChange[] {
   const { open } = transcript;
   if (!open) return [];
   transcript.open = null;
-  transcript.told = open.upTo;
+  transcript.closedUpTo = open.upTo;
   return [{ messageId: open.messageId, fields: { ...replyFields(open), status: 'done' } }];
 }
 
 const replyFields = ({ text, thinking }: OpenReply) => ({ content: text, ...(thinking && { thinking }) });
 
 function openReply(transcript: Transcript, newId: () => string): OpenReply {
-  transcript.open = { messageId: newId(), thinking: '', thoughtEnded: false, text: '', upTo: transcript.told };
+  transcript.open = { messageId: newId(), thinking: '', thoughtEnded: false, text: '', upTo: transcript.closedUpTo };
   return transcript.open;
 }
 
@@ -139,13 +139,13 @@ function takeThought(transcript: Transcript, text: string, isFinal: boolean, new
 /** Codex tells each of its messages by itself; the other tools repeat the reply of the whole run. */
 function takeReply(transcript: Transcript, whole: string, newId: () => string): MessageChange[] {
   const isSingle = transcript.backend === 'codex';
-  const text = isSingle ? whole : whole.slice(transcript.told).trimStart();
+  const text = isSingle ? whole : whole.slice(transcript.closedUpTo).trimStart();
   if (!text.trim() || text === transcript.open?.text) return [];
   const changes = isSingle && !text.startsWith(transcript.open?.text ?? '') ? closeReply(transcript) : [];
   const isNew = transcript.open === null;
   const open = transcript.open ?? openReply(transcript, newId);
   open.text = text;
-  open.upTo = isSingle ? transcript.told + text.length : whole.length;
+  open.upTo = isSingle ? transcript.closedUpTo + text.length : whole.length;
   return [...changes, changeReply(open, isNew)];
 }
 

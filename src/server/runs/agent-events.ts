@@ -1,0 +1,90 @@
+import { cut, oneLine } from '../../common/shorten';
+import type { AgentEvent } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import { transaction } from '../core/transaction';
+import { machineLink } from '../machines/link';
+import { type LiveRun, liveRunOn } from './live-run';
+import { changeMessage, newMessageId } from './messages';
+import { latestRunOf, type RunEnd, runById, runOrigins } from './run';
+import { acknowledge, applyChange, endRun, runTransaction, saveProgress, scheduleBatch } from './save-run';
+import { transcribe } from './transcribe';
+
+/** Takes in what the agents on all machines do. */
+export function receiveAgentEvents(ctx: ServerContext): void {
+  const { db } = ctx;
+  const { events } = machineLink(ctx);
+
+  events.on('agent-event', (machineId, payload, ack) => {
+    const run = liveRunOn(ctx, machineId, payload);
+    if (!run) return ack();
+    const { event, seq = run.seq + 1 } = payload;
+    run.pendingAcks.push(ack);
+    // After a lost connection some events come again.
+    if (seq > run.seq) {
+      run.seq = seq;
+      onAgentEvent(ctx, run, event);
+    }
+    if (!run.batch) acknowledge(run);
+  });
+
+  events.on('file-diff', (machineId, { roomId, agentId, runId, callId, patch }, ack) => {
+    const row = runId ? runById(db, runId) : latestRunOf(db, roomId, agentId);
+    if (row?.machine_id !== machineId || row.room_id !== roomId || row.agent_id !== agentId) return ack();
+    const call = db
+      .prepare<string[], { id: string; patch: string | null }>(
+        "SELECT id, json_extract(body, '$.diffPatch') AS patch FROM messages WHERE run_id = ? AND call_id = ?",
+      )
+      .get(row.id, callId);
+    transaction(ctx, () => {
+      // The end of the call mostly brought it already.
+      if (call && call.patch !== patch) changeMessage(ctx, call.id, { diffPatch: patch });
+      runOrigins(ctx).get(row.origin)?.onEvent(row, { kind: 'edit' });
+    });
+    ack();
+  });
+}
+
+function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void {
+  // Its machine is still sending what it had left to say.
+  if (run.missingSince !== null) run.missingSince = Date.now();
+  const { row } = run;
+  const origin = runOrigins(ctx).get(row.origin);
+  if (event.kind === 'session' || event.kind === 'cli_commands') {
+    runTransaction(ctx, run, () => origin?.onEvent(row, event));
+    return;
+  }
+  if (event.kind === 'done' || event.kind === 'error') {
+    endRun(ctx, run, endOf(event), event);
+    return;
+  }
+  if (event.kind === 'status' || run.isWaiting) {
+    run.isWaiting = event.kind === 'status';
+    origin?.onEvent(row, { kind: 'activity', text: event.kind === 'status' ? event.text : '' });
+  }
+  const changes = transcribe(run.transcript, event, newMessageId);
+  if (changes.every(({ isText }) => isText)) {
+    for (const change of changes) applyChange(ctx, run, change);
+    if (changes.length > 0) scheduleBatch(ctx, run);
+    return;
+  }
+  runTransaction(ctx, run, () => {
+    for (const change of changes) applyChange(ctx, run, change);
+    saveProgress(ctx, run);
+    if (event.kind === 'tool_start') {
+      const task = event.todos?.find(({ status }) => status === 'in_progress')?.content;
+      origin?.onEvent(row, { kind: 'activity', text: activityLine(event), task });
+    }
+    if (event.kind === 'tool_done' && !event.isError) origin?.onEvent(row, { kind: 'acted', tool: event.name });
+  });
+}
+
+const endOf = (event: Extract<AgentEvent, { kind: 'done' | 'error' }>): RunEnd =>
+  event.kind === 'done'
+    ? { kind: 'end', outcome: 'done', result: event.result, usage: event.usage }
+    : { kind: 'end', outcome: 'failed', error: event.message };
+
+/** One line about a call, for where people see what an agent is doing. */
+function activityLine({ name, detail }: { name: string; detail: string }): string {
+  const line = oneLine(detail);
+  return cut(!line || line === name ? name : `${name} ${line}`, 140);
+}

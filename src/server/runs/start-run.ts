@@ -1,0 +1,102 @@
+import type { ServerContext } from '../core/app';
+import { conflict, Failure } from '../core/failure';
+import { perServer } from '../core/per-server';
+import { newId } from '../core/secrets';
+import { afterCommit, transaction } from '../core/transaction';
+import { machineLink } from '../machines/link';
+import { machineById, runBooks } from '../machines/machine';
+import { type LiveRun, liveRuns, resumeRun } from './live-run';
+import { liveRunOf, type NewRun, type RunRow, runById, runOrigins } from './run';
+import { endLostRun, endRun } from './save-run';
+
+/** A server that stops loses its machines; the next one begins anew with what isn't sent yet. */
+export const launchState = perServer(() => ({ isClosing: false }));
+
+export function machineName({ db }: ServerContext, id: string): string {
+  const machine = machineById(db, id);
+  return machine?.name ?? machine?.hostname ?? 'The machine';
+}
+
+/** Refuses with a sentence when the machine can't take a run right now. */
+export function requireMachine(ctx: ServerContext, machineId: string | null): void {
+  const machine = machineId ? machineById(ctx.db, machineId) : undefined;
+  if (!machine) throw conflict('This agent’s machine was removed. Add the agent again on another one.');
+  // This server starts it when it is needed.
+  if (machine.hosted_agent) return;
+  const name = machineName(ctx, machine.id);
+  if (!machineLink(ctx).online(machine.id)) {
+    throw conflict(`${name} is offline. Start Nuvra there and send it again.`);
+  }
+  const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine.id), 0);
+  if (running >= machine.max_concurrent) {
+    throw conflict(
+      machine.max_concurrent === 1
+        ? `${name} runs one agent at a time, and one is working there.`
+        : `${name} runs at most ${machine.max_concurrent} agents at once. Wait until one of them is done.`,
+    );
+  }
+}
+
+/** Begins a run. It is stored with whatever else the caller's transaction holds, then sent to its machine. */
+export function startRun(ctx: ServerContext, wanted: NewRun): RunRow {
+  const { db } = ctx;
+  const id = newId('run_');
+  return transaction(ctx, () => {
+    if (liveRunOf(db, wanted.roomId, wanted.agentId)) throw conflict('This agent is still working.');
+    db.prepare(
+      `INSERT INTO runs (id, origin, room_id, agent_id, org_id, person_id, machine_id, backend, model_id, mode,
+         folder, session_id, prompt, details, state, started_at)
+       VALUES (@id, @origin, @roomId, @agentId, @orgId, @personId, @machineId, @backend, @modelId, @mode,
+         @folder, @sessionId, @prompt, @details, 'starting', @now)`,
+    ).run({ ...wanted, id, details: JSON.stringify(wanted.details) ?? null, now: Date.now() });
+    const row = runById(db, id)!;
+    afterCommit(ctx, () => {
+      const run = resumeRun(db, row);
+      liveRuns(ctx).set(id, run);
+      launchRun(ctx, run);
+    });
+    return row;
+  });
+}
+
+/** Sends a stored run to its machine. */
+export const launchRun = (ctx: ServerContext, run: LiveRun) =>
+  void launch(ctx, run).catch((error) => console.error('[server] run', error));
+
+async function launch(ctx: ServerContext, run: LiveRun): Promise<void> {
+  const { row } = run;
+  run.isLaunching = true;
+  const isWanted = () => !launchState(ctx).isClosing && liveRuns(ctx).has(row.id);
+  try {
+    // Asked for anew after a restart of the server.
+    const extras = await runOrigins(ctx).get(row.origin)?.prepare(row);
+    if (!isWanted()) return;
+    // Noted first: better a run that ends with a word than one that is carried out twice.
+    ctx.db.prepare("UPDATE runs SET state = 'running' WHERE id = ?").run(row.id);
+    row.state = 'running';
+    const isSent = machineLink(ctx).send(row.machine_id, 'worker:run-prompt', {
+      roomId: row.room_id,
+      agentId: row.agent_id,
+      runId: row.id,
+      prompt: row.prompt,
+      repoPath: row.folder,
+      cwd: row.folder,
+      modelId: row.model_id,
+      backend: row.backend,
+      mode: row.mode,
+      sessionId: row.session_id,
+      ...extras,
+    });
+    if (!isSent) {
+      endLostRun(ctx, run, `${machineName(ctx, row.machine_id)} went offline before the agent could start.`);
+    }
+  } catch (error) {
+    if (!(error instanceof Failure)) console.error('[server] run', error);
+    if (isWanted()) {
+      const sentence = error instanceof Failure ? error.message : 'The agent couldn’t be started. Try again.';
+      endRun(ctx, run, { kind: 'end', outcome: 'failed', error: sentence });
+    }
+  } finally {
+    run.isLaunching = false;
+  }
+}

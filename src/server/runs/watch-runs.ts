@@ -1,0 +1,78 @@
+import type { ServerContext } from '../core/app';
+import { perServer } from '../core/per-server';
+import { machineLink } from '../machines/link';
+import { machineById } from '../machines/machine';
+import { type LiveRun, liveRunOn, liveRuns, liveRunsOn } from './live-run';
+import { latestRunOf } from './run';
+import { endLostRun } from './save-run';
+import { launchRun, machineName } from './start-run';
+
+/** How long things may take before a run counts as lost. */
+export const runPatience = perServer(() => ({
+  /** A machine is back and doesn't name the run any more; its last events may still be on their way. */
+  missingMs: 5000,
+  /** A machine stays away. */
+  awayMs: 3 * 60_000,
+}));
+
+const CHECK_MS = 500;
+
+/** Launches the runs that their machines don't have yet, and ends those that were lost with theirs. Answers how to stop. */
+export function watchRuns(ctx: ServerContext): () => void {
+  const { db } = ctx;
+  const link = machineLink(ctx);
+  const startedAt = Date.now();
+  const awaySince = new Map<string, number>();
+
+  link.events.on('ready', (machineId, activeRuns) => {
+    awaySince.delete(machineId);
+    const active = new Set(activeRuns.map((each) => liveRunOn(ctx, machineId, each)));
+    for (const run of liveRunsOn(ctx, machineId)) {
+      if (run.row.state !== 'starting') run.missingSince = active.has(run) ? null : Date.now();
+    }
+    for (const each of activeRuns) {
+      if (liveRunOn(ctx, machineId, each)) continue;
+      // One that has reported its end may still be sending its last diffs; any other was given up here.
+      if (latestRunOf(db, each.roomId, each.agentId)?.state !== 'done') link.send(machineId, 'worker:abort', each);
+    }
+  });
+  link.events.on('gone', (machineId) => void awaySince.set(machineId, Date.now()));
+  link.events.on('quit', (machineId) => {
+    // The end of a worker that this server runs is reported by whoever started it.
+    if (machineById(db, machineId)?.hosted_agent) return;
+    for (const run of liveRunsOn(ctx, machineId)) {
+      endLostRun(ctx, run, `Nuvra on ${machineName(ctx, machineId)} was quit or paused while the agent worked.`);
+    }
+  });
+
+  const timer = setInterval(() => {
+    for (const run of [...liveRuns(ctx).values()]) {
+      try {
+        checkRun(ctx, run, awaySince.get(run.row.machine_id) ?? startedAt);
+      } catch (error) {
+        // The others go on; this one is tried again.
+        console.error('[server] run', error);
+      }
+    }
+  }, CHECK_MS);
+  timer.unref();
+  return () => clearInterval(timer);
+}
+
+/** `awaySince` counts while the machine is offline. */
+function checkRun(ctx: ServerContext, run: LiveRun, awaySince: number): void {
+  const { machine_id, state } = run.row;
+  const { missingMs, awayMs } = runPatience(ctx);
+  const now = Date.now();
+  if (run.isLaunching) return;
+  if (machineLink(ctx).online(machine_id)) {
+    if (state === 'starting') launchRun(ctx, run);
+    else if (run.missingSince !== null && now - run.missingSince > missingMs) {
+      endLostRun(ctx, run, `The agent stopped on ${machineName(ctx, machine_id)} without saying how it ended.`);
+    }
+  } else if (!machineById(ctx.db, machine_id)) {
+    endLostRun(ctx, run, 'The agent’s machine was removed while it worked.');
+  } else if (now - awaySince > awayMs) {
+    endLostRun(ctx, run, `${machineName(ctx, machine_id)} went offline while the agent worked.`);
+  }
+}
