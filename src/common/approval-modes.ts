@@ -1,24 +1,65 @@
 import type { ApprovalMode } from './rooms';
 
-const MODES: Record<ApprovalMode, { label: string; option: string; description: string }> = {
+/** What an agent or a person is about to do, as far as approvals go. */
+export type ApprovableAction =
+  /** Can't be undone, or changes what others build on. */
+  | 'danger'
+  /** Writes to an outside service. */
+  | 'outside'
+  /** Changes the workspace with one of our own tools. */
+  | 'workspace'
+  /** Edits a file or runs a command. */
+  | 'edit'
+  /** Reads a file outside the agent's own folders. */
+  | 'read';
+
+interface ModeTerms {
+  /** After the change, in the chat and beside the settings. */
+  label: string;
+  /** As a choice in the settings. */
+  option: string;
+  /** As a choice for a new session. */
+  shortOption: string;
+  description: string;
+  /** What waits for a person. */
+  asks: Record<ApprovableAction, boolean>;
+}
+
+/** In the order of the menus. */
+const MODES: Record<ApprovalMode, ModeTerms> = {
   off: {
     label: 'No approvals',
     option: 'Approvals off',
+    shortOption: 'Off',
     description: 'Agents run tools without a second human sign-off.',
+    asks: { danger: false, outside: false, workspace: false, edit: false, read: false },
   },
   dangerous: {
     label: 'Dangerous actions',
     option: 'Approve dangerous',
+    shortOption: 'Dangerous',
     description: 'Migrations, deletes, pushes to main, CI/secrets changes pause for approval.',
+    asks: { danger: true, outside: true, workspace: false, edit: false, read: false },
   },
   all: {
     label: 'All edits & shell',
     option: 'Approve all tools',
+    shortOption: 'All tools',
     description: 'Every edit and shell command pauses for room approval.',
+    asks: { danger: true, outside: true, workspace: true, edit: true, read: true },
   },
 };
 
+export const APPROVAL_MODES = Object.keys(MODES) as ApprovalMode[];
+
 export const approvalModeLabel = (mode: ApprovalMode): string | undefined => MODES[mode]?.label;
-/** As a choice in the settings. */
 export const approvalModeOption = (mode: ApprovalMode): string => MODES[mode].option;
+export const approvalModeShortOption = (mode: ApprovalMode): string => MODES[mode].shortOption;
 export const approvalModeDescription = (mode: ApprovalMode): string | undefined => MODES[mode]?.description;
+
+/** Whether this waits for a person. Under a mode that only a newer version knows everything does. */
+export const mustAsk = (mode: ApprovalMode, what: ApprovableAction): boolean => MODES[mode]?.asks[what] ?? true;
+
+/** Whether anything may have to wait, so that runs need a check. */
+export const hasApprovals = (mode: ApprovalMode | undefined): boolean =>
+  !mode || !MODES[mode] || Object.values(MODES[mode].asks).includes(true);

@@ -1,3 +1,4 @@
+import { mustAsk } from '../../common/approval-modes';
 import { askRoom, isAllowedForSession, whyHeld } from '../approvals/approvals';
 import { ONLY_SUGGESTS } from '../approvals/modes';
 import type { ServerContext } from '../core/app';
@@ -26,7 +27,8 @@ export async function passGate(
   if (automationOf(run)?.mode === 'suggest_only') throw forbidden(ONLY_SUGGESTS);
   // Other runs have no room whose people could be asked.
   const room = roomById(ctx.db, roomId);
-  if (!run || room?.approval_mode !== 'all' || isAllowedForSession(ctx.db, room.id, tool.name)) return null;
+  if (!run || !room || !mustAsk(room.approval_mode, 'workspace')) return null;
+  if (isAllowedForSession(ctx.db, room.id, tool.name)) return null;
   const outcome = await askAboutCall(ctx, run, tool.name, input, signal);
   return outcome === 'approved' ? null : { answer: whyHeld(outcome) };
 }

@@ -1,3 +1,4 @@
+import { mustAsk } from '../../common/approval-modes';
 import { mayInRoom } from '../../common/room-rights';
 import type { WorkerGitAction } from '../../common/worker';
 import { askRoom, isAllowedForSession } from '../approvals/approvals';
@@ -57,15 +58,18 @@ export async function passGitGate(
   signal: AbortSignal,
 ): Promise<void> {
   const { room, seat } = folder;
-  const mode = room.approval_mode;
-  if (mode === 'off' || (mode === 'all' ? HARMLESS.has(action.action) : !RISKY.has(action.action))) return;
-  // They have decided by pressing the button.
-  if (mode === 'dangerous' && mayDecideAlone(ctx, person, room.id)) return;
+  if (HARMLESS.has(action.action)) return;
+  const waitsAnyway = mustAsk(room.approval_mode, 'edit');
+  if (!waitsAnyway) {
+    if (!mustAsk(room.approval_mode, 'danger') || !RISKY.has(action.action)) return;
+    // They have decided by pressing the button.
+    if (mayDecideAlone(ctx, person, room.id)) return;
+  }
   const isPush = PUSHES.has(action.action);
   const branch = isPush ? (await readGit(ctx, folder)).branch : null;
   const { isDangerous, readCall } = await import('../approvals/danger');
   const push = readCall({ command: commandOf({ action: 'push' }, branch) });
-  if (mode === 'dangerous' && isPush && !isDangerous(push, branch)) return;
+  if (!waitsAnyway && isPush && !isDangerous(push, branch)) return;
   const toolName = `git ${action.action}`;
   if (isAllowedForSession(ctx.db, room.id, toolName)) return;
   const asker = { room_id: room.id, agent_id: seat.id, person };

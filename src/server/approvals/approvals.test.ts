@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomMember } from '../../common/rooms';
 import type { RunPromptPayload } from '../../common/worker';
+import { toolClientOf } from '../testing/integrations';
 import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { gateBeat } from './routes';
@@ -216,6 +217,23 @@ test('an editor who drove when they started the run can’t approve its calls by
   const alone = ask(await start(member), 'Bash', { command: 'ls' });
   member.socket.emit('tool-approval-decision', (await pending()).id, true, null);
   expect(await alone).toMatchObject({ allow: true });
+});
+
+test('under a mode that only a newer version knows, whatever can be held waits', async () => {
+  server.ctx.db.prepare("UPDATE rooms SET approval_mode = 'newer' WHERE id = ?").run(roomId);
+  const run = await start();
+  const room = await toolClientOf(run, 'plove_room');
+  const handoff = { name: 'plove_handoff_to_agent', arguments: { agent: 'Bolt', message: 'Go on' } };
+  const commit = `/rooms/${roomId}/agents/${agentId}/workspace/git/commit`;
+  const answers = [
+    ask(run, 'Bash', { command: 'ls' }),
+    room.callTool(handoff),
+    owner.call('POST', commit, { message: 'Work' }),
+  ];
+  const held = [await pending(), await pending(), await pending()];
+  expect(held.map(({ toolName }) => toolName).sort()).toEqual(['Bash', 'git commit', handoff.name]);
+  for (const { id } of held) host.socket.emit('tool-approval-decision', id, false, null);
+  await Promise.all(answers);
 });
 
 test('the chat says who changed the mode, and which run it comes too late for', async () => {

@@ -1,3 +1,4 @@
+import { hasApprovals, mustAsk } from '../../common/approval-modes';
 import { READING_TOOL } from '../../common/gated-tools';
 import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
 import { asRecord } from '../../main/worker/events/json';
@@ -52,7 +53,7 @@ export async function judgeCall(
   // Ours have a check of their own.
   if (isServerTool(tool)) return isOurServerTool(tool) ? { allow: true } : { allow: false, reason: FOREIGN_SERVER };
   const room = roomById(ctx.db, run.room_id);
-  const isWatched = room !== undefined && room.approval_mode !== 'off';
+  const isWatched = room !== undefined && hasApprovals(room.approval_mode);
   const mode = automationOf(run)?.mode ?? 'auto';
   if (!isWatched && mode === 'auto') return { allow: true };
 
@@ -78,8 +79,8 @@ export async function judgeCall(
   const mustWait = async () => {
     if (isPrivate) return true;
     if (isAllowedForSession(ctx.db, room.id, tool)) return false;
-    if (READING_TOOL.test(tool)) return room.approval_mode === 'all' && !staysInOwnFolders(call, folders);
-    return room.approval_mode === 'all' || isRisky(ctx, run, call);
+    if (READING_TOOL.test(tool)) return mustAsk(room.approval_mode, 'read') && !staysInOwnFolders(call, folders);
+    return mustAsk(room.approval_mode, 'edit') || (mustAsk(room.approval_mode, 'danger') && isRisky(ctx, run, call));
   };
   if (!(await mustWait())) return { allow: true };
   // Nobody may approve more than they are shown.

@@ -1,3 +1,4 @@
+import { mustAsk } from '../../common/approval-modes';
 import { INTEGRATION_CATALOG } from '../../common/integration-catalog';
 import type { AuditOutcome, AuditPlace } from '../../common/integrations';
 import { holdAsDraft } from '../agent-tools/drafts';
@@ -76,7 +77,7 @@ function writeRule(ctx: ServerContext, caller: OutsideCaller, name: string) {
   }
   if (typeof writes === 'function') return { store: writes, drafts: true };
   const drafts = !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
-  const isHeld = drafts || (room !== undefined && room.approval_mode !== 'off');
+  const isHeld = drafts || (room !== undefined && mustAsk(room.approval_mode, 'outside'));
   if (!room || !isHeld || isAllowedForSession(ctx.db, room.id, name)) return { drafts };
   // A card belongs to a run.
   const ask = async (args: ToolArguments, signal: AbortSignal) =>

@@ -1,3 +1,4 @@
+import { hasApprovals } from '../../common/approval-modes';
 import type { AgentStatus } from '../../common/rooms';
 import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
@@ -68,7 +69,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
         toolServersFor(ctx, run, token),
       ]);
       // Read again: waking a hosted agent takes long enough for somebody to change it.
-      const isHeld = roomById(db, room.id)?.approval_mode !== 'off' || isRestricted(run);
+      const isHeld = hasApprovals(roomById(db, room.id)?.approval_mode) || isRestricted(run);
       recordRunGate(db, run.id, isHeld);
       if (isHeld) expectQuestions(ctx, run.id);
       return {

@@ -1,4 +1,4 @@
-import { approvalModeLabel } from '../../common/approval-modes';
+import { approvalModeLabel, hasApprovals } from '../../common/approval-modes';
 import type { ApprovalMode } from '../../common/rooms';
 import type { Person, ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
@@ -12,6 +12,6 @@ export function setApprovalMode(ctx: ServerContext, person: Person, room: RoomRo
     updateRoom(ctx.db, room.id, { approval_mode: mode });
     const content = `${person.name} set approvals to “${approvalModeLabel(mode)}”.`;
     addMessage(ctx, { roomId: room.id, role: 'system', content });
-    if (room.approval_mode === 'off') ctx.events.emit('approvals-enabled', room.id);
+    if (!hasApprovals(room.approval_mode)) ctx.events.emit('approvals-enabled', room.id);
   });
 }

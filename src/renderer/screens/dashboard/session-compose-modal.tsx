@@ -1,5 +1,6 @@
 import { Lock, Users } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
+import { APPROVAL_MODES, approvalModeShortOption } from '../../../common/approval-modes';
 import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
 import type { Org } from '../../../common/workspaces';
 import { fetchOrgs } from '../../api/orgs';
@@ -24,11 +25,7 @@ const CONTROL_MODES: { value: ControlMode; label: string }[] = [
   { value: 'host', label: 'Host only' },
 ];
 
-const APPROVAL_MODES: { value: ApprovalMode; label: string }[] = [
-  { value: 'off', label: 'Off' },
-  { value: 'dangerous', label: 'Dangerous' },
-  { value: 'all', label: 'All tools' },
-];
+const APPROVAL_OPTIONS = APPROVAL_MODES.map((value) => ({ value, label: approvalModeShortOption(value) }));
 
 const cardLabel = (Icon: typeof Users, text: string) => (
   <>
@@ -170,7 +167,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
         )}
         <div className="grid grid-cols-2 gap-3">
           <Choice label="Control mode" value={controlMode} options={CONTROL_MODES} onChange={setControlMode} />
-          <Choice label="Approval gates" value={approvalMode} options={APPROVAL_MODES} onChange={setApprovalMode} />
+          <Choice label="Approval gates" value={approvalMode} options={APPROVAL_OPTIONS} onChange={setApprovalMode} />
         </div>
         {error && <Banner tone="danger">{error}</Banner>}
       </form>

@@ -1,5 +1,10 @@
 import { Download, Lock, MousePointer2, ShieldCheck } from 'lucide-react';
-import { approvalModeDescription, approvalModeLabel, approvalModeOption } from '../../../../common/approval-modes';
+import {
+  APPROVAL_MODES,
+  approvalModeDescription,
+  approvalModeLabel,
+  approvalModeOption,
+} from '../../../../common/approval-modes';
 import type { AgentRuntime } from '../../../../common/rooms';
 import { Banner } from '../../../kit/banner';
 import { Chip } from '../../../kit/chip';
@@ -77,7 +82,7 @@ export function GeneralSettings() {
           control={
             <ModeSelect
               label="Approval gates"
-              modes={['off', 'dangerous', 'all']}
+              modes={APPROVAL_MODES}
               textOf={approvalModeOption}
               value={approvalMode}
               disabled={!canManage || room.savingApprovalMode}
