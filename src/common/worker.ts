@@ -3,10 +3,12 @@
  * Both ends are typed from the tables at the end of this file.
  */
 
+import type { AgentBackendKind, AgentToolId } from './agent-tools';
+
+export type { AgentBackendKind, AgentToolId };
+
 export const WORKER_PROTOCOL = 16;
 
-export type AgentBackendKind = 'cursor' | 'claude-code' | 'codex' | 'opencode';
-export type AgentToolId = 'cursor' | 'claude' | 'codex' | 'opencode';
 export type RunMode = 'plan' | 'agent';
 
 export interface TodoItem {

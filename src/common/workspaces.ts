@@ -1,4 +1,5 @@
 /** Workspaces with their people, machines, keys and notices. */
+import type { AgentBackendKind, KeyProvider } from './agent-tools';
 import type { AgentToolInfo, MachineStats, ModelOption } from './worker';
 
 export type OrgRole = 'owner' | 'admin' | 'member';
@@ -95,8 +96,6 @@ export interface GithubStatus {
   appAvatarUrl?: string;
 }
 
-export type KeyProvider = 'cursor' | 'anthropic' | 'openai';
-
 export interface ProviderKey {
   id: string;
   owner: string;
@@ -108,7 +107,7 @@ export interface ProviderKey {
 }
 
 export interface AgentBackendOption {
-  backend: 'cursor' | 'claude-code' | 'codex' | 'opencode';
+  backend: AgentBackendKind;
   label: string;
   ready: boolean;
   reason: string | null;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { AGENT_BACKENDS } from '../agent-tools';
 import {
   AUTOMATION_MODES,
   type AutomationAttachment,
@@ -101,7 +102,7 @@ const settings = z.object({
     .min(1, 'Write what the automation should do.')
     .max(MAX_AUTOMATION_PROMPT_LENGTH, 'The instructions may have 50,000 characters at most.'),
   mode: z.enum(AUTOMATION_MODES, 'That mode is unknown.'),
-  backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode'], 'That agent tool is unknown.'),
+  backend: z.enum(AGENT_BACKENDS, 'That agent tool is unknown.'),
   modelId: z.string().trim().max(200),
   /** Null is the cloud. */
   machineId: z.string().nullable(),

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { AGENT_BACKENDS } from '../agent-tools';
 import {
   ISSUE_PRIORITIES,
   type Issue,
@@ -28,7 +29,7 @@ export const issueDescription = z.string().max(100_000, 'A description may have 
 export const issuePriority = z.enum(ISSUE_PRIORITIES);
 
 const agentChoice = {
-  backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode']).optional(),
+  backend: z.enum(AGENT_BACKENDS).optional(),
   modelId: z.string().trim().max(200).optional(),
   /** Null is the cloud. */
   machineId: z.string().nullish(),

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { AGENT_BACKENDS } from '../agent-tools';
 import {
   DEFAULT_SWARM_BUDGET_USD,
   DEFAULT_SWARM_MAX_RUNNING,
@@ -40,7 +41,7 @@ const swarmInput = inWorkspace.extend({
   title: nameText.max(MAX_SWARM_TITLE_LENGTH, 'A title may have 200 characters at most.').optional(),
   repoUrl: z.string().nullish(),
   startingRef: z.string().nullish(),
-  backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode']).default('cursor'),
+  backend: z.enum(AGENT_BACKENDS).default('cursor'),
   modelId: z.string().trim().max(200).default('auto'),
   /** Null is the cloud. */
   machineId: z.string().nullish(),

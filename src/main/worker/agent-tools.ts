@@ -2,30 +2,17 @@ import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import type { AgentToolId, AgentToolInfo } from '../../common/worker';
+import { AGENT_TOOLS } from '../../common/agent-tools';
+import type { AgentToolInfo } from '../../common/worker';
 import { type CliFailure, execCli, extraBinDirs, noColorEnv } from './process';
 
 const PROBE_TIMEOUT_MS = 15_000;
 
-const TOOLS: { id: AgentToolId; label: string; commands: [string, ...string[]][] }[] = [
-  {
-    id: 'cursor',
-    label: 'Cursor',
-    commands: [
-      ['cursor', 'agent', '--version'],
-      ['agent', '--version'],
-    ],
-  },
-  { id: 'claude', label: 'Claude Code', commands: [['claude', '--version']] },
-  { id: 'codex', label: 'Codex', commands: [['codex', '--version']] },
-  { id: 'opencode', label: 'OpenCode', commands: [['opencode', '--version']] },
-];
-
 /** Which agent tools are installed here. Never fails. */
 export function detectAgentTools(): Promise<AgentToolInfo[]> {
   return Promise.all(
-    TOOLS.map(async ({ id, label, commands }) => {
-      for (const [command, ...args] of commands) {
+    Object.values(AGENT_TOOLS).map(async ({ id, name: label, versionCommands }) => {
+      for (const [command, ...args] of versionCommands) {
         const version = await versionOf(command, args);
         if (version === null) continue;
         const path = await findOnPath(command);

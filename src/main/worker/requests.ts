@@ -1,3 +1,4 @@
+import { AGENT_TOOLS, knownBackend } from '../../common/agent-tools';
 import {
   type ServerToWorker,
   WORKER_ANSWERS,
@@ -20,8 +21,6 @@ import { finalizeGit, prepareRepo } from './workspace/repos';
 import { searchWorkspaceFiles } from './workspace/search';
 
 type RevertRequest = Parameters<ServerToWorker['worker:revert-files']>[0];
-
-const BACKEND_LABELS = { cursor: 'Cursor', 'claude-code': 'Claude Code', codex: 'Codex', opencode: 'OpenCode' };
 
 interface RequestContext {
   roots: WorkRoots;
@@ -68,7 +67,7 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
     },
     'worker:list-models': {
       async answer({ backend = 'cursor' }) {
-        log.info(`  Listing ${BACKEND_LABELS[backend] ?? BACKEND_LABELS.cursor} models…`);
+        log.info(`  Listing ${AGENT_TOOLS[knownBackend(backend)].name} models…`);
         const models = await listModels(backend);
         log.success(`  ✓ ${models.length} models`);
         return { models };

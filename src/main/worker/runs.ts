@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { z } from 'zod';
+import { AGENT_BACKENDS } from '../../common/agent-tools';
 import { isObject } from '../../common/json-record';
 import type { ActiveRun, AgentEvent } from '../../common/worker';
 import { watchAddedFiles } from './added-files';
@@ -35,7 +36,7 @@ const runPrompt = z.object({
   repoPath: z.string().catch(''),
   cwd: z.string().catch(''),
   modelId: z.string().catch('auto'),
-  backend: z.enum(['cursor', 'claude-code', 'codex', 'opencode']).catch('cursor'),
+  backend: z.enum(AGENT_BACKENDS).catch('cursor'),
   mode: z.enum(['plan', 'agent']).catch('agent'),
   /** The conversation to resume. Without one the seat's last is resumed; an empty text starts a new one. */
   sessionId: z.string().optional().catch(undefined),

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
+import { AGENT_BACKENDS, type AgentBackendKind } from '../../common/agent-tools';
 import type { AgentRuntime } from '../../common/rooms';
-import type { AgentBackendKind } from '../../common/worker';
 import { readStored, readStoredJson, tryWriteStored } from '../lib/page-storage';
 
 const ONBOARDING_CHANGE_EVENT = 'nuvra:onboarding-change';
@@ -75,7 +75,7 @@ const FIELDS: Record<keyof OnboardingDraft, Check> = {
   taskId: oneOf(...ONBOARDING_TASKS.map(({ id }) => id)),
   prompt: (value) => typeof value === 'string' && value.length <= MAX_PROMPT,
   workspace: isText,
-  backend: oneOf('cursor', 'claude-code', 'codex', 'opencode'),
+  backend: oneOf(...AGENT_BACKENDS),
   runtime: oneOf('local', 'cloud'),
   repoUrl: isText,
   branch: isText,

@@ -1,5 +1,5 @@
-import { BACKEND_NAMES } from '../../common/backend-names';
-import type { AgentBackendKind, AgentToolId, AgentToolInfo, ModelOption } from '../../common/worker';
+import { AGENT_BACKENDS, AGENT_TOOLS, type KeyProvider } from '../../common/agent-tools';
+import type { AgentBackendKind, AgentToolInfo, ModelOption } from '../../common/worker';
 import type { AgentBackendOption } from '../../common/workspaces';
 import { detectAgentTools } from '../../main/worker/agent-tools';
 import { listModels } from '../../main/worker/models/models';
@@ -11,13 +11,6 @@ import { keysOf } from '../keys/backend-keys';
 import { choosesPlan } from '../keys/sign-in-modes';
 import type { Workspace } from '../workspaces/workspace-of';
 import { HOSTS_NONE } from './hosted';
-
-const BACKENDS: { backend: AgentBackendKind; tool: AgentToolId }[] = [
-  { backend: 'cursor', tool: 'cursor' },
-  { backend: 'claude-code', tool: 'claude' },
-  { backend: 'codex', tool: 'codex' },
-  { backend: 'opencode', tool: 'opencode' },
-];
 
 const AUTO: ModelOption = { id: 'auto', displayName: 'Auto' };
 const TOOLS_MS = 60_000;
@@ -42,7 +35,7 @@ function remember<T>(ask: () => Promise<T>, forMs: number): () => Promise<T> {
 const installed = perServer(() => ({
   tools: remember(detectAgentTools, TOOLS_MS),
   models: Object.fromEntries(
-    BACKENDS.map(({ backend }) => [backend, remember(() => listModels(backend), MODELS_MS)]),
+    AGENT_BACKENDS.map((backend) => [backend, remember(() => listModels(backend), MODELS_MS)]),
   ) as Record<AgentBackendKind, () => Promise<ModelOption[]>>,
 }));
 
@@ -51,22 +44,21 @@ export const hostedModels = (ctx: ServerContext, backend: AgentBackendKind): Pro
     .models[backend]()
     .catch(() => [AUTO]);
 
-const KEY_NAMES: Record<AgentBackendKind, string> = {
+const KEY_NAMES: Record<KeyProvider, string> = {
   cursor: 'a Cursor key',
-  'claude-code': 'an Anthropic key',
-  codex: 'an OpenAI key',
-  opencode: '',
+  anthropic: 'an Anthropic key',
+  openai: 'an OpenAI key',
 };
 
 /** Whether a computer with these tools can run the backend. */
 export const hasBackend = (tools: AgentToolInfo[], wanted: AgentBackendKind): boolean =>
-  tools.some(({ id, installed }) => installed && id === BACKENDS.find(({ backend }) => backend === wanted)?.tool);
+  tools.some(({ id, installed }) => installed && id === AGENT_TOOLS[wanted].id);
 
 /** What keeps this server from running a tool for anybody; null when it can. */
 export async function whyNotHosted(ctx: ServerContext, backend: AgentBackendKind): Promise<string | null> {
   if (!hostsAgents(ctx)) return HOSTS_NONE;
   if (!hasBackend(await installed(ctx).tools(), backend)) {
-    return `${BACKEND_NAMES[backend]} isn’t installed on the workspace’s server.`;
+    return `${AGENT_TOOLS[backend].name} isn’t installed on the workspace’s server.`;
   }
   return backend === 'claude-code' && refusesRoot()
     ? 'Claude Code doesn’t work for root. Start the server as another user.'
@@ -78,10 +70,9 @@ const hasKeyFor = (ctx: ServerContext, backend: AgentBackendKind, personId: stri
 
 /** What this server can run in the background for a person of a workspace. */
 export async function readyBackends(ctx: ServerContext, personId: string, orgId: string): Promise<AgentBackendKind[]> {
-  const all = BACKENDS.map(({ backend }) => backend);
-  const obstacles = await Promise.all(all.map((backend) => whyNotHosted(ctx, backend)));
-  return all.filter(
-    (backend, i) => !obstacles[i] && (backend === 'opencode' || hasKeyFor(ctx, backend, personId, orgId)),
+  const obstacles = await Promise.all(AGENT_BACKENDS.map((backend) => whyNotHosted(ctx, backend)));
+  return AGENT_BACKENDS.filter(
+    (backend, i) => !obstacles[i] && (AGENT_TOOLS[backend].hasFreeModels || hasKeyFor(ctx, backend, personId, orgId)),
   );
 }
 
@@ -93,21 +84,23 @@ export async function agentBackends(
 ): Promise<AgentBackendOption[]> {
   const tools = hostsAgents(ctx) ? await installed(ctx).tools() : [];
   return Promise.all(
-    BACKENDS.map(async ({ backend }) => {
-      const label = BACKEND_NAMES[backend];
+    AGENT_BACKENDS.map(async (backend) => {
+      const { name: label, keys, hasFreeModels } = AGENT_TOOLS[backend];
       const isInstalled = hasBackend(tools, backend);
       const hasKey = hasKeyFor(ctx, backend, person.id, workspace.id);
       // A plan's sign-in lives in the home of one room's agent.
       const planNote = choosesPlan(ctx.db, person.id, backend) ? ' Background work can’t use your plan.' : '';
       const reason =
         (await whyNotHosted(ctx, backend)) ??
-        (hasKey || backend === 'opencode' ? null : `Add ${KEY_NAMES[backend]} in the settings first.${planNote}`);
+        (hasKey || hasFreeModels
+          ? null
+          : `Add ${keys.map((provider) => KEY_NAMES[provider]).join(' or ')} in the settings first.${planNote}`);
       return {
         backend,
         label,
         ready: reason === null,
         reason,
-        auth: backend === 'opencode' && !hasKey ? 'free' : 'api_key',
+        auth: hasFreeModels && !hasKey ? 'free' : 'api_key',
         defaultModel: AUTO.id,
         models: isInstalled ? await hostedModels(ctx, backend) : [AUTO],
       };

@@ -1,5 +1,5 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { IssuePatch } from '../../common/api/issues';
-import { BACKEND_NAMES } from '../../common/backend-names';
 import {
   canCancelIssue,
   canChangeIssueAgent,
@@ -137,7 +137,7 @@ export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow,
       // One tool's model means nothing to another.
       const model = modelId ?? (backend === issue.backend ? issue.model_id : '');
       updateIssue(db, issue.id, { backend, model_id: model || 'auto', machine_id: machineId });
-      addIssueEvent(db, issue.id, 'agent_changed', `${person.name} chose ${BACKEND_NAMES[backend]}`);
+      addIssueEvent(db, issue.id, 'agent_changed', `${person.name} chose ${AGENT_TOOLS[backend].name}`);
     }
     // The writeup goes into the prompt: whoever has the last word on what will run answers for it.
     if (issue.status === 'queued' && (changesAgent || writeupMd !== undefined)) {

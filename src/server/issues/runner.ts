@@ -1,4 +1,4 @@
-import { BACKEND_NAMES } from '../../common/backend-names';
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { ServerContext } from '../core/app';
 import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
@@ -63,7 +63,7 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
         db,
         id,
         event.isFirst ? 'started' : 'resumed',
-        `Attempt ${attempt}, with ${BACKEND_NAMES[job.backend]}`,
+        `Attempt ${attempt}, with ${AGENT_TOOLS[job.backend].name}`,
       );
       break;
     }

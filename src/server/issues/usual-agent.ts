@@ -1,11 +1,9 @@
-import type { AgentBackendKind } from '../../common/worker';
+import { type AgentBackendKind, MACHINE_BACKENDS } from '../../common/agent-tools';
 import type { ServerContext } from '../core/app';
 import { hasBackend, readyBackends } from '../hosted/backends';
 import { mayRunJobsOn } from '../jobs/rights';
 import { machinesOf } from '../machines/machine';
 import { pickupSettings } from './settings';
-
-const ON_MACHINES: AgentBackendKind[] = ['claude-code', 'codex', 'opencode', 'cursor'];
 
 /**
  * Who works on an issue for which nobody chooses an agent, as with an import: the workspace's default where that can
@@ -23,7 +21,7 @@ export async function usualAgent(
   if (ready.includes(settings.backend)) return {};
   if (ready[0]) return { backend: ready[0], machineId: null };
   const machines = machinesOf(ctx, person, orgId).filter(({ online }) => online);
-  for (const backend of ON_MACHINES) {
+  for (const backend of MACHINE_BACKENDS) {
     const machine = machines.find(({ agents }) => hasBackend(agents, backend));
     if (machine) return { backend, machineId: machine.id };
   }

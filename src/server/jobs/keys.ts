@@ -1,4 +1,4 @@
-import { BACKEND_NAMES } from '../../common/backend-names';
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { ServerContext } from '../core/app';
 import { keysOf } from '../keys/backend-keys';
 import { githubToken } from '../keys/github';
@@ -14,11 +14,10 @@ export function jobKeys(ctx: ServerContext, job: JobRow): Record<string, string>
     return onlyTeamKeys ? keyEnv(ctx, { backend, personId: '', orgId, onlyTeamKeys }) : {};
   }
   const env = keyEnv(ctx, { backend, personId: job.person_id, orgId, onlyTeamKeys: false });
-  // OpenCode has free models.
-  if (Object.keys(env).length > 0 || backend === 'opencode') return env;
+  if (Object.keys(env).length > 0 || AGENT_TOOLS[backend].hasFreeModels) return env;
   throw new JobFailure(
     'needs_key',
-    `Background work on the server needs an API key for ${BACKEND_NAMES[backend]}. Add one in the settings, or choose a machine.`,
+    `Background work on the server needs an API key for ${AGENT_TOOLS[backend].name}. Add one in the settings, or choose a machine.`,
   );
 }
 

@@ -1,4 +1,4 @@
-import { BACKEND_NAMES } from '../../common/backend-names';
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
@@ -179,7 +179,7 @@ function obstacleOn(ctx: ServerContext, { machine_id, backend }: JobRow, active:
   const tools: AgentToolInfo[] = JSON.parse(machine.agents);
   // An empty list is that of a worker which hasn't looked yet.
   if (tools.length > 0 && !hasBackend(tools, backend)) {
-    return ['tool_missing', `Waiting for ${BACKEND_NAMES[backend]} to be installed on ${name}.`];
+    return ['tool_missing', `Waiting for ${AGENT_TOOLS[backend].name} to be installed on ${name}.`];
   }
   const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine_id), 0);
   return running >= machine.max_concurrent ? ['machine_full', `Waiting for a free slot on ${name}.`] : null;

@@ -1,5 +1,5 @@
+import type { KeyProvider } from '../../common/agent-tools';
 import type { AuthStatus, NamedKeyState } from '../../common/api/keys';
-import type { KeyProvider } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
 import type { Workspace } from '../workspaces/workspace-of';

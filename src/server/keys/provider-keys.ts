@@ -1,4 +1,5 @@
-import type { KeyProvider, ProviderKey } from '../../common/workspaces';
+import type { KeyProvider } from '../../common/agent-tools';
+import type { ProviderKey } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput } from '../core/failure';

@@ -1,5 +1,5 @@
+import type { KeyProvider } from '../../common/agent-tools';
 import { keyEndpoints } from '../../common/api/keys';
-import type { KeyProvider } from '../../common/workspaces';
 import type { App, Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { serve } from '../core/serve';

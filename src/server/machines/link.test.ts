@@ -40,7 +40,9 @@ test('a computer appears with its tools and load, and gets its settings before a
   worker.onAny((event, payload) => heard.push([event, payload]));
   // Somebody waits for the machine and sends as soon as it is there.
   link.events.once('ready', (id) => link.send(id, 'worker:abort', { roomId: 'r1' }));
-  worker.emit('worker:ready', workerReady('studio', { maxConcurrent: 9 }));
+  // A tool that only a newer worker knows.
+  const newer = { id: 'newer', label: 'Newer', installed: true, models: 3 };
+  worker.emit('worker:ready', { ...workerReady('studio', { maxConcurrent: 9 }), agents: [newer] });
   await vi.waitFor(() => expect(heard).toHaveLength(2));
   expect(heard).toEqual([
     ['worker:settings', { allowedRoots: ['/work'], maxConcurrent: 4, confirms: true }],
@@ -48,7 +50,7 @@ test('a computer appears with its tools and load, and gets its settings before a
   ]);
 
   const tool = { id: 'codex', label: 'Codex', installed: true };
-  worker.emit('worker:info', { agents: [tool] });
+  worker.emit('worker:info', { agents: [newer, tool] });
   worker.emit('worker:info', { stats: { disk: 'full' } });
   await vi.waitFor(async () => expect(await machine('studio')).toMatchObject({ online: true, agents: [tool] }));
   expect(await machine('studio')).toMatchObject({ stats: null });

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { AGENT_TOOL_IDS } from '../../common/agent-tools';
 import { nameText } from '../../common/api/name-text';
 import type {
   ActiveRun,
@@ -36,17 +37,20 @@ const count = z.number().nonnegative();
 const wholeCount = z.int().nonnegative();
 const texts = z.array(text);
 
+const agentTool = record<AgentToolInfo>({
+  id: z.enum(AGENT_TOOL_IDS),
+  label: text,
+  installed: flag,
+  version: optionalText,
+  path: optionalText,
+});
+
+/** A newer worker may have tools that this server doesn't know: it is served with the others. */
 const agentTools = z
-  .array(
-    record<AgentToolInfo>({
-      id: z.enum(['cursor', 'claude', 'codex', 'opencode']),
-      label: text,
-      installed: flag,
-      version: optionalText,
-      path: optionalText,
-    }),
-  )
-  .max(20);
+  .array(z.looseObject({ id: text }))
+  .max(20)
+  .transform((tools) => tools.filter((tool) => AGENT_TOOL_IDS.some((id) => id === tool.id)))
+  .pipe(z.array(agentTool as z.ZodType<AgentToolInfo, { id: string }>));
 
 const stats = record<MachineStats>({
   disk: z.object({ path: text, totalBytes: count, freeBytes: count, usedBytes: count }).nullable(),

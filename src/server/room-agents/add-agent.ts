@@ -1,8 +1,8 @@
 import type { z } from 'zod';
+import type { KeyProvider } from '../../common/agent-tools';
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { newAgent } from '../../common/api/room-agents';
-import { BACKEND_NAMES } from '../../common/backend-names';
 import type { RoomAgent } from '../../common/rooms';
-import type { KeyProvider } from '../../common/workspaces';
 import { preparedRepo } from '../agent-workspace/prepared-repos';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -56,7 +56,7 @@ async function findPlace(ctx: ServerContext, person: Person, agentId: string, wa
   const scope = readScope(wanted.scopePath);
   if (wanted.runtime === 'cloud') {
     if (!wanted.repoUrl && wanted.backend !== 'cursor') {
-      throw badInput(`${BACKEND_NAMES[wanted.backend]} in the cloud needs a GitHub repository.`);
+      throw badInput(`${AGENT_TOOLS[wanted.backend].name} in the cloud needs a GitHub repository.`);
     }
     if (wanted.repoUrl && !/^https:\/\/[\w.-]+\/[\w./-]+$/.test(wanted.repoUrl)) {
       throw badInput('That isn’t the web address of a repository.');

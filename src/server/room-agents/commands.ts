@@ -1,5 +1,5 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import { questionToArdix } from '../../common/ask';
-import { BACKEND_NAMES } from '../../common/backend-names';
 import type { Person, ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { machineById } from '../machines/machine';
@@ -69,7 +69,7 @@ function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
           const machine = seat.machine_id ? machineById(db, seat.machine_id) : undefined;
           const isLocal = seat.runtime === 'local';
           const rows: [string, string | null | undefined][] = [
-            ['Agent tool', BACKEND_NAMES[seat.backend]],
+            ['Agent tool', AGENT_TOOLS[seat.backend].name],
             ['Model', seat.model_id === 'auto' ? 'the tool’s default' : seat.model_id],
             ['Machine', isLocal ? (machine?.name ?? machine?.hostname ?? 'removed') : 'this workspace’s server'],
             ['Folder', isLocal ? seatFolder(seat) : null],

@@ -1,5 +1,5 @@
+import type { KeyProvider } from '../../common/agent-tools';
 import type { AgentBackendKind } from '../../common/worker';
-import type { KeyProvider } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { keysOf } from '../keys/backend-keys';

@@ -1,3 +1,4 @@
+import { AGENT_TOOLS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
@@ -63,7 +64,7 @@ interface MessageSegment {
 export class ClaudeCodeBackend implements AgentBackend {
   readonly kind = 'claude-code';
   readonly available = true;
-  readonly command = 'claude';
+  readonly command = AGENT_TOOLS['claude-code'].program;
 
   private readonly pendingTools = new Map<string, PendingTool>();
   private readonly streamingBlocks = new Map<number, StreamingToolBlock>();

@@ -1,3 +1,4 @@
+import { AGENT_TOOLS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
@@ -20,7 +21,7 @@ const RECONNECTING = /^Reconnecting\.\.\.(?: (\d+)\/(\d+))?/;
 export class CodexBackend implements AgentBackend {
   readonly kind = 'codex';
   readonly available = true;
-  readonly command = 'codex';
+  readonly command = AGENT_TOOLS.codex.program;
 
   private threadId = '';
 

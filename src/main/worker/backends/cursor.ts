@@ -1,3 +1,4 @@
+import { AGENT_TOOLS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import type { AgentEvent, McpToolRef } from '../../../common/worker';
@@ -17,7 +18,7 @@ import { displayToolName, toolDetail, toolInfo } from './cursor-calls';
 const cursorAgentBackend: AgentBackend = {
   kind: 'cursor',
   available: true,
-  command: 'cursor',
+  command: AGENT_TOOLS.cursor.program,
 
   buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {} }: BackendBuildOptions): string[] {
     const args = [

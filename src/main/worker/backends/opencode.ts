@@ -1,3 +1,4 @@
+import { AGENT_TOOLS } from '../../../common/agent-tools';
 import type { JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { opencodeToolIntegration } from '../../../common/tool-names';
@@ -42,7 +43,7 @@ const TOOL_NAMES = new Map([
 export class OpencodeBackend implements AgentBackend {
   readonly kind = 'opencode';
   readonly available = true;
-  readonly command = 'opencode';
+  readonly command = AGENT_TOOLS.opencode.program;
 
   private sessionEmitted = false;
   /** Sums over all steps of the run. */

@@ -1,4 +1,5 @@
 import { CLAUDE_MODELS, CODEX_MODELS } from '../../../common/agent-models';
+import { knownBackend } from '../../../common/agent-tools';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import { type CliFailure, execCli, noColorEnv } from '../process';
 import {
@@ -29,7 +30,7 @@ const OPENCODE_MODELS: ModelOption[] = [
 
 /** The models that an agent tool of this machine can use. Only Cursor's list can fail: the others have a fixed part. */
 export function listModels(backend: AgentBackendKind): Promise<ModelOption[]> {
-  return (LISTS[backend] ?? cursorModels)();
+  return LISTS[knownBackend(backend)]();
 }
 
 const LISTS: Record<AgentBackendKind, () => Promise<ModelOption[]>> = {

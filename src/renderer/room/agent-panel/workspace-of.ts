@@ -1,5 +1,5 @@
+import { isCliBackend } from '../../../common/agent-tools';
 import type { RoomAgent } from '../../../common/rooms';
-import { isCliSandboxBackend } from '../../widgets/machines/agent-backends';
 
 /** Where an agent's shells run when it works on a connected machine. */
 export interface MachineTerminal {
@@ -14,8 +14,7 @@ type Agent = RoomAgent | null | undefined;
 const hasLocalFolder = (agent: RoomAgent) => agent.runtime === 'local' && agent.hasRepo !== false;
 
 /** Its tool runs on the workspace's server, where people can use it in a terminal. */
-export const isSandboxAgent = (agent: Agent): boolean =>
-  agent?.runtime === 'cloud' && isCliSandboxBackend(agent.backend);
+export const isSandboxAgent = (agent: Agent): boolean => agent?.runtime === 'cloud' && isCliBackend(agent.backend);
 
 /** It has git and files to show. */
 export const isWorkspaceAgent = (agent: Agent): boolean =>

@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
+import { AGENT_BACKENDS, isCliBackend } from '../../../common/agent-tools';
 import type { AgentAuthMode, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import { isPersonalWorkspace } from '../../../common/workspaces';
@@ -14,7 +15,7 @@ import { cn } from '../../lib/cn';
 import { failureText, useResource } from '../../lib/resource';
 import { Link } from '../../navigation/router';
 import { AgentFace } from '../../widgets/faces/agent-face';
-import { AGENT_BACKENDS, cloudBackendName, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
+import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
 import { machineToolForBackend } from '../../widgets/machines/machines';
 import { useMachines } from '../../widgets/machines/use-machines';
@@ -111,7 +112,7 @@ export function AddAgentForm({
 
   const { backend, runtime, workspace } = form;
   const isLocal = runtime === 'local';
-  const isCli = isCliSandboxBackend(backend);
+  const isCli = isCliBackend(backend);
   const inTeam = !isPersonalWorkspace(orgId);
   const scopeWarning = useScopeWarning(roomId, isLocal ? form.scopePath : '');
 

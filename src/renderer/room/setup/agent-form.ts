@@ -1,9 +1,10 @@
 /** What a person has chosen for a new agent, and how one choice changes the others. */
+
+import { AGENT_BACKENDS, isCliBackend } from '../../../common/agent-tools';
 import type { AgentAuthMode, AgentFaceConfig, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
 import { faceForName } from '../../widgets/faces/face-tables';
-import { AGENT_BACKENDS, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
 import { machineUsable } from '../../widgets/machines/machine-choice';
 import type { RepoChoice } from './repo-choices';
 
@@ -80,12 +81,12 @@ export const withName = (form: AgentForm, label: string): AgentForm => ({
 export const withRuntime = (form: AgentForm, runtime: AgentRuntime): AgentForm => ({
   ...form,
   runtime,
-  authMode: runtime === 'local' && isCliSandboxBackend(form.backend) ? 'cli' : 'server',
+  authMode: runtime === 'local' && isCliBackend(form.backend) ? 'cli' : 'server',
   workspace: firstWorkspace(runtime, form.repoPath, form.repoUrl),
 });
 
 export function withBackend(form: AgentForm, backend: AgentBackendKind): AgentForm {
-  const isCli = isCliSandboxBackend(backend);
+  const isCli = isCliBackend(backend);
   if (form.runtime === 'local') return { ...form, backend, authMode: isCli ? 'cli' : form.authMode };
   return {
     ...form,
@@ -123,10 +124,10 @@ export const withFolder = (form: AgentForm, repoPath: string): AgentForm => ({ .
 
 export function workspacesOffered({ runtime, backend }: AgentForm): AgentWorkspace[] {
   if (runtime === 'local') return ['github', 'folder'];
-  return isCliSandboxBackend(backend) ? ['github'] : ['github', 'none'];
+  return isCliBackend(backend) ? ['github'] : ['github', 'none'];
 }
 
 export function signInsOffered({ runtime, backend }: AgentForm): AgentAuthMode[] {
   if (runtime === 'cloud') return ['byok', 'server'];
-  return isCliSandboxBackend(backend) ? ['cli', 'server'] : ['cli', 'byok', 'server'];
+  return isCliBackend(backend) ? ['cli', 'server'] : ['cli', 'byok', 'server'];
 }

@@ -8,6 +8,7 @@ import { RadioRow } from '../../kit/radio-row';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
+import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { MachineAvatar } from '../../widgets/machines/machine-avatar';
 import {
   machinesForWorkspace,
@@ -15,7 +16,7 @@ import {
   pickDefaultMachine,
   rememberMachine,
 } from '../../widgets/machines/machine-choice';
-import { machineStatus, TOOL_LABEL, TOOL_LOGO } from '../../widgets/machines/machine-ui';
+import { machineStatus, toolFace } from '../../widgets/machines/machine-ui';
 import {
   diskStatus,
   formatBytes,
@@ -142,7 +143,9 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
   const isLow = ['low', 'critical'].includes(diskStatus(machine));
   const note =
     online &&
-    (machineHasBackend(machine, backend) ? isLow && `Low disk · ${free}` : `${TOOL_LABEL[tool]} isn't installed here`);
+    (machineHasBackend(machine, backend)
+      ? isLow && `Low disk · ${free}`
+      : `${cloudBackendName(backend)} isn't installed here`);
   const kind = headless ? 'Server' : client === 'desktop' ? 'Nuvra app' : 'CLI worker';
   const presence = !online ? 'Offline' : activeRuns > 0 ? `${activeRuns} running` : 'Online';
   return (
@@ -180,7 +183,7 @@ function ToolTiles({ tools, needed }: { tools: AgentToolInfo[]; needed: string }
             id !== needed && 'opacity-60',
           )}
         >
-          <ModelProviderLogo provider={TOOL_LOGO[id]} size={12} />
+          <ModelProviderLogo provider={toolFace({ id, label }).logo} size={12} />
         </span>
       ))}
     </span>

@@ -1,3 +1,4 @@
+import { isCliBackend } from '../../../common/agent-tools';
 import type { NewRoomAgent } from '../../../common/api/room-agents';
 import { parseGithubHttpsRepo } from '../../../common/github-repo';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
@@ -5,7 +6,7 @@ import { prepareMachineRepo } from '../../api/machines';
 import { addRoomAgent, validateAgentScope } from '../../api/rooms';
 import { trackAgentAdded } from '../../lib/analytics';
 import { settingsHref } from '../../navigation/settings-href';
-import { cloudBackendName, isCliSandboxBackend } from '../../widgets/machines/agent-backends';
+import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
 import type { AgentForm } from './agent-form';
 import type { KeyStatus } from './key-status';
@@ -50,7 +51,7 @@ export function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'ma
   }
   if (workspace === 'folder') return form.repoPath.trim() ? null : refuse('Pick the folder this agent should work in');
   if (isLocal) return refuse('Pick a GitHub repo to clone, or a folder already on the machine');
-  return isCliSandboxBackend(backend)
+  return isCliBackend(backend)
     ? refuse(`Cloud ${cloudBackendName(backend)} needs a GitHub repo. Use Cursor for a no-repo agent.`)
     : null;
 }

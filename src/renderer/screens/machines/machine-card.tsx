@@ -10,8 +10,7 @@ import {
   machineStatus,
   STATUS_TEXT,
   statusLine,
-  TOOL_LABEL,
-  TOOL_LOGO,
+  toolFace,
 } from '../../widgets/machines/machine-ui';
 import { machineOsLabel } from '../../widgets/machines/machines';
 import { diskMeter } from './disk-meter';
@@ -93,15 +92,17 @@ function ToolTiles({ agents }: Pick<Machine, 'agents'>) {
   }
   return (
     <div className="flex gap-1">
-      {installed.map(({ id, version }) => (
-        <span
-          key={id}
-          title={version ? `${TOOL_LABEL[id]} · ${version}` : TOOL_LABEL[id]}
-          className="flex size-6.5 items-center justify-center rounded-md border border-line bg-page"
-        >
-          <ModelProviderLogo provider={TOOL_LOGO[id]} size={14} />
-        </span>
-      ))}
+      {installed
+        .map((tool) => ({ ...tool, ...toolFace(tool) }))
+        .map(({ id, name, logo, version }) => (
+          <span
+            key={id}
+            title={version ? `${name} · ${version}` : name}
+            className="flex size-6.5 items-center justify-center rounded-md border border-line bg-page"
+          >
+            <ModelProviderLogo provider={logo} size={14} />
+          </span>
+        ))}
     </div>
   );
 }

@@ -9,6 +9,7 @@ import openai from '@lobehub/icons-static-svg/icons/openai.svg?raw';
 import opencode from '@lobehub/icons-static-svg/icons/opencode.svg?raw';
 import zhipu from '@lobehub/icons-static-svg/icons/zhipu.svg?raw';
 import { Bot } from 'lucide-react';
+import { type AgentBackendKind, isAgentBackend } from '../../../common/agent-tools';
 import { cn } from '../../lib/cn';
 
 const outline = (svg: string) => / d="([^"]*)"/.exec(svg)![1]!;
@@ -50,15 +51,15 @@ export function resolveModelProvider(id: string, label = ''): ModelProvider {
   return PROVIDERS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'unknown';
 }
 
-const BACKENDS = new Map<string | null | undefined, ModelProvider>([
-  ['cursor', 'cursor'],
-  ['claude-code', 'claude'],
-  ['codex', 'codex'],
-  ['opencode', 'opencode'],
-]);
+const TOOL_MARKS: Record<AgentBackendKind, ModelProvider> = {
+  cursor: 'cursor',
+  'claude-code': 'claude',
+  codex: 'codex',
+  opencode: 'opencode',
+};
 
 export const resolveAgentBackendProvider = (backend: string | null | undefined): ModelProvider =>
-  BACKENDS.get(backend) ?? 'unknown';
+  isAgentBackend(backend) ? TOOL_MARKS[backend] : 'unknown';
 
 interface Props {
   id?: string;

@@ -1,28 +1,27 @@
 /** The tools that agents are run with, as people know them. */
-import type { AgentBackendKind } from '../../../common/worker';
+import {
+  AGENT_BACKENDS,
+  AGENT_TOOLS,
+  type AgentBackendKind,
+  isAgentBackend,
+  knownBackend,
+} from '../../../common/agent-tools';
 import type { AgentBackendOption } from '../../../common/workspaces';
+import { resolveAgentBackendProvider } from '../logos/model-provider-logo';
 
-const BACKENDS = {
-  cursor: { name: 'Cursor', logo: 'cursor' },
-  'claude-code': { name: 'Claude Code', logo: 'claude' },
-  codex: { name: 'Codex', logo: 'codex' },
-  opencode: { name: 'OpenCode', logo: 'opencode' },
-} as const satisfies Record<AgentBackendKind, object>;
+export const parseCloudBackend = (value: unknown): AgentBackendKind | null => (isAgentBackend(value) ? value : null);
 
-export const AGENT_BACKENDS = Object.keys(BACKENDS) as AgentBackendKind[];
+export const cloudBackendName = (backend: string | null | undefined): string => AGENT_TOOLS[knownBackend(backend)].name;
+export const backendShortLabel = (backend: string | null | undefined): string =>
+  cloudBackendName(backend).split(' ')[0]!;
+export const cloudBackendLogo = (backend: string | null | undefined) =>
+  resolveAgentBackendProvider(knownBackend(backend));
 
-export const parseCloudBackend = (value: unknown): AgentBackendKind | null =>
-  typeof value === 'string' && Object.hasOwn(BACKENDS, value) ? (value as AgentBackendKind) : null;
-
-/** What isn't named counts as Cursor, the first tool there was. */
-const known = (backend: string | null | undefined) => BACKENDS[parseCloudBackend(backend) ?? 'cursor'];
-export const cloudBackendName = (backend: string | null | undefined): string => known(backend).name;
-export const backendShortLabel = (backend: string | null | undefined): string => known(backend).name.split(' ')[0]!;
-export const cloudBackendLogo = (backend: string | null | undefined) => known(backend).logo;
-
-/** Whether the backend is a command-line tool that signs in by itself. */
-export const isCliSandboxBackend = (backend: string | null | undefined): boolean =>
-  backend === 'claude-code' || backend === 'codex' || backend === 'opencode';
+/** The tools' names in a sentence: "Claude Code, Codex, and OpenCode". */
+export const toolNames = (word: 'and' | 'or', backends: readonly AgentBackendKind[] = AGENT_BACKENDS): string =>
+  new Intl.ListFormat('en', { type: word === 'and' ? 'conjunction' : 'disjunction' }).format(
+    backends.map(cloudBackendName),
+  );
 
 /** The preferred backend if it is ready, else the first that is; with none ready still the preferred one. */
 export function pickReadyBackend(

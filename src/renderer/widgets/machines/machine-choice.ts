@@ -1,8 +1,8 @@
 /** Which machines a workspace's agents may run on, and which one is chosen for a new agent. */
 
+import { MACHINE_BACKENDS } from '../../../common/agent-tools';
 import type { AgentBackendOption, Machine } from '../../../common/workspaces';
 import { readStored, writeStored } from '../../lib/page-storage';
-import { AGENT_BACKENDS, isCliSandboxBackend } from './agent-backends';
 import { machineHasBackend } from './machines';
 
 const LAST_MACHINE_KEY = 'nuvra:last-machine';
@@ -46,7 +46,7 @@ export function machineForLackOfCloud(
 ): { machineId: string; agent: { backend: string; modelId: string } } | null {
   if (!options || !machines || options.some(({ ready }) => ready)) return null;
   const withKnownTools = machines.filter(({ agents }) => agents.length > 0);
-  for (const backend of [...AGENT_BACKENDS.filter(isCliSandboxBackend), 'cursor']) {
+  for (const backend of MACHINE_BACKENDS) {
     const machineId = pickDefaultMachine(withKnownTools, backend);
     if (machineId) return { machineId, agent: { backend, modelId: 'auto' } };
   }

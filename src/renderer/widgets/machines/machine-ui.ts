@@ -1,19 +1,17 @@
 /** How machines are put into words and in order. */
 
-import type { AgentToolId } from '../../../common/worker';
+import { AGENT_BACKENDS, AGENT_TOOLS } from '../../../common/agent-tools';
+import type { AgentToolInfo } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
 import { formatDate } from '../../lib/format-date';
+import { type ModelProvider, resolveAgentBackendProvider } from '../logos/model-provider-logo';
 import { machineVisibilityLabel } from './machines';
 
-export const TOOL_LABEL: Record<AgentToolId, string> = {
-  cursor: 'Cursor',
-  claude: 'Claude Code',
-  codex: 'Codex',
-  opencode: 'OpenCode',
-};
-
-/** Whose mark stands for the tool. */
-export const TOOL_LOGO = { cursor: 'cursor', claude: 'claude', codex: 'codex', opencode: 'opencode' } as const;
+/** A tool of a machine's report with its name and mark. A newer server may tell of tools that aren't known here. */
+export function toolFace({ id, label }: Pick<AgentToolInfo, 'id' | 'label'>): { name: string; logo: ModelProvider } {
+  const backend = AGENT_BACKENDS.find((backend) => AGENT_TOOLS[backend].id === id);
+  return { name: backend ? AGENT_TOOLS[backend].name : label, logo: resolveAgentBackendProvider(backend) };
+}
 
 export type MachineStatus = 'online' | 'busy' | 'offline';
 

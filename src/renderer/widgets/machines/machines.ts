@@ -1,5 +1,5 @@
 /** What a machine's record tells: its tools, its system, its disk. */
-import type { AgentToolId } from '../../../common/worker';
+import { AGENT_TOOLS, type AgentToolId, knownBackend } from '../../../common/agent-tools';
 import type { Machine, MachineVisibility } from '../../../common/workspaces';
 
 const GIB = 1024 ** 3;
@@ -7,10 +7,7 @@ const LOW_DISK_BYTES = 5 * GIB;
 const CRITICAL_DISK_BYTES = 2 * GIB;
 
 /** The tool that runs the work of an agent backend. */
-export function machineToolForBackend(backend: string): AgentToolId {
-  if (backend === 'claude-code') return 'claude';
-  return backend === 'codex' || backend === 'opencode' ? backend : 'cursor';
-}
+export const machineToolForBackend = (backend: string): AgentToolId => AGENT_TOOLS[knownBackend(backend)].id;
 
 /** A machine that hasn't told its tools yet is taken to have them all. */
 export function machineHasBackend({ agents }: Pick<Machine, 'agents'>, backend: string): boolean {

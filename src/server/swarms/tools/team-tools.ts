@@ -1,9 +1,10 @@
 import { z } from 'zod';
+import { AGENT_BACKENDS } from '../../../common/agent-tools';
 import { conflict, notFound } from '../../core/failure';
 import { releasePlaces } from '../../jobs/place';
 import { cancelJob } from '../../jobs/transitions';
 import { agentsOf, insertAgent, updateAgent, workersOf } from '../agent';
-import { BACKENDS, backendsOf } from '../backends';
+import { backendsOf } from '../backends';
 import { delivers } from '../branches';
 import { swarmClock } from '../clock';
 import { openCyclesOf } from '../cycle';
@@ -44,7 +45,7 @@ export const teamTools = [
       brief: text(
         'What holds for all of its tasks: its angle, and what to keep to. It knows its role and the goal already.',
       ),
-      backend: z.enum(BACKENDS).optional().describe('One that team_list names. The swarm’s own if left out.'),
+      backend: z.enum(AGENT_BACKENDS).optional().describe('One that team_list names. The swarm’s own if left out.'),
       modelId: z
         .string()
         .max(200)

@@ -4,7 +4,7 @@ import type { Machine } from '../../../../common/workspaces';
 import { Progress } from '../../../kit/progress';
 import { cn } from '../../../lib/cn';
 import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
-import { accessLabel, connectionLabel, TOOL_LABEL, TOOL_LOGO, timeAgo } from '../../../widgets/machines/machine-ui';
+import { accessLabel, connectionLabel, timeAgo, toolFace } from '../../../widgets/machines/machine-ui';
 import { formatBytes, formatUptime, machineOsLabel } from '../../../widgets/machines/machines';
 import { diskMeter } from '../disk-meter';
 
@@ -58,26 +58,28 @@ export function AgentTools({ machine: { agents } }: Props) {
       <p className="text-sm text-muted">This worker doesn't report its agents yet — update it to see them here.</p>
     );
   }
-  return agents.map(({ id, installed, version, path }) => (
-    <div key={id} className="flex items-center gap-3">
-      <span className="relative flex size-8 shrink-0 items-center justify-center rounded-md border border-line bg-page">
-        <ModelProviderLogo provider={TOOL_LOGO[id]} size={16} />
-        <span
-          className={cn(
-            'absolute -right-0.5 -bottom-0.5 size-2 rounded-full ring-2 ring-raised',
-            installed ? 'bg-success' : 'bg-control-strong',
-          )}
-        />
-      </span>
-      <div className="min-w-0 flex-1 basis-40">
-        <p className="text-ui font-medium">
-          {TOOL_LABEL[id]} {!installed && <span className="ml-1 text-sm font-normal text-muted">Not installed</span>}
-        </p>
-        {installed && version && <p className="truncate text-xs text-muted">{version}</p>}
+  return agents
+    .map((tool) => ({ ...tool, ...toolFace(tool) }))
+    .map(({ id, name, logo, installed, version, path }) => (
+      <div key={id} className="flex items-center gap-3">
+        <span className="relative flex size-8 shrink-0 items-center justify-center rounded-md border border-line bg-page">
+          <ModelProviderLogo provider={logo} size={16} />
+          <span
+            className={cn(
+              'absolute -right-0.5 -bottom-0.5 size-2 rounded-full ring-2 ring-raised',
+              installed ? 'bg-success' : 'bg-control-strong',
+            )}
+          />
+        </span>
+        <div className="min-w-0 flex-1 basis-40">
+          <p className="text-ui font-medium">
+            {name} {!installed && <span className="ml-1 text-sm font-normal text-muted">Not installed</span>}
+          </p>
+          {installed && version && <p className="truncate text-xs text-muted">{version}</p>}
+        </div>
+        {path && <Mono text={path} className="max-w-1/2 text-xs text-muted" />}
       </div>
-      {path && <Mono text={path} className="max-w-1/2 text-xs text-muted" />}
-    </div>
-  ));
+    ));
 }
 
 export function Storage({ machine }: Props) {

@@ -1,5 +1,6 @@
+import type { KeyProvider } from '../../../../common/agent-tools';
 import type { NamedKeyState } from '../../../../common/api/keys';
-import type { KeyProvider, ProviderKey } from '../../../../common/workspaces';
+import type { ProviderKey } from '../../../../common/workspaces';
 import * as api from '../../../api/keys';
 
 export type SlotState = Pick<ProviderKey, 'configured' | 'hint'>;

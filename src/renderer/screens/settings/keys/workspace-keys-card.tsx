@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import type { KeyProvider, ProviderKey } from '../../../../common/workspaces';
+import type { KeyProvider } from '../../../../common/agent-tools';
+import type { ProviderKey } from '../../../../common/workspaces';
 import { Button } from '../../../kit/button';
 import { SettingsCard } from '../../../kit/settings/settings-card';
 import { RowIcon, SettingsRow } from '../../../kit/settings/settings-row';

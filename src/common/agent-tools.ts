@@ -1,0 +1,75 @@
+/** The providers whose keys the agent tools take. */
+export type KeyProvider = 'cursor' | 'anthropic' | 'openai';
+
+interface AgentTool {
+  /** Under which machines report it. */
+  id: string;
+  name: string;
+  /** What runs an agent. */
+  program: string;
+  /** What tells the version; of several commands the first that is installed. */
+  versionCommands: readonly (readonly [program: string, ...args: string[]])[];
+  /** Of these one key is enough. */
+  keys: readonly [KeyProvider, ...KeyProvider[]];
+  /** It also works without any key. */
+  hasFreeModels: boolean;
+}
+
+/**
+ * The agent tools, by the names that runs, records and requests give them. Every list of them is made from this table.
+ * What only one place needs to know of each tool stands there, in a `Record<AgentBackendKind, …>`.
+ */
+export const AGENT_TOOLS = {
+  cursor: {
+    id: 'cursor',
+    name: 'Cursor',
+    program: 'cursor',
+    versionCommands: [
+      ['cursor', 'agent', '--version'],
+      ['agent', '--version'],
+    ],
+    keys: ['cursor'],
+    hasFreeModels: false,
+  },
+  'claude-code': {
+    id: 'claude',
+    name: 'Claude Code',
+    program: 'claude',
+    versionCommands: [['claude', '--version']],
+    keys: ['anthropic'],
+    hasFreeModels: false,
+  },
+  codex: {
+    id: 'codex',
+    name: 'Codex',
+    program: 'codex',
+    versionCommands: [['codex', '--version']],
+    keys: ['openai'],
+    hasFreeModels: false,
+  },
+  opencode: {
+    id: 'opencode',
+    name: 'OpenCode',
+    program: 'opencode',
+    versionCommands: [['opencode', '--version']],
+    keys: ['anthropic', 'openai'],
+    hasFreeModels: true,
+  },
+} as const satisfies Record<string, AgentTool>;
+
+export type AgentBackendKind = keyof typeof AGENT_TOOLS;
+export type AgentToolId = (typeof AGENT_TOOLS)[AgentBackendKind]['id'];
+/** All but Cursor are command-line tools that sign in by themselves and need a repository in the cloud. */
+export type CliBackend = Exclude<AgentBackendKind, 'cursor'>;
+
+export const AGENT_BACKENDS = Object.keys(AGENT_TOOLS) as AgentBackendKind[];
+export const AGENT_TOOL_IDS: AgentToolId[] = AGENT_BACKENDS.map((backend) => AGENT_TOOLS[backend].id);
+
+export const isAgentBackend = (value: unknown): value is AgentBackendKind =>
+  typeof value === 'string' && Object.hasOwn(AGENT_TOOLS, value);
+/** What isn't named, or not known here, counts as Cursor, the first tool there was. */
+export const knownBackend = (value: unknown): AgentBackendKind => (isAgentBackend(value) ? value : 'cursor');
+export const isCliBackend = (value: unknown): value is CliBackend => isAgentBackend(value) && value !== 'cursor';
+
+/** In which order a machine's tools are tried for somebody who chose none. */
+export const MACHINE_BACKENDS: AgentBackendKind[] = [...AGENT_BACKENDS.filter(isCliBackend), 'cursor'];

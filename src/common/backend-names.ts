@@ -1,8 +1,0 @@
-import type { AgentBackendKind } from './worker';
-
-export const BACKEND_NAMES: Record<AgentBackendKind, string> = {
-  cursor: 'Cursor',
-  'claude-code': 'Claude Code',
-  codex: 'Codex',
-  opencode: 'OpenCode',
-};
