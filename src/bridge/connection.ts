@@ -58,16 +58,16 @@ export function openConnection(transmit: (text: string) => void) {
       });
     },
 
-    tell(channel: string, args: unknown[]): void {
+    sendMessage(channel: string, args: unknown[]): void {
       send({ type: 'message', channel, args: givenArguments(args) });
     },
 
     /** Answers a function that removes exactly this callback. */
     subscribe(channel: string, callback: (payload: never) => void): () => void {
       const entry = { callback };
-      const heard = listeners.get(channel) ?? new Set();
-      listeners.set(channel, heard.add(entry));
-      return () => heard.delete(entry);
+      const callbacks = listeners.get(channel) ?? new Set();
+      listeners.set(channel, callbacks.add(entry));
+      return () => callbacks.delete(entry);
     },
 
     /** Names what the shell may have done in this page. */

@@ -11,7 +11,7 @@ import { offerEditMenu } from './edit-menu';
 import { createFinder } from './find';
 import { pickFolder } from './folder-dialog';
 import { showMessage } from './message-box';
-import { keepKeysFromPage } from './modal';
+import { captureDialogKeys } from './modal';
 import { ploveDesktop } from './plove-desktop';
 import { watchWindow } from './window-state';
 
@@ -55,7 +55,7 @@ if (transmit && window === window.top && location.origin === origin) {
   });
   // First, so that an open menu gets the keys before a dialog does.
   if (!launch.isDev) offerEditMenu(platform === 'darwin');
-  keepKeysFromPage();
+  captureDialogKeys();
   restrainBrowser(launch.isDev, (url) => connection.send({ type: 'leave', url }));
   watchWindow((state) => connection.send({ type: 'window', ...state }));
   document.addEventListener('DOMContentLoaded', () => {

@@ -10,7 +10,7 @@ let open: { root: ShadowRoot; onKey: KeyHandler } | null = null;
  * Keys belong to the dialog while it is open. The bridge's listener is the first of its page, so no shortcut of the
  * page sees them; what the browser itself does with them (Tab, Enter on a button, typing) goes on.
  */
-export function keepKeysFromPage(): void {
+export function captureDialogKeys(): void {
   for (const type of ['keydown', 'keyup', 'keypress'] as const) {
     window.addEventListener(
       type,

@@ -15,7 +15,7 @@ import type { Connection } from './connection';
  * it to a button as it is.
  */
 export function ploveDesktop(connection: Connection, platform: string, launch: LaunchConfig): PloveDesktop {
-  async function ask<K extends HostRequestName>(channel: K, ...args: Parameters<HostRequests[K]>) {
+  async function request<K extends HostRequestName>(channel: K, ...args: Parameters<HostRequests[K]>) {
     try {
       return await connection.request<ReturnType<HostRequests[K]>>(channel, args);
     } catch (error) {
@@ -23,8 +23,8 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
       throw new Error(`Error invoking remote method '${channel}': ${error}`);
     }
   }
-  const tell = <K extends HostMessageName>(channel: K, ...args: Parameters<HostMessages[K]>) =>
-    connection.tell(channel, args);
+  const send = <K extends HostMessageName>(channel: K, ...args: Parameters<HostMessages[K]>) =>
+    connection.sendMessage(channel, args);
   const on =
     <K extends HostPushName>(channel: K) =>
     (callback: (payload: HostPushes[K]) => void) =>
@@ -33,56 +33,56 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
   return {
     platform,
     launch,
-    bootstrap: () => ask('app:bootstrap'),
+    bootstrap: () => request('app:bootstrap'),
     auth: {
-      signIn: () => ask('auth:sign-in'),
-      signOut: () => ask('auth:sign-out'),
+      signIn: () => request('auth:sign-in'),
+      signOut: () => request('auth:sign-out'),
       onChange: on('auth:changed'),
       onError: on('auth:error'),
     },
-    settings: { update: (patch) => ask('settings:update', patch), onChange: on('settings:changed') },
+    settings: { update: (patch) => request('settings:update', patch), onChange: on('settings:changed') },
     onSessions: on('sessions:summary'),
     onConnection: on('connection:state'),
     onNavigate: on('navigate'),
-    reportActivePath: (path) => tell('window:active-path', path),
-    reportTabs: (tabs) => tell('window:tabs', tabs),
+    reportActivePath: (path) => send('window:active-path', path),
+    reportTabs: (tabs) => send('window:tabs', tabs),
     find: {
-      start: (text, options) => tell('find:start', { ...options, text }),
-      stop: () => tell('find:stop'),
+      start: (text, options) => send('find:start', { ...options, text }),
+      stop: () => send('find:stop'),
       onResult: on('find:result'),
     },
     worker: {
-      status: () => ask('worker:status'),
-      logs: () => ask('worker:logs'),
-      checkTools: () => ask('worker:tools'),
-      loginCursor: () => ask('worker:cursor-login'),
+      status: () => request('worker:status'),
+      logs: () => request('worker:logs'),
+      checkTools: () => request('worker:tools'),
+      loginCursor: () => request('worker:cursor-login'),
       onStatus: on('worker:status'),
       onLog: on('worker:log'),
     },
     updates: {
-      ready: () => ask('update:ready'),
-      install: () => ask('update:install'),
-      check: () => ask('update:check'),
+      ready: () => request('update:ready'),
+      install: () => request('update:install'),
+      check: () => request('update:check'),
       onReady: on('update:ready'),
     },
-    selectMenu: (action) => tell('menu:select', action),
-    openExternal: (url) => ask('shell:open-external', url),
-    openWindow: (path) => ask('window:open', path),
-    closeWindow: () => tell('window:close'),
-    isFullscreen: () => ask('window:fullscreen'),
+    selectMenu: (action) => send('menu:select', action),
+    openExternal: (url) => request('shell:open-external', url),
+    openWindow: (path) => request('window:open', path),
+    closeWindow: () => send('window:close'),
+    isFullscreen: () => request('window:fullscreen'),
     onFullscreen: on('window:fullscreen'),
-    setTheme: (dark) => tell('window:theme', dark),
+    setTheme: (dark) => send('window:theme', dark),
     onShortcut: on('shortcut'),
     onWindowFocus: on('window:focus'),
     offline: {
-      listRooms: (scopeKey) => ask('offline:list-rooms', scopeKey),
-      getRoom: (roomId) => ask('offline:get-room', roomId),
-      getChat: (roomId, before) => ask('offline:get-chat', roomId, before),
-      saveRooms: (rooms, replaceScopeKey) => ask('offline:save-rooms', rooms, replaceScopeKey),
-      touchRoom: (roomId) => ask('offline:touch-room', roomId),
-      upsertMessages: (roomId, messages, patch) => ask('offline:upsert-messages', roomId, messages, patch),
-      commitTranscript: (roomId, messages, opts) => ask('offline:commit-transcript', roomId, messages, opts),
-      listBackfillRoomIds: (limit) => ask('offline:list-backfill', limit),
+      listRooms: (scopeKey) => request('offline:list-rooms', scopeKey),
+      getRoom: (roomId) => request('offline:get-room', roomId),
+      getChat: (roomId, before) => request('offline:get-chat', roomId, before),
+      saveRooms: (rooms, replaceScopeKey) => request('offline:save-rooms', rooms, replaceScopeKey),
+      touchRoom: (roomId) => request('offline:touch-room', roomId),
+      upsertMessages: (roomId, messages, patch) => request('offline:upsert-messages', roomId, messages, patch),
+      commitTranscript: (roomId, messages, opts) => request('offline:commit-transcript', roomId, messages, opts),
+      listBackfillRoomIds: (limit) => request('offline:list-backfill', limit),
     },
   };
 }

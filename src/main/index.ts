@@ -28,7 +28,7 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
   const env = Object.assign(process.env, settingsFromArguments(process.argv.slice(2)));
   let quit = (): void => process.exit();
   /** Started from the menu entry, nobody reads the terminal. */
-  let tell = async (_reason: string): Promise<void> => {};
+  let reportFailure = async (_reason: string): Promise<void> => {};
   try {
     const config = readHostConfig(env, resolve(dirname(fileURLToPath(import.meta.url)), '../..'), launcher);
     const { appFolder, userData, relaunch, updateUrl } = config;
@@ -60,7 +60,7 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
     // The browser takes longest, so it starts first; the server and the host's own code load beside it.
     await shell.launch();
     if (!named) localServer = startServer();
-    tell = async (reason) => {
+    reportFailure = async (reason) => {
       // The page needs an address, but gets no token to send there.
       setAddresses(addresses({}));
       const { showStartFailure } = await import('./start-failure');
@@ -83,7 +83,7 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
       argv: process.argv,
     });
     await shell.start();
-    tell = async (detail) => {
+    reportFailure = async (detail) => {
       await shell.showMessage({ kind: 'warning', message: 'Nuvra couldn’t start', detail, buttons: ['Quit'] });
     };
     await localServer?.ready;
@@ -92,7 +92,7 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
     console.error(`Nuvra could not start. ${reason}`);
     process.exitCode = 1;
     // Where the browser is what failed, there is nothing to tell it with.
-    if (hasDisplay()) await tell(reason).catch(() => {});
+    if (hasDisplay()) await reportFailure(reason).catch(() => {});
     quit();
   }
 }

@@ -66,12 +66,12 @@ test('a sign-in lasts over a restart, for its own server, in a file that only it
   write('auth.bin', 'older');
   const broadcast = vi.fn();
   const auth = authFor(SERVER, broadcast);
-  const heard: unknown[] = [];
-  auth.onAuthChange((next) => heard.push(next));
+  const received: unknown[] = [];
+  auth.onAuthChange((next) => received.push(next));
   expect(auth.restoreAuth()).toBeNull();
   auth.setAuth(OWNER);
   expect(broadcast.mock.calls).toEqual([['auth:changed', OWNER]]);
-  expect(heard).toEqual([OWNER]);
+  expect(received).toEqual([OWNER]);
   expect(statSync(join(folder, 'auth.json')).mode & 0o777).toBe(0o600);
   expect(readdirSync(folder)).toEqual(['auth.json']);
 

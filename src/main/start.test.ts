@@ -56,15 +56,15 @@ test('the sign-in, settings, window and offline copy of an early version are all
   const shell = await startApp(new FakeShell(), [], join(folder, 'app'));
   const [page] = shell.opened;
   expect(page!.normalBounds).toEqual({ x: 10, y: 10, width: 1360, height: 880 });
-  expect(await shell.ask(page!, 'app:bootstrap')).toMatchObject({
+  expect(await shell.request(page!, 'app:bootstrap')).toMatchObject({
     auth: { token: tokens.owner, user: { name: 'Owner' } },
     settings: { notifyRuns: false, runInBackground: false, notifyReviews: true },
   });
   for (const [scope, rooms] of Object.entries(offline.rooms)) {
-    expect(await shell.ask(page!, 'offline:list-rooms', scope)).toEqual(rooms);
+    expect(await shell.request(page!, 'offline:list-rooms', scope)).toEqual(rooms);
   }
   for (const [roomId, chat] of Object.entries(offline.chats)) {
-    expect(await shell.ask(page!, 'offline:get-chat', roomId)).toEqual(chat);
+    expect(await shell.request(page!, 'offline:get-chat', roomId)).toEqual(chat);
   }
   await quit(shell);
 });
@@ -75,7 +75,7 @@ test('the application starts with every one of its files broken', async () => {
   const shell = await startApp();
   const [page] = shell.opened;
   expect(shell.opened).toHaveLength(1);
-  expect(await shell.ask(page!, 'app:bootstrap')).toEqual({
+  expect(await shell.request(page!, 'app:bootstrap')).toEqual({
     auth: null,
     settings: expect.objectContaining({ runInBackground: true }),
     worker: { state: 'off', activeRuns: [] },
@@ -88,7 +88,7 @@ test('the application starts with every one of its files broken', async () => {
 test('a second start is told to the running one: its link is handled and the window comes to the front', async () => {
   const shell = await startApp();
   const [page] = shell.opened;
-  await shell.ask(page!, 'app:bootstrap');
+  await shell.request(page!, 'app:bootstrap');
   page!.focused = false;
   page!.minimized = true;
   void shell.emit('second-instance', ['node', 'host.js', 'nuvra://auth?code=c&state=s']);
@@ -129,19 +129,19 @@ test('what pages still write while they close at quit is in the cache at the nex
   const message: ChatMessage = { id: 'm1', roomId: 'r1', ts: 1, role: 'user', content: 'Typed just before the end' };
   const first = await startApp();
   const tabs = { hrefs: ['/room/r1'], activeIndex: 0, pinned: [false] };
-  await first.ask(first.opened[0]!, 'window:open', '/room/r1');
-  first.tell(first.opened[1]!, 'window:tabs', tabs);
+  await first.request(first.opened[0]!, 'window:open', '/room/r1');
+  first.send(first.opened[1]!, 'window:tabs', tabs);
   first.beforeClose = (window) => {
-    if (window === first.opened[1]) void first.ask(window, 'offline:upsert-messages', 'r1', [message], {});
+    if (window === first.opened[1]) void first.request(window, 'offline:upsert-messages', 'r1', [message], {});
   };
   await quit(first);
 
   const second = await startApp();
   expect(second.opened.map((window) => window.options.launch.initialTabs)).toEqual([null, tabs]);
-  expect(await second.ask(second.opened[0]!, 'offline:get-chat', 'r1')).toMatchObject({ messages: [message] });
-  await second.ask(second.opened[0]!, 'auth:sign-out');
+  expect(await second.request(second.opened[0]!, 'offline:get-chat', 'r1')).toMatchObject({ messages: [message] });
+  await second.request(second.opened[0]!, 'auth:sign-out');
   expect(second.hasCookies).toBe(false);
-  expect(await second.ask(second.opened[0]!, 'offline:get-chat', 'r1')).toBeNull();
+  expect(await second.request(second.opened[0]!, 'offline:get-chat', 'r1')).toBeNull();
   await quit(second);
 });
 
@@ -149,27 +149,27 @@ test('requests of pages are read with care', async () => {
   const shell = await startApp();
   const page = shell.opened[0]!;
   for (const url of ['file:///etc/passwd', 'notes', 'javascript:alert(1)', undefined]) {
-    await shell.ask(page, 'shell:open-external', url);
+    await shell.request(page, 'shell:open-external', url);
   }
-  await shell.ask(page, 'shell:open-external', 'MAILTO:owner@example.com');
+  await shell.request(page, 'shell:open-external', 'MAILTO:owner@example.com');
   expect(shell.external).toEqual(['mailto:owner@example.com']);
 
-  for (const path of ['//evil.example', 7, undefined, '/issues']) await shell.ask(page, 'window:open', path);
+  for (const path of ['//evil.example', 7, undefined, '/issues']) await shell.request(page, 'window:open', path);
   expect(shell.opened.slice(1).map((window) => window.options.launch)).toMatchObject([
     ...[null, null, null, '/issues'].map((initialPath) => ({ initialPath, isPrimary: false })),
   ]);
 
-  shell.tell(page, 'find:start', { text: 'word', findNext: true });
-  shell.tell(page, 'find:start', { text: '' });
-  shell.tell(page, 'find:start');
+  shell.send(page, 'find:start', { text: 'word', findNext: true });
+  shell.send(page, 'find:start', { text: '' });
+  shell.send(page, 'find:start');
   expect(page.searches).toEqual(['word', '', '']);
   await vi.waitFor(() => expect(page.pushed('find:result')).toEqual([{ active: 1, matches: 4 }]));
 
-  const settings = await shell.ask(page, 'settings:update', { runInBackground: false, other: 1 });
+  const settings = await shell.request(page, 'settings:update', { runInBackground: false, other: 1 });
   expect(page.pushed('settings:changed')).toEqual([settings]);
   expect(shell.tray).toBeNull();
   mkdirSync(join(folder, 'settings.json.tmp', 'in-the-way'), { recursive: true });
-  await expect(shell.ask(page, 'settings:update', { runInBackground: true })).rejects.toThrow();
+  await expect(shell.request(page, 'settings:update', { runInBackground: true })).rejects.toThrow();
   expect(page.pushed('settings:changed')).toHaveLength(1);
   expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8')).runInBackground).toBe(false);
   await quit(shell);
@@ -179,7 +179,7 @@ test('pausing the local agents in the tray reaches the worker, every window and 
   write('auth.json', { ...OWNER, serverUrl: SERVER });
   const shell = await startApp();
   const page = shell.opened[0]!;
-  const workerState = async () => (await shell.ask(page, 'worker:status')).state;
+  const workerState = async () => (await shell.request(page, 'worker:status')).state;
   await vi.waitFor(() => expect(shell.trayItem('Pause')).toBeDefined());
   expect(await workerState()).not.toBe('off');
   shell.trayItem('Pause')?.onSelect?.();
@@ -194,15 +194,15 @@ test('pausing the local agents in the tray reaches the worker, every window and 
 test('the entries of the user menu are carried out once each', async () => {
   const shell = await startApp();
   const page = shell.opened[0]!;
-  shell.tell(page, 'menu:select', 'new-window');
+  shell.send(page, 'menu:select', 'new-window');
   expect(shell.opened).toHaveLength(2);
-  shell.tell(page, 'menu:select', 'reload-window');
+  shell.send(page, 'menu:select', 'reload-window');
   expect([page.reloads, shell.opened[1]!.reloads]).toEqual([1, 0]);
-  shell.tell(page, 'menu:select', 'agent-cli-setup');
+  shell.send(page, 'menu:select', 'agent-cli-setup');
   expect(shell.external).toHaveLength(1);
-  shell.tell(page, 'menu:select', 'check-for-updates');
+  shell.send(page, 'menu:select', 'check-for-updates');
   expect(shell.boxes).toMatchObject([{ message: "Updates aren't enabled for this build.", detail: 'Nuvra 1.0.0' }]);
-  shell.tell(page, 'menu:select', 'constructor');
-  shell.tell(page, 'menu:select', 'quit');
+  shell.send(page, 'menu:select', 'constructor');
+  shell.send(page, 'menu:select', 'quit');
   await vi.waitFor(() => expect(shell.ended).toBe(true));
 });

@@ -4,9 +4,9 @@ export function emitter<Events extends { [K in keyof Events]: (...args: never[])
 
   return {
     on<K extends keyof Events>(event: K, listener: Events[K]): () => void {
-      const heard = listeners.get(event) ?? new Set();
-      listeners.set(event, heard.add(listener));
-      return () => heard.delete(listener);
+      const callbacks = listeners.get(event) ?? new Set();
+      listeners.set(event, callbacks.add(listener));
+      return () => callbacks.delete(listener);
     },
     /** Answers what the listeners gave back. One that throws doesn't keep the others from the event. */
     emit<K extends keyof Events>(event: K, ...args: Parameters<Events[K]>): unknown[] {

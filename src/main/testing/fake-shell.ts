@@ -163,7 +163,7 @@ export class FakeShell implements DesktopShell {
   };
 
   /** A page's request. */
-  ask<K extends HostRequestName>(
+  request<K extends HostRequestName>(
     from: ShellWindow,
     channel: K,
     ...args: unknown[]
@@ -173,7 +173,7 @@ export class FakeShell implements DesktopShell {
   }
 
   /** A page's message. */
-  tell<K extends HostMessageName>(
+  send<K extends HostMessageName>(
     from: ShellWindow,
     channel: K,
     ...args: Parameters<HostMessages[K]> | unknown[]

@@ -24,7 +24,7 @@ export async function writeWorkerAttachments(cwd: string, attachments: RunAttach
     await mkdir(dirname(path), { recursive: true });
     await writeFile(path, typeof data === 'string' ? Buffer.from(data, 'base64') : data);
   }
-  await keepOutOfCommits(cwd);
+  await excludeFromGit(cwd);
 }
 
 function isSafeAttachmentRelPath(relPath: unknown): relPath is string {
@@ -33,7 +33,7 @@ function isSafeAttachmentRelPath(relPath: unknown): relPath is string {
 }
 
 /** Has this clone ignore the attachments, without a change to any file of the project. */
-async function keepOutOfCommits(cwd: string): Promise<void> {
+async function excludeFromGit(cwd: string): Promise<void> {
   try {
     const { stdout } = await execCli('git', ['rev-parse', '--git-path', 'info/exclude'], { cwd });
     const exclude = resolve(cwd, stdout.trimEnd());

@@ -119,11 +119,11 @@ export function whenEnded(child: ChildProcess, callback: (code: number | null) =
   };
   child.once('close', end);
   child.once('exit', (code) => {
-    const heard = () => {
+    const onOutput = () => {
       silentTicks = 0;
     };
-    child.stdout?.on('data', heard);
-    child.stderr?.on('data', heard);
+    child.stdout?.on('data', onOutput);
+    child.stderr?.on('data', onOutput);
     timer = setInterval(() => {
       silentTicks += 1;
       if (silentTicks < 5) return;

@@ -15,7 +15,7 @@ const INSTALL_TIMEOUT_MS = 10 * 60_000;
 const packageManager = () => process.env.NUVRA_NPM_BIN || 'npm';
 
 /** Replaces this program by its newest version whenever no run is active; answers a function that stops that. */
-export function keepUpdated(packageName: string, log: WorkerLogger, isIdle: () => boolean): () => void {
+export function startAutoUpdate(packageName: string, log: WorkerLogger, isIdle: () => boolean): () => void {
   let isUpdating = false;
   const check = async () => {
     if (isUpdating || !isIdle()) return;

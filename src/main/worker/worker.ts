@@ -22,7 +22,7 @@ import { redact, redactText } from './redact';
 import { createRequests } from './requests';
 import { removeOrphanedRunFolders } from './run-folders';
 import { createRuns } from './runs';
-import { keepUpdated } from './self-update';
+import { startAutoUpdate } from './self-update';
 import { MachineTerminalManager } from './terminals/terminals';
 import { MAX_UNSENT_BYTES, unsentBytes } from './unsent-bytes';
 import { WorkRoots } from './work-roots';
@@ -153,7 +153,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   reportTimer.unref();
   const { autoUpdate, updatePackage } = options;
   const stopUpdates =
-    autoUpdate && updatePackage ? keepUpdated(updatePackage, log, () => runs.list().length === 0) : () => {};
+    autoUpdate && updatePackage ? startAutoUpdate(updatePackage, log, () => runs.list().length === 0) : () => {};
 
   let connectedAt = 0;
   let reconnectDelay = RECONNECT_MIN_MS;

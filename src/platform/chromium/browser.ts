@@ -83,7 +83,7 @@ function killTree(child: ChildProcess): void {
  * Gives the running browser a command line in the way in which a further start of it would, without the tenth of a
  * second that such a start takes. False where the browser can't be reached like this.
  */
-function tellRunning(profile: string, commandLine: string[]): Promise<boolean> {
+function sendToRunning(profile: string, commandLine: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     let answer = '';
     try {
@@ -171,7 +171,7 @@ async function launch(
   return {
     pipe,
     async openWindow(url) {
-      if (await tellRunning(profile, [program, ...args, `--app=${url}`])) return;
+      if (await sendToRunning(profile, [program, ...args, `--app=${url}`])) return;
       addresses.push(url);
       openNext();
     },

@@ -54,8 +54,8 @@ export function openPipe(input: Readable, output: Writable, onClose: () => void)
       if (message.error) call?.reject(new Error(message.error.message));
       else call?.resolve(message.result as never);
     } else if (message.method) {
-      const heard = listeners.get(message.sessionId ?? '')?.get(message.method);
-      for (const listener of heard ? [...heard] : []) listener(message.params as never);
+      const callbacks = listeners.get(message.sessionId ?? '')?.get(message.method);
+      for (const listener of callbacks ? [...callbacks] : []) listener(message.params as never);
     }
   }
 
@@ -92,10 +92,10 @@ export function openPipe(input: Readable, output: Writable, onClose: () => void)
       on(event, listener) {
         const events = listeners.get(sessionId) ?? new Map<string, Set<Listener>>();
         listeners.set(sessionId, events);
-        const heard = events.get(event) ?? new Set<Listener>();
-        events.set(event, heard);
-        heard.add(listener as Listener);
-        return () => heard.delete(listener as Listener);
+        const callbacks = events.get(event) ?? new Set<Listener>();
+        events.set(event, callbacks);
+        callbacks.add(listener as Listener);
+        return () => callbacks.delete(listener as Listener);
       },
     };
   }

@@ -165,7 +165,7 @@ export async function startDictation(handlers: DictationHandlers): Promise<boole
   session = opened;
   starting = null;
 
-  const tell = () => handlers.onSpoken(spokenSoFar(opened.finals, opened.partial));
+  const emitSpoken = () => handlers.onSpoken(spokenSoFar(opened.finals, opened.partial));
   const end = (error?: string) => session === opened && tearDown(error);
   socket.on('connect', () => {
     socket.emit('dictation-start');
@@ -175,12 +175,12 @@ export async function startDictation(handlers: DictationHandlers): Promise<boole
   socket.on('disconnect', () => end('Voice typing stopped unexpectedly.'));
   socket.on('dictation-partial', ({ text }) => {
     opened.partial = text;
-    tell();
+    emitSpoken();
   });
   socket.on('dictation-final', ({ text }) => {
     opened.partial = '';
     if (text.trim()) opened.finals.push(text.trim());
-    tell();
+    emitSpoken();
   });
   socket.on('dictation-finishing', () => {
     stopListening(opened);

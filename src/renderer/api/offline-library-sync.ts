@@ -23,13 +23,13 @@ export function useOfflineLibrarySync(enabled: boolean): void {
     const follow = (state: HubConnectionState) => {
       online = state === 'online';
     };
-    let heard = false;
+    let pushed = false;
     const unfollow = desktop.onConnection((state) => {
-      heard = true;
+      pushed = true;
       follow(state);
     });
     desktop.bootstrap().then(
-      ({ connection }) => heard || follow(connection),
+      ({ connection }) => pushed || follow(connection),
       () => {},
     );
 

@@ -49,14 +49,14 @@ function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose
 
   // Where the panel covers its page, it is wider than it was dragged.
   const [drawnWidth, setDrawnWidth] = useState(0);
-  const tellsWidth = typeof children === 'function';
+  const needsWidth = typeof children === 'function';
   useLayoutEffect(() => {
-    if (!tellsWidth) return;
+    if (!needsWidth) return;
     const element = box.current!;
     const sizes = new ResizeObserver(() => setDrawnWidth((former) => element.offsetWidth || former));
     sizes.observe(element);
     return () => sizes.disconnect();
-  }, [tellsWidth]);
+  }, [needsWidth]);
 
   const panel = (
     <aside
@@ -86,7 +86,7 @@ function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose
         </header>
       )}
       <div className="flex min-h-0 flex-1 flex-col overflow-hidden">
-        {tellsWidth ? children(drawnWidth || width) : children}
+        {needsWidth ? children(drawnWidth || width) : children}
       </div>
     </aside>
   );

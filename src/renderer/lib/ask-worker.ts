@@ -31,7 +31,7 @@ export function workerQuestions<Question, Reply>(
       giveUp();
     }
   };
-  const tell = (answer: Answer) => {
+  const settle = (answer: Answer) => {
     clearTimeout(timer);
     const asked = waiting.shift();
     if ('error' in answer) asked?.reject(new Error(answer.error));
@@ -42,11 +42,11 @@ export function workerQuestions<Question, Reply>(
   const giveUp = () => {
     worker?.terminate();
     worker = undefined;
-    tell({ error: 'This file could not be read' });
+    settle({ error: 'This file could not be read' });
   };
   const open = () => {
     const opened = start();
-    opened.onmessage = ({ data }: MessageEvent<Answer>) => tell(data);
+    opened.onmessage = ({ data }: MessageEvent<Answer>) => settle(data);
     opened.onerror = giveUp;
     return opened;
   };

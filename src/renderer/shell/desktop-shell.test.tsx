@@ -5,7 +5,7 @@ import type { AuthState } from '../../common/desktop';
 import { installDesktop } from '../testing/desktop';
 
 const pushes: Record<string, (payload: never) => void> = {};
-const hear = (name: string) => (callback: (payload: never) => void) => {
+const subscribe = (name: string) => (callback: (payload: never) => void) => {
   pushes[name] = callback;
   return () => {};
 };
@@ -16,9 +16,9 @@ const host = {
 };
 installDesktop({
   ...host,
-  auth: { onChange: hear('auth') },
-  onShortcut: hear('shortcut'),
-  onNavigate: hear('navigate'),
+  auth: { onChange: subscribe('auth') },
+  onShortcut: subscribe('shortcut'),
+  onNavigate: subscribe('navigate'),
 });
 window.matchMedia = () => ({ matches: false, addEventListener() {}, removeEventListener() {} }) as never;
 vi.stubGlobal('fetch', async () => new Response('{}', { status: 503 }));

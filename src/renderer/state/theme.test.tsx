@@ -3,8 +3,8 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../testing/desktop';
 
-const tellHost = vi.fn();
-installDesktop({ setTheme: tellHost });
+const setHostTheme = vi.fn();
+installDesktop({ setTheme: setHostTheme });
 
 let systemDark = false;
 const system = new EventTarget();
@@ -52,7 +52,7 @@ test.each([
   applyStoredTheme();
   expect(document.documentElement.classList.contains('dark')).toBe(dark);
   expect(document.documentElement.style.colorScheme).toBe(dark ? 'dark' : 'light');
-  expect(tellHost).toHaveBeenLastCalledWith(dark);
+  expect(setHostTheme).toHaveBeenLastCalledWith(dark);
 });
 
 test('follows the system until someone chooses, in this window or in another', () => {

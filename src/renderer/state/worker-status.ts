@@ -31,19 +31,19 @@ export function useWorkerStatus(initial: WorkerStatus): WorkerStatus {
   const [status, setStatus] = useState(initial);
   useEffect(() => {
     // A push is newer than the answer to a question asked before it.
-    let heard = false;
+    let isOutdated = false;
     const stop = desktop.worker.onStatus((pushed) => {
-      heard = true;
+      isOutdated = true;
       setStatus(pushed);
     });
     desktop.worker
       .status()
       .then((answer) => {
-        if (!heard && answer) setStatus(answer);
+        if (!isOutdated && answer) setStatus(answer);
       })
       .catch((error) => console.error('[worker] status failed', error));
     return () => {
-      heard = true;
+      isOutdated = true;
       stop();
     };
   }, []);

@@ -54,7 +54,7 @@ export async function startRoomServer() {
     /** Every handshake with what it brought along. */
     handshakes: [] as { name: unknown; token: unknown }[],
     /** Every event that a page sent, as "name" and its arguments. */
-    heard: [] as unknown[][],
+    received: [] as unknown[][],
     refuses: (_token: unknown) => false,
     joined: (_socket: Connection) => {},
     /** Cuts the lines as a lost network would. */
@@ -73,7 +73,7 @@ export async function startRoomServer() {
     next(room.refuses(token) ? new Error('Sign in again.') : undefined);
   });
   io.on('connection', (socket) => {
-    socket.onAny((...event) => room.heard.push(event));
+    socket.onAny((...event) => room.received.push(event));
     room.joined(socket);
   });
   return room;

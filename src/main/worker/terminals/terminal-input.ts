@@ -32,7 +32,7 @@ export function createReplyFilter() {
   const open = new Map<string, number>();
   return {
     /** Notes the questions in what the shell's programs print. */
-    heard(output: string): void {
+    onOutput(output: string): void {
       if (!output.includes('\x1b[')) return;
       for (const [kind, { asked }] of Object.entries(QUESTIONS)) {
         const count = output.match(asked)?.length ?? 0;

@@ -144,7 +144,7 @@ export class MachineTerminalManager {
     };
     shell.onData((data) => {
       if (!isCurrent()) return;
-      session.replies.heard(data);
+      session.replies.onOutput(data);
       session.gathered += data;
       if (session.gathered.length > MAX_GATHERED) shell.pause();
       if (!session.timer) flush();

@@ -143,7 +143,7 @@ const turns = new Map<string, Promise<unknown>>();
 
 /** A server that was restarted asks again while its first request still runs here, and git takes one at a time. */
 async function inTurn<T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> {
-  const start = () => keepingToken(folder, token, work);
+  const start = () => thenSaveToken(folder, token, work);
   const turn = turns.get(folder)?.then(start, start) ?? start();
   turns.set(folder, turn);
   try {
@@ -154,19 +154,19 @@ async function inTurn<T>(folder: string, token: string | undefined, work: () => 
 }
 
 /** Runs the work with a token and keeps the token for later git commands in the folder, whatever came of the work. */
-async function keepingToken<T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> {
+async function thenSaveToken<T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> {
   let result: T;
   try {
     result = await work();
   } catch (error) {
-    await keepToken(folder, token).catch(() => {});
+    await saveToken(folder, token).catch(() => {});
     throw new Error(maskCredentials((error as Error).message, token));
   }
-  await keepToken(folder, token);
+  await saveToken(folder, token);
   return result;
 }
 
-async function keepToken(folder: string, token: string | undefined): Promise<void> {
+async function saveToken(folder: string, token: string | undefined): Promise<void> {
   if (!token?.trim() || !existsSync(join(folder, '.git'))) return;
   await rememberGithubToken(token);
   const helper = credentialHelper(gitCredentialsPath());

@@ -29,10 +29,10 @@ export function takeArdixContext(): ArdixContext | null {
 
 /** Hears of each context that is handed over, until the answer is called. */
 export function onArdixContext(handler: (context: ArdixContext) => void): () => void {
-  const hear = (event: Event) => {
+  const listener = (event: Event) => {
     const { detail } = event as CustomEvent<ArdixContext | null>;
     if (detail) handler(detail);
   };
-  window.addEventListener(ARDIX_CONTEXT_EVENT, hear);
-  return () => window.removeEventListener(ARDIX_CONTEXT_EVENT, hear);
+  window.addEventListener(ARDIX_CONTEXT_EVENT, listener);
+  return () => window.removeEventListener(ARDIX_CONTEXT_EVENT, listener);
 }

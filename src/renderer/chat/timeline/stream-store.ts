@@ -20,13 +20,13 @@ const subscribers = new Map<string, Set<Subscriber>>();
 const changed = new Set<string>();
 
 /** Text comes faster than a screen can show it, so the bubbles hear of it once in a frame. */
-function tellInNextFrame(id: string): void {
+function scheduleNotify(id: string): void {
   if (!subscribers.has(id)) return;
-  if (changed.size === 0) requestAnimationFrame(tellSubscribers);
+  if (changed.size === 0) requestAnimationFrame(notifySubscribers);
   changed.add(id);
 }
 
-function tellSubscribers(): void {
+function notifySubscribers(): void {
   const ids = [...changed];
   changed.clear();
   for (const id of ids) {
@@ -52,7 +52,7 @@ export function applyChatDelta(
     thinking: thinking ?? held?.thinking,
   };
   entries.set(id, entry);
-  tellInNextFrame(id);
+  scheduleNotify(id);
   return entry;
 }
 
@@ -62,18 +62,18 @@ export const peekStreamContent = (id: string): StreamContent | undefined => entr
 export function subscribeStreamContent(id: string, subscriber: Subscriber): () => void {
   // An object of its own for each subscription, so that ending one never ends another.
   const own: Subscriber = (entry) => subscriber(entry);
-  const heard = subscribers.get(id) ?? new Set();
-  subscribers.set(id, heard.add(own));
+  const ofMessage = subscribers.get(id) ?? new Set();
+  subscribers.set(id, ofMessage.add(own));
   return () => {
-    heard.delete(own);
-    if (heard.size === 0 && subscribers.get(id) === heard) subscribers.delete(id);
+    ofMessage.delete(own);
+    if (ofMessage.size === 0 && subscribers.get(id) === ofMessage) subscribers.delete(id);
   };
 }
 
 /** Forgets these messages; their bubbles go back to what the messages themselves say. */
 export function resetStreamContents(ids: Iterable<string>): void {
   for (const id of ids) {
-    if (entries.delete(id)) tellInNextFrame(id);
+    if (entries.delete(id)) scheduleNotify(id);
   }
 }
 

@@ -28,12 +28,12 @@ test('only the makers of the tools sign people in', () => {
 });
 
 test('a request turns open panels and those that open later; what is no tab opens Git', () => {
-  const heard = vi.fn();
-  const hear = (event: Event) => heard((event as CustomEvent).detail, readSection());
-  window.addEventListener(SECTION_EVENT, hear);
+  const received = vi.fn();
+  const listener = (event: Event) => received((event as CustomEvent).detail, readSection());
+  window.addEventListener(SECTION_EVENT, listener);
   requestAgentPanelSection('terminal');
-  window.removeEventListener(SECTION_EVENT, hear);
-  expect(heard).toHaveBeenCalledWith('terminal', 'terminal');
+  window.removeEventListener(SECTION_EVENT, listener);
+  expect(received).toHaveBeenCalledWith('terminal', 'terminal');
   localStorage.setItem(SECTION_KEY, 'settings');
   expect(readSection()).toBe('git');
 });

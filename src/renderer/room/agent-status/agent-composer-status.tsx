@@ -34,7 +34,7 @@ function useAgentBranch(agent: RoomAgent): [branch: string | null, setBranch: (b
   };
 
   const agents = useRoomValue((room) => room.agents);
-  const hearNews = useEffectEvent((change: WorkspaceGitNews) => {
+  const onNews = useEffectEvent((change: WorkspaceGitNews) => {
     const isMeant =
       change.agentId === id ||
       sharesFolder(
@@ -43,7 +43,7 @@ function useAgentBranch(agent: RoomAgent): [branch: string | null, setBranch: (b
       );
     if (isMeant && change.roomId === roomId) setBranch(change.branch);
   });
-  useEffect(() => subscribeWorkspaceGit((change) => hearNews(change)), []);
+  useEffect(() => subscribeWorkspaceGit((change) => onNews(change)), []);
 
   const isLocal = hasLocalRepo(agent);
   const answersFor = useAnswersFor(status);

@@ -53,14 +53,14 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
     if (asked > 0) giveWay();
   }, [asked]);
 
-  const tell = (current: string) => {
+  const publish = (current: string) => {
     onBranch(current);
     publishWorkspaceGit(roomId, agentId, current);
   };
   const show = ({ branch: current, branches: found }: WorkspaceGit) => {
     const others = found.filter((name) => name !== current).sort(byName);
     setBranches([...new Set(current ? [current, ...others] : others)]);
-    if (current) tell(current);
+    if (current) publish(current);
   };
   /** Goes on when the menu closes meanwhile. */
   const change = async (act: typeof checkoutWorkspaceGit, name: string, failure: string) => {
@@ -69,7 +69,7 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
     setError('');
     try {
       const current = (await act(roomId, agentId, name)).branch || name;
-      tell(current);
+      publish(current);
       setBranches((known) => [...new Set([...known, current])].sort(byName));
       setOpen(false);
     } catch (failed) {

@@ -15,10 +15,10 @@ export function publishWorkspaceGit(roomId: string, agentId: string, branch?: st
 }
 
 export function subscribeWorkspaceGit(handler: (news: WorkspaceGitNews) => void): () => void {
-  const hear = (event: Event) => {
+  const listener = (event: Event) => {
     const { roomId, agentId, branch } = (event as CustomEvent<Partial<WorkspaceGitNews> | null>).detail ?? {};
     if (roomId && agentId) handler({ roomId, agentId, branch: branch || null });
   };
-  window.addEventListener(WORKSPACE_GIT_EVENT, hear);
-  return () => window.removeEventListener(WORKSPACE_GIT_EVENT, hear);
+  window.addEventListener(WORKSPACE_GIT_EVENT, listener);
+  return () => window.removeEventListener(WORKSPACE_GIT_EVENT, listener);
 }

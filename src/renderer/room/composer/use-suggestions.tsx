@@ -93,9 +93,9 @@ export function useSuggestions({ prompt, value, commands, mentions }: Options): 
   });
   useEffect(() => {
     if (!isOpen) return;
-    const hear = () => moved();
-    document.addEventListener('selectionchange', hear);
-    return () => document.removeEventListener('selectionchange', hear);
+    const listener = () => moved();
+    document.addEventListener('selectionchange', listener);
+    return () => document.removeEventListener('selectionchange', listener);
   }, [isOpen]);
 
   const onKeyDown = (event: KeyboardEvent) => {

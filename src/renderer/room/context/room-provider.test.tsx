@@ -96,7 +96,7 @@ function Page() {
 beforeEach(async () => {
   vi.clearAllMocks();
   localStorage.clear();
-  server.heard.length = 0;
+  server.received.length = 0;
   server.joined = (socket) =>
     void socket.emit(
       'room-snapshot',
@@ -114,11 +114,11 @@ beforeEach(async () => {
 });
 afterEach(cleanup);
 
-const heard = (name: string) => server.heard.filter(([event]) => event === name).map(([, ...args]) => args);
+const received = (name: string) => server.received.filter(([event]) => event === name).map(([, ...args]) => args);
 
 test('a key redraws the composer alone, a piece of text its bubble alone', async () => {
   fireEvent.change(screen.getByRole('textbox'), { target: { value: 'H' } });
-  await vi.waitFor(() => expect(heard('typing')).toEqual([['a']]));
+  await vi.waitFor(() => expect(received('typing')).toEqual([['a']]));
   expect(drawn).toEqual({ composer: 1 });
 
   drawn = {};
@@ -143,16 +143,16 @@ test('a message to all goes to those that the person may direct', async () => {
   server.io.emit('control-mode-updated', 'driver');
   await screen.findByText('Room driver');
   act(() => room.handleBroadcast('All'));
-  await vi.waitFor(() => expect(heard('plove-message')).toEqual([['b', 'All', null]]));
+  await vi.waitFor(() => expect(received('plove-message')).toEqual([['b', 'All', null]]));
 });
 
 test('who gets another role has its rights at once', async () => {
-  const tellRole = (role: string) =>
+  const emitRole = (role: string) =>
     act(async () => void server.io.emit('members-updated', [{ userId: 'me', role }] as never));
-  await tellRole('editor');
+  await emitRole('editor');
   expect(api.fetchRoom).not.toHaveBeenCalled();
   api.fetchRoom.mockResolvedValueOnce({ ...info, myRole: 'viewer' });
-  await tellRole('viewer');
+  await emitRole('viewer');
   await waitFor(() => expect(room.roomInfo?.myRole).toBe('viewer'));
 });
 
@@ -170,7 +170,9 @@ test('answers to an agent’s questions go out as one message, and a refusal is 
   const onMissed = vi.fn();
   act(() => room.handleAnswerQuestions('m', { Which: '', 'Where to': 'Here', When: 'Now' }, onMissed));
   act(() => room.handleAnswerQuestions('m', { Which: '' }));
-  await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', '**Where to**\nHere\n\n**When**\nNow', null]]));
+  await vi.waitFor(() =>
+    expect(received('plove-message')).toEqual([['a', '**Where to**\nHere\n\n**When**\nNow', null]]),
+  );
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
   await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
 });
@@ -183,7 +185,7 @@ test('what the server refuses comes back to the chat that it was written in', as
   const written = { text: 'Go on', attachmentIds: ['f'] };
   const onGivenBack = vi.fn();
   act(() => void expect(room.sendFromAgentComposer('a', written, onGivenBack)).toBe(true));
-  await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', 'Go on', { attachmentIds: ['f'] }]]));
+  await vi.waitFor(() => expect(received('plove-message')).toEqual([['a', 'Go on', { attachmentIds: ['f'] }]]));
   // By now the composer is empty, and the person writes on.
   changeDraft(draft, () => ({ text: 'And then', attachments: [], docs: [] }));
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));

@@ -37,7 +37,7 @@ function open(given: Partial<RoomFrame> = {}) {
     store,
     view: store.getView,
     turnTo: (variant: RoomFrame['variant']) => store.setFrame({ ...frame, variant }),
-    hear(change: Partial<RoomSocketState>) {
+    update(change: Partial<RoomSocketState>) {
       state = withChange(state, change);
       for (const listener of listeners) listener();
     },
@@ -48,35 +48,35 @@ beforeEach(() => localStorage.clear());
 
 test('a room opens at the agent that it was left at, and shows the first that works until that one is there', () => {
   writeRoomViewPrefs('r', { selectedAgentId: 'c' });
-  const { view, hear, store } = open();
-  hear({ agents: [agent('int', { kind: 'integrator' }), agent('a', { status: 'stopped' }), agent('b')] });
+  const { view, update, store } = open();
+  update({ agents: [agent('int', { kind: 'integrator' }), agent('a', { status: 'stopped' }), agent('b')] });
   expect(view().selectedAgent?.id).toBe('b');
-  hear({ agents: [agent('a'), agent('b'), agent('c')] });
+  update({ agents: [agent('a'), agent('b'), agent('c')] });
   expect(view().selectedAgent?.id).toBe('c');
   // Whoever is looked at stays, stopped or not.
-  hear({ agents: [agent('a'), agent('b'), agent('c', { status: 'stopped' })] });
+  update({ agents: [agent('a'), agent('b'), agent('c', { status: 'stopped' })] });
   expect(view().selectedAgent?.id).toBe('c');
-  hear({ agents: [agent('a'), agent('b')] });
+  update({ agents: [agent('a'), agent('b')] });
   store.choose({ selectedAgentId: 'b', chatFilterAgentId: 'gone' });
   expect(view()).toMatchObject({ selectedAgentId: 'b', chatFilterAgentId: null });
   expect(readRoomViewPrefs('r')).toMatchObject({ selectedAgentId: 'b' });
 
   const allStopped = open();
-  allStopped.hear({ agents: [agent('x', { status: 'stopped' })] });
+  allStopped.update({ agents: [agent('x', { status: 'stopped' })] });
   expect(allStopped.view()).toMatchObject({ selectedAgentId: null, selectedAgent: { id: 'x' } });
 });
 
 test('agents stand side by side as the person chose, else all of them', () => {
-  const { view, hear, store } = open();
+  const { view, update, store } = open();
   const both = [agent('a'), agent('b')];
-  hear({ agents: [agent('a'), agent('int', { kind: 'integrator' })] });
+  update({ agents: [agent('a'), agent('int', { kind: 'integrator' })] });
   expect(view()).toMatchObject({ splitActive: false, visibleIds: ['a', 'int'] });
-  hear({ agents: both });
+  update({ agents: both });
   expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b'] });
   store.choose({ visibleIds: ['b'] });
-  hear({ agents: [...both, agent('c')] });
+  update({ agents: [...both, agent('c')] });
   expect(view().visibleIds).toEqual(['b']);
-  hear({ agents: both.with(1, agent('b', { status: 'stopped' })) });
+  update({ agents: both.with(1, agent('b', { status: 'stopped' })) });
   expect(view().visibleIds).toEqual(['a']);
   store.choose({ viewMode: 'tabs' });
   expect(view().splitActive).toBe(false);
@@ -90,9 +90,9 @@ test('rights follow the room’s record; without a role in it the owner is known
   expect(viewer).toMatchObject({ canManage: true, canFlag: false, ploveLockReason: 'Viewers cannot plove agents' });
 
   const driver = open({ roomInfo: info({ controlMode: 'driver' }) });
-  driver.hear({ agents: [agent('a')], mySocketId: 's' });
+  driver.update({ agents: [agent('a')], mySocketId: 's' });
   expect(driver.view().canPloveSelected).toBe(false);
-  driver.hear({ participants: [{ socketId: 's', userId: 'me', isDriver: true }] as never });
+  driver.update({ participants: [{ socketId: 's', userId: 'me', isDriver: true }] as never });
   expect(driver.view().canPloveSelected).toBe(true);
 });
 
@@ -110,18 +110,18 @@ test('a review request concerns those it names, who raised it and who manages', 
     ['owner', 4],
   ] as const) {
     const room = open({ userId });
-    room.hear({ openPings });
+    room.update({ openPings });
     expect(room.view().relevantPings).toHaveLength(expected);
   }
 });
 
 test('a tile counts what came after the room had loaded, but not older messages', () => {
-  const { view, hear, turnTo } = open({ variant: 'tile' });
+  const { view, update, turnTo } = open({ variant: 'tile' });
   const messages = [5, 6].map((ts) => message(`m${ts}`, ts));
-  hear({ messages: messages.slice(0, 1) });
-  hear({ messages, isLive: true });
+  update({ messages: messages.slice(0, 1) });
+  update({ messages, isLive: true });
   expect(view().unreadCount).toBe(0);
-  hear({ messages: [message('m1', 1), ...messages, message('m7', 7)] });
+  update({ messages: [message('m1', 1), ...messages, message('m7', 7)] });
   expect(view()).toMatchObject({ unreadCount: 1, attention: { label: 'New message' } });
   turnTo('focus');
   turnTo('tile');
@@ -129,15 +129,15 @@ test('a tile counts what came after the room had loaded, but not older messages'
 });
 
 test('the integrator that has taken the place of a stopped one gets its pane', () => {
-  const { view, hear } = open();
+  const { view, update } = open();
   const integrators = [agent('old', { kind: 'integrator', status: 'stopped' }), agent('new', { kind: 'integrator' })];
-  hear({ agents: [agent('a'), agent('b'), ...integrators], statusByAgent: { new: 'running' } });
+  update({ agents: [agent('a'), agent('b'), ...integrators], statusByAgent: { new: 'running' } });
   expect(view()).toMatchObject({ visibleIds: ['a', 'b', 'new'], integratingAgentId: 'new' });
 });
 
 test('an archived room offers its host nothing that the server would refuse', () => {
-  const { view, hear } = open({ roomInfo: info({ status: 'archived', myRole: 'owner' }) });
-  hear({ agents: [agent('a', { status: 'stopped' })] });
+  const { view, update } = open({ roomInfo: info({ status: 'archived', myRole: 'owner' }) });
+  update({ agents: [agent('a', { status: 'stopped' })] });
   expect(view()).toMatchObject({
     ploveLockReason: 'This session is archived, so it can only be read.',
     canPloveSelected: false,

@@ -249,7 +249,7 @@ function isRelevant({ targets, actorUserId }: ReviewPing, userId: string | undef
 }
 
 /** The former value when the new one says the same, so that whoever shows it isn't drawn again. */
-function keep<T extends object>(former: T | null | undefined, next: T): T {
+function reuse<T extends object>(former: T | null | undefined, next: T): T {
   if (!former) return next;
   const fields = Object.keys(next) as (keyof T)[];
   const isSame = fields.length === Object.keys(former).length && fields.every((field) => former[field] === next[field]);
@@ -275,7 +275,7 @@ export function viewOf(
   const ploveLockReason = lockReason({ ...rights, ...live }, selectedAgentId);
 
   const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);
-  const splitPool = keep(former?.splitPool, splitPoolOf(agents));
+  const splitPool = reuse(former?.splitPool, splitPoolOf(agents));
   const poolIds = splitPool.map(({ id }) => id);
   const splitActive = frame.variant !== 'tile' && choices.viewMode === 'split' && isMultiAgent(live);
   const integrator = integratorOf(agents);
@@ -305,7 +305,7 @@ export function viewOf(
     canPloveSelected: ploveLockReason === null,
     ploveLockReason,
     chatFilterAgentId: isHere(choices.chatFilterAgentId) ? choices.chatFilterAgentId : null,
-    visibleIds: keep(
+    visibleIds: reuse(
       former?.visibleIds,
       poolIds.length > 0 ? syncVisibleIds(choices.visibleIds, poolIds) : choices.visibleIds,
     ),
@@ -313,8 +313,8 @@ export function viewOf(
     splitActive,
     splitViewMenuOpen: splitActive && choices.splitViewMenuOpen,
     integratingAgentId: choices.integratingAgentId ?? (isIntegrating ? integrator!.id : null),
-    relevantPings: keep(former?.relevantPings, relevantPings),
-    attention: attention && keep(former?.attention, attention),
+    relevantPings: reuse(former?.relevantPings, relevantPings),
+    attention: attention && reuse(former?.attention, attention),
     unreadCount,
   };
 }

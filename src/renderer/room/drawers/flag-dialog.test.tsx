@@ -35,11 +35,11 @@ function Opener() {
 
 const note = () => screen.getByLabelText<HTMLTextAreaElement>('Note (optional)');
 const send = () => fireEvent.click(screen.getByRole('button', { name: 'Flag for review' }));
-const sent = () => server.heard.filter(([event]) => event === 'flag-review').map(([, request]) => request);
+const sent = () => server.received.filter(([event]) => event === 'flag-review').map(([, request]) => request);
 const push = (...event: [string, ...unknown[]]) => act(async () => void server.io.emit(...(event as ['kicked'])));
 
 beforeEach(async () => {
-  server.heard.length = 0;
+  server.received.length = 0;
   server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ members }));
   render(
     <TabNavContext value={{ pathname: '/room/r', search: '' } as never}>

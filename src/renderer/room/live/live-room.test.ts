@@ -27,7 +27,7 @@ let leave: () => void;
 const onKicked = vi.fn();
 const state = () => room.getState();
 const ids = () => state().messages.map(({ id }) => id);
-const heard = (event: string) => server.heard.filter(([name]) => name === event).map(([, ...args]) => args);
+const received = (event: string) => server.received.filter(([name]) => name === event).map(([, ...args]) => args);
 
 function enter(name = 'Owner') {
   leave = room.enter(name, onKicked);
@@ -44,7 +44,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.clearAllMocks();
   offline.getChat.mockResolvedValue(null);
-  server.heard.length = 0;
+  server.received.length = 0;
   server.handshakes.length = 0;
   server.refuses = () => false;
   server.joined = (socket) => void socket.emit('room-snapshot', snapshot());
@@ -100,7 +100,7 @@ test('a reply goes on after the connection was lost in the middle of it', async 
   await vi.waitFor(() => expect(state().messages[1]!.content).toBe('One two three.'));
   expect(peekStreamContent('reply')).toMatchObject({ content: 'One two three.', status: 'done' });
   expect(state().messages[0]).toBe(ask);
-  await vi.waitFor(() => expect(heard('plove-message')).toEqual([['a', 'Still there?', null]]));
+  await vi.waitFor(() => expect(received('plove-message')).toEqual([['a', 'Still there?', null]]));
 });
 
 test('text that streams in leaves the list alone until it ends', async () => {
@@ -139,7 +139,7 @@ test('older messages come page by page, and a page lost with the connection is a
   room.actions.loadOlderHistory();
   room.actions.loadOlderHistory();
   expect(state().loadingOlderHistory).toBe(true);
-  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ beforeTs: 4, beforeId: 'm4' }]]));
+  await vi.waitFor(() => expect(received('load-chat-history')).toEqual([[{ beforeTs: 4, beforeId: 'm4' }]]));
   await loseConnection();
   expect(state()).toMatchObject({ connected: false, loadingOlderHistory: false });
   await vi.waitFor(() => expect(state().connected).toBe(true));
@@ -201,7 +201,7 @@ test('after a long absence older messages go rather than leave a hole', async ()
   await rejoinWith(message('m8', 8), message('m9', 9));
   expect(ids()).toEqual(['m8', 'm9']);
   room.actions.loadOlderHistory();
-  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ beforeTs: 8, beforeId: 'm8' }]]));
+  await vi.waitFor(() => expect(received('load-chat-history')).toEqual([[{ beforeTs: 8, beforeId: 'm8' }]]));
 });
 
 test('a refused handshake is tried again with a fresh token, until the person is kicked', async () => {
@@ -264,7 +264,7 @@ test('asks again for replies that still stream when their agent has stopped', as
   };
   enter();
   await vi.waitFor(() => expect(state().messages[0]).toMatchObject({ content: 'Half and half', status: 'done' }));
-  expect(heard('resync-agent-messages')).toEqual([[{ agentId: 'a', sinceTs: 5 }]]);
+  expect(received('resync-agent-messages')).toEqual([[{ agentId: 'a', sinceTs: 5 }]]);
 });
 
 test('asks for the chats of agents of which the snapshot says nothing, once for each', async () => {
@@ -274,10 +274,10 @@ test('asks for the chats of agents of which the snapshot says nothing, once for 
       snapshot({ agents: [agent('a'), agent('b')], hasMoreHistory: true, hasMoreByAgent: { a: false } }),
     );
   enter();
-  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ agentId: 'b' }]]));
+  await vi.waitFor(() => expect(received('load-chat-history')).toEqual([[{ agentId: 'b' }]]));
   server.io.emit('agents', [agent('a'), agent('b'), agent('c')]);
   server.io.emit('agents', [agent('a'), agent('b'), agent('c')]);
-  await vi.waitFor(() => expect(heard('load-chat-history')).toEqual([[{ agentId: 'b' }], [{ agentId: 'c' }]]));
+  await vi.waitFor(() => expect(received('load-chat-history')).toEqual([[{ agentId: 'b' }], [{ agentId: 'c' }]]));
 });
 
 test('who waited for control when the connection was lost can ask again', async () => {
@@ -303,8 +303,8 @@ test('sends what people do as the server reads it', async () => {
   actions.decideApproval('q', true, true);
   actions.revertChanges({ messageId: 'm', agentId: 'a' });
   actions.leaveRoom();
-  await vi.waitFor(() => expect(heard('leave-room')).toHaveLength(1));
-  expect(server.heard).toEqual([
+  await vi.waitFor(() => expect(received('leave-room')).toHaveLength(1));
+  expect(server.received).toEqual([
     ['typing-stop', 'a'],
     ['plove-message', 'a', 'Hi', { docIds: ['d'] }],
     ['typing-stop', null],

@@ -127,11 +127,11 @@ function upsertPing(pings: ReviewPing[], ping: ReviewPing): ReviewPing[] {
 }
 
 /** Keeps only some of those who are typing. */
-function keepTyping(typing: ByAgent<TypingEntry[]>, keeps: (entry: TypingEntry) => boolean): ByAgent<TypingEntry[]> {
-  if (Object.values(typing).every((entries) => entries.every(keeps))) return typing;
+function filterTyping(typing: ByAgent<TypingEntry[]>, isKept: (entry: TypingEntry) => boolean): ByAgent<TypingEntry[]> {
+  if (Object.values(typing).every((entries) => entries.every(isKept))) return typing;
   return Object.fromEntries(
     Object.entries(typing)
-      .map(([agentId, entries]) => [agentId, entries.filter(keeps)] as const)
+      .map(([agentId, entries]) => [agentId, entries.filter(isKept)] as const)
       .filter(([, entries]) => entries.length > 0),
   );
 }
@@ -176,7 +176,7 @@ type Reducers = {
 export const ROOM_REDUCERS = {
   presence: ({ typingByAgent }, participants) => {
     const here = new Set(participants.map(({ socketId }) => socketId));
-    return { participants, typingByAgent: keepTyping(typingByAgent, ({ socketId }) => here.has(socketId)) };
+    return { participants, typingByAgent: filterTyping(typingByAgent, ({ socketId }) => here.has(socketId)) };
   },
   'members-updated': (_, members) => ({ members: listOf(members) }),
 
@@ -233,7 +233,7 @@ export const ROOM_REDUCERS = {
     return { typingByAgent: { ...typingByAgent, [agentId]: next } };
   },
   'typing-stop': ({ typingByAgent }, { socketId, agentId }) => ({
-    typingByAgent: keepTyping(
+    typingByAgent: filterTyping(
       typingByAgent,
       (entry) => entry.socketId !== socketId || Boolean(agentId && entry.agentId !== agentId),
     ),

@@ -23,9 +23,9 @@ function useAgentMentions(currentId: string | null): MentionOption[] {
 }
 
 /** What the agent's tool can use, and in any case what it uses now. */
-function offeredModels(agent: RoomAgent | null, heard: ModelOption[] | undefined): ModelOption[] {
+function offeredModels(agent: RoomAgent | null, reported: ModelOption[] | undefined): ModelOption[] {
   if (!agent) return [];
-  const models = heard ?? seedModels(agent.backend);
+  const models = reported ?? seedModels(agent.backend);
   const { modelId } = agent;
   if (!modelId || models.some(({ id }) => id === modelId)) return models;
   return [{ id: modelId, displayName: modelId === 'auto' ? 'Auto' : modelId }, ...models];

@@ -13,8 +13,8 @@ export function useHandoffDraft(composer: RefObject<PloveInputHandle | null>, ag
     if (isMeant && typeof detail === 'string' && detail.trim()) composer.current?.draft(detail);
   });
   useEffect(() => {
-    const hear = (event: Event) => take((event as CustomEvent<unknown>).detail);
-    window.addEventListener(HANDOFF_EVENT, hear);
-    return () => window.removeEventListener(HANDOFF_EVENT, hear);
+    const listener = (event: Event) => take((event as CustomEvent<unknown>).detail);
+    window.addEventListener(HANDOFF_EVENT, listener);
+    return () => window.removeEventListener(HANDOFF_EVENT, listener);
   }, []);
 }

@@ -104,7 +104,7 @@ export function PromptInput({
   const [menu, setMenu] = useState<'actions' | 'models' | null>(null);
   const [hasGrown, setGrown] = useState(false);
   /** The focus was asked for while the editor was still loading. */
-  const [owesFocus, setOwesFocus] = useState(false);
+  const [focusOnLoad, setFocusOnLoad] = useState(false);
   const area = useRef<PromptText>(null);
   const editor = useRef<RichEditorHandle>(null);
 
@@ -134,7 +134,7 @@ export function PromptInput({
   useImperativeHandle(ref, () => {
     const held = () => (formatting ? editor.current : area.current);
     return {
-      focus: () => (held() ? held()?.focus() : setOwesFocus(true)),
+      focus: () => (held() ? held()?.focus() : setFocusOnLoad(true)),
       prependMention: (name) => held()?.prependMention(name),
       completeMention: (name) => held()?.completeMention(name),
       setPlainText: (next) => held()?.setPlainText(next),
@@ -187,7 +187,7 @@ export function PromptInput({
             <LazyRichEditor
               {...shared}
               ref={editor}
-              autoFocus={autoFocus || owesFocus}
+              autoFocus={autoFocus || focusOnLoad}
               ariaLabel={label}
               activeDescendant={activeDescendant}
               onBlur={onBlur as (() => void) | undefined}

@@ -59,7 +59,7 @@ function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'>
     }
     onEnd();
   };
-  const keep = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     // The window's shortcuts pass, or the browser would act on them.
     if (event.key === 'Enter' || event.key === ' ') event.stopPropagation();
     if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
@@ -79,7 +79,7 @@ function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'>
       value={text}
       onChange={(event) => setText(event.target.value)}
       onClick={(event) => event.stopPropagation()}
-      onKeyDown={keep}
+      onKeyDown={onKeyDown}
       onBlur={save}
       className={cn('min-w-0 rounded-xs border border-accent bg-page px-1 outline-none', className)}
     />

@@ -20,11 +20,11 @@ export function useShortcuts(run: (action: string) => void): void {
   });
 
   useEffect(() => {
-    const hear = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener('keydown', hear);
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    window.addEventListener('keydown', listener);
     const stopMenu = desktop.onShortcut((action) => onMenu(action));
     return () => {
-      window.removeEventListener('keydown', hear);
+      window.removeEventListener('keydown', listener);
       stopMenu();
     };
   }, []);

@@ -44,10 +44,10 @@ interface Props {
 export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Props) {
   const { data: detail, error, loading, reload, update } = useRunDetail(run);
   const compare = useEffectEvent((status: AutomationRun['status']) => status === run.status || onMovedOn());
-  const heard = detail?.status;
+  const newStatus = detail?.status;
   useEffect(() => {
-    if (heard) compare(heard);
-  }, [heard]);
+    if (newStatus) compare(newStatus);
+  }, [newStatus]);
   const isLive = isLiveRun(run.status);
   const output = (detail?.outputText ?? run.outputText ?? '').trim();
   const roomTurn = detail?.transcript.find((entry) => entry.kind === 'room_turn');
