@@ -36,7 +36,7 @@ export const heldCallOf = ({ provider, tool, connection_id }: ApprovalRow): Held
   connectionId: connection_id,
 });
 
-/** As whom the run's last turn called. */
+/** As whom the run's newest agent run called. */
 export const callerOfRun = (db: Database, run: AutomationRunRow) => callerOf(runById(db, run.turn_id!)!);
 
 export function closeApproval(ctx: ServerContext, id: string): void {

@@ -31,10 +31,10 @@ export function runFileLinker(db: Database, runId: string): (reply: string) => s
 }
 
 /** Copies them before the place goes. Can be repeated. */
-export async function keepArtifacts(ctx: ServerContext, run: AutomationRunRow, finished: FinishedRun): Promise<void> {
-  const kept = rowsOf(ctx.db, run.id).map(({ path }) => path);
+export async function saveArtifacts(ctx: ServerContext, run: AutomationRunRow, finished: FinishedRun): Promise<void> {
+  const saved = rowsOf(ctx.db, run.id).map(({ path }) => path);
   for (const path of await finished.listArtifacts()) {
-    const file = !kept.includes(inFolder(path)) && (await finished.readFile(path));
+    const file = !saved.includes(inFolder(path)) && (await finished.readFile(path));
     if (!file) continue;
     const id = newId('art_');
     await storeFile(ctx, run.automation_id, id, file.bytes);

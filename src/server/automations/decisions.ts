@@ -15,13 +15,13 @@ import { type ApprovalRow, callerOfRun, closeApproval, HELD, heldCallOf } from '
 import { automationPath, HOUR_MS, MINUTE_MS } from './automation';
 import { asUntrusted } from './prompt';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
-import { endRun, leaveAgent, tellKeepers } from './transitions';
+import { endRun, leaveAgent, notifyOwners } from './transitions';
 import { clockState, reportFault, runErrand } from './wake';
 
 /** What a run's mode and scopes mean for its calls to outside services. */
-export function outsideRules(ctx: ServerContext, turn: RunRow): OriginRules {
-  const { id, name, runId, mode, providers } = automationOf(turn)!;
-  const store = (call: HeldCall, args: ToolArguments) => askForApproval(ctx, runId, turn, call, args);
+export function outsideRules(ctx: ServerContext, agentRun: RunRow): OriginRules {
+  const { id, name, runId, mode, providers } = automationOf(agentRun)!;
+  const store = (call: HeldCall, args: ToolArguments) => askForApproval(ctx, runId, agentRun, call, args);
   return {
     place: { automationId: id, automationRunId: runId, automationName: name },
     providers,
@@ -37,10 +37,16 @@ const inWords = (args: ToolArguments) =>
     .slice(0, 200);
 
 /** Stores the call and stops the agent: the wait holds no process, and outlasts a restart. */
-function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: HeldCall, args: ToolArguments): void {
+function askForApproval(
+  ctx: ServerContext,
+  runId: string,
+  agentRun: RunRow,
+  call: HeldCall,
+  args: ToolArguments,
+): void {
   const { db } = ctx;
   const run = automationRunById(db, runId);
-  if (run?.step !== 'agent' || run.turn_id !== turn.id) throw conflict('This run is over.');
+  if (run?.step !== 'agent' || run.turn_id !== agentRun.id) throw conflict('This run is over.');
   const id = newId('aapr_');
   const now = Date.now();
   db.prepare(
@@ -60,7 +66,7 @@ function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: H
       "SELECT id FROM messages WHERE run_id = ? AND streaming = 1 AND body ->> '$.integration.tool' = ? ORDER BY ts",
     )
     .pluck()
-    .get(turn.id, call.tool);
+    .get(agentRun.id, call.tool);
   // Whoever approves should see it go on, however little time was left.
   const time_left_ms = Math.max(run.deadline_at! - now, MINUTE_MS / 2);
   leaveAgent(ctx, run, { step: 'asking', status: 'awaiting_approval', time_left_ms });
@@ -70,17 +76,21 @@ function askForApproval(ctx: ServerContext, runId: string, turn: RunRow, call: H
     changeMessage(ctx, openCall, held);
   } else {
     const integration = { server: 'plove_hub', provider: call.provider, tool: call.tool };
-    const message = { ...held, roomId: turn.room_id, agentId: turn.agent_id, toolName: call.tool, integration };
-    addMessage(ctx, { ...message, role: 'tool' }, { runId: turn.id, callId: id });
+    const message = { ...held, roomId: agentRun.room_id, agentId: agentRun.agent_id, toolName: call.tool, integration };
+    addMessage(ctx, { ...message, role: 'tool' }, { runId: agentRun.id, callId: id });
   }
 
   const toolName = fullToolName(call.provider, call.tool);
   if (run.room_id) {
     const content = `The automation goes on once one of its managers has approved the call of ${toolName}.`;
-    addMessage(ctx, { roomId: run.room_id, agentId: turn.agent_id, role: 'system', content }, { runId: turn.id });
+    addMessage(
+      ctx,
+      { roomId: run.room_id, agentId: agentRun.agent_id, role: 'system', content },
+      { runId: agentRun.id },
+    );
   }
   addActivity(db, run.automation_id, 'approval_requested', `The run asks to use ${toolName}.`, runId);
-  tellKeepers(ctx, run, (name) => ({
+  notifyOwners(ctx, run, (name) => ({
     kind: 'approval',
     title: `${name} asks to use ${toolName}`,
     body: inWords(args),

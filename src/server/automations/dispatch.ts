@@ -5,7 +5,7 @@ import { transaction } from '../core/transaction';
 import { runById } from '../runs/run';
 import { automationById } from './automation';
 import { startFreshAgent, timeIsUp } from './fresh-agent';
-import { endingOfTurn, freeSeat, startRoomAgent } from './room-agent';
+import { endingOfAgentRun, freeSeat, startRoomAgent } from './room-agent';
 import { type AutomationRunRow, automationRunById, settingsOfRun } from './run';
 import { completeRule, endRun, fixSettings } from './transitions';
 import { pacer, reportFault } from './wake';
@@ -23,8 +23,8 @@ export function settleRoomRuns(ctx: ServerContext): void {
     )
     .all();
   for (const run of runs) {
-    const turn = runById(ctx.db, run.turn_id!)!;
-    if (turn.ended_at !== null) endRun(ctx, run.id, endingOfTurn(ctx, turn));
+    const agentRun = runById(ctx.db, run.turn_id!)!;
+    if (agentRun.ended_at !== null) endRun(ctx, run.id, endingOfAgentRun(ctx, agentRun));
     else if (run.deadline_at! <= Date.now()) endRun(ctx, run.id, timeIsUp(run));
   }
 }

@@ -6,9 +6,9 @@ import { automationOf } from '../runs/automation-terms';
 import { runById } from '../runs/run';
 import { automationFiles } from '../uploads/run-attachment';
 import { addActivity } from './activity';
-import { keepArtifacts, runFileLinker } from './artifacts';
+import { runFileLinker, saveArtifacts } from './artifacts';
 import { promptFor, termsFor } from './prompt';
-import { type AutomationRunRow, automationRunById, beginTurn, keepPrompt, settingsOfRun, updateRun } from './run';
+import { type AutomationRunRow, addAgentRun, automationRunById, savePrompt, settingsOfRun, updateRun } from './run';
 import { endRun, markStarted, type RunEnding } from './transitions';
 
 /** Hands the run to the jobs. After an approval the next job finds the place and the conversation of the last. */
@@ -57,17 +57,17 @@ export function freshAgents(ctx: ServerContext): JobOwner {
     termsOf: (job) => termsFor(automationRunById(db, job.owner_id)!),
 
     async brief(job) {
-      const turn = runById(db, job.run_id!)!;
+      const agentRun = runById(db, job.run_id!)!;
       const own = promptFor(db, automationRunById(db, job.owner_id)!);
       return {
-        prompt: (additions) => keepPrompt(db, turn.id, `${own}\n\n${additions}`.trim()),
-        memoryQuery: automationOf(turn)!.memoryQuery ?? undefined,
-        attachments: await automationFiles(ctx, turn),
+        prompt: (additions) => savePrompt(db, agentRun.id, `${own}\n\n${additions}`.trim()),
+        memoryQuery: automationOf(agentRun)!.memoryQuery ?? undefined,
+        attachments: await automationFiles(ctx, agentRun),
       };
     },
 
     async delivery(job, finished) {
-      await keepArtifacts(ctx, automationRunById(db, job.owner_id)!, finished);
+      await saveArtifacts(ctx, automationRunById(db, job.owner_id)!, finished);
       return null;
     },
 
@@ -78,7 +78,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
       else if (event.kind === 'started') markStarted(db, run);
       else if (event.kind === 'end') endRun(ctx, run.id, endingOf(run, event));
       else if (event.kind === 'prepared')
-        beginTurn(db, run, { id: jobById(db, job.id)!.run_id!, prompt: promptFor(db, run) });
+        addAgentRun(db, run, { id: jobById(db, job.id)!.run_id!, prompt: promptFor(db, run) });
     },
   };
 }

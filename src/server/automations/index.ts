@@ -37,26 +37,26 @@ export const automations: Feature = {
     automationClock(ctx);
     automationRoutes(api, ctx);
     jobOwners(ctx).set('automation', freshAgents(ctx));
-    originRules(ctx).set('automation', (turn) => outsideRules(ctx, turn));
+    originRules(ctx).set('automation', (agentRun) => outsideRules(ctx, agentRun));
     roomTools(ctx).push(automationTools(ctx));
     usageCounters(ctx).push((orgId) => countAutomationUsage(db, orgId));
     eventSource(ctx).typesOf = (connection) => eventTypesOf(ctx, connection).map(triggerTypeOf);
-    docAuthors(ctx).automation = (turn) => {
-      const { id, name } = automationOf(turn)!;
+    docAuthors(ctx).automation = (agentRun) => {
+      const { id, name } = automationOf(agentRun)!;
       return { label: name, automation: { id, name } };
     };
-    draftGuards(ctx).push((person, turn) => {
+    draftGuards(ctx).push((person, agentRun) => {
       // What a deleted automation left in a room falls to the room.
-      const automation = automationById(db, automationOf(turn)?.id ?? '');
+      const automation = automationById(db, automationOf(agentRun)?.id ?? '');
       if (automation) managedAutomation(db, person, automation.id);
     });
 
     const wake = () => wakeClock(ctx);
     machineLink(ctx).events.on('ready', wake);
     for (const event of ['run-ended', 'machine-changed', 'machine-removed'] as const) events.on(event, wake);
-    events.on('acted-unasked', (turnId) => {
-      const turn = runById(db, turnId)!;
-      if (isRestricted(turn)) endRun(ctx, automationOf(turn)!.runId, { status: 'failed', error: ACTS_UNASKED });
+    events.on('acted-unasked', (agentRunId) => {
+      const agentRun = runById(db, agentRunId)!;
+      if (isRestricted(agentRun)) endRun(ctx, automationOf(agentRun)!.runId, { status: 'failed', error: ACTS_UNASKED });
     });
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));

@@ -12,7 +12,7 @@ import type { Settings } from './automation';
 import { asMarkdownText } from './event-record';
 import { promptFor, termsFor } from './prompt';
 import { requireSeat } from './rights';
-import { type AutomationRunRow, beginTurn, settingsOfRun, updateRun } from './run';
+import { type AutomationRunRow, addAgentRun, settingsOfRun, updateRun } from './run';
 import { markStarted, type RunEnding } from './transitions';
 
 type SeatChoice = Pick<Settings, 'room_id' | 'agent_id'> & { actor_id: string };
@@ -57,10 +57,10 @@ export function startRoomAgent(
   });
   updateRun(db, run.id, { step: 'agent', backend: seat.backend });
   markStarted(db, run);
-  beginTurn(db, run, { id: liveRunOf(db, seat.room_id, seat.id)!.id, prompt });
+  addAgentRun(db, run, { id: liveRunOf(db, seat.room_id, seat.id)!.id, prompt });
 }
 
-export function endingOfTurn({ db }: ServerContext, { id, state, error }: RunRow): RunEnding {
+export function endingOfAgentRun({ db }: ServerContext, { id, state, error }: RunRow): RunEnding {
   if (state === 'aborted') return { status: 'cancelled', why: 'The agent was stopped in its session.' };
   if (state === 'failed') return { status: 'failed', error: error || 'The agent failed.' };
   return { status: 'completed', output: lastReply(db, id, { onlyFinished: true })?.content ?? '' };

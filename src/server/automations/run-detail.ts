@@ -11,7 +11,7 @@ import { HELD } from './approval';
 import { artifactsOfRun, runFileLinker } from './artifacts';
 import { draftRecords, draftsOfRuns } from './drafts';
 import { seesRun } from './rights';
-import { type AutomationRunRow, settingsOfRun, turnsOf } from './run';
+import { type AutomationRunRow, agentRunsOf, settingsOfRun } from './run';
 import { runRecord } from './snapshot';
 
 /** Some calls show whole files. All of a run share this much, and each has at least a little. */
@@ -43,7 +43,7 @@ function readTranscript(db: Database, run: AutomationRunRow, messages: number) {
   const transcript: RunTranscriptEntry[] = [];
   const files: RunArtifact[] = [];
   const linkFiles = runFileLinker(db, run.id);
-  for (const { id, prompt: text } of turnsOf(db, run.id)) {
+  for (const { id, prompt: text } of agentRunsOf(db, run.id)) {
     transcript.push(
       run.room_id
         ? { kind: 'room_turn', roomId: run.room_id, agentId: settingsOfRun(run).agent_id!, text }

@@ -31,6 +31,7 @@ export interface AutomationRunRow extends RunHead {
   concurrency_key: string | null;
   step: 'waiting' | 'agent' | 'asking' | 'calling' | null;
   job_id: string | null;
+  /** Its newest agent run. */
   turn_id: string | null;
   time_left_ms: number | null;
   deadline_at: number | null;
@@ -62,22 +63,25 @@ export const liveRunsOf = (db: Database, automationId: string) =>
     )
     .all(automationId);
 
-export interface TurnRow {
+/** A run of its agent: after an approval the agent goes on in another one. */
+export interface AgentRunRow {
   id: string;
   prompt: string;
 }
 
-export const turnsOf = (db: Database, runId: string) =>
-  db.prepare<[string], TurnRow>('SELECT id, prompt FROM automation_turns WHERE run_id = ? ORDER BY rowid').all(runId);
+export const agentRunsOf = (db: Database, runId: string) =>
+  db
+    .prepare<[string], AgentRunRow>('SELECT id, prompt FROM automation_turns WHERE run_id = ? ORDER BY rowid')
+    .all(runId);
 
-/** Notes the agent's run that has just been started for this one; its time runs from now. */
-export function beginTurn(db: Database, run: AutomationRunRow, { id, prompt }: TurnRow): void {
+/** Adds the agent run that has just been started; its time runs from now. */
+export function addAgentRun(db: Database, run: AutomationRunRow, { id, prompt }: AgentRunRow): void {
   db.prepare('INSERT INTO automation_turns (id, run_id, prompt) VALUES (?, ?, ?)').run(id, run.id, prompt);
   updateRun(db, run.id, { turn_id: id, deadline_at: Date.now() + run.time_left_ms! });
 }
 
 /** For a prompt that has grown on its way to the agent. Answers it. */
-export function keepPrompt(db: Database, turnId: string, prompt: string): string {
-  updateRow(db, 'automation_turns', turnId, { prompt });
+export function savePrompt(db: Database, agentRunId: string, prompt: string): string {
+  updateRow(db, 'automation_turns', agentRunId, { prompt });
   return prompt;
 }

@@ -111,10 +111,12 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
     for (const [index, trigger] of triggers.entries()) insertTrigger(db, id, trigger, input.triggers[index]!.enabled);
     armTriggers(ctx, automation);
     addActivity(db, id, 'created', `${agent ? `${agent}, for ${person.name},` : person.name} created the automation.`);
-    const told = membersOf(ctx, orgId).filter((member) => (member.userId === person.id ? agent : isManager(member)));
+    const notified = membersOf(ctx, orgId).filter((member) =>
+      member.userId === person.id ? agent : isManager(member),
+    );
     notify(
       ctx,
-      told.map(({ userId }) => userId),
+      notified.map(({ userId }) => userId),
       {
         kind: 'automation_created',
         title: `${agent ?? person.name} created the automation “${name}”`,

@@ -114,24 +114,24 @@ export function markStarted(db: Database, run: AutomationRunRow): void {
 export function leaveAgent(ctx: ServerContext, run: AutomationRunRow, next: Partial<AutomationRunRow>): void {
   updateRun(ctx.db, run.id, { ...next, job_id: null, deadline_at: null });
   if (run.job_id) cancelJob(ctx, run.job_id);
-  const turn = run.turn_id ? runById(ctx.db, run.turn_id) : undefined;
-  if (turn?.ended_at === null) runEngine(ctx).abort(turn.room_id, turn.agent_id);
+  const agentRun = run.turn_id ? runById(ctx.db, run.turn_id) : undefined;
+  if (agentRun?.ended_at === null) runEngine(ctx).abort(agentRun.room_id, agentRun.agent_id);
   wakeClock(ctx);
 }
 
 /** Tells the owner of something that needs them, and whoever the run acts as. */
-export function tellKeepers(
+export function notifyOwners(
   ctx: ServerContext,
   run: AutomationRunRow,
-  notice: (name: string) => Omit<NewNotice, 'roomName'>,
+  noticeFor: (name: string) => Omit<NewNotice, 'roomName'>,
 ) {
   const automation = automationById(ctx.db, run.automation_id);
   if (!automation) return;
   const people = [automation.owner_id, automation.actor_id].filter((id) => roleIn(ctx.db, run.org_id, id));
-  const told = { ...notice(automation.name), roomName: '', orgId: run.org_id };
+  const notice = { ...noticeFor(automation.name), roomName: '', orgId: run.org_id };
   for (const id of new Set(people)) {
-    if (seesRun(ctx.db, { id }, run)) notify(ctx, [id], told);
-    else if (told.kind === 'run_failed') notify(ctx, [id], { ...told, body: '' });
+    if (seesRun(ctx.db, { id }, run)) notify(ctx, [id], notice);
+    else if (notice.kind === 'run_failed') notify(ctx, [id], { ...notice, body: '' });
   }
 }
 
@@ -164,11 +164,11 @@ export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void 
     if (ending.status === 'completed') storeLetters(ctx, run);
     if (error) {
       const body = notificationPreview(error);
-      tellKeepers(ctx, run, (name) => ({ kind: 'run_failed', title: `${name} failed`, body, href: runPath(run) }));
+      notifyOwners(ctx, run, (name) => ({ kind: 'run_failed', title: `${name} failed`, body, href: runPath(run) }));
     }
     const drafts = draftsOfRuns(db, [id]).filter(isOpenDraft).length;
     if (drafts === 0) return;
-    tellKeepers(ctx, run, (name) => ({
+    notifyOwners(ctx, run, (name) => ({
       kind: 'approval',
       title: `${name} left ${drafts === 1 ? 'a draft' : `${drafts} drafts`} for you`,
       body: 'Nothing is sent until you have reviewed it.',

@@ -50,7 +50,7 @@ export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Pr
   }, [newStatus]);
   const isLive = isLiveRun(run.status);
   const output = (detail?.outputText ?? run.outputText ?? '').trim();
-  const roomTurn = detail?.transcript.find((entry) => entry.kind === 'room_turn');
+  const roomRun = detail?.transcript.find((entry) => entry.kind === 'room_turn');
   return (
     <div className="flex flex-col gap-3 border-t border-line bg-page p-4">
       {error && <LoadError message={error} onRetry={reload} />}
@@ -80,9 +80,9 @@ export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Pr
             }}
           />
           <RunArtifacts detail={detail} />
-          {roomTurn && (
+          {roomRun && (
             <p className="text-ui">
-              <RoomLink roomId={roomTurn.roomId} agentId={roomTurn.agentId}>
+              <RoomLink roomId={roomRun.roomId} agentId={roomRun.agentId}>
                 View the conversation in the room
               </RoomLink>
             </p>
