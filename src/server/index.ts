@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { configFromEnv, configWarnings } from './core/config';
 import { AlreadyRunning } from './core/data-folder';
-import { takePlace } from './core/place';
+import { reservePort } from './core/reserve-port';
 
 /** What whoever started the server can do about it. */
 function explain(error: unknown): string {
@@ -17,21 +17,21 @@ process.on('uncaughtException', (error) => console.error('[server]', error));
 
 // Started by the app's launcher, it goes when that is gone.
 const hasLauncher = process.connected;
-const tellLauncher = (news: { address: string } | { failure: string }) => process.connected && process.send?.(news);
+const notifyLauncher = (news: { address: string } | { failure: string }) => process.connected && process.send?.(news);
 
 try {
   const config = configFromEnv();
-  const place = await takePlace(config);
-  tellLauncher({ address: place.url });
+  const port = await reservePort(config);
+  notifyLauncher({ address: port.url });
   const [{ startServer }, { features }, { personByToken }] = await Promise.all([
     import('./core/server'),
     import('./features'),
     import('./accounts/tokens'),
   ]).catch((error) => {
-    place.giveUp();
+    port.giveUp();
     throw error;
   });
-  const server = await startServer(config, features, ({ db }, token) => personByToken(db, token), place);
+  const server = await startServer(config, features, ({ db }, token) => personByToken(db, token), port);
   console.log(`Nuvra server listening on ${server.url}`);
   if (!hasLauncher) console.log(`Its data lie in ${resolve(config.dataDir)}`);
   for (const warning of configWarnings()) console.warn(warning);
@@ -53,7 +53,7 @@ try {
     if (!hasLauncher) console.log('It was running already, so no second one starts.');
   } else {
     console.error(explain(error));
-    tellLauncher({ failure: explain(error) });
+    notifyLauncher({ failure: explain(error) });
     process.exitCode = 1;
   }
 }

@@ -6,7 +6,7 @@ import { DEFAULT_PORT, type ServerConfig } from './config';
 import { type DataFolder, readText, takeDataFolder } from './data-folder';
 
 /** A server's data folder and port. Taken before its code is loaded, so that the app's window needn't wait for that. */
-export interface Place {
+export interface ReservedPort {
   folder: DataFolder;
   url: string;
   /** Gives the port to the server, with the connections that have waited for it. */
@@ -16,7 +16,7 @@ export interface Place {
 }
 
 /** Fails with `AlreadyRunning` when another server works with the same data folder. */
-export async function takePlace(config: ServerConfig): Promise<Place> {
+export async function reservePort(config: ServerConfig): Promise<ReservedPort> {
   const folder = await takeDataFolder(config.dataDir);
   const waiting: Socket[] = [];
   const door = createServer({ pauseOnConnect: true, allowHalfOpen: true, noDelay: true }, (socket) => {

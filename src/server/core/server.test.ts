@@ -9,7 +9,7 @@ import { features } from '../features';
 import { keyForRun } from '../keys/provider-keys';
 import { nextEvent, startTestServer } from '../testing/server';
 import type { Feature } from './app';
-import { takePlace } from './place';
+import { reservePort } from './reserve-port';
 import { startServer } from './server';
 
 async function serve(options?: Parameters<typeof startTestServer>[0]) {
@@ -57,12 +57,12 @@ test('a second server for the same data names the first', async () => {
 test('what is sent to a server that has its port but is still loading gets its answer', async () => {
   const { config } = (await serve()).ctx;
   const own = { ...config, port: 0, dataDir: join(config.dataDir, 'second') };
-  const place = await takePlace(own);
-  const early = connect(Number(new URL(place.url).port), '127.0.0.1');
+  const port = await reservePort(own);
+  const early = connect(Number(new URL(port.url).port), '127.0.0.1');
   await new Promise((sent) =>
     early.write('GET /api/none HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n', sent),
   );
-  const server = await startServer(own, [], () => null, place);
+  const server = await startServer(own, [], () => null, port);
   const answer = await text(early).finally(server.close);
   expect(answer).toContain('There is nothing at that address.');
 });

@@ -14,7 +14,7 @@ import type { ServerConfig } from './config';
 import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
 import { FOREIGN_HOST, isOwnHost } from './own-host';
-import { type Place, takePlace } from './place';
+import { type ReservedPort, reservePort } from './reserve-port';
 import { openSecrets } from './secrets';
 import { limitedParser, limitPolling, limitStrangers, MAX_SOCKET_MESSAGE } from './socket-limits';
 
@@ -42,19 +42,19 @@ export async function startServer(
   config: ServerConfig,
   features: Feature[],
   authenticate: Authenticate,
-  taken?: Place,
+  taken?: ReservedPort,
 ): Promise<RunningServer> {
-  const place = taken ?? (await takePlace(config));
+  const port = taken ?? (await reservePort(config));
   try {
-    return await run(config, place, features, authenticate);
+    return await run(config, port, features, authenticate);
   } catch (error) {
-    place.giveUp();
+    port.giveUp();
     throw error;
   }
 }
 
-async function run(config: ServerConfig, place: Place, features: Feature[], authenticate: Authenticate) {
-  const { folder, url } = place;
+async function run(config: ServerConfig, port: ReservedPort, features: Feature[], authenticate: Authenticate) {
+  const { folder, url } = port;
   const secrets = openSecrets(folder.path('secret.key'));
   const db = openDatabase(folder.path('server.db'));
   migrate(db, features);
@@ -134,7 +134,7 @@ async function run(config: ServerConfig, place: Place, features: Feature[], auth
   // Fastify does this only where it has opened the port itself.
   app.addHook('preClose', async () => app.server.closeAllConnections());
   await app.ready();
-  await place.handOver(app.server);
+  await port.handOver(app.server);
   folder.announce(url);
   ctx.events.emit('listening');
   return {

@@ -34,7 +34,7 @@ export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>
   updateRow(db, 'job_places', id, changes);
 
 /** The job's place: the one that its agent has, unless the job wants another machine, repository or branch. */
-export function takePlace(ctx: ServerContext, job: JobRow): PlaceRow {
+export function assignPlace(ctx: ServerContext, job: JobRow): PlaceRow {
   const { db } = ctx;
   const known = placeOf(db, job);
   const hasSameBranch = known?.repo_url === job.repo_url && known.branch === job.branch;
