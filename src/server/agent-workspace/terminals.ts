@@ -135,11 +135,11 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
   const { events, terminal, check, place, endsOnClose, keyToEnd } = terminals;
   const shown = new Map<string, Shown>();
 
-  const on = <T>(event: string, schema: z.ZodType<T>, hear: (id: string, payload: T, which: Terminal) => void) =>
+  const on = <T>(event: string, schema: z.ZodType<T>, handle: (id: string, payload: T, which: Terminal) => void) =>
     socket.on(`${events}-${event}`, (payload: unknown) => {
       const which = parseLimited(terminal, payload);
       const read = parseLimited(schema, payload);
-      if (which.success && read.success) hear(JSON.stringify(which.data), read.data, which.data);
+      if (which.success && read.success) handle(JSON.stringify(which.data), read.data, which.data);
     });
 
   function leave(id: string, endNow = false): void {

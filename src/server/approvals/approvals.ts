@@ -114,7 +114,7 @@ export function askRoom(
     });
     afterCommit(ctx, () => {
       toChannel(ctx, roomChannel(asker.room_id)).emit('tool-approval-requested', request);
-      tellDeciders(ctx, asker, request);
+      notifyDeciders(ctx, asker, request);
     });
   });
   return new Promise((decide) => {
@@ -123,7 +123,7 @@ export function askRoom(
   });
 }
 
-function tellDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequest): void {
+function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequest): void {
   const room = roomById(ctx.db, asker.room_id)!;
   const name = asker.person?.name ?? seatOf(ctx.db, asker.room_id, asker.agent_id).label;
   const deciders = membersOfRoom(ctx, asker.room_id).filter(({ userId, role, drivingAgentIds }) =>

@@ -212,9 +212,9 @@ async function untilConnected(ctx: ServerContext, machineId: string, child: Chil
   const stop = new AbortController();
   const { events } = machineLink(ctx);
   const ready = new Promise<void>((done) => {
-    const hear = (id: string) => id === machineId && done();
-    events.on('ready', hear);
-    stop.signal.addEventListener('abort', () => events.off('ready', hear));
+    const onReady = (id: string) => id === machineId && done();
+    events.on('ready', onReady);
+    stop.signal.addEventListener('abort', () => events.off('ready', onReady));
   });
   const failed = Promise.race([
     once(child, 'exit', { signal: stop.signal }),

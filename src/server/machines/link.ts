@@ -17,7 +17,7 @@ import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { orHangUp } from '../core/server';
-import { isOnline, keepMachine, keepReport, machineRoom, sendMachineSettings, workers } from './machine';
+import { isOnline, machineRoom, saveMachine, saveReport, sendMachineSettings, workers } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
 import { parseFromWorker, workerReports, workerResults } from './worker-messages';
 
@@ -31,9 +31,9 @@ interface MachineEvents {
   gone: [machineId: string];
   /** Follows `gone` when the worker closed the socket itself, which it does after killing its runs. */
   quit: [machineId: string];
-  /** Until `stored` is called, the machine says it again after each lost connection. */
-  'agent-event': [machineId: string, payload: PayloadOf<'worker:agent-event'>, stored: () => void];
-  'file-diff': [machineId: string, payload: PayloadOf<'worker:file-diff'>, stored: () => void];
+  /** Until `ack` is called, the machine sends it again after each lost connection. */
+  'agent-event': [machineId: string, payload: PayloadOf<'worker:agent-event'>, ack: () => void];
+  'file-diff': [machineId: string, payload: PayloadOf<'worker:file-diff'>, ack: () => void];
   'files-reverted': [machineId: string, payload: PayloadOf<'worker:files-reverted'>];
   'terminal-output': [machineId: string, payload: PayloadOf<'worker:terminal-output'>];
   'terminal-status': [machineId: string, payload: PayloadOf<'worker:terminal-status'>];
@@ -94,7 +94,7 @@ interface Question {
 }
 
 type WorkerSocket = Socket<WorkerToServer, ServerToWorker>;
-type SignedIn = Parameters<typeof keepMachine>[1];
+type SignedIn = Parameters<typeof saveMachine>[1];
 
 export const machineLink = perServer((ctx): MachineLink => {
   const events: MachineLink['events'] = new EventEmitter();
@@ -123,9 +123,9 @@ export const machineLink = perServer((ctx): MachineLink => {
   });
 
   function welcome(socket: WorkerSocket, signedIn: SignedIn, ready: WorkerReadyPayload): void {
-    let machine: ReturnType<typeof keepMachine>;
+    let machine: ReturnType<typeof saveMachine>;
     try {
-      machine = keepMachine(ctx.db, signedIn, ready);
+      machine = saveMachine(ctx.db, signedIn, ready);
     } catch (error) {
       if (!(error instanceof Failure)) throw error;
       dismiss(socket, error.message);
@@ -142,15 +142,15 @@ export const machineLink = perServer((ctx): MachineLink => {
 
   function listen(socket: WorkerSocket, machineId: string): void {
     let isCutOff = false;
-    const on = (event: string, hear: (payload: unknown, confirm: () => void) => void) =>
-      (socket as Socket).on(event, (payload, confirm) => {
+    const on = (event: string, handle: (payload: unknown, ack: () => void) => void) =>
+      (socket as Socket).on(event, (payload, ack) => {
         if (isCutOff && event !== 'disconnect') return;
-        const isConfirmed = typeof confirm === 'function';
+        const wantsAck = typeof ack === 'function';
         try {
-          hear(payload, isConfirmed ? confirm : () => {});
+          handle(payload, wantsAck ? ack : () => {});
         } catch (error) {
           console.error('[server]', event, error);
-          if (!isConfirmed || !isStoreDown(error)) return;
+          if (!wantsAck || !isStoreDown(error)) return;
           // On its next connection the machine says it again, with all that follows.
           isCutOff = true;
           socket.conn.close();
@@ -158,22 +158,22 @@ export const machineLink = perServer((ctx): MachineLink => {
       });
     const onReport = <E extends keyof typeof workerReports>(
       event: E,
-      hear: (payload: PayloadOf<E>, confirm: () => void) => void,
+      handle: (payload: PayloadOf<E>, ack: () => void) => void,
     ) =>
-      on(event, (payload, confirm) => {
+      on(event, (payload, ack) => {
         const report = parseFromWorker<unknown>(workerReports[event], payload);
-        if (report.success) return hear(report.data as PayloadOf<E>, confirm);
+        if (report.success) return handle(report.data as PayloadOf<E>, ack);
         console.warn(`[server] unreadable ${event} of ${machineId}:`, report.error.issues[0]);
         // Said again it would be no clearer.
-        confirm();
+        ack();
       });
 
     onReport('worker:info', (info) => {
-      keepReport(ctx.db, machineId, info);
+      saveReport(ctx.db, machineId, info);
       if (info.agents) ctx.events.emit('machine-changed', machineId);
     });
-    onReport('worker:agent-event', (payload, stored) => events.emit('agent-event', machineId, payload, stored));
-    onReport('worker:file-diff', (payload, stored) => events.emit('file-diff', machineId, payload, stored));
+    onReport('worker:agent-event', (payload, ack) => events.emit('agent-event', machineId, payload, ack));
+    onReport('worker:file-diff', (payload, ack) => events.emit('file-diff', machineId, payload, ack));
     onReport('worker:files-reverted', (payload) => events.emit('files-reverted', machineId, payload));
     onReport('worker:terminal-output', (payload) => events.emit('terminal-output', machineId, payload));
     onReport('worker:terminal-status', (payload) => events.emit('terminal-status', machineId, payload));
@@ -186,7 +186,7 @@ export const machineLink = perServer((ctx): MachineLink => {
       }
       events.emit('gone', machineId);
       if (reason === 'client namespace disconnect') events.emit('quit', machineId);
-      keepReport(ctx.db, machineId, {});
+      saveReport(ctx.db, machineId, {});
     });
   }
 

@@ -145,11 +145,11 @@ export function machinesOf(ctx: ServerContext, person: { id: string }, orgId?: s
 const GIVEN_ID = /^(mch|host)_/;
 
 /**
- * Keeps what a worker tells when it connects, signed in as a person or as a machine of its own. The id comes from the
+ * Saves what a worker reports when it connects, signed in as a person or as a machine of its own. The id comes from the
  * worker, so it counts only for whom it belongs to. What people have set stays, and so do tools that the worker hasn't
  * looked for yet.
  */
-export function keepMachine(
+export function saveMachine(
   db: Database,
   signedIn: { personId: string } | { machineId: string },
   ready: WorkerReadyPayload,
@@ -186,8 +186,8 @@ export function keepMachine(
   return machineById(db, ready.workerId)!;
 }
 
-/** Keeps what a connected worker reports now and then: its tools, its load, that it lives. */
-export function keepReport(db: Database, machineId: string, { agents, stats }: WorkerInfo): void {
+/** Saves what a connected worker reports now and then: its tools, its load, that it lives. */
+export function saveReport(db: Database, machineId: string, { agents, stats }: WorkerInfo): void {
   db.prepare(
     'UPDATE machines SET agents = ifnull(?, agents), stats = ifnull(?, stats), last_seen_at = ? WHERE id = ?',
   ).run(agents ? JSON.stringify(agents) : null, stats ? JSON.stringify(stats) : null, Date.now(), machineId);

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { playMachine, workerReady } from '../testing/machine';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { keepMachine, machineById, mayOpenTerminal } from './machine';
+import { machineById, mayOpenTerminal, saveMachine } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
 
 let server: TestServer;
@@ -36,10 +36,10 @@ const idsFor = async (who: TestPerson, query = '') =>
 
 test('a worker that connects again keeps what its person has set', async () => {
   const { db } = server.ctx;
-  keepMachine(db, { personId: owner.id }, workerReady('desktop-1', { agents: [claude] }));
+  saveMachine(db, { personId: owner.id }, workerReady('desktop-1', { agents: [claude] }));
   const patch = { name: 'Studio', maxConcurrent: 2, allowedRoots: ['/work', '/work'] };
   expect((await owner.call('PATCH', '/machines/desktop-1', patch)).status).toBe(200);
-  keepMachine(
+  saveMachine(
     db,
     { personId: owner.id },
     workerReady('desktop-1', { agents: [], machineName: 'renamed', maxConcurrent: 9 }),
@@ -56,7 +56,7 @@ test('a worker that connects again keeps what its person has set', async () => {
       canManage: true,
     },
   ]);
-  expect(() => keepMachine(db, { personId: stranger.id }, workerReady('desktop-1'))).toThrow('another account');
+  expect(() => saveMachine(db, { personId: stranger.id }, workerReady('desktop-1'))).toThrow('another account');
 });
 
 test('settings reach the connected worker, and removal ends its connection', async () => {
@@ -111,7 +111,7 @@ test.each([
   [{ allowedRoots: ['code'] }],
   [{ visibility: 'admins' }],
 ])('settings that make no sense are refused: %j', async (patch) => {
-  keepMachine(server.ctx.db, { personId: owner.id }, workerReady('desktop-3'));
+  saveMachine(server.ctx.db, { personId: owner.id }, workerReady('desktop-3'));
   expect((await owner.call('PATCH', '/machines/desktop-3', patch)).status).toBe(400);
 });
 
@@ -120,9 +120,9 @@ test('a server signs in as itself until it is removed', async () => {
   const { redeem } = await connectServer({ maxUses: 2 });
   const { machineId, credential } = (await redeem()).body;
   expect(isMachineCredential(credential) && machineByCredential(db, credential)?.id).toBe(machineId);
-  keepMachine(db, { machineId }, workerReady(machineId, { client: 'cli' }));
+  saveMachine(db, { machineId }, workerReady(machineId, { client: 'cli' }));
   for (const other of [{ machineId: 'another' }, { personId: owner.id }]) {
-    expect(() => keepMachine(db, other, workerReady(machineId))).toThrow('another account');
+    expect(() => saveMachine(db, other, workerReady(machineId))).toThrow('another account');
   }
   await owner.call('DELETE', `/machines/${machineId}`);
   expect(machineByCredential(db, credential)).toBeUndefined();

@@ -31,7 +31,7 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
   { socket }: RoomConnection,
   event: keyof RoomClientEvents,
   args: Args,
-  hear: (...args: z.output<z.ZodTuple<Args, null>>) => void | Promise<void>,
+  handle: (...args: z.output<z.ZodTuple<Args, null>>) => void | Promise<void>,
 ): void {
   const schema = z.tuple(args as [z.ZodType]);
   (socket as unknown as Socket).on(event, async (...sent: unknown[]) => {
@@ -42,7 +42,7 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
     );
     try {
       if (!read.success) throw badInput(read.error.issues[0]!.message);
-      await hear(...(read.data as unknown as z.output<z.ZodTuple<Args, null>>));
+      await handle(...(read.data as unknown as z.output<z.ZodTuple<Args, null>>));
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);
       socket.emit('error', sentenceFor(error), event);

@@ -29,7 +29,7 @@ export function enterRoom(ctx: ServerContext, connection: RoomConnection): void 
   const room = connected(ctx).get(roomId) ?? new Map<string, RoomConnection>();
   connected(ctx).set(roomId, room.set(socket.id, connection));
   listParts(ctx).delete(roomId);
-  tellPeopleSoon(ctx, roomId);
+  broadcastPeopleSoon(ctx, roomId);
 }
 
 export function exitRoom(ctx: ServerContext, { roomId, socket }: RoomConnection): void {
@@ -37,7 +37,7 @@ export function exitRoom(ctx: ServerContext, { roomId, socket }: RoomConnection)
   if (!room?.delete(socket.id)) return;
   if (room.size === 0) connected(ctx).delete(roomId);
   listParts(ctx).delete(roomId);
-  tellPeopleSoon(ctx, roomId);
+  broadcastPeopleSoon(ctx, roomId);
 }
 
 /** The agents of a room that each person has control of. */
@@ -124,7 +124,7 @@ export function showProfile(ctx: ServerContext, personId: string): void {
 const soon = perServer(() => new Map<string, NodeJS.Timeout>());
 
 /** After a restart of the server everybody comes back at once: they are told once, not once for each. */
-function tellPeopleSoon(ctx: ServerContext, roomId: string): void {
+function broadcastPeopleSoon(ctx: ServerContext, roomId: string): void {
   const waiting = soon(ctx);
   if (waiting.has(roomId)) return;
   const timer = setTimeout(() => {

@@ -29,12 +29,12 @@ export type NewMessage = Omit<ChatMessage, 'id' | 'ts'> & { id?: string };
 /** The socket room of everyone who is in a room. */
 export const roomChannel = (roomId: string) => `room:${roomId}`;
 
-interface Tell {
+interface Channel {
   emit<E extends keyof RoomServerEvents>(event: E, ...payload: Parameters<RoomServerEvents[E]>): void;
 }
 
 /** Speaks to the connections in a socket room. */
-export const toChannel = ({ io }: ServerContext, channel: string): Tell => io.to(channel) as unknown as Tell;
+export const toChannel = ({ io }: ServerContext, channel: string): Channel => io.to(channel) as unknown as Channel;
 
 export const newMessageId = () => newId('msg_');
 const isStreaming = ({ status }: Pick<ChatMessage, 'status'>) => (status === 'streaming' ? 1 : 0);

@@ -54,7 +54,7 @@ const BUILT_IN: Record<string, SkillInput> = {
 };
 
 /** Brings the stored ones up to date with this version of the server. */
-export function keepBuiltIn(db: Database): void {
+export function updateBuiltIn(db: Database): void {
   for (const [id, input] of Object.entries(BUILT_IN)) {
     const stored = db.prepare<[string], SkillRow>('SELECT * FROM skills WHERE id = ?').get(id);
     if (stored) saveSkill(db, stored, input);

@@ -1,7 +1,7 @@
 import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
 import { skillTools } from './agent-skills';
-import { keepBuiltIn } from './built-in';
+import { updateBuiltIn } from './built-in';
 import { dropExpiredPreviews } from './import/preview';
 import { skillRoutes } from './routes';
 import { skillMigrations } from './schema';
@@ -11,7 +11,7 @@ export const skills: Feature = {
   migrations: skillMigrations,
   register(api, ctx) {
     const { db } = ctx;
-    keepBuiltIn(db);
+    updateBuiltIn(db);
     dropExpiredPreviews(db);
     roomTools(ctx).push(skillTools(ctx));
     skillRoutes(api, ctx);

@@ -6,7 +6,7 @@ import { requireActive, requireRoomRole, roomAccess } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { artifactAt, artifactsOf, nameOf } from './artifacts';
 import { readStoredFile, sendFile } from './file-store';
-import { keepUpload, uploadIn, uploadSharers } from './uploads';
+import { saveUpload, uploadIn, uploadSharers } from './uploads';
 
 export function uploadRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
@@ -15,7 +15,7 @@ export function uploadRoutes(api: App, ctx: ServerContext): void {
     'POST /rooms/:id/uploads': async ({ person, params, body }) => {
       // Whoever may post in the room's spaces may also show a file there.
       requireActive(requireRoomRole(db, person, params.id, 'read'));
-      return { attachment: await keepUpload(ctx, person.id, params.id, body) };
+      return { attachment: await saveUpload(ctx, person.id, params.id, body) };
     },
     'GET /rooms/:id/agents/:agentId/artifacts': ({ person, params }) => {
       requireRoomRole(db, person, params.id, 'read');

@@ -54,7 +54,7 @@ export function readSentFile(file: SentFile) {
   };
 }
 
-export async function keepUpload(
+export async function saveUpload(
   ctx: ServerContext,
   personId: string,
   roomId: string,
