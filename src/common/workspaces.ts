@@ -1,5 +1,6 @@
 /** Workspaces with their people, machines, keys and notices. */
 import type { AgentBackendKind, KeyProvider } from './agent-tools';
+import type { NoticeKind } from './notices';
 import type { AgentToolInfo, MachineStats, ModelOption } from './worker';
 
 export type OrgRole = 'owner' | 'admin' | 'member';
@@ -36,7 +37,7 @@ export interface InviteEmailResult {
 
 export interface UserNotification {
   id: string;
-  kind: 'approval' | 'review' | 'run_finished' | 'run_failed' | 'automation_created' | 'automation_finished' | 'event';
+  kind: NoticeKind;
   title: string;
   body: string;
   roomName: string;

@@ -159,6 +159,7 @@ test('a notice is shown unless it is unwanted or on screen, and a click opens it
 
   settings.notifyRuns = false;
   await send({ kind: 'run_failed' }, 4);
+  await send({ kind: 'of a newer server' }, 4);
   await send({ kind: 'review' }, 5);
 
   const page = openPage();

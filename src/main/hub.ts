@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io-client';
 import { isAppPath } from '../common/app-path';
-import type { AuthState, DesktopSettings, HubConnectionState, SessionSummary } from '../common/desktop';
+import type { AuthState, HubConnectionState, SessionSummary } from '../common/desktop';
+import { noticeTerms, notificationHref } from '../common/notices';
 import type { DesktopShell, ShellWindow } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
@@ -30,18 +31,6 @@ export interface UserNotification {
   roomName: string;
   roomId?: string;
   href?: string;
-}
-
-/** The page that a notice is about. An address that leads out of the application counts as none. */
-function notificationHref({ href, roomId }: UserNotification): string | null {
-  if (isAppPath(href)) return href;
-  return roomId ? `/room/${encodeURIComponent(roomId)}` : null;
-}
-
-function wantsKind(settings: DesktopSettings, kind: string): boolean {
-  if (kind === 'approval') return settings.notifyApprovals;
-  if (kind === 'review') return settings.notifyReviews;
-  return settings.notifyRuns;
 }
 
 /** The summaries of a workspace's room list. */
@@ -166,14 +155,16 @@ export function createHub(options: {
 
   function show(notice: UserNotification): void {
     void refreshSessions();
-    const target = notificationHref(notice);
+    // An address that leads out of the application counts as none.
+    const target = notificationHref(notice, isAppPath);
+    const { preference, isSilent } = noticeTerms(notice.kind);
     const focused = shell.focusedWindow();
-    const onScreen = target !== null && focused && activePaths.get(focused.id) === target.split('?')[0];
-    if (onScreen || !wantsKind(settings.getSettings(), notice.kind)) return;
+    const onScreen = target !== undefined && focused && activePaths.get(focused.id) === target.split('?')[0];
+    if (onScreen || !settings.getSettings()[preference]) return;
     void shell.notify({
       title: notice.title,
       body: [notice.roomName, notice.body].filter(Boolean).join(' · '),
-      silent: notice.kind === 'run_finished',
+      silent: isSilent,
       onClick: () => {
         if (target) openPage(target);
       },

@@ -9,5 +9,5 @@ export const fetchInbox = () => call('GET /notifications', { fallback: 'Failed t
 export const markInboxRead = (ids?: string[]) =>
   call('POST /notifications/read', { body: ids ? { ids } : {}, fallback: 'Failed to update notifications' });
 
-export const markRunNoticesRead = (roomId: string) =>
+export const markRoomSeen = (roomId: string) =>
   call('POST /notifications/read-runs', { body: { roomId }, fallback: 'Failed to update notifications' });

@@ -1,4 +1,5 @@
 import { createContext, useContext, useMemo } from 'react';
+import { isAppPath } from '../../common/app-path';
 import { roomLinkPath } from '../../common/room-link';
 import { desktop, WEB_URL } from './platform';
 
@@ -47,6 +48,10 @@ export function splitHref(href: string): { pathname: string; search: string } {
 }
 
 export const isExternalHref = (href: string) => /^(https?:|mailto:)/i.test(href);
+
+/** An address may come from a connected tool, so only web and mail addresses and paths of the app count. */
+export const opensSomething = (href?: string | null): href is string =>
+  Boolean(href && (isExternalHref(href) || isAppPath(href)));
 
 /** A link of this server to an invite or a room as the path of its page in the app; any other address as it is. */
 export function inAppHref(href: string): string {

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { notificationHref } from '../../common/notices';
 import type { UserNotification } from '../../common/workspaces';
 import { installDesktop } from '../testing/desktop';
 
@@ -18,8 +19,10 @@ vi.mock('socket.io-client', () => ({
 const apiJson = vi.hoisted(() => vi.fn());
 vi.mock('../api/request', () => ({ apiJson }));
 
-const { markNotificationsRead, notificationHref, refreshNotifications, startNotifications, useNotifications } =
-  await import('./notifications');
+const { opensSomething } = await import('../api/tab-nav');
+const { markNotificationsRead, refreshNotifications, startNotifications, useNotifications } = await import(
+  './notifications'
+);
 
 const notice = (id: string, more: Partial<UserNotification> = {}): UserNotification => ({
   id,
@@ -129,9 +132,10 @@ test('the last stop closes the socket and empties the inbox, late answers includ
 });
 
 test('a notice leads to its link, else to its room', () => {
-  expect(notificationHref({ href: '/issues/1', roomId: 'r' })).toBe('/issues/1');
-  expect(notificationHref({ roomId: 'a/b' })).toBe('/room/a%2Fb');
-  expect(notificationHref({ href: 'https://example.com/', roomId: 'r' })).toBe('https://example.com/');
-  expect(notificationHref({ href: 'file:///etc/passwd', roomId: 'r' })).toBe('/room/r');
-  expect(notificationHref({ href: '//example.com' })).toBeUndefined();
+  const hrefOf = (about: Partial<UserNotification>) => notificationHref(about, opensSomething);
+  expect(hrefOf({ href: '/issues/1', roomId: 'r' })).toBe('/issues/1');
+  expect(hrefOf({ roomId: 'a/b' })).toBe('/room/a%2Fb');
+  expect(hrefOf({ href: 'https://example.com/', roomId: 'r' })).toBe('https://example.com/');
+  expect(hrefOf({ href: 'file:///etc/passwd', roomId: 'r' })).toBe('/room/r');
+  expect(hrefOf({ href: '//example.com' })).toBeUndefined();
 });

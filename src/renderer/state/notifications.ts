@@ -1,16 +1,14 @@
 import { useEffect } from 'react';
 import { io, type Socket } from 'socket.io-client';
 import type { Inbox } from '../../common/api/notices';
-import { isAppPath } from '../../common/app-path';
+import { noticeTerms } from '../../common/notices';
 import type { UserNotification } from '../../common/workspaces';
-import { fetchInbox, markInboxRead, markRunNoticesRead } from '../api/notices';
+import { fetchInbox, markInboxRead, markRoomSeen } from '../api/notices';
 import { platformConfig } from '../api/platform';
-import { isExternalHref } from '../api/tab-nav';
 import { socketAuth } from '../api/token';
 import { useOnView } from '../lib/on-view';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
-import { roomHref } from '../navigation/room-href';
 
 export type NotificationsState = Inbox;
 
@@ -34,36 +32,28 @@ export const useNotifications = (): NotificationsState => useStore(store, ({ inb
 /** The sentence of the last load when it failed, else "". */
 export const useNotificationsError = (): string => useStore(store, ({ error }) => error);
 
-/** A finished run is told by the system alone; the inbox keeps everything else. */
-const isInboxNotification = (kind: string): boolean => kind !== 'run_finished';
-
-/** What a notice is about: a page of the app, or a web or mail address. Any other address counts as none. */
-export function notificationHref({ href, roomId }: Pick<UserNotification, 'href' | 'roomId'>): string | undefined {
-  if (href && (isExternalHref(href) || isAppPath(href))) return href;
-  return roomId ? roomHref(roomId) : undefined;
-}
-
 const roomsOnView = new Set<{ roomId: string }>();
 
 /** When this fails the notices stay unread, until the room is looked at again. */
-const readRunsOf = (roomId: string) => void markRunNoticesRead(roomId).catch(() => {});
+const readNoticesOf = (roomId: string) => void markRoomSeen(roomId).catch(() => {});
 
 /** Whoever looks at a room sees its agents finish: those notices are read. */
-export function useRunsSeen(roomId: string | null): void {
+export function useRoomSeen(roomId: string | null): void {
   const isOnView = useOnView();
   useEffect(() => {
     if (!isOnView || !roomId) return;
     const view = { roomId };
     roomsOnView.add(view);
-    readRunsOf(roomId);
+    readNoticesOf(roomId);
     return () => void roomsOnView.delete(view);
   }, [isOnView, roomId]);
 }
 
 function receive(notice: UserNotification): void {
   const watched = [...roomsOnView].find(({ roomId }) => roomId === notice.roomId);
-  if (watched && notice.kind === 'run_finished') readRunsOf(watched.roomId);
-  if (!isInboxNotification(notice.kind)) return;
+  const { isReadInRoom, countsInInbox } = noticeTerms(notice.kind);
+  if (watched && isReadInRoom) readNoticesOf(watched.roomId);
+  if (!countsInInbox) return;
   heard += 1;
   const { items, unread } = store.get().inbox;
   const others = items.filter(({ id }) => id !== notice.id);
@@ -119,7 +109,7 @@ function connect(): Socket {
     auth: socketAuth,
   });
   opened.on('connect', () => {
-    for (const { roomId } of roomsOnView) readRunsOf(roomId);
+    for (const { roomId } of roomsOnView) readNoticesOf(roomId);
     void refreshNotifications();
   });
   opened.on('user-notification', receive);

@@ -1,4 +1,5 @@
 import type { Inbox } from '../../common/api/notices';
+import { KINDS_READ_IN_ROOM } from '../../common/notices';
 import type { UserNotification } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
@@ -74,13 +75,14 @@ export const markSubjectRead = (db: Database, subjectId: string, personId: strin
     .pluck()
     .all(Date.now(), subjectId, personId);
 
-/** Marks the person's notices of a room's finished runs read; answers whether there were any. */
-export const markRunsRead = (db: Database, personId: string, roomId: string): boolean =>
+/** Marks those of the person's notices read that looking at the room reads; answers whether there were any. */
+export const markRoomSeen = (db: Database, personId: string, roomId: string): boolean =>
   db
     .prepare(
-      "UPDATE notices SET read_at = ? WHERE person_id = ? AND room_id = ? AND kind = 'run_finished' AND read_at IS NULL",
+      `UPDATE notices SET read_at = ? WHERE person_id = ? AND room_id = ? AND read_at IS NULL
+       AND kind IN (SELECT value FROM json_each(?))`,
     )
-    .run(Date.now(), personId, roomId).changes > 0;
+    .run(Date.now(), personId, roomId, JSON.stringify(KINDS_READ_IN_ROOM)).changes > 0;
 
 export function deleteOldNotices(db: Database): void {
   db.prepare('DELETE FROM notices WHERE created_at < ?').run(Date.now() - MONTH);

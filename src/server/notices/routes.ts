@@ -1,7 +1,7 @@
 import { noticeEndpoints } from '../../common/api/notices';
 import type { App, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
-import { inboxOf, markRead, markRunsRead } from './notice';
+import { inboxOf, markRead, markRoomSeen } from './notice';
 import { broadcastRead } from './notify';
 
 export function noticeRoutes(api: App, ctx: ServerContext): void {
@@ -14,7 +14,7 @@ export function noticeRoutes(api: App, ctx: ServerContext): void {
       return inboxOf(db, person.id);
     },
     'POST /notifications/read-runs': ({ person, body }) => {
-      if (markRunsRead(db, person.id, body.roomId)) broadcastRead(ctx, [person.id]);
+      if (markRoomSeen(db, person.id, body.roomId)) broadcastRead(ctx, [person.id]);
     },
   });
 }

@@ -1,3 +1,4 @@
+import { noticeTerms } from '../../common/notices';
 import { notificationPreview } from '../../common/notification-preview';
 import { oneLine } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
@@ -17,8 +18,10 @@ export function notifyFrom(
   notify(ctx, personIds, {
     href: `/room/${room.id}`,
     ...notice,
-    // What waits for approval is a command or a path, whose pipes and brackets are no Markdown.
-    body: notice.kind === 'approval' ? oneLine(body).slice(0, MAX_SHOWN) : notificationPreview(body, MAX_SHOWN),
+    body:
+      noticeTerms(notice.kind).body === 'command'
+        ? oneLine(body).slice(0, MAX_SHOWN)
+        : notificationPreview(body, MAX_SHOWN),
     roomName: room.name,
     roomId: room.id,
     orgId: room.org_id,

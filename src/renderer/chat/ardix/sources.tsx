@@ -9,10 +9,9 @@ import {
   User,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { isAppPath } from '../../../common/app-path';
 import type { AskSource } from '../../../common/ask';
 import type { SourceRef } from '../../../common/chat';
-import { isExternalHref } from '../../api/tab-nav';
+import { opensSomething } from '../../api/tab-nav';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 
@@ -41,10 +40,6 @@ export function SourceIcon({ kind, size }: { kind: string; size: number }) {
   const { icon: Icon, tone } = metaOf(kind);
   return <Icon size={size} strokeWidth={1.75} aria-hidden className={cn('shrink-0', tone)} />;
 }
-
-/** An address may come from a connected tool, so only web addresses and paths of the app count. */
-export const opensSomething = (href?: string | null): href is string =>
-  Boolean(href && (isExternalHref(href) || isAppPath(href)));
 
 interface SourceLinkProps {
   href?: string | null;

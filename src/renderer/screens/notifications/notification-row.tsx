@@ -8,17 +8,19 @@ import {
   ShieldAlert,
   Zap,
 } from 'lucide-react';
+import { type NoticeKind, noticeTerms, notificationHref } from '../../../common/notices';
 import { notificationPreview } from '../../../common/notification-preview';
 import type { UserNotification } from '../../../common/workspaces';
+import { opensSomething } from '../../api/tab-nav';
 import { cn } from '../../lib/cn';
 import { timeAgo } from '../../lib/time-ago';
 import { Link } from '../../navigation/router';
-import { markNotificationsRead, notificationHref } from '../../state/notifications';
+import { markNotificationsRead } from '../../state/notifications';
 
 const NEUTRAL = 'border border-line bg-surface text-secondary';
 const ACCENT = 'bg-accent-soft text-accent-text';
 
-const NOTIFICATION_KIND: Record<string, { icon: LucideIcon; tone: string }> = {
+const NOTIFICATION_KIND: Record<NoticeKind, { icon: LucideIcon; tone: string }> = {
   run_finished: { icon: CircleCheck, tone: 'bg-success-soft text-success-text' },
   run_failed: { icon: CircleX, tone: 'bg-danger-soft text-danger-text' },
   approval: { icon: ShieldAlert, tone: 'bg-warning-soft text-warning-text' },
@@ -27,6 +29,7 @@ const NOTIFICATION_KIND: Record<string, { icon: LucideIcon; tone: string }> = {
   automation_finished: { icon: CircleCheck, tone: NEUTRAL },
   event: { icon: Bell, tone: ACCENT },
 };
+/** Of a kind that only a newer server knows. */
 const OTHER_KIND = { icon: Bell, tone: NEUTRAL };
 
 const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
@@ -34,11 +37,10 @@ const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeS
 /** One notice: a click marks it read and opens what it is about. */
 export function NotificationRow({ notice }: { notice: UserNotification }) {
   const { id, kind, title, body, roomName, readAt, createdAt } = notice;
-  const href = notificationHref(notice);
+  const href = notificationHref(notice, opensSomething);
   const unread = !readAt;
   const context = roomName && !title.startsWith(roomName) ? roomName : '';
-  // What waits for approval is a command or a path: read as Markdown it would lose its pipes and redirections.
-  const preview = kind === 'approval' ? body : notificationPreview(body);
+  const preview = noticeTerms(kind).body === 'command' ? body : notificationPreview(body);
   const { icon: Icon, tone } = NOTIFICATION_KIND[kind] ?? OTHER_KIND;
 
   const read = () => {

@@ -9,7 +9,7 @@ import { RoomDrawers } from '../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
 import { useAuth } from '../../state/auth';
-import { useRunsSeen } from '../../state/notifications';
+import { useRoomSeen } from '../../state/notifications';
 import { rememberTeam } from '../../state/recent-teams';
 import { RoomShellSkeleton } from './room-shell-skeleton';
 
@@ -21,7 +21,7 @@ export function RoomPage() {
 function OpenedRoom({ roomId }: { roomId: string }) {
   const { user } = useAuth();
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId);
-  useRunsSeen(state === 'open' ? roomId : null);
+  useRoomSeen(state === 'open' ? roomId : null);
   useEffect(() => {
     if (state === 'open') rememberTeam(roomId);
   }, [state, roomId]);

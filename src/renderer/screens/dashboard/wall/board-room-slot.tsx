@@ -9,7 +9,7 @@ import { useOpenedRoom } from '../../../room/context/use-opened-room';
 import { RoomDrawers } from '../../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../../room/pane/room-chat-pane';
 import { tileUseHandlers } from '../../../room/pane/tile';
-import { useRunsSeen } from '../../../state/notifications';
+import { useRoomSeen } from '../../../state/notifications';
 
 interface Props {
   roomId: string;
@@ -31,7 +31,7 @@ export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
     if (name) onNamed(roomId, name);
   }, [roomId, name, onNamed]);
   const isShown = useTabActive() && place !== 'hidden';
-  useRunsSeen(state === 'open' && isShown ? roomId : null);
+  useRoomSeen(state === 'open' && isShown ? roomId : null);
   const isFocused = place === 'focused';
   const toggleFocus = useCallback(() => onFocus(isFocused ? null : roomId), [onFocus, isFocused, roomId]);
   const remove = useCallback(() => onRemove(roomId), [onRemove, roomId]);

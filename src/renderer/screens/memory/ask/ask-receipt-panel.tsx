@@ -2,7 +2,8 @@ import { ArrowUpRight, Ban, Check, CircleAlert, Clock, Search } from 'lucide-rea
 import type { ReactNode } from 'react';
 import type { AskMessage, AskReceipt, AskSource, AskToolStep } from '../../../../common/ask';
 import { withoutMarkdownSigns } from '../../../../common/notification-preview';
-import { opensSomething, SourceIcon, SourceLink } from '../../../chat/ardix/sources';
+import { opensSomething } from '../../../api/tab-nav';
+import { SourceIcon, SourceLink } from '../../../chat/ardix/sources';
 import { Banner } from '../../../kit/banner';
 import { Chip } from '../../../kit/chip';
 import { Sheet } from '../../../kit/sheet';

@@ -1,0 +1,50 @@
+import type { DesktopSettings } from './desktop';
+
+export type NoticeKind =
+  'approval' | 'review' | 'run_finished' | 'run_failed' | 'automation_created' | 'automation_finished' | 'event';
+
+interface NoticeTerms {
+  /** The switch in the preferences that it obeys outside the app's windows. */
+  preference: Extract<keyof DesktopSettings, `notify${string}`>;
+  /** Shown there without a sound. */
+  isSilent: boolean;
+  /** The inbox lists and counts it as it comes. */
+  countsInInbox: boolean;
+  /** Whoever looks at the room that it is about has read it. */
+  isReadInRoom: boolean;
+  /** A command or a path would lose its pipes and brackets if it were read as Markdown. */
+  body: 'markdown' | 'command';
+}
+
+/** Also holds for a kind that only a newer server knows. */
+const USUAL: NoticeTerms = {
+  preference: 'notifyRuns',
+  isSilent: false,
+  countsInInbox: true,
+  isReadInRoom: false,
+  body: 'markdown',
+};
+
+const KINDS: Record<NoticeKind, NoticeTerms> = {
+  approval: { ...USUAL, preference: 'notifyApprovals', body: 'command' },
+  review: { ...USUAL, preference: 'notifyReviews' },
+  run_finished: { ...USUAL, isSilent: true, countsInInbox: false, isReadInRoom: true },
+  run_failed: USUAL,
+  automation_created: USUAL,
+  automation_finished: USUAL,
+  event: USUAL,
+};
+
+export const noticeTerms = (kind: string): NoticeTerms =>
+  Object.hasOwn(KINDS, kind) ? KINDS[kind as NoticeKind] : USUAL;
+
+export const KINDS_READ_IN_ROOM = Object.keys(KINDS).filter((kind) => noticeTerms(kind).isReadInRoom);
+
+/** What a notice is about: its address if that can be opened here, else its room. */
+export function notificationHref(
+  { href, roomId }: { href?: string; roomId?: string },
+  canOpen: (href: string) => boolean,
+): string | undefined {
+  if (href && canOpen(href)) return href;
+  return roomId ? `/room/${encodeURIComponent(roomId)}` : undefined;
+}
