@@ -1,5 +1,5 @@
 import { execCli } from '../process';
-import { git } from './git';
+import { gitIfAny } from './git';
 
 export interface CommitIdentity {
   name: string;
@@ -51,7 +51,7 @@ function identityOfUser(user: unknown): CommitIdentity | null {
 /** Who commits in this folder: git's own settings, filled up from the GitHub command-line tool. */
 export async function resolveCommitIdentity(folder: string): Promise<CommitIdentity> {
   const [name, email] = await Promise.all(
-    ['user.name', 'user.email'].map(async (key) => (await git(folder, ['config', '--get', key])).trim()),
+    ['user.name', 'user.email'].map(async (key) => (await gitIfAny(folder, ['config', '--get', key])).trim()),
   );
   if (name && email) return { name, email };
   const known = await githubCliIdentity();

@@ -3,23 +3,39 @@ import { copyFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type CommitIdentity, identityOptions } from './commit-identity';
-import { git, gitChecked } from './git';
-import { readPrefix, readRepositoryChanges } from './git-status';
+import { gitChecked, literal, queryGit, WITH_HOOK } from './git';
+import { mergeInProgress } from './git-progress';
+import {
+  conflictPaths,
+  type GitFileChange,
+  readNewFiles,
+  readPrefix,
+  readRepositoryChanges,
+  withoutSlash,
+} from './git-status';
+
+const commitCommand = (message: string, identity: CommitIdentity | null) => [
+  ...identityOptions(identity),
+  'commit',
+  '-q',
+  '-m',
+  message,
+];
 
 /** Commits what is staged in the agent's folder. What others staged elsewhere in the repository stays theirs. */
 export async function commitStaged(folder: string, message: string, identity: CommitIdentity | null): Promise<void> {
-  const commit = [...identityOptions(identity), 'commit', '-q', '-m', message];
+  const commit = commitCommand(message, identity);
   if (!(await stagedElsewhere(folder))) {
-    await gitChecked(folder, commit);
+    await gitChecked(folder, commit, WITH_HOOK);
     return;
   }
   const index = join(tmpdir(), `nuvra-index-${randomUUID()}`);
   const env = { GIT_INDEX_FILE: index };
   try {
-    await copyFile(resolve(folder, (await git(folder, ['rev-parse', '--git-path', 'index'])).trim()), index);
+    await copyFile(resolve(folder, (await queryGit(folder, ['rev-parse', '--git-path', 'index'])).trim()), index);
     const elsewhere = [':/', ':(exclude).'];
     await gitChecked(folder, ['reset', '-q', '--', ...elsewhere], { env });
-    await gitChecked(folder, commit, { env });
+    await gitChecked(folder, commit, { ...WITH_HOOK, env });
   } finally {
     await rm(index, { force: true });
   }
@@ -27,8 +43,41 @@ export async function commitStaged(folder: string, message: string, identity: Co
 
 async function stagedElsewhere(folder: string): Promise<boolean> {
   const prefix = await readPrefix(folder);
-  if (!prefix) return false;
   // A merge is committed as a whole.
-  if (await git(folder, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])) return false;
+  if (!prefix || (await mergeInProgress(folder))) return false;
   return (await readRepositoryChanges(folder)).some(({ staged, path }) => staged && !path.startsWith(prefix));
+}
+
+/**
+ * Commits all that changed in the agent's folder, new files too. git stages it for the commit alone: when a hook refuses
+ * it, everything is selected as it was. Of a repository in there git would only store a pointer, so that is left out.
+ */
+export async function commitAll(
+  folder: string,
+  changes: GitFileChange[],
+  message: string,
+  identity: CommitIdentity | null,
+): Promise<void> {
+  const [{ repositories }, prefix, merging] = await Promise.all([
+    readNewFiles(folder),
+    readPrefix(folder),
+    mergeInProgress(folder),
+  ]);
+  const except = [...repositories, ...conflictPaths(changes)].map((path) => `:(exclude,literal)${withoutSlash(path)}`);
+  try {
+    // A commit takes only files that git knows of.
+    await gitChecked(folder, ['add', '--intent-to-add', '--ignore-removal', '--', '.', ...except]);
+    const scope = prefix && !merging ? '--only' : '--include';
+    await gitChecked(folder, [...commitCommand(message, identity), scope, '--', '.'], WITH_HOOK);
+  } catch (error) {
+    await unstageNew(folder, changes).catch(() => {});
+    throw error;
+  }
+}
+
+async function unstageNew(folder: string, changes: GitFileChange[]): Promise<void> {
+  const added = changes.filter(({ status }) => status === '??').map(({ path }) => literal(path));
+  for (let at = 0; at < added.length; at += 500) {
+    await gitChecked(folder, ['reset', '-q', '--', ...added.slice(at, at + 500)]);
+  }
 }

@@ -40,7 +40,7 @@ describe('commit and stage', () => {
     writeFiles(repo, { 'a.txt': 'by another agent\n', 'app/x.txt': 'mine\n', 'app/日本語.txt': 'new\n' });
     runGit(repo, 'add', 'a.txt');
     await expect(act(app, { action: 'commit', message: 'M', mode: 'staged' })).rejects.toThrow('Nothing staged.');
-    await act(app, { action: 'stage', paths: ['"日本語.txt"'] });
+    await act(app, { action: 'stage', paths: ['日本語.txt'] });
     await act(app, { action: 'commit', message: ' First\r\nline\n', mode: 'staged' });
     expect(runGit(repo, 'log', '-1', '--format=%B|%an')).toBe('First\nline\n|Owner');
     expect(status(repo)).toBe('M  a.txt\n M app/x.txt');
@@ -138,7 +138,7 @@ describe('discard', () => {
     commitFiles(join(repo, 'vendor'), 'Elsewhere', { 'a.txt': 'moved on' });
     writeFiles(repo, { 'vendor/old.txt': 'edited', 'vendor/new.txt': '' });
     await expect(act(repo, { action: 'stash', op: 'push' })).rejects.toThrow('Nothing to stash');
-    await expect(act(repo, { action: 'discard', path: 'vendor/new.txt' })).rejects.toThrow('another repository');
+    await expect(act(repo, { action: 'discard', path: 'vendor/new.txt' })).rejects.toThrow('other repositories stay');
     await act(repo, { action: 'discard', path: 'vendor' });
     expect([status(repo), read(repo, 'vendor/a.txt'), existsSync(join(repo, 'vendor/new.txt'))]).toEqual([
       '',

@@ -1,4 +1,4 @@
-import { isAbsolute } from 'node:path';
+import { isAbsolute, sep } from 'node:path';
 
 // What people and the server hand to git is cleaned and judged here, before it stands on a command line.
 
@@ -44,23 +44,21 @@ export function assertRepoUrl(url: string): string {
   return `${address}.git`;
 }
 
-/** A path counted from the agent's folder; empty for none. */
+const SEPARATORS = sep === '/' ? '/' : /[/\\]/;
+
+/** A path as git named it, counted from the agent's folder: blanks, quotes and "\" are part of it. Empty for none. */
 export function assertGitChangePath(path: string): string {
-  const cleaned = path
-    .trim()
-    .replaceAll('\\', '/')
-    .replace(/^"+|"+$/g, '');
-  const outside = cleaned.startsWith('/') || isAbsolute(cleaned) || cleaned.split('/').includes('..');
-  if (cleaned.length > 1000 || cleaned.includes('\0') || outside) throw new Error('Invalid path');
-  return cleaned;
+  const isOutside = path.startsWith('/') || isAbsolute(path) || path.split(SEPARATORS).includes('..');
+  if (path.length > 4096 || path.includes('\0') || isOutside) throw new Error('Invalid path');
+  return path;
 }
 
 export function assertGitPaths(paths: unknown): string[] {
   if (!Array.isArray(paths)) throw new Error('Pick a file');
-  const cleaned = paths.map((path) => assertGitChangePath(String(path ?? ''))).filter(Boolean);
-  if (cleaned.length === 0) throw new Error('Pick a file');
-  if (cleaned.length > 200) throw new Error('Too many files');
-  return cleaned;
+  const named = paths.map((path) => assertGitChangePath(String(path ?? ''))).filter(Boolean);
+  if (named.length === 0) throw new Error('Pick a file');
+  if (named.length > 200) throw new Error('Too many files');
+  return named;
 }
 
 export function assertGitSha(sha: string): string {

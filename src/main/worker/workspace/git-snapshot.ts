@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs';
-import { resolve } from 'node:path';
 import type { GitCommitSummary, WorkerRequests } from '../../../common/worker';
 import { MAX_LISTED } from '../../../common/worker';
-import { assertFolder, git } from './git';
-import { type GitFileChange, type GitStatus, readGitStatus, readPrefix } from './git-status';
+import { assertFolder, gitSoFar } from './git';
+import { rebaseInProgress } from './git-progress';
+import { conflictPaths, type GitStatus, readGitStatus, readPrefix } from './git-status';
 import { newFileDiff } from './new-file-diff';
 
 /** How much of a diff people are shown, in characters. */
@@ -12,22 +11,23 @@ const MAX_NEW_FILES = 40;
 const MAX_COMMITS = 25;
 const MAX_BRANCHES = 200;
 
-const CONFLICT_STATUS = new Set(['UU', 'AA', 'DD', 'AU', 'UA', 'DU', 'UD']);
-
 type Git = WorkerRequests['worker:workspace-git'];
 
 /** The git state of an agent's folder; every read that fails leaves its field empty. */
 export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payload']): Promise<Git['result']> {
   await assertFolder(repoPath);
   const status = readGitStatus(repoPath);
-  const rebase = rebaseInProgress(repoPath);
+  const rebase = rebaseInProgress(repoPath).catch(async (error) => {
+    if ((await status).branch === null) return false;
+    throw error;
+  });
   const [state, rebasing, diff, commits, branches, stashes, remoteUrl, integration] = await Promise.all([
     status,
     rebase,
     readDiff(repoPath, status),
     readCommits(repoPath),
     readBranches(repoPath),
-    git(repoPath, ['stash', 'list', '-z', '--format=%H']),
+    gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']),
     readOrigin(repoPath),
     readIntegration(repoPath, integrationBranch?.trim() || null, status, rebase),
   ]);
@@ -54,26 +54,13 @@ export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payl
 
 /** The address that the folder was cloned from, without the name and password or token that it may hold. */
 async function readOrigin(folder: string): Promise<string | null> {
-  const url = (await git(folder, ['config', '--get', 'remote.origin.url'])).trim();
+  const url = (await gitSoFar(folder, ['config', '--get', 'remote.origin.url'])).trim();
   return url.replace(/:\/\/.*@/, '://').replace(/\?.*/, '') || null;
-}
-
-/** Whether a rebase is stopped in this repository. */
-export async function rebaseInProgress(folder: string): Promise<boolean> {
-  const paths = await git(folder, ['rev-parse', '--git-path', 'rebase-merge', '--git-path', 'rebase-apply']);
-  return paths
-    .split('\n')
-    .filter(Boolean)
-    .some((path) => existsSync(resolve(folder, path)));
-}
-
-export function conflictPaths(changes: GitFileChange[]): string[] {
-  return changes.filter(({ status }) => CONFLICT_STATUS.has(status)).map(({ path }) => path);
 }
 
 /** What changed against the last commit, then the files that git doesn't track yet; may be longer than is shown. */
 async function readDiff(folder: string, status: Promise<GitStatus>): Promise<string> {
-  const diffFrom = (base: string) => git(folder, ['diff', ...PATCH, '--relative', base, '--', '.']);
+  const diffFrom = (base: string) => gitSoFar(folder, ['diff', ...PATCH, '--relative', base, '--', '.']);
   const sinceHead = diffFrom('HEAD');
   const { hasCommits, changes } = await status;
   let diff = await sinceHead;
@@ -87,7 +74,7 @@ async function readDiff(folder: string, status: Promise<GitStatus>): Promise<str
 }
 
 async function emptyTree(folder: string): Promise<string> {
-  return (await git(folder, ['hash-object', '-t', 'tree', '--stdin'])).trim();
+  return (await gitSoFar(folder, ['hash-object', '-t', 'tree', '--stdin'])).trim();
 }
 
 /** The common form of a patch, whatever the person's own settings say. */
@@ -95,9 +82,9 @@ export const PATCH = ['--no-color', '--no-ext-diff', '--src-prefix=a/', '--dst-p
 
 async function readCommits(folder: string): Promise<GitCommitSummary[]> {
   const format = '--format=%h%x00%s%x00%an%x00%cr';
-  const fields = (await git(folder, ['log', '-z', '-n', String(MAX_COMMITS), '--no-show-signature', format])).split(
-    '\0',
-  );
+  const fields = (
+    await gitSoFar(folder, ['log', '-z', '-n', String(MAX_COMMITS), '--no-show-signature', format])
+  ).split('\0');
   const commits: GitCommitSummary[] = [];
   for (let at = 0; at + 3 < fields.length; at += 4) {
     const [sha = '', subject = '', author = '', relativeTime = ''] = fields.slice(at, at + 4);
@@ -107,7 +94,12 @@ async function readCommits(folder: string): Promise<GitCommitSummary[]> {
 }
 
 async function readBranches(folder: string): Promise<string[]> {
-  const refs = await git(folder, ['for-each-ref', '--format=%(refname)%00%(symref)', 'refs/heads', 'refs/remotes']);
+  const refs = await gitSoFar(folder, [
+    'for-each-ref',
+    '--format=%(refname)%00%(symref)',
+    'refs/heads',
+    'refs/remotes',
+  ]);
   return (
     refs
       .split('\n')
@@ -138,7 +130,7 @@ async function readIntegration(
   rebase: Promise<boolean>,
 ): Promise<Integration> {
   const ref = `refs/remotes/origin/${integrationBranch}`;
-  const count = integrationBranch ? git(folder, ['rev-list', '--count', `HEAD..${ref}`, '--']) : '';
+  const count = integrationBranch ? gitSoFar(folder, ['rev-list', '--count', `HEAD..${ref}`, '--']) : '';
   const [{ branch, changes }, rebasing, lag] = await Promise.all([status, rebase, count]);
   const conflicts = conflictPaths(changes);
   if (!integrationBranch || rebasing) return { integrationBranch, integrationBehind: null, conflicts };
@@ -150,12 +142,12 @@ async function readIntegration(
 
 async function predictConflicts(folder: string, ref: string): Promise<string[]> {
   const options = ['--write-tree', '--name-only', '--no-messages', '-z'];
-  const [tree, ...names] = (await git(folder, ['merge-tree', ...options, 'HEAD', ref])).split('\0');
+  const [tree, ...names] = (await gitSoFar(folder, ['merge-tree', ...options, 'HEAD', ref])).split('\0');
   if (tree) return names.filter((name) => name && !name.startsWith('../'));
   // git before 2.38 knows another form only, with paths from the repository's top.
-  const base = (await git(folder, ['merge-base', 'HEAD', ref])).trim();
+  const base = (await gitSoFar(folder, ['merge-base', 'HEAD', ref])).trim();
   if (!base) return [];
-  const [prefix, merge] = await Promise.all([readPrefix(folder), git(folder, ['merge-tree', base, 'HEAD', ref])]);
+  const [prefix, merge] = await Promise.all([readPrefix(folder), gitSoFar(folder, ['merge-tree', base, 'HEAD', ref])]);
   return parseMergeTreeConflicts(merge)
     .filter((path) => path.startsWith(prefix))
     .map((path) => path.slice(prefix.length));

@@ -8,13 +8,27 @@ const MAX_OUTPUT = 8 * 1024 * 1024;
 const PLAIN = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'];
 
 export interface GitOptions {
-  /** Milliseconds. */
+  /** Milliseconds; 0 for as long as it takes. */
   timeout?: number;
+  /** The sentence for when that time is over. */
+  tooLong?: string;
   /** Variables for this command only. */
   env?: Record<string, string>;
   /** Most characters of the answer. */
   maxBuffer?: number;
 }
+
+/** For commands that run the repository's hooks before a commit: many of those run all its tests. */
+export const WITH_HOOK: GitOptions = { timeout: 600_000, tooLong: 'The commit hook took too long' };
+
+/** For commands that write many files: ended half way, they leave half a change behind. */
+export const TO_ITS_END: GitOptions = { timeout: 0 };
+
+/** For lists of files: the names of a large repository take tens of millions of characters. */
+export const ALL_NAMES: GitOptions = { maxBuffer: 100_000_000 };
+
+/** A look must never hold the index lock that an agent's own git command is about to take. */
+const READ: GitOptions = { timeout: 60_000, env: { GIT_OPTIONAL_LOCKS: '0' } };
 
 /**
  * A path as git's argument: "[id].ts" and ":/" are names of files here, not patterns. GIT_LITERAL_PATHSPECS would say
@@ -39,33 +53,57 @@ function run(folder: string, args: string[], { timeout, env, maxBuffer = MAX_OUT
   });
 }
 
-/** Asks git something. A failure answers what git had written until then: readers take the empty text as no answer. */
-export async function git(folder: string, args: string[]): Promise<string> {
+/** Reads something; throws git's own words, since files were deleted where a failure counted as "nothing there". */
+export const queryGit = (folder: string, args: string[], options: GitOptions = {}): Promise<string> =>
+  gitChecked(folder, args, { ...READ, ...options });
+
+/** Reads what may not exist. git says so by the exit code 1, which gives what it printed: mostly the empty text. */
+export async function gitIfAny(folder: string, args: string[]): Promise<string> {
   try {
-    // A look must never hold the index lock that an agent's own git command is about to take.
-    return (await run(folder, args, { timeout: 30_000, env: { GIT_OPTIONAL_LOCKS: '0' } })).stdout;
+    return (await run(folder, args, READ)).stdout;
+  } catch (error) {
+    const failure = error as CliFailure;
+    if (failure.code === 1) return failure.stdout;
+    throw await inWords(folder, args, READ, failure);
+  }
+}
+
+/** For what people only look at: whatever git has printed, also when it fails. Nothing may be decided by it. */
+export async function gitSoFar(folder: string, args: string[]): Promise<string> {
+  try {
+    return (await run(folder, args, READ)).stdout;
   } catch (error) {
     return (error as Partial<CliFailure>).stdout ?? '';
   }
 }
 
+/** @deprecated Its last callers move to the ones above. */
+export const git = gitSoFar;
+
 /** Has git do something; throws git's own words, without credentials. */
 export async function gitChecked(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
+  const limits = { timeout: 60_000, ...options };
   try {
-    return (await run(folder, args, { timeout: 60_000, ...options })).stdout;
+    return (await run(folder, args, limits)).stdout;
   } catch (error) {
-    const { code, stdout = '', stderr = '', message } = error as Partial<CliFailure>;
-    if (code === 'ENOENT') {
-      // The system says the same of a missing folder as of a missing program.
-      await assertFolder(folder);
-      throw new Error("Git isn't installed on this machine");
-    }
-    // Of a line that git wrote over and over, the last state counts.
-    const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
-    // A stash that comes back with conflicts names them on standard output only.
-    const conflicts = stdout.match(/^CONFLICT .*/gm)?.join('\n');
-    throw new Error(maskCredentials(words) || conflicts || message || 'Git failed');
+    throw await inWords(folder, args, limits, error as CliFailure);
   }
+}
+
+async function inWords(folder: string, args: string[], options: GitOptions, failure: CliFailure): Promise<Error> {
+  const { code, stdout = '', stderr = '', message } = failure;
+  if (code === 'ENOENT') {
+    // The system says the same of a missing folder as of a missing program.
+    await assertFolder(folder);
+    return new Error("Git isn't installed on this machine");
+  }
+  // What it had printed until then reads like the reason, and isn't.
+  if (/ timed out after \d+ms$/.test(message)) return new Error(options.tooLong ?? `git ${args[0]} took too long`);
+  // Of a line that git wrote over and over, the last state counts.
+  const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
+  // A stash that comes back with conflicts names them on standard output only.
+  const conflicts = stdout.match(/^CONFLICT .*/gm)?.join('\n');
+  return new Error(maskCredentials(words) || conflicts || message || 'Git failed');
 }
 
 /** Takes secrets out of git's words: passwords inside addresses, and the token wherever it stands. */

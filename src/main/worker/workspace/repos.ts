@@ -11,7 +11,7 @@ import {
   resolveCommitIdentity,
 } from './commit-identity';
 import { commitStaged } from './commit-staged';
-import { assertFolder, git, gitChecked, maskCredentials } from './git';
+import { assertFolder, gitChecked, gitIfAny, gitSoFar, maskCredentials } from './git';
 import { assertGitRef, assertRepoUrl } from './git-input';
 import { readGitStatus } from './git-status';
 
@@ -126,7 +126,7 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
       const author = identity ?? (await resolveCommitIdentity(folder).catch(() => FALLBACK_IDENTITY));
       await commitStaged(folder, message?.trim() || 'Changes from Nuvra agent', author);
     } else {
-      const ahead = await git(folder, ['rev-list', '--count', `refs/remotes/origin/${branch}..HEAD`, '--']);
+      const ahead = await gitSoFar(folder, ['rev-list', '--count', `refs/remotes/origin/${branch}..HEAD`, '--']);
       if (!hasCommits || ahead.trim() === '0') return false;
     }
     await forgetRemoteToken(folder);
@@ -189,10 +189,10 @@ async function saveIdentity(folder: string, identity: CommitIdentity | null): Pr
 
 /** The address as it is written down, before git replaces parts of it. */
 async function originUrl(folder: string): Promise<string> {
-  return (await git(folder, ['config', '--get', 'remote.origin.url'])).trim();
+  return (await gitIfAny(folder, ['config', '--get', 'remote.origin.url'])).trim();
 }
 
 /** The id of the commit that a name stands for, or nothing. */
 async function commitAt(folder: string, name: string): Promise<string> {
-  return (await git(folder, ['rev-parse', '-q', '--verify', `${name}^{commit}`])).trim();
+  return (await gitIfAny(folder, ['rev-parse', '-q', '--verify', `${name}^{commit}`])).trim();
 }

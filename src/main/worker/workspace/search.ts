@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { WorkerRequests, WorkspaceSearchMatch } from '../../../common/worker';
 import { compareNames } from './compare-names';
-import { git } from './git';
+import { gitSoFar } from './git';
 
 const MAX_FILES = 50_000;
 const MAX_MATCHES = 60;
@@ -79,7 +79,7 @@ async function workspacePaths(folder: string): Promise<string[]> {
 
 async function renew(folder: string, list: NameList): Promise<void> {
   const start = performance.now();
-  const source = await git(folder, ['ls-files', '-co', '--exclude-standard', '-z']);
+  const source = await gitSoFar(folder, ['ls-files', '-co', '--exclude-standard', '-z']);
   list.renewedIn = performance.now() - start;
   if (source === list.source) return;
   list.source = source;

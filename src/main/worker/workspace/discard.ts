@@ -1,0 +1,126 @@
+import { existsSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import { realPath, resolveInside } from '../work-roots';
+import { commitsOnNoBranch } from './branches';
+import { gitChecked, literal, queryGit, TO_ITS_END } from './git';
+import { assertGitChangePath } from './git-input';
+import { type GitFileChange, readGitStatus, readPrefix } from './git-status';
+import { findObstacle, kindOf } from './obstacles';
+
+// A file that the last commit has comes back. What is new is deleted by `git clean`, which spares ignored files and
+// other repositories. Where something else stands in a file's place, nothing happens at all.
+
+/** Takes back the changes at one path, or all in the agent's folder where none is named. */
+export async function discard(folder: string, wanted: string): Promise<void> {
+  const asked = assertGitChangePath(wanted);
+  const { changes } = await readGitStatus(folder);
+  if (!asked) return discardAll(folder, changes);
+  const path = pathInside(folder, asked);
+  const named = changes.filter((row) => row.path === (asked.endsWith('/') ? `${path}/` : path));
+  const rows = named.length > 0 ? named : changes.filter((row) => row.path.startsWith(`${path}/`));
+  if (named.some(isUntracked) && (await kindOf(folder, path)) === 'file') {
+    // It was only taken out of git: that is taken back, and the panel shows what differs.
+    await gitChecked(folder, ['restore', '--staged', '--', literal(path)]);
+    return;
+  }
+  const added = rows.filter(({ inHead }) => inHead === 'nothing');
+  if (rows.length === 0 || rows.every(isNew)) await assertRemovable(folder, path);
+  assertFree(await findObstacles(folder, rows));
+  await assertSubmodulesKept(folder, rows);
+  await restoreCommitted(folder, rows);
+  await inPieces(
+    added.filter((row) => !isNew(row)),
+    (paths) => gitChecked(folder, ['reset', '-q', '--', ...paths]),
+  );
+  // Where a folder has taken a new file's place, what is in there is something else.
+  const removable = rows.length === 0 ? [{ path }] : added.filter(({ status }) => status !== 'AD');
+  await inPieces(removable, (paths) => gitChecked(folder, ['clean', '-fd', '--', ...paths], TO_ITS_END));
+}
+
+async function discardAll(folder: string, changes: GitFileChange[]): Promise<void> {
+  const listed = new Set(changes.filter(isNew).map(({ path }) => path));
+  assertFree((await findObstacles(folder, changes)).filter((path) => !listed.has(path)));
+  if (changes.length > 0 && changes.every(isNew)) await assertRemovable(folder, '.');
+  await assertSubmodulesKept(folder, changes);
+  const isBelow = (await readPrefix(folder)) !== '';
+  // At the top this ends a merge too.
+  await gitChecked(folder, ['reset', '-q', ...(isBelow ? ['--', '.'] : [])], TO_ITS_END);
+  await restoreCommitted(folder, changes);
+  await gitChecked(folder, ['clean', '-fd', '--', '.'], TO_ITS_END);
+}
+
+const isNew = ({ status }: GitFileChange) => status === '??';
+/** The next commit no longer has the file. */
+const isUntracked = ({ status, staged }: Pick<GitFileChange, 'status' | 'staged'>) => staged && status === 'D';
+
+/** The path within the folder, links on the way followed; never the folder itself, nor git's own records. */
+function pathInside(folder: string, asked: string): string {
+  const target = resolveInside(folder, asked, { forDelete: true });
+  if (!target && !resolveInside(folder, asked)) throw new Error('Path is outside the repo');
+  const path = target && relative(realPath(folder), target).replaceAll(sep, '/');
+  if (!path || path.toLowerCase().split('/').includes('.git')) throw new Error('Invalid path');
+  return path;
+}
+
+async function assertRemovable(folder: string, path: string): Promise<void> {
+  const removed = await queryGit(folder, ['clean', '-nd', '--', path === '.' ? path : literal(path)]);
+  if (/^Would remove /m.test(removed) || (await kindOf(folder, path)) === 'nothing') return;
+  const where = path === '.' ? '' : ` in “${path}”`;
+  throw new Error(`Nothing to discard${where}: ignored files and other repositories stay`);
+}
+
+function assertFree(obstacles: string[]): void {
+  if (obstacles.length === 0) return;
+  const [first, ...more] = obstacles;
+  const names = more.length > 0 ? `“${first}” and ${more.length} more` : `“${first}”`;
+  throw new Error(`Nothing was discarded: ${names} would be overwritten by what was there before. Move it away first.`);
+}
+
+/** What has taken the place of files that would come back. */
+async function findObstacles(folder: string, rows: GitFileChange[]): Promise<string[]> {
+  const find = async (path: string, isOwnFile: boolean) => {
+    const found = await findObstacle(folder, path);
+    const isItself = found === path && isOwnFile && (await kindOf(folder, path)) === 'file';
+    return found === null || isItself ? [] : [found];
+  };
+  const found = rows.flatMap(({ path, oldPath, ...row }) => [
+    row.inHead === 'file' ? find(path, !isUntracked(row)) : [],
+    // Where upper and lower case are the same, the renamed file itself is found.
+    oldPath === undefined ? [] : find(oldPath, oldPath.toLowerCase() === path.toLowerCase()),
+  ]);
+  return [...new Set((await Promise.all(found)).flat())];
+}
+
+/** Moving a submodule back to its recorded commit must not lose others. */
+async function assertSubmodulesKept(folder: string, rows: GitFileChange[]): Promise<void> {
+  for (const { path } of submodulesOf(folder, rows)) {
+    if ((await commitsOnNoBranch(join(folder, path))) === 0) continue;
+    throw new Error(`Create a branch in “${path}” first: it has commits that are on none`);
+  }
+}
+
+/** Those whose content is there. */
+const submodulesOf = (folder: string, rows: GitFileChange[]) =>
+  rows.filter(({ inHead, path }) => inHead === 'submodule' && existsSync(join(folder, path, '.git')));
+
+/** Puts back what the last commit has, submodules with their content. */
+async function restoreCommitted(folder: string, rows: GitFileChange[]): Promise<void> {
+  const files = rows.filter(({ inHead }) => inHead === 'file');
+  const renamed = rows.flatMap(({ oldPath }) => (oldPath === undefined ? [] : [{ path: oldPath }]));
+  const submodules = rows.filter(({ inHead }) => inHead === 'submodule');
+  const command = ['restore', '--source=HEAD', '--staged', '--worktree'];
+  await inPieces([...files, ...renamed], (paths) => gitChecked(folder, [...command, '--', ...paths], TO_ITS_END));
+  await inPieces(submodules, (paths) =>
+    gitChecked(folder, [...command, '--recurse-submodules', '--', ...paths], TO_ITS_END),
+  );
+  for (const { path } of submodulesOf(folder, submodules)) {
+    await gitChecked(join(folder, path), ['clean', '-fd'], TO_ITS_END);
+  }
+}
+
+/** A command line takes only so many names. */
+async function inPieces(rows: { path: string }[], run: (paths: string[]) => Promise<unknown>): Promise<void> {
+  for (let at = 0; at < rows.length; at += 500) {
+    await run(rows.slice(at, at + 500).map(({ path }) => literal(path)));
+  }
+}

@@ -1,0 +1,65 @@
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { ALL_NAMES, queryGit } from './git';
+import { withoutSlash } from './git-status';
+
+// Where a file is to be written, git removes ignored files without a word, and with some commands anything else too.
+
+export async function kindOf(folder: string, path: string): Promise<'nothing' | 'folder' | 'file'> {
+  try {
+    return (await lstat(join(folder, path))).isDirectory() ? 'folder' : 'file';
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return 'nothing';
+    throw error;
+  }
+}
+
+/** What stands where a file is to be written: that path, or a file in place of one of its folders. */
+export async function findObstacle(folder: string, path: string): Promise<string | null> {
+  for (const parent of parentsOf(path)) {
+    const kind = await kindOf(folder, parent);
+    if (kind === 'nothing') return null;
+    if (kind === 'file') return parent;
+  }
+  const kind = await kindOf(folder, path);
+  const isFree = kind === 'nothing' || (kind === 'folder' && (await readdir(join(folder, path))).length === 0);
+  return isFree ? null : path;
+}
+
+/** From the top down. */
+function parentsOf(path: string): string[] {
+  const parts = path.split('/').slice(0, -1);
+  return parts.map((_, index) => parts.slice(0, index + 1).join('/'));
+}
+
+/** Finds among files to be written, named from the repository's top, one that would replace something ignored. */
+export type FindOverwritten = (paths: string[]) => Promise<string | null>;
+
+export async function readIgnored(folder: string): Promise<FindOverwritten> {
+  const top = (await queryGit(folder, ['rev-parse', '--show-toplevel'])).replace(/\n$/, '');
+  // A folder that is ignored as a whole is one name.
+  const args = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory'];
+  const ignored = (await queryGit(top, args, ALL_NAMES)).split('\0').filter(Boolean).map(withoutSlash);
+  const names = new Set(ignored);
+  const holders = new Set(ignored.flatMap(parentsOf));
+  return async (paths) => {
+    for (const path of paths) {
+      if (names.has(path) || holders.has(path)) return path;
+      const obstacle = parentsOf(path).some((parent) => names.has(parent)) && (await findObstacle(top, path));
+      if (obstacle) return obstacle;
+    }
+    return null;
+  };
+}
+
+/** The files that a command would write: "diff" with one or two commits, or "log" with a range of them. */
+export async function writtenBy(folder: string, [command, ...range]: string[]): Promise<string[]> {
+  const options = ['-z', '--name-only', '--no-renames', '--diff-filter=d'];
+  return (await queryGit(folder, [command!, ...options, ...range, '--'], ALL_NAMES)).split('\0').filter(Boolean);
+}
+
+export async function assertIgnoredKept(findOverwritten: FindOverwritten, written: string[]): Promise<void> {
+  const path = await findOverwritten(written);
+  if (path)
+    throw new Error(`“${path}” would be overwritten, and git ignores it, so no commit has it. Move it away first.`);
+}

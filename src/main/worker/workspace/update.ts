@@ -1,0 +1,88 @@
+import { currentBranch, refExists } from './branches';
+import { identityOptions, resolveCommitIdentity } from './commit-identity';
+import { gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
+import { assertGitBranchName } from './git-input';
+import { assertNothingInProgress } from './git-progress';
+import { hasUncommittedWork } from './git-status';
+import { assertIgnoredKept, type FindOverwritten, readIgnored, writtenBy } from './obstacles';
+
+const REMOTE = { timeout: 180_000 };
+/** The whole history comes over once, like a clone. */
+const WHOLE_HISTORY = { timeout: 600_000 };
+
+export async function fetchRemote(folder: string): Promise<void> {
+  await gitChecked(folder, ['fetch', 'origin'], REMOTE);
+}
+
+/** Brings the branch up to date with its own one on the remote. */
+export async function pull(folder: string): Promise<void> {
+  await assertCanUpdate(folder);
+  const branch = await currentBranch(folder);
+  if (!branch) throw new Error('Checkout a branch before pulling');
+  const remote = (await gitIfAny(folder, ['config', '--get', `branch.${branch}.remote`])).trim();
+  await fetchHistory(folder, remote && remote !== '.' ? remote : 'origin');
+  const upstream = (await queryGit(folder, ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])).trim();
+  const target = upstream || `refs/remotes/origin/${branch}`;
+  if (!(await refExists(folder, target))) throw new Error(`${target.replace('refs/remotes/', '')} was not found`);
+  await takeOver(folder, target);
+}
+
+/** Brings the branch up to date with the one that the team integrates into. */
+export async function sync(folder: string, wanted: string): Promise<void> {
+  await assertCanUpdate(folder);
+  const branch = assertGitBranchName(wanted);
+  const current = await currentBranch(folder);
+  if (current === branch) throw new Error('This checkout is already on the integration branch');
+  // Its own branch comes along: what stands there is pushed.
+  const refs = [branch, current].filter(Boolean).map((name) => `refs/heads/${name}`);
+  const onRemote = await gitChecked(folder, ['ls-remote', 'origin', ...refs], REMOTE);
+  const [target, ...others] = refs.filter((ref) => onRemote.split(/\s/).includes(ref));
+  if (target !== refs[0]) throw new Error(`origin/${branch} was not found`);
+  const tracking = (ref: string) => ref.replace('refs/heads/', 'refs/remotes/origin/');
+  await fetchHistory(
+    folder,
+    'origin',
+    [target!, ...others].map((ref) => `+${ref}:${tracking(ref)}`),
+  );
+  await takeOver(folder, tracking(target!));
+}
+
+async function assertCanUpdate(folder: string): Promise<void> {
+  await assertNothingInProgress(folder, 'updating');
+  if (await hasUncommittedWork(folder)) throw new Error('Commit or stash changes before updating.');
+}
+
+/** A repository that was cloned with its latest commits only gets the others first. */
+async function fetchHistory(folder: string, remote: string, refspecs: string[] = []): Promise<void> {
+  const isShallow = (await queryGit(folder, ['rev-parse', '--is-shallow-repository'])).trim() === 'true';
+  if (isShallow) await gitChecked(folder, ['fetch', '--unshallow', remote, ...refspecs], WHOLE_HISTORY);
+  else await gitChecked(folder, ['fetch', remote, ...refspecs], REMOTE);
+}
+
+/** Takes over what is new on another branch: by a rebase where that rewrites nobody's work, else by a merge. */
+async function takeOver(folder: string, target: string): Promise<void> {
+  const identity = identityOptions(await resolveCommitIdentity(folder).catch(() => null));
+  const findOverwritten = await readIgnored(folder);
+  if (await canRebase(folder, target, findOverwritten)) {
+    await gitChecked(folder, [...identity, 'rebase', target], TO_ITS_END);
+    return;
+  }
+  await assertIgnoredKept(findOverwritten, await writtenBy(folder, ['diff', `HEAD...${target}`]));
+  // Whatever the person's own settings say about merges.
+  const options = ['--ff', '--commit', '--no-squash', '--no-edit', '--no-overwrite-ignore'];
+  await gitChecked(folder, [...identity, 'merge', ...options, target], TO_ITS_END);
+}
+
+/** A rebase drops what somebody changed in a merge commit, and makes commits anew that others may have. */
+async function canRebase(folder: string, target: string, findOverwritten: FindOverwritten): Promise<boolean> {
+  const count = async (...range: string[]) => Number(await queryGit(folder, ['rev-list', '--count', ...range]));
+  const own = await count('HEAD', '--not', target);
+  if (own === 0 || (await count('--merges', 'HEAD', '--not', target)) > 0) return false;
+  if ((await count('HEAD', '--not', target, '--remotes')) < own) return false;
+  // On its way it writes the files of the other branch as they are, and those of each commit.
+  const written = [
+    ['diff', 'HEAD', target],
+    ['log', '--format=', `${target}..HEAD`],
+  ];
+  return !(await findOverwritten((await Promise.all(written.map((args) => writtenBy(folder, args)))).flat()));
+}
