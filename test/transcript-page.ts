@@ -1,8 +1,8 @@
 /** Drives the page that holds a transcript alone, with what the agent tools were recorded doing. */
 import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
+import { AGENT_BACKENDS, AGENT_TOOLS } from '../src/common/agent-tools';
 import type { ChatMessage } from '../src/common/chat';
-import type { AgentBackendKind } from '../src/common/worker';
 import { getBackend } from '../src/main/worker/backends';
 import { type RecordedRun, recordedLines, replay } from '../src/main/worker/fixtures/replay';
 import { type Transcript, transcribe } from '../src/server/runs/transcribe';
@@ -15,16 +15,9 @@ export const show = (page: Page, change: object) => page.evaluate(`window.transc
 /** The element that scrolls the transcript, in scripts for its page. */
 export const VIEW = "document.querySelector('[data-analytics-mask]').parentElement";
 
-const BACKENDS: Record<RecordedRun, AgentBackendKind> = {
-  claude: 'claude-code',
-  codex: 'codex',
-  cursor: 'cursor',
-  opencode: 'opencode',
-};
-
 /** What a recorded run wrote into its room, as the server stores it. */
 export function recordedMessages(run: RecordedRun, start: number): ChatMessage[] {
-  const backend = BACKENDS[run];
+  const backend = AGENT_BACKENDS.find((each) => AGENT_TOOLS[each].id === run)!;
   const transcript: Transcript = { backend, closedUpTo: 0, open: null, calls: new Map() };
   const messages = new Map<string, ChatMessage>();
   for (const event of replay(getBackend(backend), recordedLines(run))) {

@@ -13,6 +13,12 @@ interface AgentTool {
   keys: readonly [KeyProvider, ...KeyProvider[]];
   /** It also works without any key. */
   hasFreeModels: boolean;
+  /** It tells each of its messages by itself; others repeat the reply of the whole run. */
+  tellsSingleMessages: boolean;
+  /** It counts tokens over the whole conversation; others over the run. */
+  countsConversation: boolean;
+  /** It tells its tokens without their price. */
+  spendIsEstimated: boolean;
 }
 
 /**
@@ -30,6 +36,9 @@ export const AGENT_TOOLS = {
     ],
     keys: ['cursor'],
     hasFreeModels: false,
+    tellsSingleMessages: false,
+    countsConversation: false,
+    spendIsEstimated: false,
   },
   'claude-code': {
     id: 'claude',
@@ -38,6 +47,9 @@ export const AGENT_TOOLS = {
     versionCommands: [['claude', '--version']],
     keys: ['anthropic'],
     hasFreeModels: false,
+    tellsSingleMessages: false,
+    countsConversation: false,
+    spendIsEstimated: false,
   },
   codex: {
     id: 'codex',
@@ -46,6 +58,9 @@ export const AGENT_TOOLS = {
     versionCommands: [['codex', '--version']],
     keys: ['openai'],
     hasFreeModels: false,
+    tellsSingleMessages: true,
+    countsConversation: true,
+    spendIsEstimated: true,
   },
   opencode: {
     id: 'opencode',
@@ -54,6 +69,9 @@ export const AGENT_TOOLS = {
     versionCommands: [['opencode', '--version']],
     keys: ['anthropic', 'openai'],
     hasFreeModels: true,
+    tellsSingleMessages: false,
+    countsConversation: false,
+    spendIsEstimated: false,
   },
 } as const satisfies Record<string, AgentTool>;
 

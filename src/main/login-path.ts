@@ -1,15 +1,13 @@
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { execCli } from './worker/process';
+import { execCli, extraBinDirs } from './worker/process';
 
 const MARKER = '__PLOVE_PATH__';
 
 const TOOL_FOLDERS = [
-  ...['.local/bin', '.claude/local', '.cursor/bin', '.opencode/bin', '.bun/bin', '.volta/bin', '.npm-global/bin'].map(
-    (folder) => join(homedir(), folder),
-  ),
+  ...extraBinDirs(),
+  ...['.bun/bin', '.volta/bin', '.npm-global/bin'].map((folder) => join(homedir(), folder)),
   '/opt/homebrew/bin',
-  '/usr/local/bin',
 ];
 
 /** What a login shell of this person would search for programs; nothing when it doesn't say so within 5 seconds. */

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
+import type { AgentBackendKind } from '../../common/agent-tools';
 import type { GateFolders, RunGate } from '../../common/worker';
 import type { LocalGate } from './backend';
 import { getConfigDir, userDataFolder } from './config-dir';
@@ -20,8 +21,7 @@ function claudeProjectName(folder: string): string {
   return name.length > 200 ? `${name.slice(0, 200)}*` : name;
 }
 
-/** Where the agent tools put plans, skills and long outputs, which they then read back. */
-function toolFolders(projects: string[], env: NodeJS.ProcessEnv): string[] {
+function claudeFolders(projects: string[], env: NodeJS.ProcessEnv): string[] {
   const claude = env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
   const temporary = [env.CLAUDE_CODE_TMPDIR || tmpdir(), '/tmp'].map((top) =>
     join(top, `claude-${process.getuid?.() ?? 0}`),
@@ -31,9 +31,16 @@ function toolFolders(projects: string[], env: NodeJS.ProcessEnv): string[] {
     join(claude, 'plans'),
     join(claude, 'skills'),
     ...perProject.flatMap((top) => projects.map((project) => join(top, claudeProjectName(project)))),
-    join(env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'opencode', 'tool-output'),
   ];
 }
+
+/** Where each tool puts plans, skills and long outputs, which it then reads back. */
+const TOOL_FOLDERS: Record<AgentBackendKind, (projects: string[], env: NodeJS.ProcessEnv) => string[]> = {
+  cursor: () => [],
+  'claude-code': claudeFolders,
+  codex: () => [],
+  opencode: (_, env) => [join(env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'opencode', 'tool-output')],
+};
 
 /** File tools are judged by their real paths and commands by their words, so a folder is listed both ways. */
 async function withRealPaths(folders: string[]): Promise<string[]> {
@@ -56,7 +63,11 @@ export async function withFolders(
 ): Promise<LocalGate> {
   const { url, token, serverFolder, coversServers } = gate;
   const project = await withRealPaths([await repositoryTop(cwd), cwd]);
-  const own = await withRealPaths([...project, ...(extra.own ?? []), ...toolFolders(project, env)]);
+  const own = await withRealPaths([
+    ...project,
+    ...(extra.own ?? []),
+    ...Object.values(TOOL_FOLDERS).flatMap((folders) => folders(project, env)),
+  ]);
   const privateFolders = [
     ...(await withRealPaths([
       ...userPrivateFolders(),

@@ -2,6 +2,7 @@ import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_p
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import spawn from 'cross-spawn';
+import type { AgentBackendKind, KeyProvider } from '../../common/agent-tools';
 import { storedGithubCredentialEnv } from './git-credentials';
 
 const WINDOWS = process.platform === 'win32';
@@ -224,16 +225,18 @@ function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
+/** Each tool's own folder in the home, besides `.local/bin`. */
+const TOOL_FOLDERS: Record<AgentBackendKind, string | null> = {
+  opencode: '.opencode/bin',
+  'claude-code': '.claude/local',
+  cursor: '.cursor/bin',
+  codex: null,
+};
+
 /** Where agent tools install themselves, whether or not PATH knows. */
 export function extraBinDirs(): string[] {
-  const home = homedir();
-  return [
-    join(home, '.local', 'bin'),
-    join(home, '.opencode', 'bin'),
-    join(home, '.claude', 'local'),
-    join(home, '.cursor', 'bin'),
-    '/usr/local/bin',
-  ];
+  const folders = ['.local/bin', ...Object.values(TOOL_FOLDERS).filter((folder) => folder !== null)];
+  return [...folders.map((folder) => join(homedir(), folder)), '/usr/local/bin'];
 }
 
 /** For asking installed tools about themselves: found in their own folders too, and answering without colours. */
@@ -256,19 +259,17 @@ export function ownEnv(): NodeJS.ProcessEnv {
 }
 
 /** Keys of the machine that a run takes away from its tool by sending them blank. */
-const EMPTY_OVERRIDE_KEYS = [
-  'ANTHROPIC_API_KEY',
-  'ANTHROPIC_AUTH_TOKEN',
-  'CLAUDE_CODE_OAUTH_TOKEN',
-  'OPENAI_API_KEY',
-  'CODEX_API_KEY',
-];
+const EMPTY_OVERRIDE_KEYS: Record<KeyProvider, string[]> = {
+  cursor: [],
+  anthropic: ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'],
+  openai: ['OPENAI_API_KEY', 'CODEX_API_KEY'],
+};
 
 /** The environment of an agent run: the machine's, with the run's own variables over it. */
 export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...ownEnv(), ...runEnv };
   if (!env.HOME?.trim()) env.HOME = homedir();
-  for (const key of EMPTY_OVERRIDE_KEYS) {
+  for (const key of Object.values(EMPTY_OVERRIDE_KEYS).flat()) {
     if (env[key]?.trim() === '') delete env[key];
   }
   // Under CI Claude Code insists on a key in the environment and ignores the person's own sign-in.

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { stripVTControlCharacters } from 'node:util';
+import { knownBackend } from '../../common/agent-tools';
 import type {
   AgentBackend,
   AgentBackendKind,
@@ -27,9 +28,13 @@ import { assertFolder } from './workspace/git';
 const FLUSH_AFTER_MS = 2500;
 /** How long a tool may stay after it has told its failure: the run is over then, and nobody sees what it still does. */
 const LEAVE_AFTER_ERROR_MS = 3000;
-/** How Claude Code, Codex and OpenCode say that they no longer have the conversation that they are to resume. */
-const LOST_CONVERSATION =
-  /No conversation found with session ID|no rollout found for thread id|^Error: Session not found/;
+/** How the tools say that they no longer have the conversation that they are to resume; Cursor doesn't. */
+const LOST_CONVERSATION: Record<AgentBackendKind, RegExp | null> = {
+  cursor: null,
+  'claude-code': /No conversation found with session ID/,
+  codex: /no rollout found for thread id/,
+  opencode: /^Error: Session not found/,
+};
 
 export interface AgentRunOptions {
   /** The folder in which the tool runs. */
@@ -81,9 +86,10 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
   /** Tools keep conversations for some weeks only, and not on another computer: then a new one begins. */
   async function run(): Promise<void> {
     if (!options.sessionId) return attempt(options);
+    const lost = LOST_CONVERSATION[knownBackend(options.backendKind)];
     let isLost = false;
     const onEvent = (event: AgentEvent) => {
-      isLost ||= event.kind === 'error' && LOST_CONVERSATION.test(event.message);
+      isLost ||= event.kind === 'error' && Boolean(lost?.test(event.message));
       if (!isLost) options.onEvent(event);
     };
     await attempt({ ...options, onEvent }).catch((error) => {

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
+import { type CliBackend, isCliBackend } from '../../common/agent-tools';
 import type { SandboxAuthStatus } from '../../common/api/agent-workspace';
 import { avatarColor } from '../../common/avatar-colors';
-import type { AgentBackendKind } from '../../common/worker';
 import { redactText, secretsOfEnv } from '../../main/worker/redact';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -30,7 +30,7 @@ interface CliCommands {
 }
 
 /** How people use the agent tools by hand. */
-const COMMANDS: Partial<Record<AgentBackendKind, CliCommands>> = {
+const COMMANDS: Record<CliBackend, CliCommands> = {
   'claude-code': {
     login: 'claude auth login',
     resume: (id) => `claude --resume ${id}`,
@@ -56,7 +56,7 @@ export function sandboxSeat(db: Database, person: Person, roomId: string, agentI
   const access = requireRoomRole(db, person, roomId, 'work');
   requireActive(access);
   const seat = seatOf(db, roomId, agentId);
-  const commands = seat.runtime === 'cloud' && COMMANDS[seat.backend];
+  const commands = seat.runtime === 'cloud' && isCliBackend(seat.backend) && COMMANDS[seat.backend];
   if (!commands) throw conflict(`${seat.label} has no terminal on the workspace’s server.`);
   if (seat.status === 'stopped') throw conflict(`${seat.label} was stopped.`);
   return { seat, commands, room: access.room };

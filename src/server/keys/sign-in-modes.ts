@@ -13,11 +13,18 @@ export function signInModes(db: Database, personId: string): SignInModes {
   return { userClaudeAuthMode: mode('anthropic'), userCodexAuthMode: mode('openai') };
 }
 
+/** The tools that can work on a person's plan. */
+const MODES: Record<AgentBackendKind, keyof SignInModes | null> = {
+  cursor: null,
+  'claude-code': 'userClaudeAuthMode',
+  codex: 'userCodexAuthMode',
+  opencode: null,
+};
+
 /** Whether the person has chosen their plan for this tool. */
 export function choosesPlan(db: Database, personId: string, backend: AgentBackendKind): boolean {
-  const { userClaudeAuthMode, userCodexAuthMode } = signInModes(db, personId);
-  const mode = backend === 'claude-code' ? userClaudeAuthMode : backend === 'codex' && userCodexAuthMode;
-  return mode === 'subscription';
+  const mode = MODES[backend];
+  return mode !== null && signInModes(db, personId)[mode] === 'subscription';
 }
 
 export function setSignInMode(db: Database, personId: string, provider: string, mode: CliAuthMode): void {

@@ -1,15 +1,8 @@
 import type { MachineSetupCommands } from '../../common/api/machines';
 import { isLoopback } from '../core/config';
-import { quote, type WorkerDownload } from './worker-download';
+import { quote, VENDOR_SCRIPTS, type WorkerDownload } from './worker-download';
 
 const PATH_LINE = 'export PATH="$HOME/.local/bin:$HOME/.opencode/bin:$PATH"';
-
-const VENDOR_SCRIPTS = [
-  ['https://cursor.com/install', 'bash'],
-  ['https://claude.ai/install.sh', 'bash'],
-  ['https://chatgpt.com/codex/install.sh', 'sh'],
-  ['https://opencode.ai/install', 'bash'],
-];
 
 /** What `install.sh` does, to be pasted step by step. No step may end or change the person's shell beyond its PATH. */
 function manualSteps({ archiveUrl, archiveSha256 }: WorkerDownload, access: string): MachineSetupCommands['manual'] {
@@ -23,7 +16,9 @@ function manualSteps({ archiveUrl, archiveSha256 }: WorkerDownload, access: stri
     ],
     'Install the agent CLIs': [
       'script=$(mktemp)',
-      ...VENDOR_SCRIPTS.map(([url, shell]) => `curl -fsSL -o "$script" ${url} && ${shell} "$script" < /dev/null`),
+      ...Object.values(VENDOR_SCRIPTS).map(
+        ([url, shell]) => `curl -fsSL -o "$script" ${url} && ${shell} "$script" < /dev/null`,
+      ),
       'rm -f "$script"',
       'command -v cursor || ! command -v agent || ln -sf "$(command -v agent)" ~/.local/bin/cursor',
     ],

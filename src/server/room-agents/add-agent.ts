@@ -1,6 +1,5 @@
 import type { z } from 'zod';
-import type { KeyProvider } from '../../common/agent-tools';
-import { AGENT_TOOLS } from '../../common/agent-tools';
+import { AGENT_TOOLS, isCliBackend, type KeyProvider } from '../../common/agent-tools';
 import type { newAgent } from '../../common/api/room-agents';
 import type { RoomAgent } from '../../common/rooms';
 import { preparedRepo } from '../agent-workspace/prepared-repos';
@@ -45,17 +44,17 @@ export function requireFreeScope(db: Database, roomId: string, scope: string | n
   if (other) throw conflict(`${other.label} works in ${other.scope_path} already. Choose another folder.`);
 }
 
-const KEYS: [keyof NewAgent & `${string}piKey`, KeyProvider][] = [
-  ['apiKey', 'cursor'],
-  ['anthropicApiKey', 'anthropic'],
-  ['openaiApiKey', 'openai'],
-];
+const KEY_FIELDS: Record<KeyProvider, keyof NewAgent & `${string}piKey`> = {
+  cursor: 'apiKey',
+  anthropic: 'anthropicApiKey',
+  openai: 'openaiApiKey',
+};
 
 /** Where the agent works: on a machine of the person or the team, or on this server. */
 async function findPlace(ctx: ServerContext, person: Person, agentId: string, wanted: NewAgent) {
   const scope = readScope(wanted.scopePath);
   if (wanted.runtime === 'cloud') {
-    if (!wanted.repoUrl && wanted.backend !== 'cursor') {
+    if (!wanted.repoUrl && isCliBackend(wanted.backend)) {
       throw badInput(`${AGENT_TOOLS[wanted.backend].name} in the cloud needs a GitHub repository.`);
     }
     if (wanted.repoUrl && !/^https:\/\/[\w.-]+\/[\w./-]+$/.test(wanted.repoUrl)) {
@@ -107,8 +106,8 @@ export async function addAgent(
     requireFreeScope(db, roomId, place.scope);
     // Typed keys are kept for the way of signing in that needs them, and for no other.
     if (wanted.authMode === 'byok') {
-      for (const [field, provider] of KEYS) {
-        const key = wanted[field];
+      for (const provider of Object.keys(KEY_FIELDS) as KeyProvider[]) {
+        const key = wanted[KEY_FIELDS[provider]];
         if (typeof key === 'string' && key.trim()) storeKey(ctx, person.id, provider, key);
       }
     }

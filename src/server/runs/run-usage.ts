@@ -1,3 +1,4 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { AgentUsage } from '../../common/rooms';
 import type { RunUsage } from '../../common/worker';
 import type { Database } from '../core/database';
@@ -6,11 +7,11 @@ import { purposeOf } from './automation-terms';
 import type { RunRow } from './run';
 
 /**
- * Counts what a run took for its workspace, and answers it. Codex counts over its whole conversation: what the run
- * itself took is the difference.
+ * Counts what a run took for its workspace, and answers it. Where the tool counts over its whole conversation, what the
+ * run itself took is the difference.
  */
 export function recordRunUsage(db: Database, run: RunRow, counted: RunUsage): AgentUsage {
-  const before = run.backend === 'codex' ? earlierUsage(db, run) : null;
+  const before = AGENT_TOOLS[run.backend].countsConversation ? earlierUsage(db, run) : null;
   const own = (field: 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheWriteTokens') =>
     Math.max(0, counted[field] - (before?.[field] ?? 0));
   const usage: AgentUsage = {

@@ -1,3 +1,4 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { ChatMessage } from '../../common/chat';
 import { mergeToolStartAndResult, truncateDetail } from '../../common/tool-detail';
 import type { AgentBackendKind, AgentEvent } from '../../common/worker';
@@ -136,9 +137,8 @@ function takeThought(transcript: Transcript, text: string, isFinal: boolean, new
   return [...changes, changeReply(next, true)];
 }
 
-/** Codex tells each of its messages by itself; the other tools repeat the reply of the whole run. */
 function takeReply(transcript: Transcript, whole: string, newId: () => string): MessageChange[] {
-  const isSingle = transcript.backend === 'codex';
+  const isSingle = AGENT_TOOLS[transcript.backend].tellsSingleMessages;
   const text = isSingle ? whole : whole.slice(transcript.closedUpTo).trimStart();
   if (!text.trim() || text === transcript.open?.text) return [];
   const changes = isSingle && !text.startsWith(transcript.open?.text ?? '') ? closeReply(transcript) : [];

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { AGENT_TOOLS } from '../../../common/agent-tools';
 import type { AgentBackendKind, AgentEvent } from '../../../common/worker';
-import { type RecordedRun, recordedLines, replay } from '../fixtures/replay';
+import { recordedLines, replay } from '../fixtures/replay';
 import { getBackend } from './index';
 
 const ANSWER = 'Done. I wrote **hello.txt** and changed its greeting.\n\n```js\nconsole.log("hello");\n```\n';
@@ -31,33 +32,23 @@ function story(events: AgentEvent[]): string[] {
 
 const work = (write: string, edit: string) => ['think', 'say', 'bash', 'say', write, 'say', edit, 'say'];
 
+/** Each tool has a recorded run in `fixtures/`. */
+const STORIES: Record<AgentBackendKind, string[]> = {
+  // Claude Code thinks again before every step.
+  'claude-code': [
+    ...['think', 'say', 'bash', 'think', 'say', 'write with diff', 'think', 'say', 'edit with diff', 'think', 'say'],
+    'done with usage',
+  ],
+  // Codex writes by a command and edits with a patch; what changed comes from git.
+  codex: ['think', 'say', 'bash', 'say', 'bash', 'edit', 'say', 'done with usage'],
+  opencode: [...work('write', 'edit'), 'done with usage'],
+  cursor: [...work('write with diff', 'edit with diff'), 'done'],
+};
+
 describe('the same piece of work, told by each tool', () => {
-  it.each<[AgentBackendKind, RecordedRun, string[]]>([
-    // Claude Code thinks again before every step.
-    [
-      'claude-code',
-      'claude',
-      [
-        'think',
-        'say',
-        'bash',
-        'think',
-        'say',
-        'write with diff',
-        'think',
-        'say',
-        'edit with diff',
-        'think',
-        'say',
-        'done with usage',
-      ],
-    ],
-    // Codex writes by a command and edits with a patch; what changed comes from git.
-    ['codex', 'codex', ['think', 'say', 'bash', 'say', 'bash', 'edit', 'say', 'done with usage']],
-    ['opencode', 'opencode', [...work('write', 'edit'), 'done with usage']],
-    ['cursor', 'cursor', [...work('write with diff', 'edit with diff'), 'done']],
-  ])('%s', (kind, recorded, expected) => {
-    const events = replay(getBackend(kind), recordedLines(recorded));
+  it.each(Object.entries(STORIES))('%s', (name, expected) => {
+    const kind = name as AgentBackendKind;
+    const events = replay(getBackend(kind), recordedLines(AGENT_TOOLS[kind].id));
     expect(story(events)).toEqual(expected);
 
     expect(events[0]).toMatchObject({ kind: 'session', sessionId: expect.stringMatching(/\S/) });

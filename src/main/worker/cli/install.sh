@@ -7,7 +7,7 @@
 #   --token nst_…   setup token from Nuvra → Machines → Add machine
 #   --server URL    API URL (only for self-hosted / dev servers)
 #   --name NAME     machine name shown in Nuvra (default: hostname)
-#   --agents LIST   agent CLIs to install (default: cursor,claude,codex,opencode)
+#   --agents LIST   agent CLIs to install (default: @AGENTS@)
 #   --no-agents     skip agent CLIs (Nuvra worker only)
 #   --no-service    connect but don't install a background service
 
@@ -19,8 +19,11 @@ main() {
   archive_url=@ARCHIVE_URL@
   archive_sha256=@ARCHIVE_SHA256@
   default_server=@SERVER_URL@
+  all_agents=@AGENTS@
+  # One tool a line: its id, the address of its vendor's script, the shell for it and its name.
+  vendor_scripts=@VENDOR_SCRIPTS@
 
-  token='' server='' name='' agents=cursor,claude,codex,opencode service=on
+  token='' server='' name='' agents=$all_agents service=on
 
   say() { printf '%s\n' "$*"; }
   step() { printf '\n\033[1m==> %s\033[0m\n' "$*"; }
@@ -107,11 +110,19 @@ main() {
     say "PATH includes $HOME/.local/bin"
   }
 
-  # Takes the tool's name, its script's address and the shell for it. The script is downloaded whole first: piped into
+  # Prints a tool's line of the list above, without its id.
+  vendor_script() {
+    say "$vendor_scripts" | while read -r id script; do
+      [ "$id" != "$1" ] || say "$script"
+    done
+  }
+
+  # Takes the script's address, the shell for it and the tool's name. The script is downloaded whole first: piped into
   # the shell, a failed download would count as installed and a cut one would run half.
   run_vendor_script() {
-    if ! { curl -fsSL --proto '=https' -o "$scratch/vendor.sh" "$2" && "$3" "$scratch/vendor.sh" </dev/null; }; then
-      say "$1 install failed (continuing)"
+    if ! { curl -fsSL --proto '=https' -o "$scratch/vendor.sh" "$1" && "$2" "$scratch/vendor.sh" </dev/null; }; then
+      shift 2
+      say "$* install failed (continuing)"
     fi
   }
 
@@ -119,19 +130,18 @@ main() {
     [ -n "$agents" ] || return 0
     step "Installing agent CLIs: $agents"
     for agent in $(say "$agents" | tr , ' '); do
-      case $agent in
-        cursor)
-          run_vendor_script 'Cursor CLI' https://cursor.com/install bash
-          if has agent && ! has cursor; then
-            ln -sf "$(command -v agent)" "$HOME/.local/bin/cursor"
-            say "Linked agent → $HOME/.local/bin/cursor (Nuvra looks for cursor)"
-          fi
-          ;;
-        claude | claude-code) run_vendor_script 'Claude Code' https://claude.ai/install.sh bash ;;
-        opencode) run_vendor_script OpenCode https://opencode.ai/install bash ;;
-        codex) run_vendor_script Codex https://chatgpt.com/codex/install.sh sh ;;
-        *) say "Skipping unknown agent '$agent' (use cursor, claude, codex, opencode)" ;;
-      esac
+      [ "$agent" != claude-code ] || agent=claude
+      script=$(vendor_script "$agent")
+      if [ -z "$script" ]; then
+        say "Skipping unknown agent '$agent' (use $(say "$all_agents" | sed 's/,/, /g'))"
+        continue
+      fi
+      # shellcheck disable=SC2086 # its words are the arguments
+      run_vendor_script $script
+      if [ "$agent" = cursor ] && has agent && ! has cursor; then
+        ln -sf "$(command -v agent)" "$HOME/.local/bin/cursor"
+        say "Linked agent → $HOME/.local/bin/cursor (Nuvra looks for cursor)"
+      fi
     done
   }
 

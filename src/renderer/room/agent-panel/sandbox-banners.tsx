@@ -7,7 +7,7 @@ import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
 import { useAction } from '../../lib/use-action';
 import { useCopy } from '../../lib/use-copy';
-import { planLabel, type SignInPrompt } from './sign-in';
+import { type SignInPrompt, signInOf } from './sign-in';
 
 const BAR = 'flex shrink-0 flex-wrap items-center gap-x-2 gap-y-1.5 border-b border-line px-3 py-2 text-sm';
 
@@ -24,7 +24,7 @@ interface SignInProps {
 export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType }: SignInProps) {
   const [code, setCode] = useState('');
   const [copied, copy] = useCopy();
-  const plan = planLabel(backend);
+  const { plan, givesCode } = signInOf(backend);
   if (!prompt) {
     return (
       <div className={cn(BAR, 'bg-warning-soft')}>
@@ -38,7 +38,6 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
     );
   }
   const { url, deviceCode } = prompt;
-  const showsCode = backend === 'codex';
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!code.trim()) return;
@@ -49,7 +48,7 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
     <div className={cn(BAR, 'bg-warning-soft')}>
       <p className="grow whitespace-pre-wrap text-ink">
         {url
-          ? `1. Open the sign-in page  2. ${showsCode ? 'Enter the code' : 'Paste the code it shows'}`
+          ? `1. Open the sign-in page  2. ${givesCode ? 'Enter the code' : 'Paste the code it shows'}`
           : 'Waiting for the sign-in link…'}
       </p>
       {url && (
@@ -66,7 +65,7 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
       <Button size="sm" onClick={onCheck}>
         Check again
       </Button>
-      {showsCode && deviceCode && (
+      {givesCode && deviceCode && (
         <div className="w-full">
           <Button
             size="sm"
@@ -79,7 +78,7 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
           </Button>
         </div>
       )}
-      {!showsCode && url && (
+      {!givesCode && url && (
         <form className="flex w-full gap-1.5" onSubmit={submit}>
           <Input
             aria-label="Sign-in code"

@@ -1,4 +1,5 @@
 /** Signing an agent's command-line tool in with a person's own subscription, from what its terminal prints. */
+import { type CliBackend, isCliBackend } from '../../../common/agent-tools';
 import { parseUrl } from '../../lib/parse-url';
 
 /** The state of the sign-in is looked up this often, for five minutes. */
@@ -16,11 +17,15 @@ const ANSI_PATTERN = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[
 
 export const stripAnsi = (text: string): string => text.replace(ANSI_PATTERN, '');
 
-/** The subscription that a backend's tool signs in with. */
-export function planLabel(backend: string | null | undefined): string {
-  if (backend === 'codex') return 'ChatGPT';
-  return backend === 'opencode' ? 'OpenCode' : 'Claude';
-}
+/** The subscription that a tool signs in with, and whether it gives a code for the sign-in page or takes one from it. */
+const SIGN_INS: Record<CliBackend, { plan: string; givesCode: boolean }> = {
+  'claude-code': { plan: 'Claude', givesCode: false },
+  codex: { plan: 'ChatGPT', givesCode: true },
+  opencode: { plan: 'OpenCode', givesCode: false },
+};
+
+export const signInOf = (backend: string | null | undefined) =>
+  SIGN_INS[isCliBackend(backend) ? backend : 'claude-code'];
 
 export interface SignInPrompt {
   url: string | null;

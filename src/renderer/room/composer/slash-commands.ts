@@ -1,3 +1,4 @@
+import { isAgentBackend } from '../../../common/agent-tools';
 import type { AgentBackendKind, CliCommandCatalog } from '../../../common/worker';
 
 export interface SlashCommand {
@@ -97,6 +98,14 @@ function claudeCommandsFrom(catalog: CliCommandCatalog | null | undefined): Slas
   return [CLEAR, ...builtins, ...custom];
 }
 
+/** The commands that each tool acts on when it reads them in a prompt. */
+const TOOL_COMMANDS: Record<AgentBackendKind, (catalog?: CliCommandCatalog | null) => SlashCommand[]> = {
+  cursor: () => [],
+  'claude-code': claudeCommandsFrom,
+  codex: () => [],
+  opencode: () => [],
+};
+
 const PLOVE_NAMES = new Set(PLOVE_COMMANDS.map(({ name }) => name));
 
 /** What a person may call in the chat of an agent of that kind. */
@@ -104,8 +113,8 @@ export function slashCommandsFor(
   backend: AgentBackendKind | null | undefined,
   catalog?: CliCommandCatalog | null,
 ): SlashCommand[] {
-  if (backend !== 'claude-code') return [...PLOVE_COMMANDS];
-  return [...PLOVE_COMMANDS, ...claudeCommandsFrom(catalog).filter(({ name }) => !PLOVE_NAMES.has(name))];
+  const own = backend && isAgentBackend(backend) ? TOOL_COMMANDS[backend](catalog) : [];
+  return [...PLOVE_COMMANDS, ...own.filter(({ name }) => !PLOVE_NAMES.has(name))];
 }
 
 /** Those whose name begins with the query, then those that hold it elsewhere. */

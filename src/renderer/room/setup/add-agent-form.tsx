@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
-import { AGENT_BACKENDS, isCliBackend } from '../../../common/agent-tools';
+import { AGENT_BACKENDS, AGENT_TOOLS, isCliBackend, type KeyProvider } from '../../../common/agent-tools';
 import type { AgentAuthMode, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import { isPersonalWorkspace } from '../../../common/workspaces';
@@ -23,6 +23,7 @@ import { AgentFacePicker } from './agent-face-picker';
 import {
   type AgentForm,
   type AgentFormDefaults,
+  KEY_MAKERS,
   newAgentForm,
   signInsOffered,
   withBackend,
@@ -37,7 +38,7 @@ import {
 import { FormGroup } from './form-group';
 import { fieldClass } from './form-look';
 import { GithubRepoList } from './github-repo-list';
-import { KEY_MAKERS, KeyFields, type KeyMaker } from './key-fields';
+import { CLEAR_KEY, KeyFields } from './key-fields';
 import { keyStatus } from './key-status';
 import { LocalFolderField } from './local-folder-field';
 import { MachinePicker } from './machine-picker';
@@ -70,7 +71,7 @@ const MODES = [
 function signInLabel(mode: AgentAuthMode, backend: AgentBackendKind, inTeam: boolean): string {
   if (mode === 'cli') return backend === 'cursor' ? 'Cursor local login' : 'Local CLI login';
   if (mode === 'byok') return 'Bring your own key';
-  if (backend === 'opencode') return 'No API key (free models)';
+  if (AGENT_TOOLS[backend].hasFreeModels) return 'No API key (free models)';
   return inTeam ? 'Team / server key' : 'Server key';
 }
 
@@ -149,11 +150,11 @@ export function AddAgentForm({
     setBusy(false);
   };
 
-  const clearKey = async (maker: KeyMaker) => {
-    const { field, clear, cleared } = KEY_MAKERS[maker];
+  const clearKey = async (maker: KeyProvider) => {
+    const { clear, cleared } = CLEAR_KEY[maker];
     try {
       await clear();
-      set({ [field]: '' });
+      set({ [KEY_MAKERS[maker].field]: '' });
       authStatus.update((answer) => answer && { ...answer, ...cleared });
     } catch (error) {
       showError(failureText(error));

@@ -1,6 +1,6 @@
 /** What a person has chosen for a new agent, and how one choice changes the others. */
 
-import { AGENT_BACKENDS, isCliBackend } from '../../../common/agent-tools';
+import { AGENT_BACKENDS, isCliBackend, type KeyProvider } from '../../../common/agent-tools';
 import type { AgentAuthMode, AgentFaceConfig, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
@@ -33,6 +33,13 @@ export interface AgentForm {
   planMode: boolean;
   seedContext: boolean;
 }
+
+/** Where a maker's key stands in the form, and how such keys begin. */
+export const KEY_MAKERS = {
+  cursor: { name: 'Cursor', field: 'apiKey', prefix: 'key_…' },
+  anthropic: { name: 'Anthropic', field: 'anthropicApiKey', prefix: 'sk-ant-…' },
+  openai: { name: 'OpenAI', field: 'openaiApiKey', prefix: 'sk-…' },
+} as const satisfies Record<KeyProvider, { name: string; field: keyof AgentForm; prefix: string }>;
 
 /** What the room brings along. */
 export interface AgentFormDefaults {

@@ -1,51 +1,36 @@
+import { Fragment } from 'react';
+import { AGENT_TOOLS, type KeyProvider } from '../../../common/agent-tools';
 import { clearAnthropicByokKey, clearByokKey, clearOpenaiByokKey } from '../../api/keys';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
 import { Input } from '../../kit/input';
 import { cn } from '../../lib/cn';
-import type { AgentForm } from './agent-form';
+import { type AgentForm, KEY_MAKERS } from './agent-form';
 import { fieldClass } from './form-look';
 import type { KeyStatus } from './key-status';
 
-export type KeyMaker = 'cursor' | 'anthropic' | 'openai';
-
-/** Where a maker's key stands in the form, how such keys begin, how a saved one is forgotten and what is known then. */
-export const KEY_MAKERS = {
-  cursor: {
-    name: 'Cursor',
-    field: 'apiKey',
-    prefix: 'key_…',
-    clear: clearByokKey,
-    cleared: { userByokConfigured: false, userByokHint: null },
-  },
+/** How a maker's saved key is forgotten, and what is known then. */
+export const CLEAR_KEY = {
+  cursor: { clear: clearByokKey, cleared: { userByokConfigured: false, userByokHint: null } },
   anthropic: {
-    name: 'Anthropic',
-    field: 'anthropicApiKey',
-    prefix: 'sk-ant-…',
     clear: clearAnthropicByokKey,
     cleared: { userAnthropicByokConfigured: false, userAnthropicByokHint: null },
   },
-  openai: {
-    name: 'OpenAI',
-    field: 'openaiApiKey',
-    prefix: 'sk-…',
-    clear: clearOpenaiByokKey,
-    cleared: { userOpenaiByokConfigured: false, userOpenaiByokHint: null },
-  },
-} as const;
+  openai: { clear: clearOpenaiByokKey, cleared: { userOpenaiByokConfigured: false, userOpenaiByokHint: null } },
+} as const satisfies Record<KeyProvider, object>;
 
 interface Props {
   form: AgentForm;
   keys: KeyStatus;
-  onKey: (maker: KeyMaker, key: string) => void;
-  onClear: (maker: KeyMaker) => void;
+  onKey: (maker: KeyProvider, key: string) => void;
+  onClear: (maker: KeyProvider) => void;
 }
 
 /** The keys that the chosen way to sign in asks for; nothing for all other ways. */
 export function KeyFields({ form, keys, onKey, onClear }: Props) {
   if (form.authMode !== 'byok') return null;
-  const { backend } = form;
-  const field = (maker: KeyMaker, placeholder: string, hint?: string) => {
+  const tool = AGENT_TOOLS[form.backend];
+  const field = (maker: KeyProvider, placeholder: string, hint?: string) => {
     const { name, field } = KEY_MAKERS[maker];
     return (
       <KeyField
@@ -54,14 +39,14 @@ export function KeyFields({ form, keys, onKey, onClear }: Props) {
         placeholder={placeholder}
         value={form[field]}
         onChange={(key) => onKey(maker, key)}
-        // The fields of OpenCode are a help, not the place where keys are kept.
-        clear={keys[maker].saved && backend !== 'opencode' ? () => onClear(maker) : undefined}
+        // Where no key is needed the fields are a help, not the place where keys are kept.
+        clear={keys[maker].saved && !tool.hasFreeModels ? () => onClear(maker) : undefined}
         clearLabel={`Clear saved ${name} key`}
       />
     );
   };
 
-  if (backend === 'cursor') {
+  if (form.backend === 'cursor') {
     const { saved, hint } = keys.cursor;
     const line =
       saved && !form.apiKey.trim()
@@ -71,18 +56,19 @@ export function KeyFields({ form, keys, onKey, onClear }: Props) {
           : `Paste your Cursor API key (${KEY_MAKERS.cursor.prefix})`;
     return field('cursor', saved ? 'Paste new key to replace…' : KEY_MAKERS.cursor.prefix, line);
   }
-  if (backend === 'opencode') {
-    const placeholder = (maker: KeyMaker) =>
+  if (tool.hasFreeModels) {
+    const placeholder = (maker: KeyProvider) =>
       keys[maker].saved ? `Using saved ${keys[maker].hint || 'key'} — paste to replace` : KEY_MAKERS[maker].prefix;
     return (
       <>
-        <p className="text-sm text-muted">Optional — free OpenCode models run without a key.</p>
-        {field('anthropic', placeholder('anthropic'))}
-        {field('openai', placeholder('openai'))}
+        <p className="text-sm text-muted">Optional — free {tool.name} models run without a key.</p>
+        {tool.keys.map((maker) => (
+          <Fragment key={maker}>{field(maker, placeholder(maker))}</Fragment>
+        ))}
       </>
     );
   }
-  const maker = backend === 'codex' ? 'openai' : 'anthropic';
+  const [maker] = tool.keys;
   const { saved, shared, plan } = keys[maker];
   if (plan) {
     return maker === 'openai' ? null : (

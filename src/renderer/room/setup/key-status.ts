@@ -1,3 +1,4 @@
+import type { KeyProvider } from '../../../common/agent-tools';
 import type { AuthStatus } from '../../../common/api/keys';
 
 /** What there is of one maker's keys. */
@@ -11,10 +12,7 @@ interface Keys {
   plan: boolean;
 }
 
-export interface KeyStatus {
-  cursor: Keys;
-  anthropic: Keys;
-  openai: Keys;
+export interface KeyStatus extends Record<KeyProvider, Keys> {
   /** Whether agents can run in the cloud, which is the workspace server itself. */
   hostsAgents: boolean;
   /** Whether a typed key is kept for later agents. */

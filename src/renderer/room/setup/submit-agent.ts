@@ -1,4 +1,4 @@
-import { isCliBackend } from '../../../common/agent-tools';
+import { AGENT_TOOLS, isCliBackend, type KeyProvider } from '../../../common/agent-tools';
 import type { NewRoomAgent } from '../../../common/api/room-agents';
 import { parseGithubHttpsRepo } from '../../../common/github-repo';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
@@ -8,7 +8,7 @@ import { trackAgentAdded } from '../../lib/analytics';
 import { settingsHref } from '../../navigation/settings-href';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
-import type { AgentForm } from './agent-form';
+import { type AgentForm, KEY_MAKERS } from './agent-form';
 import type { KeyStatus } from './key-status';
 
 export interface AgentPlace {
@@ -56,6 +56,8 @@ export function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'ma
     : null;
 }
 
+const typedKey = (form: AgentForm, maker: KeyProvider): string => form[KEY_MAKERS[maker].field].trim();
+
 /** What is missing for the agent's tool to sign in. */
 export function signInRefusal(form: AgentForm, { orgId, keys }: Pick<AgentPlace, 'orgId' | 'keys'>): Refusal | null {
   const { backend, authMode } = form;
@@ -65,12 +67,14 @@ export function signInRefusal(form: AgentForm, { orgId, keys }: Pick<AgentPlace,
   if (isCloud && !keys.hostsAgents) {
     return refuse('This server runs no cloud agents. Whoever runs it can allow them with NUVRA_HOST_AGENTS=1');
   }
-  if (isCloud && authMode === 'byok') {
-    for (const [tool, name, typed, { saved, shared, plan }] of [
-      ['claude-code', 'Anthropic', form.anthropicApiKey, keys.anthropic],
-      ['codex', 'OpenAI', form.openaiApiKey, keys.openai],
-    ] as const) {
-      if (backend !== tool || typed.trim() || saved || shared || plan) continue;
+  const { keys: makers, hasFreeModels } = AGENT_TOOLS[backend];
+  if (isCloud && authMode === 'byok' && isCliBackend(backend) && !hasFreeModels) {
+    const hasKey = makers.some((maker) => {
+      const { saved, shared, plan } = keys[maker];
+      return typedKey(form, maker) || saved || shared || plan;
+    });
+    const { name } = KEY_MAKERS[makers[0]];
+    if (!hasKey) {
       return inTeam
         ? refuse(`Set a shared ${name} key in Team settings, or paste your key`, wayOut)
         : refuse(`Paste your ${name} API key for ${cloudBackendName(backend)}`);
@@ -100,7 +104,7 @@ export function agentRequest(form: AgentForm, folder: string): NewRoomAgent {
   const { backend, runtime } = form;
   const isLocal = runtime === 'local';
   const repoUrl = (form.workspace === 'github' && parseGithubHttpsRepo(form.repoUrl)) || undefined;
-  const typed = (key: string, ...tools: string[]) => (tools.includes(backend) && key.trim()) || undefined;
+  const makers: readonly KeyProvider[] = AGENT_TOOLS[backend].keys;
   return {
     label: form.label.trim() || 'Agent',
     face: form.face,
@@ -120,9 +124,7 @@ export function agentRequest(form: AgentForm, folder: string): NewRoomAgent {
           ...(repoUrl && { repoUrl, startingRef: startingRef(form), autoCreatePR: form.autoCreatePR }),
           hasRepo: backend === 'cursor' ? form.workspace !== 'none' : undefined,
         }),
-    apiKey: typed(form.apiKey, 'cursor'),
-    anthropicApiKey: typed(form.anthropicApiKey, 'claude-code', 'opencode'),
-    openaiApiKey: typed(form.openaiApiKey, 'codex', 'opencode'),
+    ...Object.fromEntries(makers.map((maker) => [KEY_MAKERS[maker].field, typedKey(form, maker) || undefined])),
   };
 }
 

@@ -10,6 +10,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { Switch } from '../../kit/switch';
 import { failureText, useResource } from '../../lib/resource';
 import { Link } from '../../navigation/router';
+import { toolNames } from '../../widgets/machines/agent-backends';
 import { AccountPage } from './account-page';
 
 type Setting = keyof DesktopSettings;
@@ -87,11 +88,7 @@ export function PreferencesScreen() {
         )}
       </Section>
       <Section icon={Cpu} title="Local agents">
-        {row(
-          'localAgentsEnabled',
-          'Run agents on this computer',
-          'Serve Local sessions with Cursor, Claude Code, Codex, or OpenCode.',
-        )}
+        {row('localAgentsEnabled', 'Run agents on this computer', `Serve Local sessions with ${toolNames('or')}.`)}
       </Section>
       <Section icon={RefreshCw} title="Updates">
         <SettingsRow

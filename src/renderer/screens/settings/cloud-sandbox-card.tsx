@@ -1,5 +1,6 @@
 import { Box, KeyRound } from 'lucide-react';
 import { useState } from 'react';
+import { AGENT_BACKENDS, isCliBackend } from '../../../common/agent-tools';
 import type { SandboxAccount } from '../../../common/api/keys';
 import {
   clearSandboxAccountKey,
@@ -17,6 +18,7 @@ import { Switch } from '../../kit/switch';
 import { useConfirm } from '../../kit/use-confirm';
 import { useResource } from '../../lib/resource';
 import { usePlacedAction } from '../../lib/use-placed-action';
+import { toolNames } from '../../widgets/machines/agent-backends';
 import { CardLoading } from './card-loading';
 import { SecretForm, SecretInput } from './secret-form';
 
@@ -27,7 +29,7 @@ export function CloudSandboxCard({ orgId }: { orgId?: string }) {
   return (
     <SettingsCard
       title="Sandbox provider"
-      description="Where cloud Claude Code, Codex, and OpenCode agents run. By default they use Nuvra's sandboxes and count against your plan's sandbox minutes."
+      description={`Where cloud ${toolNames('and', AGENT_BACKENDS.filter(isCliBackend))} agents run. By default they use Nuvra's sandboxes and count against your plan's sandbox minutes.`}
       action={
         data && (
           <StatusPill dot tone={data.enabled ? 'accent' : 'muted'}>

@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Machine } from '../../../../common/workspaces';
+import { toolNames } from '../../../widgets/machines/agent-backends';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { TeamAvatar } from '../team-marks';
 
@@ -19,7 +20,7 @@ export function ChooseStep({ orgId, orgName, canAddTeam, onApp, onStart }: Props
   return (
     <div className="-mt-2 flex flex-col gap-2">
       <p className="mb-2 text-ui text-muted">
-        Any computer or VM with Cursor, Claude Code, Codex, or OpenCode can run agents for your sessions.
+        Any computer or VM with {toolNames('or')} can run agents for your sessions.
       </p>
       <OptionCard
         icon={<MachineAvatar seed="opt-laptop" os="darwin" size={44} />}

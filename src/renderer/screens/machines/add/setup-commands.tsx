@@ -1,7 +1,9 @@
 import { Container, FileTerminal, ListOrdered } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { AGENT_BACKENDS } from '../../../../common/agent-tools';
 import type { MachineSetupCommands } from '../../../../common/api/machines';
 import { Tabs } from '../../../kit/tabs';
+import { cloudBackendName, toolNames } from '../../../widgets/machines/agent-backends';
 import { CodeBlock, CopyLine, InlineCode } from './copyable-code';
 
 const TABS = [
@@ -23,8 +25,8 @@ export function SetupCommands({ commands }: { commands: MachineSetupCommands }) 
         <>
           <CodeBlock text={commands.script} />
           <Note>
-            Adds ~/.local/bin to PATH, installs Cursor / Claude Code / Codex / OpenCode, installs the Nuvra CLI,
-            connects this machine, and starts a boot service so those CLIs show as installed. Linux and macOS.
+            Adds ~/.local/bin to PATH, installs {AGENT_BACKENDS.map(cloudBackendName).join(' / ')}, installs the Nuvra
+            CLI, connects this machine, and starts a boot service so those CLIs show as installed. Linux and macOS.
           </Note>
         </>
       )}
@@ -57,8 +59,7 @@ export function SetupCommands({ commands }: { commands: MachineSetupCommands }) 
         <>
           <CodeBlock text={commands.docker} />
           <Note>
-            The image ships Cursor, Claude Code, Codex, and OpenCode. Work folders live in the{' '}
-            <InlineCode>nuvra-work</InlineCode> volume.
+            The image ships {toolNames('and')}. Work folders live in the <InlineCode>nuvra-work</InlineCode> volume.
           </Note>
           <Note>The container downloads them at its first start, which takes a few minutes.</Note>
         </>

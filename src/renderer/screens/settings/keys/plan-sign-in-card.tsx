@@ -10,10 +10,11 @@ import { useAction } from '../../../lib/use-action';
 import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
 import { CardLoading } from '../card-loading';
 
-const ROWS = [
-  { provider: 'anthropic', field: 'userClaudeAuthMode', logo: 'claude', product: 'Claude Code', plan: 'Claude plan' },
-  { provider: 'openai', field: 'userCodexAuthMode', logo: 'codex', product: 'Codex', plan: 'ChatGPT plan' },
-] as const;
+const ROWS = {
+  userClaudeAuthMode: { provider: 'anthropic', logo: 'claude', product: 'Claude Code', plan: 'Claude plan' },
+  userCodexAuthMode: { provider: 'openai', logo: 'codex', product: 'Codex', plan: 'ChatGPT plan' },
+} as const satisfies Record<keyof SignInModes, object>;
+const FIELDS = Object.keys(ROWS) as (keyof SignInModes)[];
 
 const OPTIONS: [CliAuthMode, string][] = [
   ['api_key', 'API key'],
@@ -28,11 +29,11 @@ export function PlanSignInCard() {
       title="Cloud agent sign-in"
       description="Run cloud Claude Code and Codex agents in sessions you own on an API key, or on your own plan. With a plan, you sign in once from the agent's Terminal tab — Nuvra never sees your plan credentials."
     >
-      {ROWS.map((row) => (
+      {FIELDS.map((field) => (
         <SignInRow
-          key={row.provider}
-          row={row}
-          mode={modes.data && (modes.data[row.field] ?? 'api_key')}
+          key={field}
+          row={ROWS[field]}
+          mode={modes.data && (modes.data[field] ?? 'api_key')}
           onChange={(next) => modes.update(() => next)}
         />
       ))}
@@ -42,7 +43,7 @@ export function PlanSignInCard() {
 }
 
 interface RowProps {
-  row: (typeof ROWS)[number];
+  row: (typeof ROWS)[keyof SignInModes];
   mode: CliAuthMode | null;
   onChange: (modes: SignInModes) => void;
 }

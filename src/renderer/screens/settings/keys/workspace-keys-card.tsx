@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { KeyProvider } from '../../../../common/agent-tools';
+import { AGENT_BACKENDS, AGENT_TOOLS, type KeyProvider } from '../../../../common/agent-tools';
 import type { ProviderKey } from '../../../../common/workspaces';
 import { Button } from '../../../kit/button';
 import { SettingsCard } from '../../../kit/settings/settings-card';
@@ -9,15 +9,22 @@ import { StatusPill } from '../../../kit/settings/status-pill';
 import { useConfirm } from '../../../kit/use-confirm';
 import { usePlacedAction } from '../../../lib/use-placed-action';
 import { type ModelProvider, ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
+import { toolNames } from '../../../widgets/machines/agent-backends';
 import { SecretForm, SecretInput } from '../secret-form';
 import { isTeamSlot, type SlotState, slotRequests } from './key-slots';
 
 const LOGOS: Record<KeyProvider, ModelProvider> = { cursor: 'cursor', anthropic: 'claude', openai: 'codex' };
 const PLACEHOLDERS: Record<KeyProvider, string> = { cursor: 'key_…', anthropic: 'sk-ant-…', openai: 'sk-…' };
+/** The tools that take a provider's key. */
+const toolsWith = (provider: KeyProvider) =>
+  toolNames(
+    'and',
+    AGENT_BACKENDS.filter((backend) => AGENT_TOOLS[backend].keys.some((each) => each === provider)),
+  );
 const USED_FOR: Record<KeyProvider, string> = {
-  cursor: 'Cursor cloud and local agents',
-  anthropic: 'Claude Code and OpenCode agents, and Claude models',
-  openai: 'Codex and OpenCode agents, and GPT models',
+  cursor: `${toolsWith('cursor')} cloud and local agents`,
+  anthropic: `${toolsWith('anthropic')} agents, and Claude models`,
+  openai: `${toolsWith('openai')} agents, and GPT models`,
 };
 
 interface Props {

@@ -31,7 +31,7 @@ export function StatTiles({ snapshot: { swarm, agents }, counts }: { snapshot: S
       <StatTile label="Hypotheses critiqued" icon={Lightbulb} {...share(counts.critiqued, counts.hypotheses)} />
       <StatTile label="Spend" icon={Coins} ratio={ratioOf(swarm.spentUsd, swarm.budgetUsd)}>
         {formatUsd(swarm.spentUsd)}
-        <EstimatedHint show={agents.some(({ backend, spentUsd }) => backend === 'codex' && spentUsd > 0)} />
+        <EstimatedHint backends={agents.filter(({ spentUsd }) => spentUsd > 0).map(({ backend }) => backend)} />
         {!!swarm.tokensUsed && (
           <span className="ml-1 text-xs font-normal tracking-normal text-muted">
             {' '}

@@ -1,6 +1,8 @@
 /** The small pieces that all swarm screens show. */
+
 import { Box, Check, LayoutGrid } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { AGENT_BACKENDS, AGENT_TOOLS } from '../../../../common/agent-tools';
 import type { Swarm, SwarmStatus } from '../../../../common/swarms';
 import { Badge } from '../../../kit/badge';
 import { Label } from '../../../kit/label';
@@ -8,7 +10,7 @@ import { Progress } from '../../../kit/progress';
 import { Segmented } from '../../../kit/segmented';
 import { cn } from '../../../lib/cn';
 import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
-import { cloudBackendLogo, cloudBackendName } from '../../../widgets/machines/agent-backends';
+import { cloudBackendLogo, cloudBackendName, toolNames } from '../../../widgets/machines/agent-backends';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { formatSwarmModelLabel, formatUsd, ratioOf } from './swarm-formats';
 import { type AuthorRole, phaseSteps, roleMeta, STATUS_META, TONE_TEXT } from './swarm-meta';
@@ -133,10 +135,15 @@ export function RoleName({ of: role }: { of: AuthorRole }) {
   return <span className={text ?? TONE_TEXT[tone]}>{label}</span>;
 }
 
-export function EstimatedHint({ show }: { show: boolean }) {
-  if (!show) return null;
+/** Stands behind a sum that holds what some of these tools spent, where one doesn't tell its price. */
+export function EstimatedHint({ backends }: { backends: readonly string[] }) {
+  const estimated = AGENT_BACKENDS.filter((each) => AGENT_TOOLS[each].spendIsEstimated && backends.includes(each));
+  if (estimated.length === 0) return null;
   return (
-    <span title="Codex spend is estimated from token counts" className="text-xs font-normal text-faint">
+    <span
+      title={`${toolNames('and', estimated)} spend is estimated from token counts`}
+      className="text-xs font-normal text-faint"
+    >
       {' '}
       est.
     </span>

@@ -31,7 +31,7 @@ export function AgentDrawer({ swarmId, agent, onClose, floating }: Props) {
     description: (
       <>
         <RoleName of={agent.role} /> · {counted(agent.cycles, 'cycle')} · {formatUsd(agent.spentUsd)}
-        <EstimatedHint show={agent.backend === 'codex'} />
+        <EstimatedHint backends={[agent.backend]} />
         {agent.cursorAgentId && (
           <span className="ml-2 font-mono text-xs break-all text-faint">{agent.cursorAgentId}</span>
         )}

@@ -77,7 +77,7 @@ const AgentCard = memo(function AgentCard({ agent, task, onOpen }: CardProps) {
         <span>{counted(agent.cycles, 'cycle')}</span>
         <span>
           {formatUsd(agent.spentUsd)}
-          <EstimatedHint show={agent.backend === 'codex'} />
+          <EstimatedHint backends={[agent.backend]} />
         </span>
         <span className="ml-auto text-faint">
           {isRunning && 'since '}
