@@ -1,7 +1,7 @@
 import type { ApprovalMode } from './rooms';
 
 /** What an agent or a person is about to do, as far as approvals go. */
-export type ApprovableAction =
+type ApprovableAction =
   /** Can't be undone, or changes what others build on. */
   | 'danger'
   /** Writes to an outside service. */
