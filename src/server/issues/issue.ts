@@ -120,16 +120,46 @@ export const issueOfTicket = (db: Database, orgId: string, linearId: string) =>
 export const issueIdsIn = (db: Database, orgId: string) =>
   db.prepare<[string], string>('SELECT id FROM issues WHERE org_id = ?').pluck().all(orgId);
 
-/** An issue as the list has it. SQLite writes the JSON, which is several times faster for thousands of rows. */
-export const LISTED = `json_patch('{}', json_object(
-    'id', i.id, 'orgId', iif(i.org_id GLOB 'pers_*', NULL, i.org_id), 'title', i.title, 'description', '',
-    'status', i.status, 'priority', i.priority, 'repoUrl', i.repo_url, 'startingRef', i.starting_ref,
-    'branch', i.branch, 'prUrl', i.pr_url, 'error', i.error, 'attempt', i.attempt,
-    'backend', i.backend, 'modelId', i.model_id, 'machineId', i.machine_id, 'machineName', ifnull(m.name, m.hostname),
-    'creatorName', p.name, 'runAfter', i.run_after, 'createdAt', i.created_at, 'updatedAt', i.updated_at,
-    'startedAt', i.started_at, 'finishedAt', i.finished_at,
-    'externalProvider', iif(i.linear_id IS NULL, NULL, 'linear'), 'externalIdentifier', i.linear_key,
-    'externalUrl', i.linear_url, 'attachments', json_array()))
+/** The SQL of each field of a listed issue. Null is for what only the whole issue has, if at all. */
+const LISTED_FIELDS: { [Field in keyof Issue]-?: undefined extends Issue[Field] ? string | null : string } = {
+  id: 'i.id',
+  orgId: "iif(i.org_id GLOB 'pers_*', NULL, i.org_id)",
+  title: 'i.title',
+  description: "''",
+  status: 'i.status',
+  priority: 'i.priority',
+  repoUrl: 'i.repo_url',
+  startingRef: 'i.starting_ref',
+  branch: 'i.branch',
+  prUrl: 'i.pr_url',
+  writeupMd: null,
+  writeupFiles: null,
+  error: 'i.error',
+  attempt: 'i.attempt',
+  backend: 'i.backend',
+  modelId: 'i.model_id',
+  machineId: 'i.machine_id',
+  machineName: 'ifnull(m.name, m.hostname)',
+  creatorName: 'p.name',
+  cursorAgentId: null,
+  runAfter: 'i.run_after',
+  createdAt: 'i.created_at',
+  updatedAt: 'i.updated_at',
+  startedAt: 'i.started_at',
+  finishedAt: 'i.finished_at',
+  externalProvider: "iif(i.linear_id IS NULL, NULL, 'linear')",
+  externalIdentifier: 'i.linear_key',
+  externalUrl: 'i.linear_url',
+  attachments: 'json_array()',
+  events: null,
+};
+const listedJson = Object.entries(LISTED_FIELDS).flatMap(([field, sql]) => (sql === null ? [] : `'${field}', ${sql}`));
+
+/**
+ * An issue as the list has it, without the fields that are null. SQLite writes the JSON, which is several times faster
+ * for thousands of rows.
+ */
+export const LISTED = `json_patch('{}', json_object(${listedJson.join(', ')}))
   FROM issues i LEFT JOIN people p ON p.id = i.creator_id LEFT JOIN machines m ON m.id = i.machine_id`;
 
 /** The whole issue as it is stored now. */

@@ -1,3 +1,7 @@
+/**
+ * Ardix's search over issues is kept fresh by the trigger `index_changed_issue` in `ask/schema.ts`, which names the
+ * columns that it reads. One whose text is to be found too needs a migration there that makes the trigger anew.
+ */
 export const issueMigrations = [
   `CREATE TABLE issues (
      id TEXT PRIMARY KEY,
