@@ -6,9 +6,6 @@ export const DOC_SUMMARY_MAX = 600;
 export const DOC_CONTENT_MAX = 500_000;
 export const DOC_SLUG_MAX = 80;
 
-/** The refusal for a doc that doesn't exist and for one that isn't shared alike. */
-export const DOC_NOT_FOUND = 'Doc not found';
-
 export interface DocText {
   title: string;
   summary: string;

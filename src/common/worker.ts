@@ -4,6 +4,7 @@
  */
 
 import type { AgentBackendKind, AgentToolId } from './agent-tools';
+import type { FailureCode } from './failure-codes';
 
 export type { AgentBackendKind, AgentToolId };
 
@@ -75,7 +76,7 @@ export type AgentEvent =
   | { kind: 'done'; result: string; usage?: RunUsage }
   /** The worker's full queue has dropped events of the run here. */
   | { kind: 'gap' }
-  | { kind: 'error'; message: string };
+  | { kind: 'error'; message: string; code?: FailureCode };
 
 export interface McpServerSpec {
   type?: 'http';
@@ -409,5 +410,5 @@ export interface ServerToWorker extends RequestEvents {
   'worker:terminal-input': (payload: { sessionId: string; data: string }) => void;
   'worker:terminal-resize': (payload: { sessionId: string; cols: number; rows: number }) => void;
   'worker:terminal-close': (payload: { sessionId: string }) => void;
-  'worker:revoked': (payload: { message?: string }) => void;
+  'worker:revoked': (payload: { message?: string; code?: FailureCode }) => void;
 }

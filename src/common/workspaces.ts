@@ -1,5 +1,6 @@
 /** Workspaces with their people, machines, keys and notices. */
 import type { AgentBackendKind, KeyProvider } from './agent-tools';
+import type { FailureCode } from './failure-codes';
 import type { NoticeKind } from './notices';
 import type { AgentToolInfo, MachineStats, ModelOption } from './worker';
 
@@ -130,5 +131,5 @@ export const isPersonalWorkspace = (orgId: string | null | undefined): boolean =
 /** The body of every failed answer of the server. */
 export interface ApiErrorBody {
   error: string;
-  code?: string;
+  code?: FailureCode;
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { z } from 'zod';
 import { AGENT_BACKENDS } from '../../common/agent-tools';
+import type { FailureCode } from '../../common/failure-codes';
 import { isObject } from '../../common/json-record';
 import type { ActiveRun, AgentEvent } from '../../common/worker';
 import { watchAddedFiles } from './added-files';
@@ -117,8 +118,8 @@ export function createRuns(options: {
   const sendEvent = ({ roomId, agentId, runId }: Speaker, event: AgentEvent) =>
     send({ event: 'worker:agent-event', payload: { roomId, agentId, runId, event } });
 
-  function refuse(seat: Speaker, message: string): void {
-    sendEvent(seat, { kind: 'error', message });
+  function refuse(seat: Speaker, message: string, code?: FailureCode): void {
+    sendEvent(seat, { kind: 'error', message, ...(code && { code }) });
     sendEvent(seat, { kind: 'done', result: '' });
   }
 
@@ -154,7 +155,7 @@ export function createRuns(options: {
     // A run that has told its end holds no slot: the server counts it as over while its tool is still leaving.
     if ([...activeRuns.values()].filter((run) => !run.emittedTerminal).length >= limit) {
       log.warn(`  Rejecting new prompt — max concurrent agents (${limit}) reached`);
-      return refuse(seat, `Worker is at max concurrent agents (${limit})`);
+      return refuse(seat, `Worker is at max concurrent agents (${limit})`, 'worker_full');
     }
 
     const run: RunState = {

@@ -125,12 +125,17 @@ describe('the machine', () => {
     expect(worker.status().state).toBe('connected');
   });
 
-  it('keeps trying when it is refused, but not a machine that was removed', async () => {
+  it.each([
+    ['a code', Object.assign(new Error('Not listed any more'), { data: { code: 'machine_removed' } }), 1],
+    ['an older server’s words', new Error('This machine was removed'), 1],
+    ['the advice to connect it anew', new Error('Connect it with a new setup token'), 0],
+  ])('keeps trying when it is refused, but not a machine that is sent away by %s', async (_, refusal, removals) => {
     let refusals = 0;
-    io.of('/worker').use((_, next) => next(refusals++ < 2 ? new Error('This machine was removed') : undefined));
-    const onRevoked = vi.fn();
-    const removed = start({ machineId: 'm1', onRevoked });
-    await vi.waitFor(() => expect(onRevoked).toHaveBeenCalledWith('This machine was removed'));
+    io.of('/worker').use((_, next) => next(refusals++ < 2 ? refusal : undefined));
+    const [onRevoked, onRemoved] = [vi.fn(), vi.fn()];
+    const removed = start({ machineId: 'm1', onRevoked, onRemoved });
+    await vi.waitFor(() => expect(onRevoked).toHaveBeenCalledWith(refusal.message));
+    expect(onRemoved).toHaveBeenCalledTimes(removals);
     expect(removed.status()).toMatchObject({ workerId: 'm1', state: 'error' });
     await connect();
     expect(statuses).toEqual(['error 0', 'error 0', 'connected 0']);
@@ -231,9 +236,11 @@ describe('a run', () => {
       const before = heard.length;
       run(payload);
       await vi.waitFor(() => expect(heard.length).toBeGreaterThanOrEqual(before + 2));
-      const [error, done] = heard.slice(before).map((item) => item.payload.event as AgentEvent & { message: string });
+      const [error, done] = heard
+        .slice(before)
+        .map((item) => item.payload.event as Extract<AgentEvent, { kind: 'error' }>);
       expect(done).toEqual({ kind: 'done', result: '' });
-      return error!.message;
+      return [error!.message, error!.code].filter(Boolean).join(': ');
     };
     await untilHeard('worker:info', 2);
     expect(await refusal({ prompt: ' ' })).toBe('There is no prompt to run');
@@ -261,7 +268,7 @@ describe('a run', () => {
     run();
     await vi.waitFor(() => expect(worker.status().activeRuns).toHaveLength(1));
     expect(await refusal({})).toBe('This agent is already running another prompt');
-    expect(await refusal({ agentId: 'a2' })).toBe('Worker is at max concurrent agents (1)');
+    expect(await refusal({ agentId: 'a2' })).toBe('Worker is at max concurrent agents (1): worker_full');
     expect(worker.status().activeRuns).toEqual([{ roomId: 'r1', agentId: 'a1' }]);
   });
 

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { hostname } from 'node:os';
 import { io, type Socket } from 'socket.io-client';
 import type { WorkerStatus } from '../../common/desktop';
+import { isFailure } from '../../common/failure-codes';
 import {
   type AgentToolInfo,
   type MachineStats,
@@ -64,7 +65,10 @@ export interface WorkerOptions {
   autoUpdate?: boolean;
   /** The package under which this program is published; it does not update itself without one. */
   updatePackage?: string;
+  /** The server sent this machine away for good, for whatever reason. */
   onRevoked?(message: string): void;
+  /** Comes first when the reason is that the machine was removed: nothing brings its credential back. */
+  onRemoved?(): void;
 }
 
 interface WorkerState extends WorkerStatus {
@@ -175,6 +179,11 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     terminals.disposeAll();
     runs.abortAll();
     socket.close();
+  }
+
+  function revoke(failure: { message: string; code?: unknown }): void {
+    if (isFailure(failure, 'machine_removed')) options.onRemoved?.();
+    options.onRevoked?.(failure.message);
   }
 
   function wake(): void {
@@ -292,12 +301,14 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     reconnectLater();
   });
 
-  socket.on('connect_error', ({ message }) => {
+  socket.on('connect_error', (error: Error & { data?: { code?: unknown } }) => {
+    const { message } = error;
     log.error(`Connection error: ${message}`);
     setState('error', message);
-    if (machineId && /was removed|setup token/i.test(message)) {
+    const failure = { message, code: error.data?.code };
+    if (machineId && (isFailure(failure, 'machine_removed') || isFailure(failure, 'needs_setup_token'))) {
       close();
-      options.onRevoked?.(message);
+      revoke(failure);
     } else if (!socket.active) {
       reconnectLater();
     }
@@ -318,7 +329,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     log.warn(`  ${message}`);
     close();
     setState('error', message);
-    options.onRevoked?.(message);
+    revoke({ message, code: payload?.code });
   });
 
   socket.on('worker:run-prompt', (payload) => void runs.start(payload));

@@ -34,13 +34,6 @@ async function readErrorBody(answer: Response): Promise<Partial<ApiErrorBody>> {
   }
 }
 
-/** The sentence of a failed answer; plan and rate limits also raise the window's notice. */
-async function parseApiError(answer: Response, fallback: string): Promise<string> {
-  const body = await readErrorBody(answer);
-  announceLimit(answer.status, body);
-  return body.error || fallback;
-}
-
 export interface ApiRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   /** Sent as JSON; absent means no body. */
@@ -67,6 +60,7 @@ export class Refusal extends Error {
   constructor(
     message: string,
     readonly status: number,
+    readonly code?: string,
   ) {
     super(message);
   }
@@ -96,8 +90,9 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
   if (answer.ok) return answer;
   if (answer.status === 401) window.dispatchEvent(new Event(UNAUTHORIZED_EVENT));
   if (failure === 'fixed') throw new Refusal(fallback, answer.status);
-  if (failure === 'quiet') throw new Refusal((await readErrorBody(answer)).error || fallback, answer.status);
-  throw new Refusal(await parseApiError(answer, fallback), answer.status);
+  const refusal = await readErrorBody(answer);
+  if (failure === 'notice') announceLimit(answer.status, refusal);
+  throw new Refusal(refusal.error || fallback, answer.status, refusal.code);
 }
 
 const readJson = (response: Response, request?: ApiRequest) => request?.read?.(response) ?? response.json();

@@ -82,6 +82,8 @@ export interface Resource<T> {
   data: T | null;
   /** The sentence of the last load when it failed, else "". The data stay. */
   error: string;
+  /** That failure itself, for `isFailure`. */
+  failure?: unknown;
   /** Nothing to show yet, neither data nor an error. */
   loading: boolean;
   /** Asks again; never rejects. */
@@ -95,6 +97,10 @@ export interface Resource<T> {
   seed: (data: T) => void;
 }
 
+interface Held<T> extends Pick<Resource<T>, 'data' | 'error' | 'failure'> {
+  key: string | null;
+}
+
 /**
  * The answer to one question that belongs to `key`: loaded at once, again for another key, and every `every`
  * milliseconds while on view. With another key the former data are gone in the same frame, never shown under the new
@@ -105,7 +111,7 @@ export function useResource<T>(
   ask: (key: string) => Promise<T>,
   { every = 0 }: { every?: number } = {},
 ): Resource<T> {
-  const [held, setHeld] = useState({ key, data: null as T | null, error: '' });
+  const [held, setHeld] = useState<Held<T>>({ key, data: null, error: '' });
   if (held.key !== key) setHeld({ key, data: null, error: '' });
 
   const [loadFor] = useState(() => createLoadFor());
@@ -117,9 +123,9 @@ export function useResource<T>(
 
   const reload = useCallback(async () => {
     if (key === null) return;
-    const show = (result: { data?: T; error: string }) =>
+    const show = (result: { data?: T; error: string; failure?: unknown }) =>
       setHeld((held) => {
-        const next = { ...held, ...result };
+        const next = { ...held, failure: undefined, ...result };
         // A poll that brings the same again renders nothing.
         return held.key === key && (next.data !== held.data || next.error !== held.error) ? next : held;
       });
@@ -133,7 +139,7 @@ export function useResource<T>(
         },
       );
     } catch (error) {
-      show({ error: failureText(error) });
+      show({ error: failureText(error), failure: error });
     }
   }, [key, loadFor]);
 
@@ -158,7 +164,7 @@ export function useResource<T>(
   }, [reload]);
   usePoll(reload, every, key, { later: true });
 
-  const current = held.key === key ? held : { data: null, error: '' };
+  const current: Held<T> = held.key === key ? held : { key, data: null, error: '' };
   const loading = current.data === null && !current.error;
-  return { data: current.data, error: current.error, loading, reload, update, seed };
+  return { data: current.data, error: current.error, failure: current.failure, loading, reload, update, seed };
 }

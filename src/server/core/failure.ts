@@ -1,9 +1,11 @@
-/** A refusal that people read: the sentence goes out as it is, with the status and, where the app knows one, a code. */
+import type { FailureCode } from '../../common/failure-codes';
+
+/** A refusal that people read: the sentence goes out as it is, with the status and, where a program acts on it, a code. */
 export class Failure extends Error {
   constructor(
     readonly status: number,
     sentence: string,
-    readonly code?: string,
+    readonly code?: FailureCode,
   ) {
     super(sentence);
   }
@@ -17,7 +19,8 @@ export function sentenceFor(error: unknown): string {
   return 'Something went wrong on the server. Try again.';
 }
 
-export const badInput = (sentence: string) => new Failure(400, sentence);
+export const badInput = (sentence: string, code?: FailureCode) => new Failure(400, sentence, code);
 export const forbidden = (sentence = "You don't have the right to do that.") => new Failure(403, sentence);
-export const notFound = (sentence = "That doesn't exist, or you can't see it.") => new Failure(404, sentence);
-export const conflict = (sentence: string) => new Failure(409, sentence);
+export const notFound = (sentence = "That doesn't exist, or you can't see it.", code?: FailureCode) =>
+  new Failure(404, sentence, code);
+export const conflict = (sentence: string, code?: FailureCode) => new Failure(409, sentence, code);

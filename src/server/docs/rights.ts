@@ -1,4 +1,4 @@
-import { DOC_NOT_FOUND, type Doc } from '../../common/docs';
+import type { Doc } from '../../common/docs';
 import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
 import { roomAccess, roomById } from '../rooms/room';
@@ -59,9 +59,10 @@ export function docAccess(db: Database, reader: Reader, idOrSlug: string): DocAc
   return doc ? docRights(db, reader)(doc) : null;
 }
 
-export function readableDoc(db: Database, reader: Reader, idOrSlug: string, sentence = DOC_NOT_FOUND): DocAccess {
+/** One that doesn't exist and one that isn't shared are refused alike. */
+export function readableDoc(db: Database, reader: Reader, idOrSlug: string, sentence = 'Doc not found'): DocAccess {
   const access = docAccess(db, reader, idOrSlug);
-  if (!access) throw notFound(sentence);
+  if (!access) throw notFound(sentence, 'doc_not_found');
   return access;
 }
 

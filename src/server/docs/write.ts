@@ -72,13 +72,17 @@ const IMPOSSIBLE: Partial<Record<DocVisibility, string>> = {
   workspace: 'This doc belongs to no team workspace. Choose another way to share it.',
 };
 
-/** The refusals say “slug”: by that word the share menu knows to ask for another one. */
+/** The share menu then asks for another one. Older apps know these refusals by the word “slug”. */
 function slugFor({ db }: ServerContext, doc: DocRow, wanted?: string): string {
   const slug = wanted || doc.slug || slugifyDocTitle(doc.title);
   if (slug.length > DOC_SLUG_MAX || !/^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(slug)) {
-    throw badInput(`Use up to ${DOC_SLUG_MAX} lower-case letters, digits and single hyphens for the slug.`);
+    throw badInput(
+      `Use up to ${DOC_SLUG_MAX} lower-case letters, digits and single hyphens for the slug.`,
+      'slug_refused',
+    );
   }
-  if (!claimSlug(db, doc.id, slug)) throw conflict(`The slug “${slug}” is in use. Try a different one.`);
+  if (!claimSlug(db, doc.id, slug))
+    throw conflict(`The slug “${slug}” is in use. Try a different one.`, 'slug_refused');
   return slug;
 }
 

@@ -1,3 +1,4 @@
+import { type FailureCode, isFailure } from '../../common/failure-codes';
 import { ATTACHMENT_DIR } from '../../main/worker/attachments';
 import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
@@ -24,8 +25,7 @@ const INTERRUPTED = 'You began this work before and were interrupted. Look at wh
 const FOUND_CHANGES =
   'Your folder holds changes that an earlier run didn’t commit, so it wasn’t brought up to date. Look at them before you begin.';
 
-const REFUSED_KEY =
-  /(invalid|incorrect) (x-)?api.key|needs an API key|not logged in|401 Unauthorized|authentication_error/i;
+const REFUSED_KEY = /(invalid|incorrect) (x-)?api.key|not logged in|401 Unauthorized|authentication_error/i;
 const VENDOR_LIMIT = /\b[45]29\b|rate.limit|too many requests|overloaded/i;
 /** A subscription's allowance, which comes back by itself. */
 const PLAN_LIMIT = /hit your (\w+ )?limit|usage limit reached/i;
@@ -35,8 +35,9 @@ const NO_CONNECTION = /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|
 /** Unlike an allowance, credit comes back only by a person's doing. */
 const NO_CREDIT = /credit balance is too low|quota exceeded\. check your plan/i;
 
-/** The tools tell why they failed only in words. */
-function causeOf(error: string): FailureCause {
+/** Of most failures the tools tell the reason only in words. */
+function causeOf(error: string, code?: FailureCode): FailureCause {
+  if (isFailure({ message: error, code }, 'needs_key')) return 'needs_key';
   if (REFUSED_KEY.test(error) || NO_CREDIT.test(error)) return 'needs_key';
   return [VENDOR_LIMIT, PLAN_LIMIT, NO_CONNECTION].some((limit) => limit.test(error)) ? 'capacity' : 'other';
 }
@@ -79,7 +80,12 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
   },
 });
 
-function afterRun(ctx: ServerContext, job: JobRow, run: RunRow, { outcome, error = '', isLost, usage }: RunEnd): void {
+function afterRun(
+  ctx: ServerContext,
+  job: JobRow,
+  run: RunRow,
+  { outcome, error = '', code, isLost, usage }: RunEnd,
+): void {
   const { db } = ctx;
   if (usage) {
     updateJob(db, job.id, { usage: JSON.stringify({ ...recordRunUsage(db, run, usage), costUsd: usage.costUsd }) });
@@ -89,11 +95,11 @@ function afterRun(ctx: ServerContext, job: JobRow, run: RunRow, { outcome, error
     wakeJobs(ctx);
   } else if (outcome === 'aborted') {
     endJob(ctx, job.id, { outcome: 'cancelled' });
-  } else if (error.startsWith('Worker is at max concurrent agents')) {
+  } else if (isFailure({ message: error, code }, 'worker_full')) {
     updateJob(db, job.id, { not_before: Date.now() + jobPatience(ctx).refusedMs });
     holdJob(ctx, job, 'machine_full', 'Another agent took the machine’s last slot. Waiting for a free one.');
   } else if (!isLost) {
-    endJob(ctx, job.id, { outcome: 'failed', error: error || 'The agent failed.', cause: causeOf(error) });
+    endJob(ctx, job.id, { outcome: 'failed', error: error || 'The agent failed.', cause: causeOf(error, code) });
   } else if (ownerOf(ctx, job).restartsLostRuns && !job.was_interrupted) {
     updateJob(db, job.id, { was_interrupted: 1 });
     holdJob(ctx, job, 'interrupted', 'The agent was interrupted, and starts once more where it was.');

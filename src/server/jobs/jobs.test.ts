@@ -85,19 +85,25 @@ test.each([
   ['You’ve hit your usage limit. Try again at 3:10 PM.', 'capacity'],
   ["API Error: Can't reach the API server — check your internet or DNS (ENOTFOUND)", 'capacity'],
   ['The process exited with code 1', 'other'],
-])('“%s” has the cause %s', async (error, cause) => {
+  ['Nobody is signed in to Claude Code', 'needs_key', 'needs_key' as const],
+])('“%s” has the cause %s', async (error, cause, code?: 'needs_key') => {
   const job = add();
-  (await world.agentOf(job)).fail(error);
+  (await world.agentOf(job)).fail(error, code);
   expect(await job.end()).toMatchObject({ outcome: 'failed', error, cause, reply: '' });
 });
 
-test('a refused slot is no failure, and the time limit ends the run', async () => {
+test.each([
+  ['a worker', ['All places are taken.', 'worker_full']],
+  ['an older worker, which sends no code,', ['Worker is at max concurrent agents (4)']],
+] as const)('a slot that %s refuses is no failure', async (_, [sentence, code]) => {
   const refused = add();
-  (await world.agentOf(refused)).fail('Worker is at max concurrent agents (4)');
+  (await world.agentOf(refused)).fail(sentence, code);
   (await world.agentOf(refused)).end();
   expect((await refused.end()).outcome).toBe('done');
   expect(refused.steps()).toBe('started prepared machine_full started prepared end');
+});
 
+test('the time limit ends the run', async () => {
   const slow = add({ timeLimitMs: 300 });
   expect(await slow.end()).toMatchObject({ outcome: 'failed', cause: 'timeout' });
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === slow.id));

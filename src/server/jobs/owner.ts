@@ -19,7 +19,8 @@ export class JobFailure extends Failure {
     override readonly cause: FailureCause,
     sentence: string,
   ) {
-    super(409, sentence);
+    // A run that can't begin for it hands on the code, not the cause.
+    super(409, sentence, cause === 'needs_key' ? cause : undefined);
   }
 }
 

@@ -17,7 +17,7 @@ const githubRepos = z.array(
 /** The repositories that the workspace's GitHub connection reaches, last pushed first. */
 export async function githubRepositories(ctx: ServerContext, { id }: Workspace) {
   const token = githubToken(ctx, id);
-  if (!token) throw conflict('Connect GitHub to list repositories');
+  if (!token) throw conflict('Connect GitHub to list repositories', 'github_not_connected');
   const repositories = [];
   for (let page = 1; page <= MAX_PAGES; page++) {
     const answer = githubRepos.safeParse(

@@ -61,7 +61,9 @@ async function knock(token: unknown): Promise<string> {
   const socket = openSocket(`${server.url}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
   const answer = await new Promise<string>((done) => {
     socket.once('connect', () => done('in'));
-    socket.once('connect_error', ({ message }) => done(message));
+    socket.once('connect_error', ({ message, data }: Error & { data?: { code?: string } }) =>
+      done([data?.code, message].filter(Boolean).join(': ')),
+    );
   });
   socket.disconnect();
   return answer;
@@ -91,7 +93,7 @@ test('who may connect, and as which machine', async () => {
   expect(link.online('taken')).toBe(true);
 
   await owner.call('DELETE', `/machines/${machineId}`);
-  expect(await knock(credential)).toMatch(/was removed.*setup token/);
+  expect(await knock(credential)).toMatch(/^machine_removed: .*was removed.*setup token/);
   // Agents that worked there don't go to whoever names it first.
   await pose(stranger, machineId);
 });

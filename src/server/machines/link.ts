@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
+import type { FailureCode } from '../../common/failure-codes';
 import {
   type ActiveRun,
   type ServerToWorker,
@@ -103,7 +104,8 @@ export const machineLink = perServer((ctx): MachineLink => {
   workers(ctx).use((socket, next) =>
     orHangUp(socket, () => {
       const entry = enter(ctx, socket.handshake.auth.token);
-      if ('refusal' in entry) return next(new Error(entry.refusal));
+      // The client gets an error's message and its `data`.
+      if ('refusal' in entry) return next(Object.assign(new Error(entry.refusal), { data: { code: entry.code } }));
       Object.assign(socket.data, entry);
       next();
     }),
@@ -245,11 +247,14 @@ interface Entry {
 }
 
 /** Whom a worker's token lets in. A refusal is for good, as it is with every socket. */
-function enter({ db }: ServerContext, token: unknown): Entry | { refusal: string } {
+function enter({ db }: ServerContext, token: unknown): Entry | { refusal: string; code?: FailureCode } {
   if (typeof token === 'string' && isMachineCredential(token)) {
     const machine = machineByCredential(db, token);
-    // A worker that reads "was removed" gives up.
-    if (!machine) return { refusal: 'This machine was removed from Nuvra. Connect it with a new setup token.' };
+    if (!machine) {
+      // Older workers read "was removed".
+      const refusal = 'This machine was removed from Nuvra. Connect it with a new setup token.';
+      return { refusal, code: 'machine_removed' };
+    }
     return { signedIn: { machineId: machine.id }, rooms: [] };
   }
   const person = typeof token === 'string' && token ? personByToken(db, token) : null;

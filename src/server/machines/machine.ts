@@ -217,7 +217,11 @@ export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
   });
   afterCommit(ctx, () => {
     const connection = workers(ctx).in(machineRoom(machine.id));
-    if (machine.credential_hash) connection.emit('worker:revoked', { message: 'This machine was removed from Nuvra.' });
+    if (machine.credential_hash) {
+      // Older workers read "was removed".
+      const message = 'This machine was removed from Nuvra.';
+      connection.emit('worker:revoked', { message, code: 'machine_removed' });
+    }
     connection.disconnectSockets(true);
   });
 }

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { AGENT_TOOL_IDS } from '../../common/agent-tools';
 import { nameText } from '../../common/api/name-text';
+import { FAILURE_CODES } from '../../common/failure-codes';
 import type {
   ActiveRun,
   AgentEvent,
@@ -128,7 +129,12 @@ const agentEvent = z.discriminatedUnion('kind', [
       .optional()
       .catch(undefined),
   }),
-  record<Event<'error'>>({ kind: z.literal('error'), message: longText }),
+  record<Event<'error'>>({
+    kind: z.literal('error'),
+    message: longText,
+    // A newer worker may know more of them.
+    code: z.enum(FAILURE_CODES).optional().catch(undefined),
+  }),
 ]);
 
 type Reports = Omit<WorkerToServer, WorkerRequests[WorkerRequestName]['answer']>;

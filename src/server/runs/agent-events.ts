@@ -81,7 +81,7 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
 const endOf = (event: Extract<AgentEvent, { kind: 'done' | 'error' }>): RunEnd =>
   event.kind === 'done'
     ? { kind: 'end', outcome: 'done', result: event.result, usage: event.usage }
-    : { kind: 'end', outcome: 'failed', error: event.message };
+    : { kind: 'end', outcome: 'failed', error: event.message, code: event.code };
 
 /** One line about a call, for where people see what an agent is doing. */
 function activityLine({ name, detail }: { name: string; detail: string }): string {

@@ -1,3 +1,4 @@
+import type { FailureCode } from '../../common/failure-codes';
 import type { AgentBackendKind, AgentEvent, RunMode, RunPromptPayload, RunUsage } from '../../common/worker';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
@@ -63,6 +64,7 @@ export type RunEnd = {
   outcome: 'done' | 'failed' | 'aborted';
   /** Why it failed, for people. */
   error?: string;
+  code?: FailureCode;
   /** It failed because its machine or worker went away, not by anything that the agent did. */
   isLost?: true;
   /** The agent's last words. */

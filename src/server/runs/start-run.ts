@@ -6,7 +6,7 @@ import { afterCommit, transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
-import { liveRunOf, type NewRun, type RunRow, runById, runOrigins } from './run';
+import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
 import { endLostRun, endRun } from './save-run';
 
 /** A server that stops loses its machines; the next one begins anew with what isn't sent yet. */
@@ -93,8 +93,11 @@ async function launch(ctx: ServerContext, run: LiveRun): Promise<void> {
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] run', error);
     if (isWanted()) {
-      const sentence = error instanceof Failure ? error.message : 'The agent couldn’t be started. Try again.';
-      endRun(ctx, run, { kind: 'end', outcome: 'failed', error: sentence });
+      const how: Pick<RunEnd, 'error' | 'code'> =
+        error instanceof Failure
+          ? { error: error.message, code: error.code }
+          : { error: 'The agent couldn’t be started. Try again.' };
+      endRun(ctx, run, { kind: 'end', outcome: 'failed', ...how });
     }
   } finally {
     run.isLaunching = false;

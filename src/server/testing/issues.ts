@@ -6,6 +6,7 @@ import { createStandInHome } from '../../../test/stand-in-home';
 import { startStubGithub } from '../../../test/stub-github';
 import { loadGithubDescription } from '../../../test/stub-github/description';
 import { writeToolWrappers } from '../../../test/tool-wrappers';
+import type { FailureCode } from '../../common/failure-codes';
 import type { Issue, IssueStatus } from '../../common/issues';
 import { type RunPromptPayload, WORKER_ANSWERS, type WorkerRequestName } from '../../common/worker';
 import { writeWorkerAttachments } from '../../main/worker/attachments';
@@ -53,7 +54,7 @@ export function playedAgent(machine: PlayedMachine, run: RunPromptPayload) {
       return textOf((await client.callTool({ name, arguments: args })) as CallToolResult);
     },
     end: (text = 'Done.') => machine.say(run, { kind: 'assistant_final', text }, { kind: 'done', result: text }),
-    fail: (message: string) => machine.say(run, { kind: 'error', message }),
+    fail: (message: string, code?: FailureCode) => machine.say(run, { kind: 'error', message, code }),
   };
 }
 

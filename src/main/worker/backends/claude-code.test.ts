@@ -203,7 +203,7 @@ describe('the end', () => {
       'no sign-in',
       { is_error: true, result: 'NOT LOGGED IN · Please run /login' },
       '',
-      { message: expect.stringContaining('usable login') },
+      { message: expect.stringContaining('usable login'), code: 'needs_key' },
     ],
     [
       'no cost',

@@ -133,7 +133,7 @@ export class ClaudeCodeBackend implements AgentBackend {
       case 'error': {
         context.gotTerminalEvent.value = true;
         const told = [line.error, line.message, line.result, context.stderr];
-        return [{ kind: 'error', message: rewriteClaudeCliError(firstTelling(told, 'Claude Code error')) }];
+        return [claudeFailure(firstTelling(told, 'Claude Code error'))];
       }
       case 'result':
         return endsTaskNotice(line) ? [] : parseResult(line, this.lastCall, context);
@@ -349,7 +349,7 @@ function parseResult(line: JsonRecord, lastCall: ModelCall, context: StreamParse
   if (line.is_error || subtype.startsWith('error')) {
     const told = [line.result, line.errors, line.error, context.stderr];
     const message = firstTelling(told, `Claude Code error (${subtype || 'unknown'})`);
-    return [...session, { kind: 'error', message: rewriteClaudeCliError(message) }];
+    return [...session, claudeFailure(message)];
   }
   const usage = claudeResultUsage(line, lastCall);
   const result = stringifyUnknown(line.result) || context.assistantBuf.value;
@@ -457,6 +457,7 @@ function claudeResultUsage(line: JsonRecord, lastCall: ModelCall): RunUsage | un
   };
 }
 
-function rewriteClaudeCliError(message: string): string {
-  return /not logged in|please run \/login/i.test(message) ? SIGN_IN_HELP : message;
+function claudeFailure(message: string): AgentEvent {
+  const isSignedOut = /not logged in|please run \/login/i.test(message);
+  return isSignedOut ? { kind: 'error', message: SIGN_IN_HELP, code: 'needs_key' } : { kind: 'error', message };
 }

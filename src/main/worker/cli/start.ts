@@ -31,14 +31,12 @@ export async function start(): Promise<void> {
     client: 'cli',
     pickFolder: async () => null,
     log: { info: log, detail: log, success: log, warn: log, error: log },
-    onRevoked(message) {
-      // The server also sends away a worker that is too old for it, whose credential must outlast the update.
-      if (/was removed/i.test(message)) {
-        deleteCredential(stored);
-        log('Its credential is deleted. To come back it needs a new setup token from Nuvra → Machines → Add machine.');
-      }
-      leave(NOT_CONNECTED_STATUS);
+    // Only then: the server also sends away a worker that is too old for it, whose credential must outlast the update.
+    onRemoved() {
+      deleteCredential(stored);
+      log('Its credential is deleted. To come back it needs a new setup token from Nuvra → Machines → Add machine.');
     },
+    onRevoked: () => leave(NOT_CONNECTED_STATUS),
   });
 
   /** The process ends by itself once the runs have ended their tools and put their files back. */

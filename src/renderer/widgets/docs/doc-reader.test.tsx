@@ -25,7 +25,7 @@ const DOC: Doc = {
   canManage: true,
 };
 
-/** What the server answers next; a text is a refusal. */
+/** What the server answers next; a text, or what has an `error`, is a refusal. */
 let answers: (object | string | Promise<object>)[];
 let bodies: unknown[];
 
@@ -33,8 +33,9 @@ beforeEach(() => {
   bodies = [];
   vi.stubGlobal('fetch', async (_: string, { body }: RequestInit) => {
     if (body) bodies.push(JSON.parse(body as string));
-    const answer = await answers.shift();
-    return typeof answer === 'string' ? Response.json({ error: answer }, { status: 409 }) : Response.json(answer);
+    const next = await answers.shift();
+    const answer = typeof next === 'string' ? { error: next } : next!;
+    return Response.json(answer, { status: 'error' in answer ? 409 : 200 });
   });
 });
 afterEach(cleanup);
@@ -129,7 +130,8 @@ test('the pictures of a new doc follow it into the room that is chosen in the en
 });
 
 test('a slug that is taken is asked for again', async () => {
-  open({}, 'The slug is in use.', { doc: { ...DOC, visibility: 'public', slug: 'uber-plan-2' } });
+  const refusal = { error: 'That name is in use.', code: 'slug_refused' };
+  open({}, refusal, { doc: { ...DOC, visibility: 'public', slug: 'uber-plan-2' } });
   await press('Share doc');
   expect(screen.queryByText('Everyone in the workspace')).toBeNull();
   await press(/Anyone with the link/);

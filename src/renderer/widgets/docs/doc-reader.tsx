@@ -1,6 +1,7 @@
 import { ArrowLeft, ExternalLink, History, LoaderCircle, Pencil, Trash2, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { DOC_NOT_FOUND, type Doc, docPath } from '../../../common/docs';
+import { type Doc, docPath } from '../../../common/docs';
+import { isFailure } from '../../../common/failure-codes';
 import { deleteDoc, fetchDoc, fetchPublicDoc } from '../../api/docs';
 import { useTabNav } from '../../api/tab-nav';
 import { DocGlyph } from '../../content/files/doc-glyph';
@@ -39,13 +40,15 @@ interface Props {
 export const DocReader = (props: Props) => <Reader key={`${props.publicMode} ${props.docId}`} {...props} />;
 
 function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) {
-  const { data: doc, error: loadError, reload, update } = useResource(docId, publicMode ? fetchPublicDoc : fetchDoc);
+  const load = useResource(docId, publicMode ? fetchPublicDoc : fetchDoc);
+  const { data: doc, reload, update } = load;
   const [view, setView] = useState<'read' | 'edit' | 'versions'>('read');
   const [isScrolled, setScrolled] = useState(false);
   const router = useRouter();
   const { ask, dialog } = useConfirm();
   const removal = useAction(null, 'Failed to delete doc');
-  const error = removal.error || loadError;
+  const error = removal.error || load.error;
+  const isGone = !removal.error && isFailure(load.failure, 'doc_not_found');
 
   const column = useRef<HTMLDivElement>(null);
   const isActive = useTabActive();
@@ -134,7 +137,13 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
           )}
         </header>
         <div className="mx-auto max-w-195 px-5 pt-6 pb-24 sm:px-8">
-          {error ? <Unavailable error={error} onRetry={retry} /> : doc ? <Article doc={doc} /> : <Loading />}
+          {error ? (
+            <Unavailable error={error} onRetry={isGone ? undefined : retry} />
+          ) : doc ? (
+            <Article doc={doc} />
+          ) : (
+            <Loading />
+          )}
         </div>
       </div>
       {doc && view === 'versions' && (
@@ -213,11 +222,12 @@ const Loading = () => (
   </div>
 );
 
-function Unavailable({ error, onRetry }: { error: string; onRetry: () => void }) {
-  const isGone = error === DOC_NOT_FOUND;
+/** Without `onRetry` the doc is gone for this reader. */
+function Unavailable({ error, onRetry }: { error: string; onRetry?: () => void }) {
+  const reason = onRetry ? error : "It may have been removed, or it isn't shared with you.";
   return (
-    <DeadEnd title="Doc unavailable" reason={isGone ? "It may have been removed, or it isn't shared with you." : error}>
-      {!isGone && <Button onClick={onRetry}>Try again</Button>}
+    <DeadEnd title="Doc unavailable" reason={reason}>
+      {onRetry && <Button onClick={onRetry}>Try again</Button>}
     </DeadEnd>
   );
 }

@@ -1,11 +1,11 @@
 import { Check, Link, LoaderCircle, Share } from 'lucide-react';
 import { useState } from 'react';
 import { DOC_SLUG_MAX, type Doc, type DocVisibility, slugifyDocTitle, visibilitiesOf } from '../../../common/docs';
+import { isFailure } from '../../../common/failure-codes';
 import { docShareUrl, setDocVisibility } from '../../api/docs';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { Popover } from '../../kit/popover';
-import { failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { useFlash } from '../../lib/use-flash';
 import { visibilityLook } from './visibility';
@@ -26,7 +26,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
     setSlug(null);
     const request = () =>
       setDocVisibility(doc.id, visibility).catch((failure) => {
-        if (visibility === 'public' && /slug/i.test(failureText(failure))) setSlug(slugifyDocTitle(doc.title));
+        if (visibility === 'public' && isFailure(failure, 'slug_refused')) setSlug(slugifyDocTitle(doc.title));
         throw failure;
       });
     void run(request, onChange);

@@ -1,4 +1,5 @@
 import { ChevronDown, GitBranch } from 'lucide-react';
+import { isFailure } from '../../../../common/failure-codes';
 import { MAX_SWARM_RUNNING, MAX_SWARM_WORKERS } from '../../../../common/swarms';
 import { IS_MAC } from '../../../api/platform';
 import { createSwarm } from '../../../api/swarms';
@@ -158,8 +159,7 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
       <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
     </Button>
   );
-  // Without GitHub the server refuses the list in words of its own.
-  const failure = repos.error.startsWith('Connect GitHub') ? '' : repos.error;
+  const failure = isFailure(repos.failure, 'github_not_connected') ? '' : repos.error;
   return (
     <div className="flex items-center gap-3">
       <Popover

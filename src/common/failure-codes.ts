@@ -1,0 +1,31 @@
+/**
+ * The failures that a program acts on. Whoever refuses sends the code beside the sentence. Older workers and servers
+ * send the sentence alone, so each code has the words by which theirs is known; null where none was ever sent without.
+ */
+const OLD_SENTENCES = {
+  /** A machine runs as many agents as it may. */
+  worker_full: /^Worker is at max concurrent agents/,
+  /** An agent's tool has no sign-in or key that it could use. */
+  needs_key: /^Claude Code has no usable login/,
+  /** A machine is no longer listed, so its credential is worth nothing. */
+  machine_removed: /was removed/i,
+  /** A machine has to be connected anew. */
+  needs_setup_token: /setup token/i,
+  github_not_connected: /^Connect GitHub/,
+  doc_not_found: /^Doc not found$/,
+  /** A doc's public name is taken or can't be used. */
+  slug_refused: /slug/i,
+  plan_limit: null,
+  rate_limit: null,
+} satisfies Record<string, RegExp | null>;
+
+export type FailureCode = keyof typeof OLD_SENTENCES;
+
+export const FAILURE_CODES = Object.keys(OLD_SENTENCES) as FailureCode[];
+
+/** Whether a failure, of whatever kind and age, is the one that the code names. */
+export function isFailure(failure: unknown, code: FailureCode): boolean {
+  const { code: given, message } = Object(failure) as { code?: unknown; message?: unknown };
+  if (given !== undefined) return given === code;
+  return typeof message === 'string' && OLD_SENTENCES[code]?.test(message) === true;
+}
