@@ -3,16 +3,9 @@ import { copyFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type CommitIdentity, identityOptions } from './commit-identity';
-import { gitChecked, literal, queryGit, WITH_HOOK } from './git';
+import { excluded, gitChecked, literal, queryGit, WITH_HOOK } from './git';
 import { mergeInProgress } from './git-progress';
-import {
-  conflictPaths,
-  type GitFileChange,
-  readNewFiles,
-  readPrefix,
-  readRepositoryChanges,
-  withoutSlash,
-} from './git-status';
+import { conflictPaths, type GitFileChange, readNewFiles, readPrefix, readRepositoryChanges } from './git-status';
 
 const commitCommand = (message: string, identity: CommitIdentity | null) => [
   ...identityOptions(identity),
@@ -58,12 +51,15 @@ export async function commitAll(
   message: string,
   identity: CommitIdentity | null,
 ): Promise<void> {
-  const [{ repositories }, prefix, merging] = await Promise.all([
+  const [{ files, repositories }, prefix, merging] = await Promise.all([
     readNewFiles(folder),
     readPrefix(folder),
     mergeInProgress(folder),
   ]);
-  const except = [...repositories, ...conflictPaths(changes)].map((path) => `:(exclude,literal)${withoutSlash(path)}`);
+  if (files.length === 0 && changes.every(({ status }) => status === '??')) {
+    throw new Error(`Nothing to commit: git would only keep a pointer to the repository in “${repositories[0]}”`);
+  }
+  const except = [...repositories, ...conflictPaths(changes)].map(excluded);
   try {
     // A commit takes only files that git knows of.
     await gitChecked(folder, ['add', '--intent-to-add', '--ignore-removal', '--', '.', ...except]);

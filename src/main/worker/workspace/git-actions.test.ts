@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { WorkerGitAction } from '../../../common/worker';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from '../testing/git-fixture';
 import { runWorkspaceGitAction } from './git-actions';
@@ -67,6 +67,35 @@ describe('commit and stage', () => {
     writeFiles(repo, { '.git/hooks/pre-commit': check, 'app/i.ts': 'bad\n' });
     chmodSync(join(repo, '.git/hooks/pre-commit'), 0o755);
     await expect(act(repo, { action: 'commit', message: 'M', mode: 'all' })).rejects.toThrow('Unchecked');
+  });
+
+  it('gives a hook the time for its tests, and ends one that never finishes', async () => {
+    writeFiles(repo, {
+      '.git/hooks/pre-commit': '#!/bin/sh\necho Testing >&2; touch started; sleep 9999',
+      'a.txt': '',
+    });
+    chmodSync(join(repo, '.git/hooks/pre-commit'), 0o755);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    let answer = '';
+    act(repo, { action: 'commit', message: 'M', mode: 'all' }).catch((error: Error) => {
+      answer = error.message;
+    });
+    await vi.waitUntil(() => existsSync(join(repo, 'started')));
+    await vi.advanceTimersByTimeAsync(9 * 60_000);
+    expect(answer).toBe('');
+    await vi.advanceTimersByTimeAsync(2 * 60_000);
+    await vi.waitUntil(() => answer);
+    expect(answer).toBe('The commit hook took too long');
+  });
+
+  it('stages no mere pointer to another repository', async () => {
+    makeRepo(join(repo, 'new/clone'), { 'own.txt': '' });
+    await expect(act(repo, { action: 'stage', paths: ['new/'] })).rejects.toThrow('a pointer');
+    await expect(act(repo, { action: 'commit', message: 'M', mode: 'all' })).rejects.toThrow('Nothing to commit');
+    writeFiles(repo, { 'new/a.txt': '' });
+    await act(repo, { action: 'stage', paths: ['new/'] });
+    expect(status(repo)).toBe('A  new/a.txt\n?? new/clone/');
   });
 
   it.each<[WorkerGitAction, string]>([

@@ -5,11 +5,18 @@ import { checkout, createBranch, currentBranch, refExists } from './branches';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { commitAll, commitStaged } from './commit-staged';
 import { discard } from './discard';
-import { assertFolder, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
+import { assertFolder, excluded, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
 import { assertCommitMessage, assertGitPaths, assertGitSha } from './git-input';
 import { mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progress';
 import { MAX_GIT_DIFF_CHARS, PATCH } from './git-snapshot';
-import { conflictPaths, type GitFileChange, readGitStatus, readRepositoryChanges } from './git-status';
+import {
+  conflictPaths,
+  type GitFileChange,
+  type NewFiles,
+  readGitStatus,
+  readNewFiles,
+  readRepositoryChanges,
+} from './git-status';
 import { popStash, pushStash } from './stash';
 import { fetchRemote, pull, sync } from './update';
 
@@ -97,6 +104,8 @@ async function push(folder: string): Promise<void> {
   await gitChecked(folder, ['push', '-u', 'origin', 'HEAD'], { timeout: WITH_HOOK.timeout });
 }
 
+const NO_NEW_FILES: NewFiles = { files: [], repositories: [] };
+
 async function stage(folder: string, wanted: unknown): Promise<void> {
   const paths = assertGitPaths(wanted);
   const { changes } = await readGitStatus(folder);
@@ -105,7 +114,13 @@ async function stage(folder: string, wanted: unknown): Promise<void> {
     changes.filter(({ path }) => paths.includes(path)),
     'staging it',
   );
-  await gitChecked(folder, ['add', '--', ...paths.map(literal)], TO_ITS_END);
+  const folders = changes.filter(({ status, path }) => status === '??' && path.endsWith('/') && paths.includes(path));
+  const { files, repositories } = folders.length > 0 ? await readNewFiles(folder) : NO_NEW_FILES;
+  const pointer = folders.find(({ path }) => !files.some((file) => file.startsWith(path)));
+  if (pointer) {
+    throw new Error(`“${pointer.path}” holds another repository, and git would only keep a pointer to that`);
+  }
+  await gitChecked(folder, ['add', '--', ...paths.map(literal), ...repositories.map(excluded)], TO_ITS_END);
 }
 
 async function unstage(folder: string, wanted: unknown): Promise<void> {

@@ -35,6 +35,8 @@ const READ: GitOptions = { timeout: 60_000, env: { GIT_OPTIONAL_LOCKS: '0' } };
  * that too, but also to the repository's hooks, whose own patterns then match nothing.
  */
 export const literal = (path: string) => `:(literal)${path}`;
+/** Leaves a path out of what the others name. git takes no "/" at its end there. */
+export const excluded = (path: string) => `:(exclude,literal)${path.replace(/\/$/, '')}`;
 
 function run(folder: string, args: string[], { timeout, env, maxBuffer = MAX_OUTPUT }: GitOptions) {
   return execCli('git', [...PLAIN, ...args], {
@@ -98,12 +100,19 @@ async function inWords(folder: string, args: string[], options: GitOptions, fail
     return new Error("Git isn't installed on this machine");
   }
   // What it had printed until then reads like the reason, and isn't.
-  if (/ timed out after \d+ms$/.test(message)) return new Error(options.tooLong ?? `git ${args[0]} took too long`);
+  if (/ timed out after \d+ms$/.test(message)) return new Error(options.tooLong ?? `${nameOf(args)} took too long`);
   // Of a line that git wrote over and over, the last state counts.
   const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
   // A stash that comes back with conflicts names them on standard output only.
   const conflicts = stdout.match(/^CONFLICT .*/gm)?.join('\n');
+  if (!words && !conflicts && code === 1) return new Error(`${nameOf(args)} failed and gave no reason`);
   return new Error(maskCredentials(words) || conflicts || message || 'Git failed');
+}
+
+/** "git commit", without the settings before it. */
+function nameOf(args: string[]): string {
+  const command = args.findIndex((arg, at) => arg !== '-c' && args[at - 1] !== '-c');
+  return `git ${args[command]}`;
 }
 
 /** Takes secrets out of git's words: passwords inside addresses, and the token wherever it stands. */
