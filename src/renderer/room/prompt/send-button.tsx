@@ -1,19 +1,15 @@
 import { ArrowUp, LoaderCircle, Square } from 'lucide-react';
-import { AnimatePresence, domAnimation, LazyMotion, MotionConfig } from 'motion/react';
-import * as m from 'motion/react-m';
 import { memo } from 'react';
 import { Tooltip } from '../../kit/tooltip';
-
-type SendState = 'send' | 'stop' | 'stopping';
+import { cn } from '../../lib/cn';
 
 const LOOKS = {
-  send: { label: 'Send prompt', icon: <ArrowUp size={18} strokeWidth={2} aria-hidden /> },
-  stop: { label: 'Stop generating', icon: <Square size={12} strokeWidth={2} fill="currentColor" aria-hidden /> },
-  stopping: {
-    label: 'Stopping',
-    icon: <LoaderCircle size={16} strokeWidth={2} aria-hidden className="animate-spin" />,
-  },
+  send: { label: 'Send prompt', Icon: ArrowUp, size: 18, fill: 'none' },
+  stop: { label: 'Stop generating', Icon: Square, size: 12, fill: 'currentColor' },
+  stopping: { label: 'Stopping', Icon: LoaderCircle, size: 16, fill: 'none' },
 };
+type SendState = keyof typeof LOOKS;
+const STATES = Object.keys(LOOKS) as SendState[];
 
 interface Props {
   state: SendState;
@@ -25,7 +21,6 @@ interface Props {
 
 /** Sends the prompt; while a run goes on it stops that instead. */
 export const SendButton = memo(function SendButton({ state, label = LOOKS[state].label, canSubmit, onStop }: Props) {
-  const { icon } = LOOKS[state];
   const isEnabled = state === 'send' ? canSubmit : state === 'stop' && onStop !== undefined;
   return (
     <Tooltip label={label} side="top">
@@ -39,22 +34,29 @@ export const SendButton = memo(function SendButton({ state, label = LOOKS[state]
           event.preventDefault();
           onStop?.();
         }}
-        className="flex size-8 shrink-0 items-center justify-center rounded-full bg-inverse text-on-inverse transition-[background-color,opacity,scale] duration-(--time-hover) hover:bg-inverse-hover active:scale-[0.97] disabled:pointer-events-none disabled:opacity-40"
+        className="grid size-8 shrink-0 place-items-center rounded-full bg-inverse text-on-inverse transition-[background-color,opacity,scale] duration-(--time-hover) hover:bg-inverse-hover active:scale-[0.97] disabled:pointer-events-none disabled:opacity-40"
       >
-        <LazyMotion features={domAnimation} strict>
-          <MotionConfig reducedMotion="user" transition={{ type: 'spring', duration: 0.16, bounce: 0.2 }}>
-            <AnimatePresence mode="wait" initial={false}>
-              <m.span
-                key={state}
-                initial={{ opacity: 0, y: 3, scale: 0.8 }}
-                animate={{ opacity: 1, y: 0, scale: 1 }}
-                exit={{ opacity: 0, y: 3, scale: 0.8 }}
-              >
-                {icon}
-              </m.span>
-            </AnimatePresence>
-          </MotionConfig>
-        </LazyMotion>
+        {STATES.map((each) => {
+          const { Icon, size, fill } = LOOKS[each];
+          return (
+            <span
+              key={each}
+              // One icon leaves before the next one comes. They fade, without moving, also for those who want less motion.
+              className={cn(
+                'transition-[opacity,translate,scale] duration-(--time-press)! ease-[cubic-bezier(0.2,0,0.35,1)] [grid-area:1/1]',
+                each === state ? 'delay-200' : 'opacity-0 motion-safe:translate-y-[3px] motion-safe:scale-80',
+              )}
+            >
+              <Icon
+                size={size}
+                strokeWidth={2}
+                fill={fill}
+                aria-hidden
+                className={each === 'stopping' && each === state ? 'animate-spin' : undefined}
+              />
+            </span>
+          );
+        })}
       </button>
     </Tooltip>
   );
