@@ -22,7 +22,7 @@ let starts = 0;
 /** Rises with each question to the server; only the latest one's answer counts. */
 let asked = 0;
 /** Rises with each live notice. */
-let heard = 0;
+let liveNotices = 0;
 
 const change = (inbox: NotificationsState, error = store.get().error): void => store.set({ inbox, error });
 
@@ -54,7 +54,7 @@ function receive(notice: UserNotification): void {
   const { isReadInRoom, countsInInbox } = noticeTerms(notice.kind);
   if (watched && isReadInRoom) readNoticesOf(watched.roomId);
   if (!countsInInbox) return;
-  heard += 1;
+  liveNotices += 1;
   const { items, unread } = store.get().inbox;
   const others = items.filter(({ id }) => id !== notice.id);
   // A longer list from the server keeps its length: somebody may be reading far down.
@@ -64,12 +64,12 @@ function receive(notice: UserNotification): void {
 
 async function load(ask: () => Promise<NotificationsState>): Promise<void> {
   const turn = ++asked;
-  const before = heard;
+  const before = liveNotices;
   try {
     const { items, unread } = await ask();
     if (turn !== asked) return;
     // A notice that came meanwhile may be missing in this answer.
-    if (before !== heard) await refreshNotifications();
+    if (before !== liveNotices) await refreshNotifications();
     else change({ items, unread }, '');
   } catch (failure) {
     if (turn === asked) throw failure;
