@@ -35,11 +35,14 @@ export interface AgentForm {
 }
 
 /** Where a maker's key stands in the form, and how such keys begin. */
-export const KEY_MAKERS = {
+export const KEY_MAKERS: Record<
+  KeyProvider,
+  { name: string; field: keyof AgentForm & `${string}piKey`; prefix: string }
+> = {
   cursor: { name: 'Cursor', field: 'apiKey', prefix: 'key_…' },
   anthropic: { name: 'Anthropic', field: 'anthropicApiKey', prefix: 'sk-ant-…' },
   openai: { name: 'OpenAI', field: 'openaiApiKey', prefix: 'sk-…' },
-} as const satisfies Record<KeyProvider, { name: string; field: keyof AgentForm; prefix: string }>;
+};
 
 /** What the room brings along. */
 export interface AgentFormDefaults {
