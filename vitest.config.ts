@@ -2,31 +2,54 @@ import { defineConfig } from 'vitest/config';
 import { TEST_MS, WAIT_MS } from './test/limits.ts';
 
 const REAL_TOOLS = 'src/**/real-tools.test.ts';
+const SERVER = 'src/server/**/*.test.ts';
+/** Tests of the server that mock a module, which other files in the same process would get as well. */
+const MOCKING = ['src/server/integrations/outside/address-guard.test.ts'];
+
+const common = {
+  testTimeout: TEST_MS,
+  hookTimeout: TEST_MS,
+  setupFiles: ['test/patience.ts', 'test/wind-down.ts'],
+  expect: { poll: { timeout: WAIT_MS } },
+};
 
 export default defineConfig({
   test: {
+    // `--changed` runs everything after a change of these, which no test imports.
+    forceRerunTriggers: [
+      '**/package-lock.json',
+      '**/vitest.config.ts',
+      ...common.setupFiles.map((file) => `**/${file}`),
+    ],
     projects: [
       {
         test: {
+          ...common,
           name: 'unit',
-          include: ['src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
+          include: ['src/!(server)/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts', ...MOCKING],
           exclude: [REAL_TOOLS],
-          testTimeout: TEST_MS,
-          hookTimeout: TEST_MS,
-          setupFiles: ['test/patience.ts', 'test/wind-down.ts', 'test/jsdom-gaps.ts'],
-          expect: { poll: { timeout: WAIT_MS } },
+          setupFiles: [...common.setupFiles, 'test/jsdom-gaps.ts'],
         },
       },
       {
         test: {
+          ...common,
+          name: 'server',
+          include: [SERVER],
+          exclude: [REAL_TOOLS, ...MOCKING],
+          // The whole server takes seconds to load, so a process loads it once and runs many files.
+          isolate: false,
+        },
+      },
+      {
+        test: {
+          ...common,
           name: 'app',
           // These drive the built app in real windows, or the real agent tools.
           include: ['e2e/**/*.test.ts', 'test/*.test.ts', REAL_TOOLS],
-          testTimeout: TEST_MS,
-          hookTimeout: TEST_MS,
-          maxWorkers: 3,
-          setupFiles: ['test/patience.ts', 'test/wind-down.ts'],
-          expect: { poll: { timeout: WAIT_MS } },
+          maxWorkers: 5,
+          // Without one of its own it could not run beside projects with other limits.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -16,10 +16,10 @@ export default class Progress {
     if (test.result().state === 'failed') console.log(`• Failed: ${test.module.relativeModuleId} > ${test.fullName}`);
   }
 
-  onTestModuleEnd({ project }) {
+  onTestModuleEnd() {
     this.done += 1;
     if (Date.now() - this.toldAt < EVERY_MS) return;
     this.toldAt = Date.now();
-    console.log(`• ${project.name} tests: ${this.done} of ${this.files} files, ${this.tests} tests so far`);
+    console.log(`• ${this.done} of ${this.files} test files, ${this.tests} tests so far`);
   }
 }

@@ -1,8 +1,9 @@
 // Every check of the project, side by side where they don't meet. Ends with one line that counts them.
-// With words (`npm test -- WORD…`) it runs only the test files that have one of them in their path.
+// With words (`npm test -- WORD…`) it runs only the test files that have one of them in their path, and with `--changed`
+// those that import what isn't committed yet, or what has changed since a commit (`--changed main`).
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import {
   ensureBrowser,
@@ -10,12 +11,15 @@ import {
   ensurePackages,
   ensureSpeechRecogniser,
   ensureVirtualScreen,
+  root,
   run,
   say,
 } from './setup.mjs';
 
 await ensurePackages();
-const words = process.argv.slice(2);
+const choice = process.argv.slice(2);
+/** The projects of `vitest.config.ts` that need neither a build nor a browser. */
+const UNITS = ['server', 'unit'];
 const VITEST = 'node_modules/vitest/vitest.mjs';
 const reports = mkdtempSync(join(tmpdir(), 'nuvra-tests-'));
 const total = { passed: 0, failed: 0, skipped: 0 };
@@ -27,20 +31,19 @@ async function check(name, args) {
   if (code !== 0) console.log(output);
 }
 
-const PROGRESS = /^• (Failed|\w+ tests): /;
+const PROGRESS = /^• (Failed: |\d+ of )/;
 const showProgress = (input) =>
   createInterface({ input }).on('line', (line) => PROGRESS.test(line) && console.log(line));
 
-async function tests(project, env) {
-  const report = join(reports, `${project}.json`);
+async function tests(name, projects, { files = [], env } = {}) {
+  const report = join(reports, `${name}.json`);
   const { code, output } = await run(
     process.execPath,
     [
       VITEST,
       'run',
-      ...words,
-      '--project',
-      project,
+      ...files,
+      ...projects.map((project) => `--project=${project}`),
       // Prints the failures and nothing of what passed.
       '--reporter=minimal',
       '--reporter=./scripts/test-progress.mjs',
@@ -58,7 +61,7 @@ async function tests(project, env) {
   total.skipped += (counted?.numPendingTests ?? 0) + (counted?.numTodoTests ?? 0);
   // A file that breaks before its first test has no failed test, yet the run has failed.
   total.failed += failed || (code === 0 ? 0 : 1);
-  say(`${project} tests: ${counted?.numPassedTests ?? 0} passed, ${failed} failed`);
+  say(`${name} tests: ${counted?.numPassedTests ?? 0} passed, ${failed} failed`);
   if (code !== 0) console.log(output);
 }
 
@@ -72,26 +75,29 @@ async function everything() {
     check('Types of the pages', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json']),
     check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
     check('Layers', ['scripts/layers.mjs']),
-    tests('unit', env),
+    tests('unit', UNITS, { env }),
     ensureBuild(),
   ]);
-  await tests('app', env);
+  await tests('app', ['app'], { env });
 }
 
-async function namedTests() {
+async function chosenTests() {
   const list = join(reports, 'files.json');
-  const { code, output } = await run(process.execPath, [VITEST, 'list', ...words, '--filesOnly', `--json=${list}`]);
+  const { code, output } = await run(process.execPath, [VITEST, 'list', ...choice, '--filesOnly', `--json=${list}`]);
   if (code !== 0) return console.log(output);
-  const projects = new Set(JSON.parse(readFileSync(list, 'utf8')).map(({ projectName }) => projectName));
-  if (projects.size === 0) return say(`No test file has “${words.join('” or “')}” in its path.`);
-  if (projects.has('unit')) await tests('unit');
-  if (projects.has('app')) {
-    await ensureBuild();
-    await tests('app', { NUVRA_BROWSER: await ensureBrowser() });
-  }
+  const found = JSON.parse(readFileSync(list, 'utf8'));
+  if (found.length === 0) return say(`No test file is meant by “${choice.join(' ')}”.`);
+  const filesOf = (projects) =>
+    found.filter(({ projectName }) => projects.includes(projectName)).map(({ file }) => relative(root, file));
+  const units = filesOf(UNITS);
+  if (units.length > 0) await tests('unit', UNITS, { files: units });
+  const app = filesOf(['app']);
+  if (app.length === 0) return;
+  await ensureBuild();
+  await tests('app', ['app'], { files: app, env: { NUVRA_BROWSER: await ensureBrowser() } });
 }
 
-await (words.length === 0 ? everything() : namedTests());
+await (choice.length === 0 ? everything() : chosenTests());
 
 rmSync(reports, { recursive: true, force: true });
 console.log(`${total.passed} passed, ${total.failed} failed${total.skipped ? `, ${total.skipped} skipped` : ''}`);

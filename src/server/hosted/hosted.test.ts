@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentBackendOption } from '../../common/workspaces';
 import { startTestServer, type TestServer } from '../testing/server';
@@ -28,7 +28,7 @@ test('an agent’s processes learn nothing of the server’s settings', () => {
 test('what the server can run is told with the reason for what it can’t', async () => {
   home = createStandInHome();
   for (const tool of ['claude', 'codex', 'opencode']) home.program(tool, 'exit 1');
-  process.env.IS_SANDBOX = '1';
+  vi.stubEnv('IS_SANDBOX', '1');
   server = await startTestServer();
   const owner = await server.person('Owner');
   const ready = async () =>
@@ -48,7 +48,7 @@ test('what the server can run is told with the reason for what it can’t', asyn
     ['codex', 'Add an OpenAI key in the settings first. Background work can’t use your plan.'],
     ['opencode', 'api_key'],
   ]);
-  delete process.env.IS_SANDBOX;
+  vi.unstubAllEnvs();
 });
 
 test.each([

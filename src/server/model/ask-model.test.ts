@@ -4,13 +4,13 @@ import type { ServerContext } from '../core/app';
 import { MODEL_KEY, modelsAt } from '../testing/model';
 import { askModel, modelPatience } from './ask-model';
 
-const model = await startStubModel();
-afterAll(() => model.stop());
-
 const LONG = 'Payouts are retried three times, 三回まで. '.repeat(3);
 const question = { system: 'Be brief. token=abc123', messages: [{ role: 'user' as const, content: 'password=abc' }] };
 
-describe.each(['anthropic', 'openai'] as const)('%s', (provider) => {
+describe.each(['anthropic', 'openai'] as const)('%s', async (provider) => {
+  // Each its own: a request that was given up may reach the stand-in late, among those of the next test.
+  const model = await startStubModel();
+  afterAll(() => model.stop());
   const context = () => ({ config: modelsAt(model.url, provider) }) as ServerContext;
 
   test('streams the words without the thoughts, counts, and sends no secret', async () => {
