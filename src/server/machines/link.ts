@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
-import type { FailureCode } from '../../common/failure-codes';
+import { FAILURE_CODES, type FailureCode } from '../../common/failure-codes';
 import {
   type ActiveRun,
   type ServerToWorker,
@@ -75,17 +75,17 @@ const PATIENCE: Record<WorkerRequestName, number> = {
   'worker:workspace-file': MINUTE,
   'worker:workspace-search': MINUTE,
   'worker:workspace-git': 2 * MINUTE,
-  'worker:workspace-git-action': 7 * MINUTE,
+  // A commit hook alone may take ten minutes, the whole history of a new checkout as long, and a switch what it needs.
+  'worker:workspace-git-action': 30 * MINUTE,
   'worker:prepare-repo': 20 * MINUTE,
-  'worker:finalize-git': 10 * MINUTE,
+  'worker:finalize-git': 30 * MINUTE,
 };
 
-/** In a new checkout these two fetch the whole history first. */
-const WITH_HISTORY = 15 * MINUTE;
-const fetchesHistory = (payload: object) =>
-  'action' in payload && (payload.action === 'pull' || payload.action === 'sync');
-
-const answerHead = z.object({ requestId: z.string(), error: z.string().optional() });
+const answerHead = z.object({
+  requestId: z.string(),
+  error: z.string().optional(),
+  code: z.enum(FAILURE_CODES).optional().catch(undefined),
+});
 
 interface Question {
   machineId: string;
@@ -198,7 +198,7 @@ export const machineLink = perServer((ctx): MachineLink => {
     const question = head && questions.get(head.requestId);
     if (question?.machineId !== machineId || question.name !== name) return;
     const result = parseFromWorker<unknown>(workerResults[name], payload);
-    if (head!.error !== undefined) question.fail(conflict(head!.error));
+    if (head!.error !== undefined) question.fail(conflict(head!.error, head!.code));
     else if (result.success) question.succeed(result.data as never);
     else question.fail(new Failure(502, 'This server can’t read the machine’s answer. Update Nuvra there.'));
   }
@@ -224,7 +224,7 @@ export const machineLink = perServer((ctx): MachineLink => {
         };
         const timer = setTimeout(
           () => fail(new MachineAway(504, 'The machine didn’t answer in time. Try again.')),
-          fetchesHistory(payload) ? WITH_HISTORY : PATIENCE[name],
+          PATIENCE[name],
         );
         const succeed = (result: Parameters<typeof done>[0]) => {
           end();
