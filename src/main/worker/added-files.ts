@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { writePrivateFile } from './backends/private-file';
 import { getConfigDir } from './config-dir';
 import { realPath, resolveInRepo } from './work-roots';
-import { git, gitChecked, literal } from './workspace/git';
+import { ALL_NAMES, literal, queryGit } from './workspace/git';
 
 /**
  * The files that agents added to people's folders: a revert may delete those, while anything else that no commit holds
@@ -12,8 +12,6 @@ import { git, gitChecked, literal } from './workspace/git';
 
 const LIST_NAME = 'added-files';
 const MAX_REMEMBERED = 5000;
-/** Characters of all names in a folder; the largest repositories take some thirty million. */
-const MAX_NAMES = 100_000_000;
 
 /** What git tracks or would track, each name with NUL at its end. */
 const LIST_FILES = ['ls-files', '-co', '--exclude-standard', '-z'];
@@ -21,7 +19,7 @@ const LIST_FILES = ['ls-files', '-co', '--exclude-standard', '-z'];
 /** Notes what is in the folder before an agent works there. The answer is to be told of each file that it wrote. */
 export function watchAddedFiles(folder: string): (written: string) => Promise<void> {
   // What the agent adds while this still reads counts as a person's, which is the safe mistake.
-  const before = gitChecked(folder, LIST_FILES, { env: { GIT_OPTIONAL_LOCKS: '0' }, maxBuffer: MAX_NAMES }).then(
+  const before = queryGit(folder, LIST_FILES, ALL_NAMES).then(
     (names) => `\0${names}`,
     () => null,
   );
@@ -30,7 +28,7 @@ export function watchAddedFiles(folder: string): (written: string) => Promise<vo
     const names = await before;
     if (path === null || names === null || names.includes(`\0${path}\0`)) return;
     // Ignored files were not listed before either.
-    if (await git(folder, [...LIST_FILES, '--', literal(path)])) remember(join(realPath(folder), path));
+    if (await queryGit(folder, [...LIST_FILES, '--', literal(path)])) remember(join(realPath(folder), path));
   };
 }
 

@@ -2,9 +2,10 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { forgetAdded, wasAddedByAgent } from './added-files';
 import { realPath, resolveInRepo } from './work-roots';
-import { git, gitChecked, literal } from './workspace/git';
+import { gitChecked, gitSoFar, literal } from './workspace/git';
 import { PATCH } from './workspace/git-snapshot';
 import { newFileDiff } from './workspace/new-file-diff';
+import { findObstacle } from './workspace/obstacles';
 
 /** Characters of a diff. Written as JSON, which can take six bytes for each, it must fit into one message. */
 const MAX_DIFF = 5_000_000;
@@ -33,7 +34,7 @@ async function readFileDiff(folder: string, path: string): Promise<string> {
   const inRepo = resolveInRepo(folder, path);
   if (inRepo === null) return '';
   for (const against of [['HEAD'], [], ['--cached']]) {
-    const diff = (await git(folder, ['diff', ...PATCH, ...against, '--', literal(inRepo)])).trim();
+    const diff = (await gitSoFar(folder, ['diff', ...PATCH, ...against, '--', literal(inRepo)])).trim();
     if (diff) return diff;
   }
   if (!(await exists(folder, inRepo)) || (await isTracked(folder, inRepo))) return '';
@@ -46,7 +47,7 @@ const hidesContent = (patch: string) => /^Binary files /m.test(patch) && !/^inde
 
 /** Adds the `index` line that git prints once the new file is staged. */
 async function withBlobHash(folder: string, path: string, diff: string): Promise<string> {
-  const hash = (await git(folder, ['hash-object', '--', path])).trim();
+  const hash = (await gitSoFar(folder, ['hash-object', '--', path])).trim();
   return hash ? diff.replace(/^(?=Binary files )/m, `index ${'0'.repeat(hash.length)}..${hash}\n`) : diff;
 }
 
@@ -73,7 +74,7 @@ const comparable = (patch: string) =>
 export async function revertFiles(folder: string, paths: string[], expectedPatch?: string): Promise<RevertResult> {
   const result: RevertResult = { reverted: [], errors: [] };
   for (const path of paths) {
-    const inRepo = path.trim() ? resolveInRepo(folder, path.trim()) : null;
+    const inRepo = path.trim() ? await revertedPath(folder, path) : null;
     if (inRepo === null) continue;
     try {
       await revertFile(folder, inRepo, expectedPatch);
@@ -84,6 +85,16 @@ export async function revertFiles(folder: string, paths: string[], expectedPatch
   }
   return result;
 }
+
+/** A name may end in a blank, beside a file that doesn't. */
+async function revertedPath(folder: string, path: string): Promise<string | null> {
+  const exact = resolveInRepo(folder, path);
+  const isKnown = exact !== null && ((await exists(folder, exact)) || (await isCommitted(folder, exact)));
+  return isKnown ? exact : resolveInRepo(folder, path.trim());
+}
+
+const isCommitted = (folder: string, path: string) =>
+  succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]));
 
 async function revertFile(folder: string, path: string, expectedPatch?: string): Promise<void> {
   if (path.split('/').some((part) => part.toLowerCase() === '.git')) throw new Error("it belongs to git's own records");
@@ -96,7 +107,9 @@ async function revertFile(folder: string, path: string, expectedPatch?: string):
   if (expectedPatch !== undefined && (hidesContent(expectedPatch) || expectedPatch.length > MAX_DIFF)) {
     throw new Error('its diff doesn’t show whether it was changed since, so it stays as it is');
   }
-  if (await succeeds(gitChecked(folder, ['cat-file', '-e', `HEAD:./${path}`]))) {
+  if (await isCommitted(folder, path)) {
+    const obstacle = await findObstacle(folder, path, { isOwnFile: true });
+    if (obstacle) throw new Error(`“${obstacle}” is in its place now and would be overwritten`);
     await gitChecked(folder, ['reset', '--quiet', 'HEAD', '--', literal(path)]);
     await gitChecked(folder, ['checkout', 'HEAD', '--', literal(path)]);
     return;

@@ -75,7 +75,7 @@ export function resolveInside(folder: string, path: string, { forDelete = false 
  */
 export function resolveInRepo(folder: string, path: string): string | null {
   const entry = resolveInside(folder, path, { forDelete: true });
-  return entry === null ? null : relative(realPath(folder), entry).replaceAll('\\', '/');
+  return entry === null ? null : relative(realPath(folder), entry).replaceAll(sep, '/');
 }
 
 function canonical(path: string): string {

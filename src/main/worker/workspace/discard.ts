@@ -78,17 +78,12 @@ function assertFree(obstacles: string[]): void {
 
 /** What has taken the place of files that would come back. */
 async function findObstacles(folder: string, rows: GitFileChange[]): Promise<string[]> {
-  const find = async (path: string, isOwnFile: boolean) => {
-    const found = await findObstacle(folder, path);
-    const isItself = found === path && isOwnFile && (await kindOf(folder, path)) === 'file';
-    return found === null || isItself ? [] : [found];
-  };
   const found = rows.flatMap(({ path, oldPath, ...row }) => [
-    row.inHead === 'file' ? find(path, !isUntracked(row)) : [],
+    row.inHead === 'file' && findObstacle(folder, path, { isOwnFile: !isUntracked(row) }),
     // Where upper and lower case are the same, the renamed file itself is found.
-    oldPath === undefined ? [] : find(oldPath, oldPath.toLowerCase() === path.toLowerCase()),
+    oldPath !== undefined && findObstacle(folder, oldPath, { isOwnFile: oldPath.toLowerCase() === path.toLowerCase() }),
   ]);
-  return [...new Set((await Promise.all(found)).flat())];
+  return [...new Set((await Promise.all(found)).filter((path) => typeof path === 'string'))];
 }
 
 /** Moving a submodule back to its recorded commit must not lose others. */

@@ -1,5 +1,5 @@
 import { lstat, readdir, stat } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { WorkerRequests, WorkspaceEntry, WorkspaceFile } from '../../../common/worker';
 import { MAX_LISTED, MAX_WHOLE_BYTES } from '../../../common/worker';
@@ -99,5 +99,5 @@ function inside(folder: string, path: string): Place {
   if (absolute === null) throw new Error('Path is outside the repo');
   // Git's own settings may hold passwords.
   if (/[/\\]\.git(?:[/\\]|$)/i.test(absolute)) throw new Error('Git’s own files aren’t shown');
-  return { absolute, relative: relative(realPath(folder), absolute).replaceAll('\\', '/') };
+  return { absolute, relative: relative(realPath(folder), absolute).replaceAll(sep, '/') };
 }

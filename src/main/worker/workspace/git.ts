@@ -79,9 +79,6 @@ export async function gitSoFar(folder: string, args: string[]): Promise<string> 
   }
 }
 
-/** @deprecated Its last callers move to the ones above. */
-export const git = gitSoFar;
-
 /** Has git do something; throws git's own words, without credentials. */
 export async function gitChecked(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
   const limits = { timeout: 60_000, ...options };

@@ -14,16 +14,19 @@ export async function kindOf(folder: string, path: string): Promise<'nothing' | 
   }
 }
 
-/** What stands where a file is to be written: that path, or a file in place of one of its folders. */
-export async function findObstacle(folder: string, path: string): Promise<string | null> {
+/**
+ * What stands where a file is to be written: something at that path, or a file in place of one of its folders. With
+ * `isOwnFile` a file at the path is the one that is meant to be overwritten.
+ */
+export async function findObstacle(folder: string, path: string, { isOwnFile = false } = {}): Promise<string | null> {
   for (const parent of parentsOf(path)) {
     const kind = await kindOf(folder, parent);
     if (kind === 'nothing') return null;
     if (kind === 'file') return parent;
   }
   const kind = await kindOf(folder, path);
-  const isFree = kind === 'nothing' || (kind === 'folder' && (await readdir(join(folder, path))).length === 0);
-  return isFree ? null : path;
+  if (kind === 'file') return isOwnFile ? null : path;
+  return kind === 'folder' && (await readdir(join(folder, path))).length > 0 ? path : null;
 }
 
 /** From the top down. */
