@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { withoutEscapes } from '../src/common/markdown-escapes';
 import { recogniser } from '../src/server/dictation/recogniser';
 import type { Speech } from '../src/server/dictation/speech';
 import { type ComposerPages, startComposerPages } from '../test/composer-page';
@@ -129,8 +130,9 @@ describe('in an agent’s chat', () => {
     await expect.poll(() => box.inputValue()).toBe('');
     expect(await page.getByText('notes.md').count()).toBe(0);
     await show({ agentId: pages.agentId });
-    await box.click();
-    expect(await sent()).toBe('Not sent yet');
+    await page.evaluate('composer.handle.current.focus()');
+    await type(', but now');
+    expect(await sent()).toBe('Not sent yet, but now');
     await page.reload();
     await box.waitFor();
     await expect.poll(() => box.inputValue()).toBe('');
@@ -284,6 +286,49 @@ describe('with formats', () => {
     await type(' now');
     expect(await calls('send')).toEqual([]);
     expect(await sent()).toBe('See **this** in README.md, @Scout [docs](https://example.org/a%20%28b%29) now');
+  });
+
+  test('typed and pasted code stays as it is, and words between signs get their format', async () => {
+    await open({ enableFormatting: true });
+    for (const typed of [
+      'def __init__(self, **kwargs): f(**kwargs)',
+      'f(a, **rest, b**2), 2 * 3 * 4',
+      'int *p, *q; rm *.log *~ ~~ ~/x',
+      '+ an added line',
+      '_private, __dunder__ and **/*.ts',
+    ]) {
+      await type(typed);
+      expect(await box.locator('strong, em, s, li').count(), typed).toBe(0);
+      expect(withoutEscapes((await sent())!)).toBe(typed);
+      await box.press('ControlOrMeta+a');
+      await press('Backspace');
+    }
+    await type('**two words** and *one*, ~~gone~~');
+    await expect.poll(() => box.innerHTML()).toBe('<p><strong>two words</strong> and <em>one</em>, <s>gone</s></p>');
+    await box.press('ControlOrMeta+a');
+
+    const code = 'if a:\n    __x__ = 2 ** 3\n\n\n\ty *= 4 * 5';
+    const lines = code.split('\n').map((line) => `<div><span style="font-weight: bold">${line}</span></div>`);
+    await clipboard({
+      'text/html': `<div style="font-family: Consolas, monospace; white-space: pre;">${lines.join('')}</div>`,
+      'text/plain': code,
+    });
+    await press('Control+v');
+    expect(withoutEscapes((await sent())!)).toBe(code);
+  });
+
+  test('Shift+Enter begins the next item of a list and ends it after an empty one; lines become items', async () => {
+    await open({ enableFormatting: true });
+    await type('- one');
+    await press('Shift+Enter');
+    await type('two');
+    await press('Shift+Enter', 'Shift+Enter');
+    await type('three');
+    await press('Shift+Enter');
+    await type('four');
+    await page.getByRole('button', { name: 'Numbered list' }).click();
+    await type('!');
+    expect(await sent()).toBe('- one\n- two\n\n1. three\n2. four!');
   });
 
   test('a list begins in an empty text, and a selected word stays as the link that it becomes', async () => {

@@ -1,7 +1,18 @@
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useImperativeHandle, useLayoutEffect, useRef } from 'react';
 import { cn } from '../lib/cn';
+import { moveCaretToEnd } from '../lib/replace-as-typed';
 import { inputClass } from './input';
 
-export function Textarea({ className, rows = 4, ...rest }: ComponentProps<'textarea'>) {
-  return <textarea rows={rows} className={cn(inputClass, 'h-auto resize-y py-2 leading-5', className)} {...rest} />;
+export function Textarea({ ref, className, rows = 4, ...rest }: ComponentProps<'textarea'>) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(ref, () => field.current!);
+  useLayoutEffect(() => moveCaretToEnd(field.current!), []);
+  return (
+    <textarea
+      ref={field}
+      rows={rows}
+      className={cn(inputClass, 'h-auto resize-y py-2 leading-5', className)}
+      {...rest}
+    />
+  );
 }

@@ -1,5 +1,9 @@
 export type TextField = HTMLTextAreaElement | HTMLInputElement;
 
+/** A text that was begun earlier is continued at its end; by itself the browser begins at the front of a textarea. */
+export const moveCaretToEnd = (field: TextField): void =>
+  field.setSelectionRange(field.value.length, field.value.length);
+
 /** Changes a part of a field as if somebody had typed it, so that it can be undone. The caret ends behind it. */
 export function replaceAsTyped(field: TextField, from: number, to: number, text: string): void {
   field.focus({ preventScroll: true });

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../common/chat';
-import { withoutEscapes } from '../../common/markdown-escapes';
+import { typedText } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
 import { isCopyOfPost, type PostPlace } from '../../common/spaces';
 import type { RunPromptPayload } from '../../common/worker';
@@ -66,8 +66,8 @@ const MAX_QUOTED = 20_000;
 const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}\n…` : text);
 
 /** What a post says. One without words of its own is a visual, or questions. */
-function wordsOf({ role, content, ui, questions = [] }: ChatMessage): string {
-  if (role === 'user') return withoutEscapes(quote(content));
+function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): string {
+  if (role === 'user') return typedText({ content: quote(content), space });
   return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
 }
 

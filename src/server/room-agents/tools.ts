@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ChatMessage } from '../../common/chat';
+import { typedText } from '../../common/markdown-escapes';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
@@ -74,7 +75,8 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
 }
 
 /** A message as another agent reads it; nothing for calls and notes. */
-export function chatLine({ role, content, senderName }: ChatMessage, agent: string): string[] {
+export function chatLine(message: ChatMessage, agent: string): string[] {
+  const { role, content, senderName } = message;
   if (!content || role === 'tool' || role === 'system') return [];
-  return [`${role === 'user' ? (senderName ?? 'Somebody') : agent}: ${content}`];
+  return [role === 'user' ? `${senderName ?? 'Somebody'}: ${typedText(message)}` : `${agent}: ${content}`];
 }

@@ -1,3 +1,4 @@
+import { typedText } from '../../../common/markdown-escapes';
 import { spawnedBatches, spawnedCardHeight } from '../message/tools/spawned-issues';
 import { captionOf, chatMessageToToolCallEntry, isLive, usedTools } from '../message/tools/tool-call-entry';
 import { STEP_HEIGHT } from '../message/tools/tool-calls-section';
@@ -19,7 +20,7 @@ const outlineOf = perMessage(({ ui }) => visualOutline(ui));
 /** What stands in the fields of a draft isn't found once it is drawn either. */
 const messageText = perMessage((message) => {
   const { role, content, ui, docs = [], actionDrafts = [] } = message;
-  if (role === 'user') return content;
+  if (role === 'user') return typedText(message);
   const visual = ui ? outlineOf(message).words : [];
   return [plainText(content), ...visual, ...[...docs, ...actionDrafts].map(({ title }) => title)].join('\n');
 });

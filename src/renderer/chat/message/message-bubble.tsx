@@ -1,6 +1,7 @@
 import { ListChecks, TriangleAlert } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import type { ChatMessage } from '../../../common/chat';
+import { typedText } from '../../../common/markdown-escapes';
 import type { MemoryReceipt } from '../../../common/memory';
 import { Markdown } from '../../content/markdown/markdown';
 import { UserAvatar } from '../../kit/user-avatar';
@@ -104,7 +105,7 @@ function PersonMessage({ message, showAvatar = true, senderAvatar, roomId, conte
     >
       {content && content !== FILES_ONLY && (
         <p className="leading-[21px] break-words whitespace-pre-wrap text-ink">
-          <ArdixMention text={content} />
+          <ArdixMention text={typedText({ ...message, content })} />
         </p>
       )}
       <MessageAttachments roomId={roomId} attachments={message.attachments} />

@@ -14,7 +14,7 @@ import { findMentions, type MentionOption } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
 import { PromptInput } from '../prompt/prompt-input';
-import type { PromptText } from '../prompt/prompt-text';
+import { type PromptText, trimPrompt } from '../prompt/prompt-text';
 import { composerActions } from './composer-actions';
 import { composerHint, composerPlaceholder } from './composer-hint';
 import { DrawingStudio } from './drawing/drawing-studio';
@@ -186,7 +186,7 @@ export const PloveInput = memo(function PloveInput({
   const send = () => {
     if (!mayAct || mustWait) return;
     dictation.abort();
-    const written = (prompt.current?.markdown() ?? text).trim();
+    const written = trimPrompt(prompt.current?.markdown() ?? text);
     const { attachments: files, docs } = getDraft(key);
     if (!written && files.length + docs.length === 0) return;
     typing.stop();

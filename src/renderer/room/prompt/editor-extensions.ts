@@ -1,4 +1,6 @@
-import { Mark } from '@tiptap/core';
+import { type AnyExtension, type CommandProps, Mark, markInputRule, wrappingInputRule } from '@tiptap/core';
+import { Fragment, Slice } from '@tiptap/pm/model';
+import { TextSelection } from '@tiptap/pm/state';
 import { StarterKit } from '@tiptap/starter-kit';
 
 /** Where links of a prompt may lead; "mention:" and in-app paths come from stored texts. */
@@ -16,11 +18,92 @@ const AsWritten = Mark.create({
   renderHTML: () => ['span', { 'data-as-written': '', class: 'text-muted' }, 0],
 });
 
+/**
+ * Typed signs that make a format of what stands between them. Code has the same signs, as in `f(**kwargs)` and `2 * 3 * 4`,
+ * so they only count with a letter or digit right inside both ends. Underscores never do: names are full of them.
+ */
+const FORMAT_SIGNS: Record<string, RegExp> = {
+  bold: /(?:^|\s)(\*\*([\p{L}\p{N}](?:[^*]*[\p{L}\p{N}])?)\*\*)$/u,
+  italic: /(?:^|\s)(\*([\p{L}\p{N}](?:[^*]*[\p{L}\p{N}])?)\*)$/u,
+  strike: /(?:^|\s)(~~([\p{L}\p{N}](?:[^~]*[\p{L}\p{N}])?)~~)$/u,
+};
+
+/** A plus begins no list: it would go out as a minus. */
+const BULLET = /^\s*[-*]\s$/;
+
+/**
+ * Makes paragraphs of the lines that somebody turns into a list, since each paragraph becomes an item: those that the
+ * selection reaches, which for a caret are all around it.
+ */
+function partLines({ tr }: CommandProps): void {
+  const { $from, $to, empty } = tr.selection;
+  if (empty) tr.setSelection(TextSelection.create(tr.doc, $from.start(), $from.end()));
+  const { from, to } = tr.selection;
+  const ends = [$from.start() - 1];
+  tr.doc.nodesBetween($from.start(), $to.end(), (node, at) => {
+    if (node.type.name === 'hardBreak') ends.push(at);
+  });
+  ends.push($to.end());
+  const isReached = (line: number) => ends[line]! < to && ends[line + 1]! >= from;
+  for (let line = ends.length - 2; line > 0; line--) {
+    if (!isReached(line - 1) && !isReached(line)) continue;
+    const at = ends[line]!;
+    const { type } = tr.doc.resolve(at).parent;
+    tr.replace(at, at + 1, new Slice(Fragment.from([type.create(), type.create()]), 1, 1));
+  }
+}
+
+/** A list whose button and keys take each line as an item. */
+const listOfLines = (list: AnyExtension, toggle: 'toggleBulletList' | 'toggleOrderedList'): AnyExtension =>
+  list.extend({
+    addCommands() {
+      const commands = this.parent?.() ?? {};
+      return {
+        ...commands,
+        [toggle]: () => (props: CommandProps) => {
+          const { tr, editor } = props;
+          if (editor.isActive('listItem')) return commands[toggle]!()(props);
+          const caret = tr.selection.empty ? tr.selection.head : null;
+          const before = tr.steps.length;
+          partLines(props);
+          const isDone = commands[toggle]!()(props);
+          if (caret !== null) tr.setSelection(TextSelection.create(tr.doc, tr.mapping.slice(before).map(caret)));
+          return isDone;
+        },
+      };
+    },
+  });
+
+function adapt(extension: AnyExtension): AnyExtension {
+  switch (extension.name) {
+    case 'bold':
+    case 'italic':
+    case 'strike':
+      return extension.extend({
+        addInputRules() {
+          const type = this.editor.schema.marks[this.name]!;
+          return [markInputRule({ find: FORMAT_SIGNS[this.name]!, type })];
+        },
+      });
+    case 'bulletList':
+      return listOfLines(extension, 'toggleBulletList').extend({
+        addInputRules() {
+          return [wrappingInputRule({ find: BULLET, type: this.editor.schema.nodes.bulletList! })];
+        },
+      });
+    case 'orderedList':
+      return listOfLines(extension, 'toggleOrderedList');
+    case 'link':
+      // Text typed at either end of a link doesn't join it.
+      return extension.extend({ inclusive: false });
+    default:
+      return extension;
+  }
+}
+
 const Kit = StarterKit.extend({
   addExtensions() {
-    const extensions = this.parent?.() ?? [];
-    // Text typed at either end of a link doesn't join it.
-    return extensions.map((each) => (each.name === 'link' ? each.extend({ inclusive: false }) : each));
+    return (this.parent?.() ?? []).map(adapt);
   },
 });
 

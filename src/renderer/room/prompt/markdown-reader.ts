@@ -2,6 +2,7 @@ import type { JSONContent } from '@tiptap/core';
 import type { Nodes, PhrasingContent, Root, RootContent } from 'mdast';
 import Markdown from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { TAB } from '../../../common/markdown-escapes';
 import { isLinkTarget } from './editor-extensions';
 
 /** The tree that the transcript draws a text from. */
@@ -44,7 +45,7 @@ export function readMarkdown(markdown: string): JSONContent {
     nodes.flatMap((node): JSONContent[] => {
       switch (node.type) {
         case 'text':
-          return lines(node.value.replaceAll('\u00a0', ' '), marks);
+          return lines(node.value.replaceAll('\u00a0', ' ').replaceAll(TAB, '\t'), marks);
         case 'break':
           return [{ type: 'hardBreak', marks }];
         case 'strong':
@@ -108,7 +109,14 @@ export function readMarkdown(markdown: string): JSONContent {
       }
     });
 
-  return { type: 'doc', content: orEmpty(blocks(parse(markdown).children)) };
+  const { children } = parse(markdown);
+  const content = blocks(children).flatMap((block, at) => {
+    const before = children[at - 1]?.position?.end.line ?? Number.POSITIVE_INFINITY;
+    const emptyLines = children[at]!.position!.start.line - before - 1;
+    // A single one parts any two blocks.
+    return emptyLines > 1 ? [...Array(emptyLines).fill({ type: 'paragraph' }), block] : [block];
+  });
+  return { type: 'doc', content: orEmpty(content) };
 }
 
 const orEmpty = (content: JSONContent[]): JSONContent[] => (content.length > 0 ? content : [{ type: 'paragraph' }]);

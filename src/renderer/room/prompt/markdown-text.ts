@@ -1,4 +1,5 @@
 import type { Mark, Node } from '@tiptap/pm/model';
+import { TAB } from '../../../common/markdown-escapes';
 
 type Format = 'bold' | 'italic' | 'strike';
 const SIGNS: Record<Format, string> = { bold: '**', italic: '*', strike: '~~' };
@@ -25,8 +26,8 @@ export const escapeMarkdownText = (text: string, isEmphatic = false): string => 
   return isEmphatic ? escaped.replace(EMPHASIS_SIGNS, '\\$&') : escaped;
 };
 
-/** Between angle brackets that would be gone: "<owner@example.com>", and "<std::string>" too. */
-const BRACKETED_ADDRESS = /<(?=(?:[a-z][\w+.-]+:|[^\s<>@]+@)[^\s<>]*>)/gi;
+/** Between angle brackets that would be gone: "<owner@example.com>", and "<std::string>" too. An address may follow a text. */
+const BRACKETED_ADDRESS = /<(?=(?:[a-z][\w+.-]+:|[^\s<>@]+@)[^\s<>]*>|$)/gi;
 
 /** Underscores at the edge of a word. Those inside a name never mean anything. */
 const EMPHASIS_SIGNS = /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu;
@@ -47,7 +48,7 @@ const escapeLineStart = (line: string): string =>
     .replace(/^(\s*)(#{1,6}(?=\s|$)|>|[-+](?=\s|$)|(?:-+|=+|_{3,})(?=\s*$))/, '$1\\$2')
     .replace(/^(\s*\d{1,9})([.)])(?=\s|$)/, '$1\\$2')
     // Plain blanks before a line are dropped, or make code of it.
-    .replace(/^[ \t]+/, (blanks) => blanks.replaceAll('\t', '    ').replaceAll(' ', '\u00a0'));
+    .replace(/^[ \t]+/, (blanks) => blanks.replaceAll('\t', TAB).replaceAll(' ', '\u00a0'));
 
 /** An address as the target of a link. */
 const markdownLinkDestination = (url: string): string =>
@@ -179,7 +180,7 @@ function writeLink(runs: readonly Run[], before: string | undefined, after: stri
 const isSameLink = (a: Mark | null, b: Mark | null) => a === b || (a !== null && b !== null && a.eq(b));
 
 /** Addresses that are links by themselves: as long as possible, but for the punctuation that ends a sentence. */
-const ADDRESS = /(?:https?:\/\/|www\.)[^\s<>]*[\p{L}\p{N}/]/giu;
+const ADDRESS = /(?:https?:\/\/|www\.)[^\s<>\\]*[\p{L}\p{N}/]/giu;
 
 /** Cuts the addresses out of plain text, where escaping would change where they lead. */
 function splitAddresses(run: Run, before: string | undefined, after: string): Run[] {

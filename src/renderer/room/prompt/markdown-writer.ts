@@ -62,16 +62,22 @@ function writeBlock(block: Node): string {
 /** Blocks never change, they are replaced: what stands beside an edit needn't be written again. */
 const written = new WeakMap<Node, string>();
 
-/** The whole content. Blocks are parted by an empty line; empty ones vanish. */
+/** The whole content. Blocks are parted by an empty line, or by as many as stand there. */
 export function writeMarkdown(doc: Node): string {
-  const blocks: string[] = [];
+  let out = '';
+  let emptyLines = 0;
   doc.forEach((block) => {
     let text = written.get(block);
     if (text === undefined) {
       text = writeBlock(block);
       written.set(block, text);
     }
-    if (text) blocks.push(text);
+    if (!text) emptyLines += 1;
+    else {
+      if (out) out += '\n'.repeat(Math.max(emptyLines, 1) + 1);
+      out += text;
+      emptyLines = 0;
+    }
   });
-  return blocks.join('\n\n');
+  return out;
 }

@@ -39,3 +39,9 @@ export function tidyPastedHtml(html: string): string {
   flattenTables(page);
   return page.body.innerHTML;
 }
+
+/** Whether it is code with the colours of its editor. Its lines, blanks and signs are only right in the plain text beside it. */
+export function isColouredCode(html: string): boolean {
+  const [outermost = ''] = /<(?:div|span)[^>]*>/i.exec(html) ?? [];
+  return /mono/i.test(outermost) && /white-space:\s*pre/i.test(outermost);
+}

@@ -34,3 +34,9 @@ export function activeMentionQuery(before: string): string | null {
   const sign = before.slice(-QUERY_REACH)[found.index - 1];
   return sign === undefined || /\s/.test(sign) ? query.slice(1) : null;
 }
+
+/** A text without the empty lines and blanks around it. The indentation of a first line belongs to the lines below it. */
+export function trimPrompt(text: string): string {
+  const lines = text.replace(/^\s*\n/, '').trimEnd();
+  return lines.includes('\n') ? lines : lines.trim();
+}

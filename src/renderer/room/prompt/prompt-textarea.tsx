@@ -1,6 +1,6 @@
 import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
-import { replaceAsTyped } from '../../lib/replace-as-typed';
+import { moveCaretToEnd, replaceAsTyped } from '../../lib/replace-as-typed';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
 import { textHeight, useGrowth } from './use-growth';
 
@@ -44,7 +44,7 @@ export function PromptTextarea({
     const focus = () => area.current?.focus({ preventScroll: true });
     const focusEnd = () => {
       focus();
-      area.current?.setSelectionRange(text().length, text().length);
+      if (area.current) moveCaretToEnd(area.current);
     };
     const beforeCaret = () => {
       const caret = area.current?.selectionEnd ?? 0;
@@ -71,6 +71,7 @@ export function PromptTextarea({
     };
   }, []);
 
+  useLayoutEffect(() => moveCaretToEnd(area.current!), []);
   useLayoutEffect(() => {
     if (area.current && area.current.value !== value) area.current.value = value;
   }, [value]);

@@ -2,7 +2,8 @@ import './rich-editor.css';
 import { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { type Node, Slice } from '@tiptap/pm/model';
-import { TextSelection } from '@tiptap/pm/state';
+import { TextSelection, type Transaction } from '@tiptap/pm/state';
+import { AddMarkStep } from '@tiptap/pm/transform';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
 import { speakableEditors } from '../../lib/speakable';
@@ -10,7 +11,7 @@ import { EDITOR_EXTENSIONS } from './editor-extensions';
 import { LinkDialog, type LinkDraft } from './link-dialog';
 import { readMarkdown } from './markdown-reader';
 import { writeMarkdown } from './markdown-writer';
-import { tidyPastedHtml } from './pasted-html';
+import { isColouredCode, tidyPastedHtml } from './pasted-html';
 import { pastedContent, plainTextContent } from './plain-text-content';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
 import { speakableEditor } from './speakable-editor';
@@ -53,10 +54,37 @@ export interface RichPromptEditorProps {
 }
 
 /**
- * The editor makes formats of the signs in a pasted text, with a copy of the paragraph for each: a long log would use up
+ * The editor makes links of the addresses in a pasted text, with a copy of the paragraph for each: a long log would use up
  * the page's memory. Beyond this many characters the text goes in as it is.
  */
-const MAX_FORMATTED_PASTE = 10_000;
+const MAX_LINKED_PASTE = 10_000;
+
+/** Whether typed signs have just become a format. */
+const makesFormat = (transaction: Transaction): boolean =>
+  transaction.getMeta('inputRule') === true &&
+  transaction.steps.some((step) => step instanceof AddMarkStep && step.mark.type.name !== 'code');
+
+/**
+ * Where Enter sends, Shift+Enter begins the next item of a list. After an empty item the list is over, as a quote is after
+ * an empty line.
+ */
+function startNext(editor: Editor): boolean {
+  if (editor.isActive('listItem')) {
+    return editor.commands.first(({ commands }) => [
+      () => commands.splitListItem('listItem'),
+      () => commands.liftListItem('listItem'),
+    ]);
+  }
+  const { $from, empty } = editor.state.selection;
+  const isEmptyLine = empty && $from.nodeBefore?.type.name === 'hardBreak' && !$from.nodeAfter;
+  if (!isEmptyLine || !editor.isActive('blockquote')) return false;
+  return editor
+    .chain()
+    .deleteRange({ from: $from.pos - 1, to: $from.pos })
+    .splitBlock()
+    .lift('blockquote')
+    .run();
+}
 
 const plainTextOf = (doc: Node) => doc.textBetween(0, doc.content.size, '\n', '\n');
 
@@ -95,10 +123,19 @@ export function RichPromptEditor({
   const press = useEffectEvent((event: KeyboardEvent): boolean => {
     onKeyDown?.(event);
     if (event.defaultPrevented) return true;
-    if (!enterSubmits || event.key !== 'Enter' || event.shiftKey || event.isComposing) return false;
+    if (!enterSubmits || event.key !== 'Enter' || event.isComposing) return false;
     if (editor.current?.isActive('codeBlock')) return false;
+    if (event.shiftKey) return startNext(editor.current!);
     event.preventDefault();
     onSubmit?.();
+    return true;
+  });
+  const hasMadeFormat = useRef(false);
+  /** A letter right behind the closing sign shows that no format was meant, as in `f(a, **rest, b**2)`. */
+  const type = useEffectEvent((text: string): boolean => {
+    if (!hasMadeFormat.current || !/^[\p{L}\p{N}_]/u.test(text)) return false;
+    editor.current!.chain().undoInputRule().run();
+    editor.current!.view.dispatch(editor.current!.state.tr.insertText(text));
     return true;
   });
 
@@ -117,11 +154,15 @@ export function RichPromptEditor({
         content: readMarkdown(value),
         editable: !disabled,
         autofocus: autoFocus && 'end',
+        enablePasteRules: ['link'],
         editorProps: {
           attributes,
           handleKeyDown: (_view, event) => press(event),
-          handlePaste(view, _event, slice) {
-            if (slice.size <= MAX_FORMATTED_PASTE) return false;
+          handleTextInput: (_view, _from, _to, text) => type(text),
+          handlePaste(view, { clipboardData }, slice) {
+            const text = clipboardData?.getData('text/plain');
+            if (text && isColouredCode(clipboardData!.getData('text/html'))) return view.pasteText(text);
+            if (slice.size <= MAX_LINKED_PASTE) return false;
             view.dispatch(view.state.tr.replaceSelection(slice).scrollIntoView());
             return true;
           },
@@ -130,6 +171,9 @@ export function RichPromptEditor({
             const doc = state.schema.nodeFromJSON({ type: 'doc', content: pastedContent(text) });
             return new Slice(doc.content, doc.firstChild?.type.name === 'codeBlock' ? 0 : 1, 1);
           },
+        },
+        onTransaction: ({ transaction }) => {
+          hasMadeFormat.current = makesFormat(transaction);
         },
         onUpdate: ({ editor }) => changed(editor.state.doc),
       }),

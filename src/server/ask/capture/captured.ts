@@ -1,6 +1,6 @@
 /** The index of messages. Each stands in it with its author, its date and the messages beside it. */
 import type { ChatMessage } from '../../../common/chat';
-import { withoutEscapes } from '../../../common/markdown-escapes';
+import { typedText } from '../../../common/markdown-escapes';
 import { type PostPlace, spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
 import { maskSecrets } from '../../masking/mask-secrets';
@@ -28,7 +28,7 @@ export const messageIndex = (db: Database, orgId: string): SearchIndex => ({ db,
 /** A message's words as they are searched and quoted. Masked before the cut, which could leave half of a secret. */
 export function plainText({ role, space, content }: ChatMessage): string {
   const read = content.slice(0, 2 * MAX_TEXT);
-  return maskSecrets(role === 'user' && space?.origin === 'space' ? withoutEscapes(read) : read).slice(0, MAX_TEXT);
+  return maskSecrets(role === 'user' ? typedText({ content: read, space }) : read).slice(0, MAX_TEXT);
 }
 
 export function textOf(db: Database, { message_id }: CapturedRow): string {
