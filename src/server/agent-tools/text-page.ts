@@ -12,12 +12,15 @@ export const pageOffset = z
   .optional()
   .describe('Where to go on reading, as the end of the previous answer says.');
 
-/** The text from `offset` on as far as it fits into one answer and, while more follows, how to get the rest. */
-export function textPage(text: string, offset = 0): string {
+/**
+ * The text from `offset` on as far as it fits into one answer and, while more follows, how to get the rest. `frame` goes
+ * around what is from the text.
+ */
+export function textPage(text: string, offset = 0, frame = (page: string) => page): string {
   if (offset > text.length) throw new Failure(400, `The text ends at offset ${text.length}.`);
   // `encodeInto` stops before the first character that doesn't fit whole.
   const { read } = new TextEncoder().encodeInto(text.slice(offset), new Uint8Array(PAGE_BYTES));
   const end = offset + read;
-  const page = text.slice(offset, end);
+  const page = frame(text.slice(offset, end));
   return end < text.length ? `${page}\n\n[More follows. Call again with offset ${end}.]` : page;
 }

@@ -30,6 +30,7 @@ export interface AutomationRow extends Settings {
   org_id: string;
   owner_id: string;
   actor_id: string;
+  prompt_by: string;
   is_orphaned: number;
   is_deleted: number;
   enabled: number;
@@ -54,10 +55,10 @@ export const insertAutomation = (
 ) =>
   db
     .prepare<[object], AutomationRow>(
-      `INSERT INTO automations (id, org_id, owner_id, actor_id, enabled, notification_only, name, prompt, mode, backend,
+      `INSERT INTO automations (id, org_id, owner_id, actor_id, prompt_by, enabled, notification_only, name, prompt, mode, backend,
          model_id, machine_id, room_id, agent_id, tool_scopes, max_runs_per_day, approval_ttl_hours, max_run_minutes,
          actions, updated_at)
-       VALUES (@id, @org_id, @owner_id, @owner_id, @enabled, @notification_only, @name, @prompt, @mode, @backend,
+       VALUES (@id, @org_id, @owner_id, @owner_id, @owner_id, @enabled, @notification_only, @name, @prompt, @mode, @backend,
          @model_id, @machine_id, @room_id, @agent_id, @tool_scopes, @max_runs_per_day, @approval_ttl_hours,
          @max_run_minutes, @actions, @now) RETURNING *`,
     )

@@ -127,7 +127,10 @@ test('runs act as whoever last said what they do, who must be allowed to use the
     'Runs now act as Admin.',
   );
   expect(await hasOwnersConnection()).toBe(false);
-  await patch(owner, automation, { mode: 'approval' });
+  const { events } = (await patch(owner, automation, { mode: 'approval' })).body;
+  expect(events[0].message).toMatch(/^Runs now act as Owner\. Somebody else wrote the instructions/);
+  expect(await hasOwnersConnection()).toBe(false);
+  await patch(owner, automation, { prompt: 'Read my mail.' });
   expect(await hasOwnersConnection()).toBe(true);
 });
 

@@ -43,6 +43,7 @@ export interface AutomationRunRow extends RunHead {
 
 export interface RunSettings extends Settings {
   actor_id: string;
+  prompt_by?: string;
   files: { id: string; name: string }[];
 }
 

@@ -134,7 +134,9 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
 function actAs(ctx: ServerContext, person: Person, automation: AutomationRow): void {
   requireRunner(ctx.db, person, automation.org_id, automation);
   if (!updateAutomation(ctx.db, automation.id, { actor_id: person.id })) return;
-  addActivity(ctx.db, automation.id, 'updated', `Runs now act as ${person.name}.`);
+  const isOwnWork = automationById(ctx.db, automation.id)!.prompt_by === person.id;
+  const limit = isOwnWork ? '' : ' Somebody else wrote the instructions, so they use only what the team shares.';
+  addActivity(ctx.db, automation.id, 'updated', `Runs now act as ${person.name}.${limit}`);
   requeueRuns(ctx, automation.id);
 }
 
@@ -152,6 +154,8 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
   updateAutomation(db, id, {
     ...settings,
     prompt_version: before.prompt_version + +hasNewPrompt,
+    // They had the whole text before them.
+    ...(hasNewPrompt && { prompt_by: person.id }),
     updated_at: Math.max(Date.now(), before.updated_at + 1),
   });
   addActivity(db, id, 'updated', `${person.name} changed the settings.`);

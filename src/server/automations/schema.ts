@@ -189,4 +189,7 @@ export const automationMigrations = [
      PRIMARY KEY (automation_id, upload_id)
    ) STRICT, WITHOUT ROWID;
    CREATE INDEX automation_files_by_upload ON automation_files (upload_id);`,
+  `-- Who last saved the instructions.
+   ALTER TABLE automations ADD COLUMN prompt_by TEXT;
+   UPDATE automations SET prompt_by = actor_id;`,
 ];

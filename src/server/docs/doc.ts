@@ -39,6 +39,11 @@ export function versionOf(db: Database, doc: DocRow, version = doc.version): Doc
   return found;
 }
 
+/** Whether the doc's current text was written by the person, or by a run that had only their orders. */
+export const isWrittenBy = (db: Database, doc: DocRow, personId: string): boolean =>
+  db.prepare('SELECT writer_id FROM doc_versions WHERE doc_id = ? AND version = ?').pluck().get(doc.id, doc.version) ===
+  personId;
+
 /** Newest first, without their content. */
 export const olderVersions = (db: Database, doc: DocRow) =>
   db
@@ -51,11 +56,11 @@ export const olderVersions = (db: Database, doc: DocRow) =>
 export const UPLOAD_ADDRESS = /\/api\/rooms\/([\w-]+)\/uploads\/([\w-]+)/g;
 
 /** Everything that follows from a doc's current text. */
-function insertVersion(db: Database, doc: DocRow, content: string): void {
-  const values = { ...doc, content };
+function insertVersion(db: Database, doc: DocRow, content: string, writerId: string | null): void {
+  const values = { ...doc, content, writerId };
   db.prepare(
-    `INSERT INTO doc_versions (doc_id, version, title, summary, created_at, content)
-     VALUES (@id, @version, @title, @summary, @updated_at, @content)`,
+    `INSERT INTO doc_versions (doc_id, version, title, summary, created_at, content, writer_id)
+     VALUES (@id, @version, @title, @summary, @updated_at, @content, @writerId)`,
   ).run(values);
   db.prepare(
     'INSERT OR REPLACE INTO doc_search (rowid, title, summary, content) VALUES (@seq, @title, @summary, @content)',
@@ -67,7 +72,12 @@ function insertVersion(db: Database, doc: DocRow, content: string): void {
   }
 }
 
-export const insertDoc = (ctx: ServerContext, origin: DocOrigin, { title, summary, content }: DocText): DocRow =>
+export const insertDoc = (
+  ctx: ServerContext,
+  origin: DocOrigin,
+  { title, summary, content }: DocText,
+  writerId: string | null,
+): DocRow =>
   transaction(ctx, () => {
     const doc = ctx.db
       .prepare<[object], DocRow>(
@@ -77,12 +87,18 @@ export const insertDoc = (ctx: ServerContext, origin: DocOrigin, { title, summar
            1, @title, @summary, @now) RETURNING *`,
       )
       .get({ ...origin, id: newId('doc_'), title, summary, now: Date.now() })!;
-    insertVersion(ctx.db, doc, content);
+    insertVersion(ctx.db, doc, content, writerId);
     return doc;
   });
 
 /** Stores the version after `expectedVersion`; undefined when that isn't the current one. */
-export const addVersion = (ctx: ServerContext, id: string, expectedVersion: number, text: DocText) =>
+export const addVersion = (
+  ctx: ServerContext,
+  id: string,
+  expectedVersion: number,
+  text: DocText,
+  writerId: string | null,
+) =>
   transaction(ctx, () => {
     const doc = ctx.db
       .prepare<unknown[], DocRow>(
@@ -90,7 +106,7 @@ export const addVersion = (ctx: ServerContext, id: string, expectedVersion: numb
          WHERE id = ? AND version = ? RETURNING *`,
       )
       .get(text.title, text.summary, Date.now(), id, expectedVersion);
-    if (doc) insertVersion(ctx.db, doc, text.content);
+    if (doc) insertVersion(ctx.db, doc, text.content, writerId);
     return doc;
   });
 

@@ -31,8 +31,10 @@ export function docRoutes(api: App, ctx: ServerContext): void {
     'POST /rooms/:id/docs': ({ person, params, body }) => one(createDoc(ctx, person, { roomId: params.id }, body)),
     'GET /docs/:id': ({ person, params }) => one(readableDoc(db, person, params.id)),
     'GET /public/docs/:id': ({ params }) => one(readableDoc(db, null, params.id)),
-    'PATCH /docs/:id': ({ person, params, body }) =>
-      one(saveDoc(ctx, toChange(person, params.id, 'Copy your text into a new doc.'), body.expectedVersion, body)),
+    'PATCH /docs/:id': ({ person, params, body }) => {
+      const access = toChange(person, params.id, 'Copy your text into a new doc.');
+      return one(saveDoc(ctx, access, body.expectedVersion, body, person.id));
+    },
     'DELETE /docs/:id': ({ person, params }) => deleteDoc(db, requireManage(toChange(person, params.id)).doc.id),
     'PATCH /docs/:id/visibility': ({ person, params, body }) =>
       one(shareDoc(ctx, person, toChange(person, params.id), body)),
@@ -47,6 +49,6 @@ export function docRoutes(api: App, ctx: ServerContext): void {
       return { version: versionOf(db, doc, version) };
     },
     'POST /docs/:id/versions/:version/restore': ({ person, params }) =>
-      one(restoreVersion(ctx, toChange(person, params.id), Number(params.version))),
+      one(restoreVersion(ctx, person, toChange(person, params.id), Number(params.version))),
   });
 }

@@ -45,4 +45,7 @@ export const docMigrations = [
      DELETE FROM doc_search WHERE rowid = old.seq;
    END;`,
   'CREATE INDEX docs_of_automation ON docs (automation_id) WHERE automation_id IS NOT NULL;',
+  `-- Whose words a version is; null for those of several people, and where nobody noted it.
+   ALTER TABLE doc_versions ADD COLUMN writer_id TEXT;
+   UPDATE doc_versions SET writer_id = (SELECT creator_id FROM docs WHERE id = doc_id) WHERE version = 1;`,
 ];

@@ -2,9 +2,11 @@ import { z } from 'zod';
 import { docInput, docQuery } from '../../common/api/docs';
 import type { MessageDoc } from '../../common/chat';
 import { DOC_CONTENT_MAX } from '../../common/docs';
+import { othersWords } from '../agent-tools/material';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { badInput, conflict, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
@@ -13,8 +15,9 @@ import { roomById } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
+import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
-import { type DocRow, versionOf } from './doc';
+import { type DocRow, isWrittenBy, versionOf } from './doc';
 import { excerptOf } from './excerpt';
 import { listDocs } from './list';
 import { type DocAccess, docAccess, isPersonalWorkspace, requireEdit } from './rights';
@@ -23,6 +26,7 @@ import { createDoc, type DocAuthor, saveDoc } from './write';
 /** Who writes the docs of runs that no person started in a room, as the feature that starts them names them. */
 export const docAuthors = perServer<Partial<Record<RunOriginName, (run: RunRow) => DocAuthor>>>(() => ({}));
 
+const WRITTEN_BY_OTHERS = 'from a team doc whose text somebody else wrote or changed last';
 const MAX_LISTED = 30;
 /** Thirty whole summaries would be more than an agent tool passes on. */
 const LISTED_SUMMARY = 120;
@@ -48,14 +52,20 @@ function refuseInPlanMode({ run }: ToolCaller): void {
     throw conflict('Docs can’t be written in plan mode. Put what you would write in your plan.');
 }
 
+/** Whether the run works by nobody's orders but its person's. */
+const isOwnWork = (db: Database, { run }: ToolCaller) => !run || hasOwnOrders(db, run);
+
 /** Whether those who read the caller's transcript may see the doc there. */
-const isShownIn = (caller: ToolCaller, { room_id, visibility }: DocRow) =>
-  room_id === caller.roomId || visibility === 'workspace' || visibility === 'public';
+const isShownIn = (db: Database, caller: ToolCaller, { room_id, visibility }: DocRow) =>
+  room_id === caller.roomId ||
+  visibility === 'workspace' ||
+  visibility === 'public' ||
+  (room_id !== null && roomById(db, room_id)?.visibility === 'team');
 
 /** One card for each doc that a run writes, however often it does. */
 function showCard(ctx: ServerContext, caller: ToolCaller, doc: DocRow, change: MessageDoc['change']): void {
   const { id, title, version, summary } = doc;
-  const preview = isShownIn(caller, doc) && { summary, excerpt: excerptOf(versionOf(ctx.db, doc).content) };
+  const preview = isShownIn(ctx.db, caller, doc) && { summary, excerpt: excerptOf(versionOf(ctx.db, doc).content) };
   const docs = [{ id, title, version, change, ...preview }];
   const runId = caller.run?.id;
   const shown = ctx.db
@@ -71,16 +81,25 @@ export function docTools(ctx: ServerContext): RoomToolSet {
   const { db } = ctx;
   const hasRoom = ({ roomId }: ToolCaller) => roomById(db, roomId) !== undefined;
 
-  function docFor({ personId, orgId }: ToolCaller, id: string): DocAccess {
-    const access = docAccess(db, personBehind(db, personId), id.trim());
-    if (access?.doc.org_id === orgId) return access;
+  /** What only its person may open is for runs that nobody else gives orders. */
+  function docFor(caller: ToolCaller, id: string): DocAccess {
+    const access = docAccess(db, personBehind(db, caller.personId), id.trim());
+    const isOpen = access?.doc.org_id === caller.orgId && (isOwnWork(db, caller) || isShownIn(db, caller, access.doc));
+    if (isOpen) return access;
     throw notFound('There is no such doc here, or it isn’t shared with you. Look for it with plove_list_docs.');
+  }
+
+  /** What an agent writes after it has read others' words may hold them. */
+  function writerOf(caller: ToolCaller, before?: DocRow): string | null {
+    const isOwn = isOwnWork(db, caller) && (!before || isWrittenBy(db, before, caller.personId));
+    return isOwn ? caller.personId : null;
   }
 
   function authorOf(caller: ToolCaller): DocAuthor {
     const { run, roomId, agentId } = caller;
     const named = run && docAuthors(ctx)[purposeOf(run)]?.(run);
-    return named ?? { label: hasRoom(caller) ? seatOf(db, roomId, agentId).label : 'Agent' };
+    const { label } = named ?? { label: hasRoom(caller) ? seatOf(db, roomId, agentId).label : 'Agent' };
+    return { ...named, label, writerId: writerOf(caller) };
   }
 
   const read = agentTool({
@@ -90,9 +109,12 @@ export function docTools(ctx: ServerContext): RoomToolSet {
     input: z.object({ id: z.string(), offset: pageOffset }),
     effect: 'read',
     call(caller, { id, offset }) {
-      const { title, summary, version, content } = versionOf(db, docFor(caller, id).doc);
+      const { doc } = docFor(caller, id);
+      const { title, summary, version, content } = versionOf(db, doc);
       const about = summary && !offset ? `Summary: ${summary}\n` : '';
-      return `Title: ${title}\nVersion: ${version}\n${about}\n${textPage(content, offset)}`;
+      const whole = (page: string) => `Title: ${title}\nVersion: ${version}\n${about}\n${page}`;
+      const isOwn = isWrittenBy(db, doc, caller.personId);
+      return textPage(content, offset, (page) => (isOwn ? whole(page) : othersWords(WRITTEN_BY_OTHERS, whole(page))));
     },
   });
 
@@ -102,9 +124,9 @@ export function docTools(ctx: ServerContext): RoomToolSet {
     input: z.object({ query: docQuery.optional() }),
     effect: 'read',
     call(caller, { query }) {
-      const isAlone = !hasRoom(caller) && isPersonalWorkspace(db, caller.orgId);
+      const isAlone = !hasRoom(caller) && isPersonalWorkspace(db, caller.orgId) && isOwnWork(db, caller);
       const found = listDocs(db, personBehind(db, caller.personId), { kind: 'workspace', id: caller.orgId }, query)
-        .filter(({ doc }) => isAlone || isShownIn(caller, doc))
+        .filter(({ doc }) => isAlone || isShownIn(db, caller, doc))
         .slice(0, MAX_LISTED)
         .map(({ doc: { id, title, summary, version } }) => ({
           id,
@@ -154,7 +176,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       const next = docInput.safeParse({ ...current, content: applyEdits(current.content, edits), ...given });
       if (!next.success) throw badInput(next.error.issues[0]!.message);
       return transaction(ctx, () => {
-        const { doc } = saveDoc(ctx, access, expectedVersion, next.data);
+        const { doc } = saveDoc(ctx, access, expectedVersion, next.data, writerOf(caller, access.doc));
         if (doc.version === expectedVersion) return 'The doc reads like that already, so nothing was changed.';
         showCard(ctx, caller, doc, 'updated');
         return `Saved the doc ${doc.id} as version ${doc.version}.`;

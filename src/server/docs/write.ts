@@ -11,6 +11,8 @@ import { type DocAccess, isPersonalWorkspace, requireEdit, requireManage } from 
 /** Who wrote a doc, where that isn't the person themselves. */
 export interface DocAuthor {
   label: string;
+  /** Whose words it is, where that isn't the person either; null for those of several people. */
+  writerId?: string | null;
   automation?: { id: string; name: string };
 }
 
@@ -35,7 +37,7 @@ export function createDoc(
   person: { id: string; name: string },
   place: Place,
   { title, summary = '', content }: DocInput,
-  { label, automation }: DocAuthor = { label: person.name },
+  { label, automation, writerId = person.id }: DocAuthor = { label: person.name },
 ): DocAccess {
   const origin: DocOrigin = {
     ...placeFor(ctx, person, place),
@@ -44,26 +46,37 @@ export function createDoc(
     automation_id: automation?.id ?? null,
     automation_name: automation?.name ?? null,
   };
-  const doc = insertDoc(ctx, origin, { title, summary, content });
+  const doc = insertDoc(ctx, origin, { title, summary, content }, writerId);
   return { doc, byLink: false, isListed: true, canEdit: true, canManage: true };
 }
 
-/** Adds a version, unless nothing has changed. */
-export function saveDoc(ctx: ServerContext, access: DocAccess, expectedVersion: number, input: DocInput): DocAccess {
+/** Adds a version, unless nothing has changed. `writerId` is whose words it is. */
+export function saveDoc(
+  ctx: ServerContext,
+  access: DocAccess,
+  expectedVersion: number,
+  input: DocInput,
+  writerId: string | null,
+): DocAccess {
   const { doc } = requireEdit(access);
   const { title, summary = doc.summary, content } = input;
   const isCurrent = expectedVersion === doc.version;
   if (isCurrent && title === doc.title && summary === doc.summary && content === versionOf(ctx.db, doc).content) {
     return access;
   }
-  const saved = addVersion(ctx, doc.id, expectedVersion, { title, summary, content });
+  const saved = addVersion(ctx, doc.id, expectedVersion, { title, summary, content }, writerId);
   if (!saved) throw conflict('Someone else saved this doc. Copy your text, reopen the doc and save again.');
   return { ...access, doc: saved };
 }
 
-export function restoreVersion(ctx: ServerContext, access: DocAccess, version: number): DocAccess {
+export function restoreVersion(
+  ctx: ServerContext,
+  person: { id: string },
+  access: DocAccess,
+  version: number,
+): DocAccess {
   const { doc } = requireEdit(access);
-  return saveDoc(ctx, access, doc.version, versionOf(ctx.db, doc, version));
+  return saveDoc(ctx, access, doc.version, versionOf(ctx.db, doc, version), person.id);
 }
 
 const IMPOSSIBLE: Partial<Record<DocVisibility, string>> = {

@@ -6,12 +6,13 @@ import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { roomById } from '../rooms/room';
 import { purposeOf } from '../runs/automation-terms';
+import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
 import { callOutsideTool, type OutsideCaller, recordCall } from './call';
 import { inputSchemaOf } from './connection-tool';
 import { resolveTools } from './grants';
 
-export type OriginRules = Pick<OutsideCaller, 'place' | 'writes' | 'teamOnly' | 'providers'>;
+export type OriginRules = Pick<OutsideCaller, 'place' | 'writes' | 'providers'>;
 
 /** What the features that start runs say about their use of outside tools. Asked at every call. */
 export const originRules = perServer(() => new Map<RunOriginName, (run: RunRow) => OriginRules>());
@@ -25,6 +26,7 @@ export function connectionHub(ctx: ServerContext): ToolHub {
     personId,
     roomId: roomById(db, roomId)?.id,
     run,
+    teamOnly: run && !hasOwnOrders(db, run),
     ...(run && originRules(ctx).get(purposeOf(run))?.(run)),
   });
 

@@ -21,7 +21,7 @@ import { deleteMemoriesOf } from '../memory/changes';
 import { settleNotices } from '../notices/notify';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
-import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue } from './issue';
+import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue, updateWriteup } from './issue';
 import { removeFilesOf } from './issue-file';
 import { learnFromFinish } from './issue-lessons';
 import { pickupSettings } from './settings';
@@ -130,7 +130,7 @@ export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow,
     }
   }
   transaction(ctx, () => {
-    updateIssue(db, issue.id, { writeup_md: writeupMd });
+    updateWriteup(db, issue, person.id, { writeup_md: writeupMd });
     if (changesAgent) {
       const machineId = patch.machineId === undefined ? issue.machine_id : patch.machineId || null;
       if (machineId !== issue.machine_id) requireJobRights(db, person.id, issue.org_id, machineId);

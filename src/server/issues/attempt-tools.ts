@@ -4,7 +4,7 @@ import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { jobOfRun } from '../jobs/job';
 import { withoutSecrets } from '../jobs/keys';
-import { updateIssue } from './issue';
+import { issueById, updateIssue, updateWriteup } from './issue';
 
 /** What the agent of an issue has for speaking to people. */
 export function attemptTools(ctx: ServerContext): RoomToolSet {
@@ -28,7 +28,8 @@ export function attemptTools(ctx: ServerContext): RoomToolSet {
         input: z.object({ markdown: z.string().trim().min(1).max(60_000) }),
         effect: 'change',
         call(caller, { markdown }) {
-          updateIssue(db, caller.roomId, { writeup_md: cleaned(caller, markdown), has_saved: 1 });
+          const text = cleaned(caller, markdown);
+          updateWriteup(db, issueById(db, caller.roomId)!, caller.personId, { writeup_md: text, has_saved: 1 });
           return 'The writeup is saved.';
         },
       }),

@@ -16,12 +16,15 @@ import { usualAgent } from './usual-agent';
 export type Choices = Pick<ParsedIssueInput, 'backend' | 'modelId' | 'machineId' | 'pickupDelayMs' | 'autoStart'>;
 type IssueContent = Omit<NewIssue, 'id' | 'creator_id' | 'backend' | 'model_id' | 'machine_id' | 'pickup_delay_ms'>;
 
-/** Stores an issue whose base was checked. What the person didn't choose comes from the workspace's settings. */
+/**
+ * Stores an issue whose base was checked. What the person didn't choose comes from the workspace's settings. `isByOthers`
+ * is for one that a run files which works by others' orders.
+ */
 export function fileIssue(
   ctx: ServerContext,
   person: Person,
   content: IssueContent & { id?: string },
-  { how = `By ${person.name}`, ...choices }: Choices & { how?: string },
+  { how = `By ${person.name}`, isByOthers = false, ...choices }: Choices & { how?: string; isByOthers?: boolean },
 ): IssueRow {
   const { db } = ctx;
   // GitHub may have taken its time.
@@ -39,6 +42,8 @@ export function fileIssue(
       ...content,
       id,
       creator_id: person.id,
+      // A ticket is the words of whoever wrote it in Linear.
+      orders_of: isByOthers || content.linear_id ? null : person.id,
       backend,
       model_id: choices.modelId || (backend === settings.backend ? settings.modelId : 'auto'),
       machine_id: machineId,

@@ -31,8 +31,9 @@ export interface LinearImport {
   repoUrl: string;
   startingRef: string;
   autoStart?: boolean;
-  /** The providers that the run which asks is limited to. */
+  /** The providers that the run which asks is limited to, and whether it has nobody's personal connection. */
   providers?: string[];
+  teamOnly?: boolean;
 }
 
 /** An id holds something that looks like a key. */
@@ -50,6 +51,7 @@ export async function importTickets(
     personId: person.id,
     roomId: batch.room_id ?? undefined,
     providers: wanted.providers,
+    teamOnly: wanted.teamOnly,
   });
   const names = [...new Set(wanted.identifiers.map((text) => ticketName(text.trim())).filter(Boolean))];
   if (names.length === 0) throw badInput('Add Linear identifiers (e.g. PER-9) or pick issues from search');

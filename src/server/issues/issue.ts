@@ -10,6 +10,7 @@ export interface IssueRow {
   id: string;
   org_id: string;
   creator_id: string | null;
+  orders_of: string | null;
   title: string;
   status: IssueStatus;
   priority: IssuePriority;
@@ -56,18 +57,18 @@ export type NewIssue = Pick<
   | 'machine_id'
   | 'pickup_delay_ms'
 > &
-  Partial<Pick<IssueRow, 'linear_id' | 'linear_key' | 'linear_url'>>;
+  Partial<Pick<IssueRow, 'orders_of' | 'linear_id' | 'linear_key' | 'linear_url'>>;
 
 const MAX_EVENTS = 200;
 
 /** As a draft. */
 export function insertIssue(db: Database, issue: NewIssue): void {
   db.prepare(
-    `INSERT INTO issues (id, org_id, creator_id, title, description, status, priority, repo_url, starting_ref, backend,
+    `INSERT INTO issues (id, org_id, creator_id, orders_of, title, description, status, priority, repo_url, starting_ref, backend,
        model_id, machine_id, pickup_delay_ms, run_after, created_at, updated_at, linear_id, linear_key, linear_url)
-     VALUES (@id, @org_id, @creator_id, @title, @description, 'draft', @priority, @repo_url, @starting_ref, @backend,
+     VALUES (@id, @org_id, @creator_id, @orders_of, @title, @description, 'draft', @priority, @repo_url, @starting_ref, @backend,
        @model_id, @machine_id, @pickup_delay_ms, @now, @now, @now, @linear_id, @linear_key, @linear_url)`,
-  ).run({ linear_id: null, linear_key: null, linear_url: null, ...issue, now: Date.now() });
+  ).run({ orders_of: null, linear_id: null, linear_key: null, linear_url: null, ...issue, now: Date.now() });
 }
 
 /** Pages redraw by this time, so two changes never share one. */
@@ -76,6 +77,13 @@ const touch = (db: Database, id: string) =>
 
 export function updateIssue(db: Database, id: string, changes: Partial<IssueRow>): void {
   if (updateRow(db, 'issues', id, changes)) touch(db, id);
+}
+
+/** A writeup that a person wrote, or a run of theirs. Later attempts work by it, so it may end that all is one person's. */
+export function updateWriteup(db: Database, issue: IssueRow, personId: string, changes: Partial<IssueRow>): void {
+  const { writeup_md: text = issue.writeup_md } = changes;
+  const isMixed = (text || '') !== (issue.writeup_md || '') && personId !== issue.orders_of;
+  updateIssue(db, issue.id, { ...changes, ...(isMixed && { orders_of: null }) });
 }
 
 export const deleteIssueRow = (db: Database, id: string) => db.prepare('DELETE FROM issues WHERE id = ?').run(id);

@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
-import { addIssueEvent, eventsOf, type IssueRow, issueById, updateIssue } from './issue';
+import { addIssueEvent, eventsOf, type IssueRow, issueById, updateIssue, updateWriteup } from './issue';
 import { learnFromAttempt } from './issue-lessons';
 import { notifyCreator } from './issue-notices';
 import { composeIssuePrompt } from './prompt';
@@ -100,7 +100,7 @@ function endAttempt(
   const writeup = (replaces ? words : issue.writeup_md) || words;
   const end = (changes: Partial<IssueRow> & Pick<IssueRow, 'status'>, message?: string) => {
     const left = { job_id: null, reply_md: null, question: null, finished_at: Date.now(), writeup_md: writeup || null };
-    updateIssue(db, id, { ...left, ...changes });
+    updateWriteup(db, issue, job.person_id, { ...left, ...changes });
     addIssueEvent(db, id, changes.status, message);
   };
 

@@ -101,4 +101,7 @@ export const issueMigrations = [
    CREATE INDEX items_of_batch ON issue_batch_items (batch_id);
    CREATE INDEX items_of_issue ON issue_batch_items (issue_id);
    CREATE INDEX item_of_agent ON issue_batch_items (agent_id) WHERE agent_id IS NOT NULL;`,
+  `-- The one person who wrote all that its agent works by; null once somebody else's words are among it.
+   ALTER TABLE issues ADD COLUMN orders_of TEXT;
+   UPDATE issues SET orders_of = creator_id WHERE linear_id IS NULL AND (writeup_md IS NULL OR org_id GLOB 'pers_*');`,
 ];

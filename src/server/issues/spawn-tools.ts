@@ -63,7 +63,7 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
       }),
       effect: 'change',
       async call(caller, { title, description, priority, ...input }) {
-        const { person, batch, name, autoStart } = spawnerOf(ctx, caller);
+        const { person, batch, name, autoStart, isByOthers } = spawnerOf(ctx, caller);
         const { repoUrl, startingRef } = await wantedBase(ctx, caller, input);
         const base = await checkBase(ctx, caller.orgId, repoUrl, startingRef);
         const agent = await usualAgent(ctx, person, caller.orgId);
@@ -71,7 +71,12 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
         return transaction(ctx, () => {
           const content = { org_id: caller.orgId, title, description, priority, ...base };
           const { id, ...issue } = filedIssue(
-            fileIssue(ctx, person, content, { ...agent, autoStart, how: `By ${name}, for ${person.name}` }),
+            fileIssue(ctx, person, content, {
+              ...agent,
+              autoStart,
+              isByOthers,
+              how: `By ${name}, for ${person.name}`,
+            }),
           );
           addBatchItem(ctx.db, batch, { issueId: id, title, outcome: 'created' });
           return { issueId: id, ...issue };
@@ -85,11 +90,12 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
       input: z.object({ identifiers: z.array(z.string().max(2000)).min(1).max(100), ...place }),
       effect: 'change',
       async call(caller, { identifiers, ...input }) {
-        const { person, batch, autoStart, providers } = spawnerOf(ctx, caller);
+        const { person, batch, autoStart, providers, isByOthers } = spawnerOf(ctx, caller);
         const result = await importTickets(ctx, person, batch, {
           identifiers,
           autoStart,
           providers,
+          teamOnly: isByOthers,
           ...(await wantedBase(ctx, caller, input)),
         });
         return { ...result, errors: result.errors.map(({ error }) => error) };

@@ -4,6 +4,7 @@ import { conflict, forbidden } from '../core/failure';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { automationOf, isRestricted } from '../runs/automation-terms';
+import { hasOwnOrders } from '../runs/orders';
 import { roleIn } from '../workspaces/workspace-of';
 import type { Batch } from './batch';
 
@@ -21,5 +22,12 @@ export function spawnerOf(ctx: ServerContext, { run, personId, orgId, roomId, ag
   const batch: Batch = { id: run.id, org_id: orgId, room_id: seat?.room_id ?? null, title: `Started by ${name}` };
   // What an automation files that asks first waits for a person too.
   const autoStart = isRestricted(run) ? false : undefined;
-  return { person: personBehind(ctx.db, personId), batch, name, autoStart, providers: automationOf(run)?.providers };
+  return {
+    person: personBehind(ctx.db, personId),
+    batch,
+    name,
+    autoStart,
+    providers: automationOf(run)?.providers,
+    isByOthers: !hasOwnOrders(ctx.db, run),
+  };
 }

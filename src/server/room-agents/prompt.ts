@@ -3,6 +3,7 @@ import { typedText } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
 import { isCopyOfPost, type PostPlace } from '../../common/spaces';
 import type { RunPromptPayload } from '../../common/worker';
+import { othersWords } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
@@ -79,7 +80,8 @@ function handedOver({ db }: ServerContext, roomId: string, message: ChatMessage 
   const { handoff } = message?.space ?? {};
   const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
   if (!result) return undefined;
-  return `This is the result of ${authorOf(result, seatsOf(db, roomId))} that you are to go on from:\n\n${wordsOf(result)}`;
+  const author = authorOf(result, seatsOf(db, roomId));
+  return `You are to go on from the result of ${author}. ${othersWords(`from ${author}`, wordsOf(result))}`;
 }
 
 const MAX_REPLIES = 50;
@@ -103,7 +105,8 @@ function threadBefore({ db }: ServerContext, roomId: string, message: ChatMessag
     if (length > MAX_QUOTED && replies.length > 0) break;
     replies.unshift(said(reply));
   }
-  return `This belongs to a thread. Before it these were written:\n\n${[said(root), ...replies].join('\n\n')}`;
+  const posts = [said(root), ...replies].join('\n\n');
+  return `This belongs to a thread. ${othersWords('from the posts before it', posts)}`;
 }
 
 const MAX_ENTRIES = 200;

@@ -10,6 +10,8 @@ export interface AutomationTerms {
   mode: AutomationMode;
   /** Empty for all. */
   providers: string[];
+  /** Whether its instructions were written by the person as whom it runs. */
+  hasOwnOrders: boolean;
   /** What its instructions name. */
   skillIds: string[];
   files: { id: string; name: string }[];

@@ -1,4 +1,5 @@
 import { beginning } from '../../common/shorten';
+import { framed } from '../agent-tools/material';
 
 export interface Section {
   title: string;
@@ -19,8 +20,8 @@ export interface Section {
 
 function render({ title, body, isMaterial, cut }: Section, length: number): string {
   const shown = beginning(body, length);
-  const framed = isMaterial ? `<material>\n${shown.replace(/<(\s*\/?\s*material)/gi, '‹$1')}\n</material>` : shown;
-  return `## ${title}\n\n${framed}${length < body.length ? `\n[Shortened. For the rest: ${cut!.rest}.]` : ''}`;
+  const text = isMaterial ? framed(shown) : shown;
+  return `## ${title}\n\n${text}${length < body.length ? `\n[Shortened. For the rest: ${cut!.rest}.]` : ''}`;
 }
 
 /** The sections as one text, shortened in their order until it has at most `max` characters. */
