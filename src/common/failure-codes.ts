@@ -15,6 +15,10 @@ const OLD_SENTENCES = {
   doc_not_found: /^Doc not found$/,
   /** A doc's public name is taken or can't be used. */
   slug_refused: /slug/i,
+  /** The sentence is a question. The same request is carried out once its "confirmed" has that very sentence. */
+  needs_confirmation: null,
+  /** Commits are on no branch, and the request would lose them. */
+  needs_branch: null,
   plan_limit: null,
   rate_limit: null,
 } satisfies Record<string, RegExp | null>;

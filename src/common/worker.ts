@@ -221,6 +221,8 @@ export interface GitChange {
   status: string;
   path: string;
   staged: boolean;
+  /** The file is in conflict, and nothing of that stands in it any more. */
+  resolved?: true;
 }
 
 export interface GitCommitSummary {
@@ -247,6 +249,8 @@ export interface WorkspaceGitSnapshot {
   remoteUrl?: string | null;
   stashCount: number;
   rebaseInProgress: boolean;
+  /** A merge waits for its commit. Older workers don't tell, and delete more than they are asked to. */
+  mergeInProgress?: boolean;
   integrationBranch: string | null;
   integrationBehind: number | null;
   conflicts: string[];
@@ -317,7 +321,7 @@ export interface WorkerRequests {
     result: { snapshot: WorkspaceGitSnapshot };
   };
   'worker:workspace-git-action': {
-    payload: { repoPath: string; token?: string } & WorkerGitAction;
+    payload: { repoPath: string; token?: string; confirmed?: string[] } & WorkerGitAction;
     answer: 'worker:workspace-git-action-result';
     result: { ok: true; diff?: string };
   };
@@ -337,7 +341,7 @@ export type WorkerRequestName = keyof WorkerRequests;
 export type WorkerRequestPayload<K extends WorkerRequestName> = WorkerRequests[K]['payload'] & { requestId: string };
 type WorkerAnswer<K extends WorkerRequestName> = { requestId: string } & (
   | WorkerRequests[K]['result']
-  | { error: string }
+  | { error: string; code?: FailureCode }
 );
 
 export const WORKER_ANSWERS: { [K in WorkerRequestName]: WorkerRequests[K]['answer'] } = {

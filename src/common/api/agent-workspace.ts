@@ -45,8 +45,11 @@ export const gitActionBodies = {
   unstage: paths,
   stash: z.object({ op: z.enum(['push', 'pop']) }),
 };
+/** The questions that the person has agreed to, which any action may bring along. */
+export const confirmedQuestions = z.object({ confirmed: z.array(text).max(10).default([]) });
 export type GitActionName = keyof typeof gitActionBodies;
-export type GitActionBody<Name extends GitActionName> = z.input<(typeof gitActionBodies)[Name]>;
+export type GitActionBody<Name extends GitActionName> = z.input<(typeof gitActionBodies)[Name]> &
+  z.input<typeof confirmedQuestions>;
 
 const pullRequestText = z.object({
   title: z.string().trim().min(1, 'Give the pull request a title.').max(256),

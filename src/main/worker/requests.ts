@@ -1,4 +1,5 @@
 import { AGENT_TOOLS, knownBackend } from '../../common/agent-tools';
+import { FAILURE_CODES } from '../../common/failure-codes';
 import {
   type ServerToWorker,
   WORKER_ANSWERS,
@@ -130,7 +131,9 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
       } catch (error) {
         const message = messageOf(error, fallback);
         if (failed !== undefined) log.error(`  ✗ ${failed}${message}`);
-        return { event, payload: { requestId, ...empty, error: message } } as Outgoing;
+        const { code } = error as { code?: unknown };
+        const known = FAILURE_CODES.some((each) => each === code);
+        return { event, payload: { requestId, ...empty, error: message, ...(known && { code }) } } as Outgoing;
       }
     },
 

@@ -74,12 +74,12 @@ const workspaceGitAction = <Name extends GitActionName>(
 export const commitWorkspaceGit = (roomId: string, agentId: string, message: string, mode: 'all' | 'staged' = 'all') =>
   workspaceGitAction(roomId, agentId, 'commit', { message, mode });
 export const pushWorkspaceGit = (roomId: string, agentId: string) => workspaceGitAction(roomId, agentId, 'push');
-export const checkoutWorkspaceGit = (roomId: string, agentId: string, branch: string) =>
-  workspaceGitAction(roomId, agentId, 'checkout', { branch });
+export const checkoutWorkspaceGit = (roomId: string, agentId: string, branch: string, confirmed?: string[]) =>
+  workspaceGitAction(roomId, agentId, 'checkout', { branch, confirmed });
 export const createWorkspaceGitBranch = (roomId: string, agentId: string, branch: string) =>
   workspaceGitAction(roomId, agentId, 'branch', { branch });
-export const discardWorkspaceGit = (roomId: string, agentId: string, path = '') =>
-  workspaceGitAction(roomId, agentId, 'discard', { path });
+export const discardWorkspaceGit = (roomId: string, agentId: string, path = '', confirmed?: string[]) =>
+  workspaceGitAction(roomId, agentId, 'discard', { path, confirmed });
 export const stageWorkspaceGit = (roomId: string, agentId: string, paths: string[]) =>
   workspaceGitAction(roomId, agentId, 'stage', { paths });
 export const unstageWorkspaceGit = (roomId: string, agentId: string, paths: string[]) =>
@@ -88,11 +88,12 @@ export const fetchWorkspaceGitRemote = (roomId: string, agentId: string) =>
   workspaceGitAction(roomId, agentId, 'fetch');
 export const pullWorkspaceGit = (roomId: string, agentId: string) => workspaceGitAction(roomId, agentId, 'pull');
 export const syncWorkspaceGit = (roomId: string, agentId: string) => workspaceGitAction(roomId, agentId, 'sync');
-export const abortWorkspaceGit = (roomId: string, agentId: string) => workspaceGitAction(roomId, agentId, 'abort');
+export const abortWorkspaceGit = (roomId: string, agentId: string, confirmed?: string[]) =>
+  workspaceGitAction(roomId, agentId, 'abort', { confirmed });
 export const continueWorkspaceGit = (roomId: string, agentId: string) =>
   workspaceGitAction(roomId, agentId, 'continue');
-export const stashWorkspaceGit = (roomId: string, agentId: string, op: 'push' | 'pop') =>
-  workspaceGitAction(roomId, agentId, 'stash', { op });
+export const stashWorkspaceGit = (roomId: string, agentId: string, op: 'push' | 'pop', confirmed?: string[]) =>
+  workspaceGitAction(roomId, agentId, 'stash', { op, confirmed });
 export const openWorkspacePullRequest = (roomId: string, agentId: string, title: string, body: string) =>
   call('POST /rooms/:roomId/agents/:agentId/workspace/git/pr', {
     params: { roomId, agentId },

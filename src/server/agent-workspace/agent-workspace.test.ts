@@ -157,12 +157,13 @@ test('a conflict with the integration branch is resolved from the panel', async 
 
   expect((await act('sync')).status).toBe(409);
   const stopped = (await look('git?fresh=1')).body;
-  expect(stopped).toMatchObject({ branch: null, rebaseInProgress: true, conflicts: ['README.md'] });
+  // The branch was pushed before, so its commits stay as they are.
+  expect(stopped).toMatchObject({ mergeInProgress: true, rebaseInProgress: false, conflicts: ['README.md'] });
   expect(read(folder, 'README.md')).toContain('<<<<<<<');
   expect(await act('continue')).toMatchObject({ status: 409, body: { error: expect.stringContaining('Resolve') } });
   writeFileSync(join(folder, 'README.md'), 'Both\n');
   await act('stage', { paths: ['README.md'] });
-  expect((await act('continue')).body).toMatchObject({ rebaseInProgress: false, integrationBehind: 0, conflicts: [] });
+  expect((await act('continue')).body).toMatchObject({ mergeInProgress: false, integrationBehind: 0, conflicts: [] });
   expect(read(folder, 'README.md')).toBe('Both\n');
 });
 

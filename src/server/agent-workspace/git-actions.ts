@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import { gitActionBodies as bodies, type GitActionName } from '../../common/api/agent-workspace';
+import { gitActionBodies as bodies, confirmedQuestions, type GitActionName } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import { badInput, conflict } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
@@ -19,6 +19,11 @@ const PAGE_ACTIONS: Record<Exclude<GitActionName, 'sync'>, z.ZodType<WorkerGitAc
   unstage: bodies.unstage.transform(({ paths }) => ({ action: 'unstage', paths })),
   stash: bodies.stash.transform(({ op }) => ({ action: 'stash', op })),
 };
+
+export function readConfirmed(body: unknown): string[] {
+  const read = parseLimited(confirmedQuestions, body ?? {});
+  return read.success ? read.data.confirmed : [];
+}
 
 /** Reads an action of the git panel. "sync" takes over what the room's agents have integrated. */
 export function readGitAction(name: string, body: unknown, integrationBranch: string | null): WorkerGitAction {

@@ -1,3 +1,4 @@
+import type { WorkspaceGit } from '../../common/api/agent-workspace';
 import { mustAsk } from '../../common/approval-modes';
 import { mayInRoom } from '../../common/room-rights';
 import type { WorkerGitAction } from '../../common/worker';
@@ -16,13 +17,18 @@ const HARMLESS = new Set<HeldAction['action']>(['stage', 'unstage', 'fetch', 'sh
 const PUSHES = new Set<HeldAction['action']>(['push', 'pr']);
 const RISKY = new Set<HeldAction['action']>([...PUSHES, 'discard']);
 
+/** What goes by a rebase or a merge that is under way. */
+const ENDS = new Set<HeldAction['action']>(['abort', 'continue']);
+
+type GitState = Pick<WorkspaceGit, 'branch' | 'mergeInProgress'> | null;
+
 /** What the action comes down to, for whoever decides about it. */
-function commandOf(action: HeldAction, branch: string | null): string {
+function commandOf(action: HeldAction, state: GitState): string {
   switch (action.action) {
     case 'push':
-      return `git push origin ${branch ?? 'HEAD'}`;
+      return `git push origin ${state?.branch ?? 'HEAD'}`;
     case 'pr':
-      return `${commandOf({ action: 'push' }, branch)} && gh pr create --title ${JSON.stringify(action.title)}`;
+      return `${commandOf({ action: 'push' }, state)} && gh pr create --title ${JSON.stringify(action.title)}`;
     case 'commit':
       return `git commit -m ${JSON.stringify(action.message)}`;
     case 'discard':
@@ -31,12 +37,12 @@ function commandOf(action: HeldAction, branch: string | null): string {
     case 'create':
       return `git checkout ${action.action === 'create' ? '-b ' : ''}${action.branch}`;
     case 'sync':
-      return `git pull --rebase origin ${action.branch}`;
+      return `git pull origin ${action.branch}`;
     case 'stash':
       return `git stash ${action.op}`;
     case 'abort':
     case 'continue':
-      return `git rebase --${action.action}`;
+      return `git ${state?.mergeInProgress ? 'merge' : 'rebase'} --${action.action}`;
     default:
       return `git ${action.action}`;
   }
@@ -66,14 +72,15 @@ export async function passGitGate(
     if (mayDecideAlone(ctx, person, room.id)) return;
   }
   const isPush = PUSHES.has(action.action);
-  const branch = isPush ? (await readGit(ctx, folder)).branch : null;
+  const state = isPush || ENDS.has(action.action) ? await readGit(ctx, folder) : null;
+  const branch = state?.branch ?? null;
   const { isDangerous, readCall } = await import('../approvals/danger');
-  const push = readCall({ command: commandOf({ action: 'push' }, branch) });
+  const push = readCall({ command: commandOf({ action: 'push' }, state) });
   if (!waitsAnyway && isPush && !isDangerous(push, branch)) return;
   const toolName = `git ${action.action}`;
   if (isAllowedForSession(ctx.db, room.id, toolName)) return;
   const asker = { room_id: room.id, agent_id: seat.id, person };
-  const outcome = await askRoom(ctx, asker, { toolName, detail: commandOf(action, branch), path: '' }, signal);
+  const outcome = await askRoom(ctx, asker, { toolName, detail: commandOf(action, state), path: '' }, signal);
   if (outcome === 'denied') throw forbidden('Somebody in the session denied this.');
   if (outcome !== 'approved') throw conflict('Nobody decided about this in time.');
   // A push takes whatever is checked out, and the room has approved one branch.

@@ -11,6 +11,7 @@ import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
 import { baseOf, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
+import { askAboutAgents } from './agents-at-work';
 import { githubTokenOn } from './github-token-on';
 
 /** The panel doesn't wait longer for GitHub. */
@@ -22,6 +23,7 @@ export const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull'
 export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
   const { integration_branch: integrationBranch } = folder.room;
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
+  tellsMerges(ctx).set(folder.machine.id, snapshot.mergeInProgress !== undefined);
   const branch = followBranch(ctx, folder.seat, snapshot.branch);
   const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
   return { ...snapshot, branch, ...(prUrl && { prUrl }) };
@@ -63,9 +65,27 @@ export async function readCommit(folder: AgentFolder, sha: string): Promise<{ di
   return { diff, truncated: diff.length >= MAX_DIFF };
 }
 
-export async function actOnGit(ctx: ServerContext, folder: AgentFolder, action: WorkerGitAction): Promise<void> {
+export async function actOnGit(
+  ctx: ServerContext,
+  folder: AgentFolder,
+  action: WorkerGitAction,
+  confirmed: string[] = [],
+): Promise<void> {
+  // An agent may have started while the room decided.
+  askAboutAgents(ctx, folder, action, confirmed);
+  if (action.action === 'discard' && !(await deletesExactly(ctx, folder))) {
+    throw conflict(`Update Nuvra on ${folder.seat.label}’s machine first: its version could delete more than this.`);
+  }
   const token = REACHES_REMOTE.has(action.action) && githubTokenOn(ctx, folder.machine, folder.room.org_id);
-  await folder.ask('worker:workspace-git-action', { ...action, ...token });
+  await folder.ask('worker:workspace-git-action', { ...action, ...token, confirmed });
+}
+
+/** By machine, whether its worker tells of merges. Older ones also took repositories and ignored files along. */
+const tellsMerges = perServer(() => new Map<string, boolean>());
+
+async function deletesExactly(ctx: ServerContext, folder: AgentFolder): Promise<boolean> {
+  if (!tellsMerges(ctx).get(folder.machine.id)) await readGit(ctx, folder);
+  return tellsMerges(ctx).get(folder.machine.id) === true;
 }
 
 /** Pushes the agent's branch and opens a pull request for it. */

@@ -5,8 +5,9 @@ import { machineLink } from '../machines/link';
 import { machineFor, ownComputer } from '../machines/machine';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
+import { askAboutAgents } from './agents-at-work';
 import { actOnGit, openPullRequest, REACHES_REMOTE, readCommit, readGit, showGit } from './git';
-import { readGitAction } from './git-actions';
+import { readConfirmed, readGitAction } from './git-actions';
 import { passGitGate } from './git-gate';
 import { prepareRepo } from './prepared-repos';
 import { sandboxAuth, syncTerminal } from './sandbox';
@@ -38,9 +39,11 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
     'POST /rooms/:roomId/agents/:agentId/workspace/git/:action': async ({ person, params, body, untilClosed }) => {
       const asked = agentFolder(ctx, person, params, 'work');
       const action = readGitAction(params.action, body, asked.room.integration_branch);
+      const confirmed = readConfirmed(body);
+      askAboutAgents(ctx, asked, action, confirmed);
       await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
-      await actOnGit(ctx, folder, action);
+      await actOnGit(ctx, folder, action, confirmed);
       return showGit(ctx, folder, REACHES_REMOTE.has(action.action));
     },
 

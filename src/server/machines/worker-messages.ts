@@ -236,7 +236,7 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
   'worker:workspace-git': z.object({
     snapshot: record<WorkspaceGitSnapshot>({
       branch: text.nullable(),
-      changes: z.array(z.object({ status: text, path: text, staged: flag })),
+      changes: z.array(z.object({ status: text, path: text, staged: flag, resolved: z.literal(true).optional() })),
       diff: longText,
       diffTruncated: flag,
       commits: z.array(z.object({ sha: text, subject: text, author: text, relativeTime: text })),
@@ -246,6 +246,7 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
       remoteUrl: text.nullish(),
       stashCount: count,
       rebaseInProgress: flag,
+      mergeInProgress: flag.optional(),
       integrationBranch: text.nullable(),
       integrationBehind: count.nullable(),
       conflicts: texts,

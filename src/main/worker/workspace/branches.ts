@@ -1,3 +1,4 @@
+import type { FailureCode } from '../../../common/failure-codes';
 import { gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
 import { assertGitBranchName } from './git-input';
 import { assertNothingInProgress } from './git-progress';
@@ -32,8 +33,10 @@ export async function checkout(folder: string, wanted: string): Promise<void> {
   if (await hasUncommittedWork(folder)) throw new Error('Commit or discard changes before switching branches');
   const lost = await commitsOnNoBranch(folder);
   if (lost > 0) {
-    const commits = lost === 1 ? 'the latest commit here is' : `the latest ${lost} commits here are`;
-    throw new Error(`Create a branch first: ${commits} on none, and switching would lose them.`);
+    const them = lost === 1 ? 'the latest commit, which is' : `the latest ${lost} commits, which are`;
+    const code: FailureCode = 'needs_branch';
+    const error = new Error(`Create a branch first. Switching would lose ${them} on none.`);
+    throw Object.assign(error, { code });
   }
   const target = local || !origin ? [branch] : ['-b', branch, '--track', onOrigin];
   await gitChecked(folder, ['checkout', '--no-overwrite-ignore', ...target, '--'], TO_ITS_END);

@@ -1,4 +1,5 @@
 import { mkdir } from 'node:fs/promises';
+import type { FailureCode } from '../../../common/failure-codes';
 import type { WorkerGitAction, WorkerRequests } from '../../../common/worker';
 import { rememberGithubToken } from '../git-credentials';
 import { checkout, createBranch, currentBranch, refExists } from './branches';
@@ -31,14 +32,19 @@ export async function runWorkspaceGitAction(request: Action['payload']): Promise
     await rememberGithubToken(token);
     await assertFolder(repoPath);
     if (request.action === 'show') return { ok: true, diff: await showCommit(repoPath, request.sha ?? '') };
-    await act(repoPath, request);
+    await act(repoPath, request, request.confirmed);
     return { ok: true };
   } catch (error) {
-    throw new Error(maskCredentials((error as Error).message, token).slice(0, MAX_ERROR));
+    const { message, code } = error as Error & { code?: FailureCode };
+    throw Object.assign(new Error(maskCredentials(message, token).slice(0, MAX_ERROR)), code && { code });
   }
 }
 
-async function act(folder: string, request: Exclude<WorkerGitAction, { action: 'show' }>): Promise<void> {
+async function act(
+  folder: string,
+  request: Exclude<WorkerGitAction, { action: 'show' }>,
+  confirmed: string[] = [],
+): Promise<void> {
   try {
     switch (request.action) {
       case 'commit':
@@ -60,7 +66,7 @@ async function act(folder: string, request: Exclude<WorkerGitAction, { action: '
       case 'unstage':
         return await unstage(folder, request.paths);
       case 'stash':
-        return await (request.op === 'pop' ? popStash(folder) : pushStash(folder));
+        return await (request.op === 'pop' ? popStash(folder, confirmed) : pushStash(folder));
       case 'sync':
         return await sync(folder, request.branch ?? '');
       case 'abort':

@@ -1,7 +1,7 @@
-import type { GitCommitSummary, WorkerRequests } from '../../../common/worker';
+import type { GitChange, GitCommitSummary, WorkerRequests } from '../../../common/worker';
 import { MAX_LISTED } from '../../../common/worker';
 import { assertFolder, gitSoFar } from './git';
-import { rebaseInProgress } from './git-progress';
+import { mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progress';
 import { conflictPaths, type GitStatus, readGitStatus, readPrefix } from './git-status';
 import { newFileDiff } from './new-file-diff';
 
@@ -17,25 +17,27 @@ type Git = WorkerRequests['worker:workspace-git'];
 export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payload']): Promise<Git['result']> {
   await assertFolder(repoPath);
   const status = readGitStatus(repoPath);
-  const rebase = rebaseInProgress(repoPath).catch(async (error) => {
-    if ((await status).branch === null) return false;
+  const progress = Promise.all([rebaseInProgress(repoPath), mergeInProgress(repoPath)]).catch(async (error) => {
+    if ((await status).branch === null) return [false, false] as const;
     throw error;
   });
-  const [state, rebasing, diff, commits, branches, stashes, remoteUrl, integration] = await Promise.all([
-    status,
-    rebase,
-    readDiff(repoPath, status),
-    readCommits(repoPath),
-    readBranches(repoPath),
-    gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']),
-    readOrigin(repoPath),
-    readIntegration(repoPath, integrationBranch?.trim() || null, status, rebase),
-  ]);
-  const { branch, ahead, behind, upstream, changes } = state;
+  const [state, [rebasing, merging], changes, diff, commits, branches, stashes, remoteUrl, integration] =
+    await Promise.all([
+      status,
+      progress,
+      listChanges(repoPath, status),
+      readDiff(repoPath, status),
+      readCommits(repoPath),
+      readBranches(repoPath),
+      gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']),
+      readOrigin(repoPath),
+      readIntegration(repoPath, integrationBranch?.trim() || null, status, progress),
+    ]);
+  const { branch, ahead, behind, upstream } = state;
   return {
     snapshot: {
       branch,
-      changes: changes.slice(0, MAX_LISTED).map(({ status, path, staged }) => ({ status, path, staged })),
+      changes,
       diff: diff.slice(0, MAX_GIT_DIFF_CHARS),
       diffTruncated: diff.length > MAX_GIT_DIFF_CHARS,
       commits,
@@ -45,11 +47,24 @@ export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payl
       remoteUrl,
       stashCount: stashes.split('\0').filter(Boolean).length,
       rebaseInProgress: rebasing,
+      mergeInProgress: merging,
       ...integration,
       conflicts: integration.conflicts.slice(0, MAX_LISTED),
       branches: branchList(branches, branch),
     },
   };
+}
+
+async function listChanges(folder: string, status: Promise<GitStatus>): Promise<GitChange[]> {
+  const changes = (await status).changes.slice(0, MAX_LISTED);
+  const inConflict = new Set(conflictPaths(changes));
+  const unresolved = new Set(inConflict.size > 0 ? await unresolvedPaths(folder, changes) : []);
+  return changes.map(({ status, path, staged }) => ({
+    status,
+    path,
+    staged,
+    ...(inConflict.has(path) && !unresolved.has(path) && { resolved: true }),
+  }));
 }
 
 /** The address that the folder was cloned from, without the name and password or token that it may hold. */
@@ -127,13 +142,13 @@ async function readIntegration(
   folder: string,
   integrationBranch: string | null,
   status: Promise<GitStatus>,
-  rebase: Promise<boolean>,
+  progress: Promise<readonly boolean[]>,
 ): Promise<Integration> {
   const ref = `refs/remotes/origin/${integrationBranch}`;
   const count = integrationBranch ? gitSoFar(folder, ['rev-list', '--count', `HEAD..${ref}`, '--']) : '';
-  const [{ branch, changes }, rebasing, lag] = await Promise.all([status, rebase, count]);
+  const [{ branch, changes }, inProgress, lag] = await Promise.all([status, progress, count]);
   const conflicts = conflictPaths(changes);
-  if (!integrationBranch || rebasing) return { integrationBranch, integrationBehind: null, conflicts };
+  if (!integrationBranch || inProgress.includes(true)) return { integrationBranch, integrationBehind: null, conflicts };
   if (branch === integrationBranch) return { integrationBranch, integrationBehind: 0, conflicts };
   const integrationBehind = lag.trim() ? Number(lag) : null;
   const predicted = integrationBehind ? await predictConflicts(folder, ref) : [];

@@ -1,19 +1,54 @@
-import { refExists } from './branches';
-import { gitChecked, TO_ITS_END } from './git';
+import { currentBranch, refExists } from './branches';
+import { gitChecked, queryGit, TO_ITS_END } from './git';
 import { readGitStatus, readNewFiles, readPrefix } from './git-status';
 import { assertIgnoredKept, readIgnored, writtenBy } from './obstacles';
+import { askFirst } from './question';
+
+const MESSAGE = 'Nuvra git panel';
 
 export async function pushStash(folder: string): Promise<void> {
   const { changes } = await readGitStatus(folder);
   // A stash takes neither submodules nor other repositories: alone they would be stashed in words only.
   const isStashed = changes.some(({ status, submodule }) => status !== '??' && !submodule);
   if (!isStashed && (await readNewFiles(folder)).files.length === 0) throw new Error('Nothing to stash');
+  const { here, others } = await readWorktrees(folder);
+  const message = others.length > 0 ? `${MESSAGE} in ${here}` : MESSAGE;
   const below = (await readPrefix(folder)) ? ['--', '.'] : [];
-  await gitChecked(folder, ['stash', 'push', '-u', '-m', 'Nuvra git panel', ...below], TO_ITS_END);
+  await gitChecked(folder, ['stash', 'push', '-u', '-m', message, ...below], TO_ITS_END);
 }
 
-export async function popStash(folder: string): Promise<void> {
+export async function popStash(folder: string, confirmed: string[]): Promise<void> {
   if (!(await refExists(folder, 'refs/stash'))) throw new Error('Nothing stashed');
+  const origin = await stashedElsewhere(folder);
+  if (origin) askFirst(`This was stashed ${origin}. Restore it here?`, confirmed);
   await assertIgnoredKept(await readIgnored(folder), await writtenBy(folder, ['diff', 'refs/stash^1', 'refs/stash']));
   await gitChecked(folder, ['stash', 'pop'], TO_ITS_END);
+}
+
+/** All worktrees of a repository share its stashes. Says from where the latest one is, unless that is this folder. */
+async function stashedElsewhere(folder: string): Promise<string | null> {
+  const { here, others } = await readWorktrees(folder);
+  if (others.length === 0) return null;
+  const text = (await queryGit(folder, ['log', '-1', '--format=%B', 'refs/stash'])).trim();
+  const [, branch = '', message = ''] = /^(?:WIP on|On) ([^:]+): (.*)/.exec(text) ?? [];
+  const noted = message.startsWith(`${MESSAGE} in `) ? message.slice(`${MESSAGE} in `.length) : null;
+  // One that was made in a terminal tells the branch only.
+  if (noted === null ? branch === (await currentBranch(folder)) : noted === here) return null;
+  const place = noted ?? others.find((other) => other.branch === branch)?.path;
+  return `on ${branch}${place ? ` in ${place}` : ', maybe in another folder of this repository'}`;
+}
+
+interface Worktree {
+  path: string;
+  branch?: string;
+}
+
+async function readWorktrees(folder: string): Promise<{ here: string; others: Worktree[] }> {
+  const here = (await queryGit(folder, ['rev-parse', '--show-toplevel'])).replace(/\n$/, '');
+  const list = await queryGit(folder, ['worktree', 'list', '--porcelain']);
+  const worktrees = list.split('\n\n').flatMap((entry): Worktree[] => {
+    const path = /^worktree (.+)$/m.exec(entry)?.[1];
+    return path ? [{ path, branch: /^branch refs\/heads\/(.+)$/m.exec(entry)?.[1] }] : [];
+  });
+  return { here, others: worktrees.filter(({ path }) => path !== here) };
 }

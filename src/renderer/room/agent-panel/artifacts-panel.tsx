@@ -22,6 +22,9 @@ import {
 import { SandboxTerminalView } from './sandbox-terminal-view';
 import { isSandboxAgent, isWorkspaceAgent, type MachineTerminal, machineTerminalOf } from './workspace-of';
 
+/** Narrower than this the header has no room for the agent's name. */
+const LABEL_FROM_PX = 440;
+
 function useSection(): [SandboxSection, (section: SandboxSection) => void] {
   const [section, setSection] = useState(readSection);
   useEffect(() => {
@@ -64,8 +67,9 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
     socket,
     canWork,
     isArchived,
+    splitActive,
     selectedAgent: agent,
-  } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived', 'selectedAgent');
+  } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived', 'splitActive', 'selectedAgent');
   const isRunning = useRoomValue(({ selectedStatus }) => selectedStatus === 'running');
   const [section, choose] = useSection();
   const hasWorkspace = isWorkspaceAgent(agent);
@@ -82,9 +86,16 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
           <div className="min-w-0 shrink self-end **:[[role=tab]]:h-11">
             <Tabs label="Agent panel" tabs={tabs} active={active} onChange={choose} />
           </div>
-          <span className="min-w-0 flex-1 truncate text-right text-sm text-muted">{width >= 440 && agent?.label}</span>
+          <span className="min-w-0 flex-1 truncate text-right text-sm text-muted">
+            {width >= LABEL_FROM_PX && agent?.label}
+          </span>
           <IconButton icon={X} size="sm" label="Close panel" onClick={onClose} />
         </header>
+      )}
+      {hasWorkspace && splitActive && width < LABEL_FROM_PX && (
+        <p title={agent?.label} className="shrink-0 truncate border-b border-line px-3 py-1.5 text-sm text-muted">
+          {agent?.label}
+        </p>
       )}
       <div className="min-h-0 flex-1">
         {active === 'artifacts' && (

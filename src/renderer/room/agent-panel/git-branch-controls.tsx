@@ -1,6 +1,7 @@
 import { ExternalLink, GitBranch, Plus, SquareTerminal } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import { isFailure } from '../../../common/failure-codes';
 import {
   abortWorkspaceGit,
   checkoutWorkspaceGit,
@@ -38,7 +39,11 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
   const switchTo = (request: typeof checkoutWorkspaceGit, branch: string) =>
     run(
       'branch',
-      (...agent) => request(...agent, branch),
+      (room, agent, confirmed) =>
+        request(room, agent, branch, confirmed).catch((failure) => {
+          if (isFailure(failure, 'needs_branch')) setIsCreating(true);
+          throw failure;
+        }),
       () => {
         setFilter('');
         setName('');
@@ -90,7 +95,7 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
         </Select>
       </div>
       <RemoteControls onOpenTerminal={onOpenTerminal} />
-      <RebaseControls />
+      <UpdateControls />
       {isCreating && (
         <form className="flex gap-1.5" onSubmit={create}>
           <Input
@@ -117,14 +122,14 @@ const NO_PULL_REQUEST = { isOpen: false, title: '', body: '' };
 
 function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
   const { snapshot, locked, run } = useGitActions();
-  const { ahead, behind, prUrl, branch, integrationBranch, rebaseInProgress } = snapshot;
+  const { ahead, behind, prUrl, branch, integrationBranch, rebaseInProgress, mergeInProgress } = snapshot;
   const [pr, setPr] = useState(NO_PULL_REQUEST);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!pr.title.trim()) return;
     run(
       'pr',
-      (...agent) => openWorkspacePullRequest(...agent, pr.title, pr.body),
+      (room, agent) => openWorkspacePullRequest(room, agent, pr.title, pr.body),
       () => setPr(NO_PULL_REQUEST),
     );
   };
@@ -139,8 +144,8 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
         <GitButton
           kind="pull"
           progress="Pulling…"
-          title="Fetch and rebase onto upstream"
-          disabled={rebaseInProgress}
+          title="Fetch and take over what is new upstream"
+          disabled={rebaseInProgress || mergeInProgress}
           onClick={() => run('pull', pullWorkspaceGit)}
         >
           Pull
@@ -205,9 +210,10 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
   );
 }
 
-function RebaseControls() {
+/** Bringing the branch up to date with the integration branch, and what has stopped on the way. */
+function UpdateControls() {
   const { snapshot, run } = useGitActions();
-  const { branch, integrationBranch, integrationBehind, conflicts, rebaseInProgress } = snapshot;
+  const { branch, integrationBranch, integrationBehind, conflicts, rebaseInProgress, mergeInProgress } = snapshot;
   return (
     <>
       {integrationBranch && integrationBranch !== branch && (
@@ -218,7 +224,7 @@ function RebaseControls() {
           <GitButton
             kind="sync"
             progress="Updating…"
-            disabled={rebaseInProgress}
+            disabled={rebaseInProgress || mergeInProgress}
             onClick={() => run('sync', syncWorkspaceGit)}
           >
             Update
@@ -230,9 +236,11 @@ function RebaseControls() {
           Conflicts: {conflicts.join(', ')}
         </p>
       )}
-      {rebaseInProgress && (
+      {(rebaseInProgress || mergeInProgress) && (
         <div className="flex items-center gap-1.5">
-          <span className="flex-1 text-sm font-medium text-warning-text">Rebase in progress</span>
+          <span className="flex-1 text-sm font-medium text-warning-text">
+            {rebaseInProgress ? 'Rebase' : 'Merge'} in progress
+          </span>
           <GitButton kind="continue" progress="Continuing…" onClick={() => run('continue', continueWorkspaceGit)}>
             Continue
           </GitButton>

@@ -17,13 +17,14 @@ export function GitCommitForm() {
   const commit = (mode: 'all' | 'staged') =>
     run(
       'commit',
-      (...agent) => commitWorkspaceGit(...agent, message, mode),
+      (room, agent) => commitWorkspaceGit(room, agent, message, mode),
       () => setMessage(''),
     );
-  const stash = (op: 'push' | 'pop') => run('stash', (...agent) => stashWorkspaceGit(...agent, op));
+  const stash = (op: 'push' | 'pop') =>
+    run('stash', (room, agent, confirmed) => stashWorkspaceGit(room, agent, op, confirmed));
   const discardAll = async () => {
     if (await ask({ title: 'Discard all uncommitted changes?', action: 'Discard', danger: true })) {
-      run('discard', discardWorkspaceGit);
+      run('discard', (room, agent, confirmed) => discardWorkspaceGit(room, agent, '', confirmed));
     }
   };
 

@@ -103,6 +103,7 @@ export function SandboxGitView(props: Props) {
           onBack={split ? undefined : () => setSelected({})}
         />
       </ListAndDetail>
+      {git.dialog}
     </GitActionsContext>
   );
 }
@@ -122,6 +123,7 @@ function ChangeRow({
   path,
   status,
   staged,
+  resolved,
   isSelected,
   onSelect,
 }: GitChange & { isSelected: boolean; onSelect: () => void }) {
@@ -143,7 +145,7 @@ function ChangeRow({
           aria-label={`${staged ? 'Unstage' : 'Stage'} ${path}`}
           checked={staged}
           disabled={locked}
-          onChange={() => run('stage', (...agent) => toggle(...agent, [path]))}
+          onChange={() => run('stage', (room, agent) => toggle(room, agent, [path]))}
         />
       )}
       <button
@@ -161,11 +163,16 @@ function ChangeRow({
           kind="discard"
           variant="ghost"
           className="font-normal text-muted hover:bg-danger-soft hover:text-danger-text"
-          onClick={() => run('discard', (...agent) => discardWorkspaceGit(...agent, path))}
+          onClick={() => run('discard', (room, agent) => discardWorkspaceGit(room, agent, path))}
         >
           Discard
         </GitButton>
       </span>
+      {resolved && (
+        <GitButton kind="stage" onClick={() => run('stage', (room, agent) => stageWorkspaceGit(room, agent, [path]))}>
+          Mark resolved
+        </GitButton>
+      )}
     </div>
   );
 }

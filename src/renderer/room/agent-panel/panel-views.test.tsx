@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { useEffect } from 'react';
 import { io } from 'socket.io-client';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -72,6 +72,25 @@ test('git is read again for a switch elsewhere, not for its own; a late read und
   await act(async () => answer(snapshot({ branch: 'next' })));
   expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([2, null]);
   screen.getByDisplayValue('Typed');
+});
+
+test('what the server asks first is sent again with the person’s yes, and never with a no', async () => {
+  vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  const sentence = 'Bolt is working in this folder. Stash everything all the same?';
+  const stash = vi.mocked(api.stashWorkspaceGit).mockImplementation(async (_room, _agent, _op, confirmed) => {
+    if (!confirmed?.includes(sentence)) throw Object.assign(new Error(sentence), { code: 'needs_confirmation' });
+    return snapshot({ changes: [] });
+  });
+  const choose = async (answer: string) => {
+    await act(async () => click('Stash'));
+    screen.getByText('Bolt is working in this folder.');
+    await act(async () => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: answer })));
+  };
+  await choose('Cancel');
+  expect([stash.mock.calls.length, screen.queryByText(sentence)]).toEqual([1, null]);
+  await choose('Stash');
+  screen.getByText('Working tree clean.');
 });
 
 test('a viewer reads git but starts nothing, and a file never shows a namesake’s diff', async () => {

@@ -1,9 +1,11 @@
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
+import { useConfirm } from '../../kit/use-confirm';
 import { useOnceOnView } from '../../lib/on-view';
 import { createLoadFor, failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
+import { sendConfirmed } from '../agent-status/confirmed-git';
 import { publishWorkspaceGit, subscribeWorkspaceGit } from '../agent-status/workspace-git';
 import { useRunEnd } from './use-run-end';
 
@@ -21,10 +23,14 @@ export type GitBusyKind =
   | 'discard'
   | 'stage';
 
-/** These can fail half way, and leave conflicts or a pushed branch behind. */
-const CHANGES_ON_FAILURE = new Set<GitBusyKind>(['pull', 'sync', 'stash', 'pr', 'continue']);
+/**
+ * These can fail half way and leave conflicts, a pushed branch or what a hook has changed behind, or fail because the
+ * panel no longer shows what is there.
+ */
+const CHANGES_ON_FAILURE = new Set<GitBusyKind>(['pull', 'sync', 'stash', 'pr', 'continue', 'commit', 'discard']);
 
-type GitRequest = (roomId: string, agentId: string) => Promise<WorkspaceGit>;
+/** `confirmed` has the questions that the person has agreed to. */
+type GitRequest = (roomId: string, agentId: string, confirmed: string[]) => Promise<WorkspaceGit>;
 
 export interface Git {
   snapshot: WorkspaceGit | null;
@@ -33,6 +39,8 @@ export interface Git {
   busy: GitBusyKind | null;
   reload: () => void;
   clearError: () => void;
+  /** Asks what the server wants confirmed first. */
+  dialog: ReactNode;
   /** One at a time; the answer is the next snapshot. */
   run: (kind: GitBusyKind, request: GitRequest, onDone?: () => void) => void;
 }
@@ -45,6 +53,7 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
   const [kind, setKind] = useState<GitBusyKind | null>(null);
   const [loadFor] = useState(() => createLoadFor());
   const action = useAction(null, 'Git failed');
+  const { ask, dialog } = useConfirm();
   const shownBranch = useRef<string>(null);
 
   const apply = (next: WorkspaceGit) => {
@@ -83,6 +92,7 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
     loading: loads > 0 || (!snapshot && !loadError),
     error: action.error || loadError,
     busy: action.pending ? kind : null,
+    dialog,
     clearError,
     reload() {
       clearError();
@@ -92,12 +102,13 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
       const send = () => {
         setKind(next);
         setLoadError('');
-        return request(roomId, agentId).catch((error) => {
+        return sendConfirmed(ask, (confirmed) => request(roomId, agentId, confirmed)).catch((error) => {
           if (CHANGES_ON_FAILURE.has(next)) void load();
           throw error;
         });
       };
       void action.run(send, (answer) => {
+        if (!answer) return;
         // A read that began before the action would undo it on the screen.
         loadFor.dropPending(agentId);
         apply(answer);

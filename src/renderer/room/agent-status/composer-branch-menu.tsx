@@ -9,9 +9,11 @@ import { menuRowClass } from '../../kit/menu-item';
 import { MenuSeparator } from '../../kit/menu-separator';
 import { Popover } from '../../kit/popover';
 import { showToast } from '../../kit/toast';
+import { useConfirm } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
 import { failureText, useAnswersFor } from '../../lib/resource';
 import { useRoomValue } from '../context/room-context';
+import { sendConfirmed } from './confirmed-git';
 import { publishWorkspaceGit } from './workspace-git';
 
 interface Props {
@@ -38,6 +40,7 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
   const [branches, setBranches] = useState([branch]);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  const { ask, dialog } = useConfirm();
 
   const isShown = useRef(false);
   useLayoutEffect(() => {
@@ -62,13 +65,19 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
     setBranches([...new Set(current ? [current, ...others] : others)]);
     if (current) publish(current);
   };
+  const askInstead: typeof ask = (question) => {
+    setOpen(false);
+    return ask(question);
+  };
   /** Goes on when the menu closes meanwhile. */
   const change = async (act: typeof checkoutWorkspaceGit, name: string, failure: string) => {
     if (!name || busy) return;
     setBusy(true);
     setError('');
     try {
-      const current = (await act(roomId, agentId, name)).branch || name;
+      const answer = await sendConfirmed(askInstead, (confirmed) => act(roomId, agentId, name, confirmed));
+      if (!answer) return setBusy(false);
+      const current = answer.branch || name;
       publish(current);
       setBranches((known) => [...new Set([...known, current])].sort(byName));
       setOpen(false);
@@ -82,41 +91,46 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
 
   const Icon = busy ? LoaderCircle : GitBranch;
   return (
-    <Popover
-      open={open}
-      onOpenChange={(next) => {
-        setOpen(next);
-        setError('');
-      }}
-      side="top"
-      role="dialog"
-      label="Branches"
-      className="w-80 max-w-[calc(100vw-24px)]"
-      trigger={
-        <button
-          type="button"
-          title="Switch branch"
-          aria-haspopup="listbox"
-          className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
-        >
-          <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />
-          <span className="min-w-0 truncate font-mono">{branch}</span>
-          <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
-        </button>
-      }
-    >
-      <BranchPicker
-        branches={branches}
-        current={branch}
-        busy={busy}
-        error={error}
-        load={() => fetchWorkspaceGit(roomId, agentId)}
-        onLoaded={show}
-        onFailed={setError}
-        onSwitch={(name) => name !== branch && change(checkoutWorkspaceGit, name, "Couldn't switch branch")}
-        onCreate={(name) => change(createWorkspaceGitBranch, name, "Couldn't create branch")}
-      />
-    </Popover>
+    <>
+      <Popover
+        open={open}
+        onOpenChange={(next) => {
+          setOpen(next);
+          setError('');
+        }}
+        side="top"
+        role="dialog"
+        label="Branches"
+        className="w-80 max-w-[calc(100vw-24px)]"
+        trigger={
+          <button
+            type="button"
+            title="Switch branch"
+            aria-haspopup="listbox"
+            className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
+          >
+            <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />
+            <span className="min-w-0 truncate font-mono">{branch}</span>
+            <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          </button>
+        }
+      >
+        <BranchPicker
+          branches={branches}
+          current={branch}
+          busy={busy}
+          error={error}
+          load={() => fetchWorkspaceGit(roomId, agentId)}
+          onLoaded={show}
+          onFailed={setError}
+          onSwitch={(name) => name !== branch && change(checkoutWorkspaceGit, name, "Couldn't switch branch")}
+          onCreate={(name) =>
+            change((room, agent) => createWorkspaceGitBranch(room, agent, name), name, "Couldn't create branch")
+          }
+        />
+      </Popover>
+      {dialog}
+    </>
   );
 }
 
