@@ -4,6 +4,7 @@ import type { RunPromptPayload } from '../../common/worker';
 import { toolClientOf } from '../testing/integrations';
 import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { askAgainPatience } from './approvals';
 import { gateBeat } from './routes';
 
 let server: TestServer;
@@ -50,11 +51,11 @@ const PLACE = {
 };
 
 /** Asks as the check of an agent tool does. */
-async function ask({ gate }: RunPromptPayload, tool: string, input: object, signal?: AbortSignal) {
+async function ask({ gate }: RunPromptPayload, tool: string, input: object, signal?: AbortSignal, questionId?: string) {
   const answer = await fetch(gate!.url, {
     method: 'POST',
     headers: { Authorization: `Bearer ${gate!.token}`, 'Content-Type': 'application/json' },
-    body: JSON.stringify({ tool, input, machine: PLACE }),
+    body: JSON.stringify({ tool, input, machine: PLACE, questionId }),
     signal,
   });
   return { status: answer.status, ...((await answer.json()) as { allow?: boolean; reason?: string }) };
@@ -279,6 +280,53 @@ test('a request ends with its run, with the tool that asked, and with the server
     'expired',
     'expired',
   ]);
+});
+
+test('a call that asks again after a lost line or a restart finds its request, and what was decided meanwhile', async () => {
+  const run = await start();
+  const asks = (what: string, signal?: AbortSignal) => ask(run, 'Bash', { command: what }, signal, `question ${what}`);
+  const cut = async (what: string) => {
+    const line = new AbortController();
+    asks(what, line.signal).catch(() => {});
+    const request = await pending();
+    line.abort();
+    return request;
+  };
+  const [one, two, three] = [await cut('one'), await cut('two'), await cut('three')];
+  const again = asks('one');
+  host.socket.emit('tool-approval-decision', two.id, true, null);
+  host.socket.emit('tool-approval-decision', one.id, false, null);
+  expect(await again).toMatchObject({ allow: false, reason: expect.stringContaining('denied') });
+  expect(await asks('two')).toMatchObject({ allow: true });
+  // An approval counts for the call that people saw.
+  const other = new AbortController();
+  ask(run, 'Bash', { command: 'rm -rf .' }, other.signal, 'question two').catch(() => {});
+  await pending();
+  other.abort();
+
+  const unread = (await editor.call('GET', '/notifications')).body.unread;
+  await server.restart();
+  [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  const afterRestart = asks('three');
+  expect(member.snapshot.pendingApprovals.map(({ id }) => id)).toContain(three.id);
+  host.socket.emit('tool-approval-decision', three.id, true, null);
+  expect(await afterRestart).toMatchObject({ allow: true });
+  expect(host.messages.filter(({ approval }) => approval)).toHaveLength(4);
+  expect((await editor.call('GET', '/notifications')).body.unread).toBe(unread - 1);
+});
+
+test('a request that nobody asks about any more expires, and is shown again if its tool comes back', async () => {
+  askAgainPatience(server.ctx).ms = 50;
+  const run = await start();
+  const line = new AbortController();
+  ask(run, 'Bash', { command: 'ls' }, line.signal, 'a').catch(() => {});
+  const request = await pending();
+  line.abort();
+  await vi.waitFor(() => expect(member.approvals).toEqual([]));
+  const again = ask(run, 'Bash', { command: 'ls' }, undefined, 'a');
+  await vi.waitFor(() => expect(member.approvals).toMatchObject([{ id: request.id, status: 'pending' }]));
+  host.socket.emit('tool-approval-decision', request.id, true, null);
+  expect(await again).toMatchObject({ allow: true });
 });
 
 test('nobody is asked about a call whose tool gave up while it was looked at', async () => {

@@ -27,6 +27,7 @@ interface ApprovalRow {
   status: ToolApprovalRequest['status'];
   decided_by_name: string | null;
   driver_id: string | null;
+  question: string | null;
 }
 
 type Outcome = Exclude<ToolApprovalRequest['status'], 'pending'>;
@@ -37,8 +38,11 @@ export const whyHeld = (outcome: Exclude<Outcome, 'approved'>) =>
     ? 'A person in the session denied this. Don’t try it another way: ask what to do instead.'
     : 'Nobody decided about this in time, so it wasn’t done.';
 
-/** The calls that wait in this process for an answer. */
-const waiting = perServer(() => new Map<string, (outcome: Outcome) => void>());
+/** The calls that wait in this process for an answer. After a lost connection one may wait twice for a moment. */
+const waiting = perServer(() => new Map<string, Set<(outcome: Outcome) => void>>());
+
+/** How long a call may stay away that asks again after a lost connection. */
+export const askAgainPatience = perServer(() => ({ ms: 5 * 60_000 }));
 
 const requestRecord = (row: ApprovalRow): ToolApprovalRequest => ({
   id: row.id,
@@ -72,16 +76,80 @@ export interface Asker extends Pick<RunRow, 'room_id' | 'agent_id'> {
   person?: { id: string; name: string };
 }
 
-/** Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. */
+/** What the room is shown of a call. */
+export interface ShownCall {
+  toolName: string;
+  detail: string;
+  path: string;
+}
+
+const rowOfQuestion = (db: Database, runId: string, question: string) =>
+  db.prepare<string[], ApprovalRow>('SELECT * FROM approvals WHERE run_id = ? AND question = ?').get(runId, question);
+
+/** A call that the room has been shown, whose tool asks again: what it saw and decided stands. */
+export function callShownFor(db: Database, runId: string, question: string): ShownCall | null {
+  const row = rowOfQuestion(db, runId, question);
+  return row ? { toolName: row.tool_name, detail: row.detail, path: row.path } : null;
+}
+
+/**
+ * Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. A call that
+ * names its `question` may ask again after a lost connection, and finds the same request, however it was decided.
+ */
 export function askRoom(
   ctx: ServerContext,
   asker: Asker,
-  call: { toolName: string; detail: string; path: string },
+  call: ShownCall,
   signal: AbortSignal,
+  question?: string,
 ): Promise<Outcome> {
   const { db } = ctx;
   // The run may have ended while its call was looked at, or its tool have given up.
   if (signal.aborted || (asker.id && runById(db, asker.id)?.ended_at !== null)) return Promise.resolve('expired');
+  const known = asker.id && question ? rowOfQuestion(db, asker.id, question) : undefined;
+  if (known?.status === 'approved' || known?.status === 'denied') return Promise.resolve(known.status);
+  if (known?.status === 'expired') transaction(ctx, () => askAnew(ctx, asker, known));
+  const id = known?.id ?? showCall(ctx, asker, call, question);
+  return new Promise((decide) => {
+    const calls = waiting(ctx).get(id) ?? new Set();
+    waiting(ctx).set(id, calls.add(decide));
+    signal.addEventListener('abort', () => leave(ctx, id, decide, question !== undefined), { once: true });
+  });
+}
+
+/** A call's connection is gone. Only one that can't ask again is over with it. */
+function leave(ctx: ServerContext, id: string, decide: (outcome: Outcome) => void, comesBack: boolean): void {
+  if (!comesBack) return void settle(ctx, id, 'expired');
+  const calls = waiting(ctx).get(id);
+  if (!calls?.delete(decide)) return;
+  decide('expired');
+  if (calls.size === 0) expireUnlessAsked(ctx, id);
+}
+
+function expireUnlessAsked(ctx: ServerContext, id: string): void {
+  const expire = () => {
+    if (ctx.db.open && !waiting(ctx).get(id)?.size) settle(ctx, id, 'expired');
+  };
+  setTimeout(expire, askAgainPatience(ctx).ms).unref();
+}
+
+/** Its tool was away for so long that the request had expired. */
+function askAnew(ctx: ServerContext, asker: Asker, row: ApprovalRow): void {
+  ctx.db.prepare("UPDATE approvals SET status = 'pending' WHERE id = ?").run(row.id);
+  const request = requestRecord({ ...row, status: 'pending' });
+  changeMessage(ctx, row.message_id, { approval: request });
+  announce(ctx, asker, request);
+}
+
+function announce(ctx: ServerContext, asker: Asker, request: ToolApprovalRequest): void {
+  afterCommit(ctx, () => {
+    toChannel(ctx, roomChannel(asker.room_id)).emit('tool-approval-requested', request);
+    notifyDeciders(ctx, asker, request);
+  });
+}
+
+function showCall(ctx: ServerContext, asker: Asker, call: ShownCall, question?: string): string {
+  const { db } = ctx;
   const id = newId('apr_');
   const driverUserId = asker.id ? runDriver(db, asker.id) : asker.person?.id;
   transaction(ctx, () => {
@@ -100,8 +168,8 @@ export function askRoom(
     );
     db.prepare(
       `INSERT INTO approvals (id, room_id, agent_id, run_id, message_id, tool_name, detail, path, status, created_at,
-         driver_id)
-       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now, @driver)`,
+         driver_id, question)
+       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now, @driver, @question)`,
     ).run({
       ...call,
       id,
@@ -110,17 +178,12 @@ export function askRoom(
       run: asker.id ?? '',
       message: message.id,
       driver: driverUserId ?? null,
+      question: question ?? null,
       now: Date.now(),
     });
-    afterCommit(ctx, () => {
-      toChannel(ctx, roomChannel(asker.room_id)).emit('tool-approval-requested', request);
-      notifyDeciders(ctx, asker, request);
-    });
+    announce(ctx, asker, request);
   });
-  return new Promise((decide) => {
-    waiting(ctx).set(id, decide);
-    signal.addEventListener('abort', () => settle(ctx, id, 'expired'), { once: true });
-  });
+  return id;
 }
 
 function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequest): void {
@@ -150,8 +213,9 @@ function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequ
 /** Ends a request once: whoever comes second changes nothing. */
 function settle(ctx: ServerContext, id: string, outcome: Outcome, decidedByName?: string): boolean {
   const answer = (given: Outcome) => {
-    waiting(ctx).get(id)?.(given);
+    const calls = waiting(ctx).get(id) ?? [];
     waiting(ctx).delete(id);
+    for (const decide of calls) decide(given);
   };
   return transaction(ctx, () => {
     const row = ctx.db
@@ -199,14 +263,26 @@ export function decideApproval(
   });
 }
 
-/** Ends the open requests of a run that is over, or of every run that this process doesn't know. */
-export function expireApprovals(ctx: ServerContext, runId?: string): void {
+/** Ends the open requests of a run that is over. */
+export function expireApprovals(ctx: ServerContext, runId: string): void {
   const open = ctx.db
-    .prepare<unknown[], { id: string }>(
-      `SELECT id FROM approvals WHERE status = 'pending' ${runId === undefined ? '' : 'AND run_id = ?'}`,
-    )
-    .all(...(runId === undefined ? [] : [runId]));
+    .prepare<[string], { id: string }>("SELECT id FROM approvals WHERE run_id = ? AND status = 'pending'")
+    .all(runId);
   for (const { id } of open) settle(ctx, id, 'expired');
+}
+
+/** After a restart: the tools that can ask again will, the calls of all others were refused when the server went away. */
+export function resumeApprovals(ctx: ServerContext): void {
+  const open = ctx.db
+    .prepare<[], { id: string; comesBack: number }>(
+      `SELECT a.id, a.question IS NOT NULL AND r.id IS NOT NULL AS comesBack
+       FROM approvals a LEFT JOIN runs r ON r.id = a.run_id AND r.ended_at IS NULL WHERE a.status = 'pending'`,
+    )
+    .all();
+  for (const { id, comesBack } of open) {
+    if (comesBack) expireUnlessAsked(ctx, id);
+    else settle(ctx, id, 'expired');
+  }
 }
 
 /** What was allowed "for this session" ends with it. */

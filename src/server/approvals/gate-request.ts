@@ -6,6 +6,8 @@ const path = z.string().max(32_000);
 export const gateRequest = z.object({
   tool: z.string().max(200),
   input: z.unknown(),
+  /** The same whenever this call asks again after a lost connection. Older workers ask once. */
+  questionId: z.string().min(1).max(100).optional(),
   /** Only the machine knows its folders and links. Older workers leave it out. */
   machine: z
     .object({

@@ -1,5 +1,5 @@
 import type { Feature } from '../core/app';
-import { expireApprovals } from './approvals';
+import { resumeApprovals } from './approvals';
 import { approvalRoutes } from './routes';
 import { noteUngatedRuns } from './run-approvals';
 import { approvalMigrations } from './schema';
@@ -8,8 +8,7 @@ export const approvals: Feature = {
   name: 'approvals',
   migrations: approvalMigrations,
   register(api, ctx) {
-    // Their calls were refused when this server went away.
-    expireApprovals(ctx);
+    resumeApprovals(ctx);
     ctx.events.on('approvals-enabled', (roomId) => noteUngatedRuns(ctx, roomId));
     approvalRoutes(api, ctx);
   },

@@ -29,4 +29,7 @@ export const approvalMigrations = [
      has_gate INTEGER
    ) STRICT, WITHOUT ROWID;
    ALTER TABLE approvals ADD COLUMN driver_id TEXT;`,
+  `-- By which a tool that asks again after a lost connection finds its request; null where none can.
+   ALTER TABLE approvals ADD COLUMN question TEXT;
+   CREATE UNIQUE INDEX approvals_by_question ON approvals (run_id, question) WHERE question IS NOT NULL;`,
 ];

@@ -7,15 +7,18 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { cursorGate, gateHookCommand, opencodeGatePlugin } from './gate-client';
 
-type Answer = { status?: number; body: string };
+type Answer = { status?: number; body: string; isCut?: true };
 
 let runDir = '';
 let server: Server;
 let asked: { authorization?: string; body: unknown }[] = [];
 let answer: Answer = { body: '' };
+/** What the next questions get before that. */
+let first: Answer[] = [];
 beforeEach(async () => {
   runDir = mkdtempSync(join(tmpdir(), "gate's run "));
   asked = [];
+  first = [];
   server = createServer((request, response) => {
     let text = '';
     request.on('data', (chunk) => {
@@ -23,7 +26,10 @@ beforeEach(async () => {
     });
     request.on('end', () => {
       asked.push({ authorization: request.headers.authorization, body: JSON.parse(text) });
-      response.writeHead(answer.status ?? 200).end(answer.body);
+      const { status = 200, body, isCut } = first.shift() ?? answer;
+      response.writeHead(status);
+      if (isCut) response.write(body, () => response.destroy());
+      else response.end(body);
     });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -71,12 +77,27 @@ describe('the check before a call', () => {
     expect(asked).toMatchObject([{ authorization: 'Bearer secret', body: { tool: 'Bash', input: { command: 'ls' } } }]);
   });
 
-  it('refuses when nobody can be asked or the check itself fails', async () => {
-    const command = gateHookCommand(runDir, { ...gate(), url: 'http://127.0.0.1:1/' });
-    const unreachable = await check(command, bash);
-    expect(JSON.parse(unreachable.stdout)).toEqual(refusal('The workspace could not be reached for approval.'));
-    // The tools take any other exit code than 2 for a yes.
+  it('asks the same question again while the workspace is away', async () => {
+    answer = { body: '{"allow":true}' };
+    first = [{ status: 502, body: '<html>' }, { body: '  ', isCut: true }, { body: ' ' }];
+    const { port } = server.address() as AddressInfo;
+    const command = gateHookCommand(runDir, gate());
+    await new Promise((closed) => server.close(closed));
+    const checked = check(command, bash);
+    setTimeout(() => server.listen(port, '127.0.0.1'), 700);
+    expect(await checked).toEqual({ code: 0, stdout: '' });
+    const questions = asked.map(({ body }) => (body as { questionId: string }).questionId);
+    expect([questions.length, new Set(questions).size]).toEqual([4, 1]);
+  });
+
+  it('refuses when its run is over or the check itself fails', async () => {
+    answer = { status: 503, body: '' };
+    const command = gateHookCommand(runDir, gate());
+    const unanswered = check(command, bash);
+    await vi.waitUntil(() => asked.length > 0);
     rmSync(join(runDir, 'gate.json'));
+    expect(JSON.parse((await unanswered).stdout)).toEqual(refusal('This run is over.'));
+    // The tools take any other exit code than 2 for a yes.
     expect((await check(command, bash)).code).toBe(2);
     rmSync(join(runDir, 'gate-client.mjs'));
     expect((await check(command, bash)).code).toBe(2);

@@ -1,5 +1,5 @@
 import { pathToFileURL } from 'node:url';
-import { PATH_KEYS, READING_TOOL } from '../../../common/gated-tools';
+import { MAX_CALL_BYTES, PATH_KEYS, READING_TOOL } from '../../../common/gated-tools';
 import type { LocalGate } from '../backend';
 import { getConfigDir } from '../config-dir';
 import { posixShellQuote } from '../process';
@@ -7,14 +7,15 @@ import { writePrivateFile } from './private-file';
 
 /**
  * A run with a gate asks it before each edit, each command and each read outside its own folders, and the call waits for the answer. Each tool has a check
- * of its own for this (a hook, a plugin); what is written here is the small program behind all of them. It refuses
- * whenever it can't get an answer.
+ * of its own for this (a hook, a plugin); what is written here is the small program behind all of them. While the
+ * workspace is away it asks again and again, as long as its run lives; it refuses whatever isn't clearly allowed.
  */
 
 /** Names the gate's file to a check that every run of a folder shares. */
 const GATE_FILE_VARIABLE = 'PLOVE_GATE_FILE';
 
 const ASK = String.raw`
+import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import http from 'node:http';
 import https from 'node:https';
@@ -60,42 +61,77 @@ function depthIn(folders, path) {
   return Math.max(0, ...folders.filter(holds).map((folder) => folder.length));
 }
 
-// Not fetch: it gives up after five minutes, and people may take longer to decide.
-function ask(gateFile, tool, input, folder) {
+const refusal = (reason) => ({ allow: false, reason });
+const TOO_LONG = 'This call is too long to show for approval. Split it.';
+// While people decide, the workspace sends white space twice in this time.
+const MAX_SILENCE_MS = 60_000;
+
+// Null when there was no answer. Not fetch: it gives up after five minutes, and people may take longer to decide.
+function tryToAsk(url, token, body) {
   return new Promise((resolve) => {
-    const refuse = (reason) => resolve({ allow: false, reason });
-    const { url, token, folders = { own: [], private: [] } } = JSON.parse(readFileSync(gateFile, 'utf8'));
-    const cwd = realPath(resolvePath(folder || '.', typeof input?.workdir === 'string' ? input.workdir : '.'));
-    const paths = realPaths(tool, input ?? {}, cwd);
-    const isOwn = (path) => depthIn(folders.own, path) > depthIn(folders.private, path);
-    if (${READING_TOOL}.test(tool) && paths.every(isOwn)) return resolve({ allow: true });
-    const reads = readPaths(input ?? {}, cwd);
-    const body = JSON.stringify({ tool, input, machine: { cwd, home: homedir(), paths, reads, folders } });
+    const answer = (given) => {
+      clearTimeout(silence);
+      resolve(given);
+    };
+    const away = () => {
+      answer(null);
+      request.destroy();
+    };
+    const silence = setTimeout(away, MAX_SILENCE_MS);
     const headers = {
       authorization: 'Bearer ' + token,
       'content-type': 'application/json',
       'content-length': Buffer.byteLength(body),
     };
     const request = (url.startsWith('https:') ? https : http).request(url, { method: 'POST', headers }, (response) => {
+      const { statusCode } = response;
       const chunks = [];
-      response.on('data', (chunk) => chunks.push(chunk));
-      response.on('error', () => refuse('The workspace broke off while it was asked for approval.'));
+      response.on('data', (chunk) => {
+        chunks.push(chunk);
+        silence.refresh();
+      });
+      response.on('error', away);
+      response.on('close', away);
       response.on('end', () => {
-        if (response.statusCode === 413) return refuse('This call is too long to show for approval. Split it.');
-        if (response.statusCode < 200 || response.statusCode > 299) {
-          return refuse('The workspace could not decide on this call (' + response.statusCode + ').');
+        // A proxy says so when the workspace behind it is away.
+        if (statusCode >= 502 && statusCode <= 504) return away();
+        if (statusCode === 413) return answer(refusal(TOO_LONG));
+        if (statusCode < 200 || statusCode > 299) {
+          return answer(refusal('The workspace could not decide on this call (' + statusCode + ').'));
         }
+        const text = Buffer.concat(chunks).toString('utf8').trim();
+        if (!text) return away();
         try {
-          const { allow, reason } = JSON.parse(Buffer.concat(chunks).toString('utf8'));
-          resolve({ allow: allow === true, reason: reason || 'This call was not approved.' });
+          const { allow, reason } = JSON.parse(text);
+          answer({ allow: allow === true, reason: reason || 'This call was not approved.' });
         } catch {
-          refuse('The workspace gave no clear answer about this call.');
+          answer(refusal('The workspace gave no clear answer about this call.'));
         }
       });
     });
-    request.on('error', () => refuse('The workspace could not be reached for approval.'));
+    request.on('error', away);
     request.end(body);
   });
+}
+
+async function ask(gateFile, tool, input, folder) {
+  const { url, token, folders = { own: [], private: [] } } = JSON.parse(readFileSync(gateFile, 'utf8'));
+  const cwd = realPath(resolvePath(folder || '.', typeof input?.workdir === 'string' ? input.workdir : '.'));
+  const paths = realPaths(tool, input ?? {}, cwd);
+  const isOwn = (path) => depthIn(folders.own, path) > depthIn(folders.private, path);
+  if (${READING_TOOL}.test(tool) && paths.every(isOwn)) return { allow: true };
+  const reads = readPaths(input ?? {}, cwd);
+  // By its id the workspace knows the call again, and what people have decided meanwhile.
+  const call = { tool, input, questionId: randomUUID(), machine: { cwd, home: homedir(), paths, reads, folders } };
+  const body = JSON.stringify(call);
+  if (Buffer.byteLength(body) > ${MAX_CALL_BYTES}) return refusal(TOO_LONG);
+  for (let pause = 500; ; pause = Math.min(2 * pause, 4000)) {
+    const answer = await tryToAsk(url, token, body);
+    if (answer) return answer;
+    await new Promise((done) => setTimeout(done, pause));
+    // It goes with its run.
+    if (!existsSync(gateFile)) return refusal('This run is over.');
+  }
 }
 `;
 
