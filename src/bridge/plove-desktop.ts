@@ -56,6 +56,7 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
       logs: () => request('worker:logs'),
       checkTools: () => request('worker:tools'),
       loginCursor: () => request('worker:cursor-login'),
+      wake: () => send('worker:wake'),
       onStatus: on('worker:status'),
       onLog: on('worker:log'),
     },

@@ -161,6 +161,7 @@ export interface HostMessages {
   'find:start': (search: { text: string; forward?: boolean; findNext?: boolean }) => void;
   'find:stop': () => void;
   'menu:select': (action: HostMenuAction) => void;
+  'worker:wake': () => void;
 }
 
 /** One-way pushes from the host to a page. */
@@ -217,6 +218,8 @@ export interface PloveDesktop {
     logs(): Answer<'worker:logs'>;
     checkTools(): Answer<'worker:tools'>;
     loginCursor(): Answer<'worker:cursor-login'>;
+    /** The server can be reached again: the worker needn't wait for its next try. */
+    wake(): void;
     onStatus: Push<'worker:status'>;
     onLog: Push<'worker:log'>;
   };

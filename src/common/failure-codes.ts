@@ -5,6 +5,8 @@
 const OLD_SENTENCES = {
   /** A machine runs as many agents as it may. */
   worker_full: /^Worker is at max concurrent agents/,
+  /** What was asked for needs a machine that is away. */
+  machine_offline: /is offline\. Start Nuvra there and send it again\.$/,
   /** An agent's tool has no sign-in or key that it could use. */
   needs_key: /^Claude Code has no usable login/,
   /** A machine is no longer listed, so its credential is worth nothing. */

@@ -3,6 +3,7 @@
  * Absent positional arguments travel as null.
  */
 import type { ChatMessage, MessageStatus, SpaceMeta, ToolApprovalRequest } from './chat';
+import type { FailureCode } from './failure-codes';
 import type { MemoryOverride, MemoryReceipt } from './memory';
 import type {
   AgentStatus,
@@ -78,7 +79,7 @@ export interface RoomServerEvents {
   'diff-update': (diff: string, agentId: string) => void;
   'cloud-meta': (meta: CloudMeta) => void;
   /** A request of this connection was refused; servers may say which. */
-  error: (sentence: string, refused?: keyof RoomClientEvents) => void;
+  error: (sentence: string, refused?: keyof RoomClientEvents, code?: FailureCode) => void;
   typing: (typer: { socketId: string; agentId: string; name: string }) => void;
   'typing-stop': (typer: { socketId: string; agentId?: string }) => void;
   presence: (participants: RoomParticipant[]) => void;

@@ -367,7 +367,8 @@ type RequestEvents = { [K in WorkerRequestName]: (request: WorkerRequestPayload<
 /** Worker to server. */
 export interface WorkerToServer extends AnswerEvents {
   'worker:ready': (payload: WorkerReadyPayload) => void;
-  'worker:info': (payload: { agents?: AgentToolInfo[]; stats?: MachineStats }) => void;
+  /** The answer shows that the connection still stands; older servers give none. */
+  'worker:info': (payload: { agents?: AgentToolInfo[]; stats?: MachineStats }, received?: () => void) => void;
   /**
    * What a run says is numbered and confirmed once it is stored. After a lost connection the worker says again what
    * wasn't confirmed, and the server passes over the numbers that it has. A server that confirms nothing hears it once.

@@ -80,6 +80,7 @@ export function registerIpc(services: Services): void {
     },
     'find:stop': (from) => from.stopFind(),
     'menu:select': services.selectMenu,
+    'worker:wake': () => localWorker.wake(),
   };
 
   shell.handle(requests, messages);

@@ -44,6 +44,7 @@ beforeEach(() => {
     settings: { getSettings: () => ({ localAgentsEnabled }) } as Settings,
     shell,
     broadcast: broadcastTo(shell),
+    firstPage: Promise.resolve(),
     toolsFound: Promise.resolve(),
   });
 });

@@ -18,10 +18,12 @@ export function createLocalWorker(options: {
   settings: Settings;
   shell: Pick<DesktopShell, 'pickFolder'>;
   broadcast: Broadcast;
+  /** Until the first page is shown, nothing else takes the computer's time. */
+  firstPage: Promise<void>;
   /** Settled once programs can be found as the person's own shell finds them. */
   toolsFound: Promise<void>;
 }) {
-  const { serverUrl, auth, settings, shell, broadcast, toolsFound } = options;
+  const { serverUrl, auth, settings, shell, broadcast, firstPage, toolsFound } = options;
   const listeners = new Set<() => void>();
   const logs: WorkerLogLine[] = [];
   let status = OFF;
@@ -58,7 +60,7 @@ export function createLocalWorker(options: {
     const mine = epoch;
     setStatus({ state: 'connecting', activeRuns: [] });
     try {
-      await toolsFound;
+      await firstPage;
       const { createWorker } = await import('./worker/worker');
       if (mine !== epoch) return;
       worker = createWorker({
@@ -68,6 +70,7 @@ export function createLocalWorker(options: {
         pickFolder,
         log: logger,
         client: 'desktop',
+        toolsFound,
         onStatus: ({ state, message, workerId, activeRuns }) => {
           if (mine === epoch) setStatus({ state, message, workerId, activeRuns });
         },

@@ -49,7 +49,15 @@ export function start(options: {
     onClosed: (window) => hub.setActivePath(window, null),
   });
   const toolsFound = windows.firstPage.then(loadLoginShellPath);
-  const localWorker = createLocalWorker({ serverUrl, auth, settings, shell, broadcast, toolsFound });
+  const localWorker = createLocalWorker({
+    serverUrl,
+    auth,
+    settings,
+    shell,
+    broadcast,
+    firstPage: windows.firstPage,
+    toolsFound,
+  });
   const hub = createHub({ serverUrl, auth, settings, shell, broadcast, openPage: windows.openPage });
   const resources = join(config.appFolder, 'resources');
   const tray = createTray({ resources, shell, auth, settings, localWorker, hub, windows });

@@ -29,6 +29,7 @@ interface RequestContext {
   log: WorkerLogger;
   pickFolder(): Promise<string | null>;
   repoPathOverride?: string;
+  toolsFound: Promise<void>;
 }
 
 interface RequestHandler<K extends WorkerRequestName> {
@@ -39,10 +40,12 @@ interface RequestHandler<K extends WorkerRequestName> {
   failed?: string;
   /** What stands beside the sentence of a failure. */
   empty?: WorkerRequests[K]['result'];
+  /** It starts the person's own programs, as agent tools and git's hooks are: they have to be found first. */
+  needsTools?: true;
 }
 
 /** Answers what the server asks of this machine besides runs and terminals. Never fails: a failure is an answer too. */
-export function createRequests({ roots, runs, log, pickFolder, repoPathOverride }: RequestContext) {
+export function createRequests({ roots, runs, log, pickFolder, repoPathOverride, toolsFound }: RequestContext) {
   /** The operation, for folders in which the worker may act. */
   function inAllowedFolder<P extends { repoPath: string }, R>(operation: (payload: P) => Promise<R>) {
     return async (payload: P): Promise<R> => {
@@ -73,6 +76,7 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
         log.success(`  ✓ ${models.length} models`);
         return { models };
       },
+      needsTools: true,
       fallback: "Couldn't list models",
       failed: 'List models error: ',
     },
@@ -95,7 +99,11 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
     'worker:workspace-file': { answer: inAllowedFolder(readWorkspaceFile), fallback: "Couldn't read file" },
     'worker:workspace-search': { answer: inAllowedFolder(searchWorkspaceFiles), fallback: "Couldn't search files" },
     'worker:workspace-git': { answer: inAllowedFolder(getWorkspaceGit), fallback: "Couldn't read git state" },
-    'worker:workspace-git-action': { answer: inAllowedFolder(runWorkspaceGitAction), fallback: 'Git failed' },
+    'worker:workspace-git-action': {
+      answer: inAllowedFolder(runWorkspaceGitAction),
+      needsTools: true,
+      fallback: 'Git failed',
+    },
     'worker:prepare-repo': {
       async answer(request) {
         const { repoUrl, ref } = request;
@@ -106,6 +114,7 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
         log.success(`  ✓ Ready at ${prepared.path}`);
         return prepared;
       },
+      needsTools: true,
       fallback: "Couldn't prepare the repository",
       failed: '',
     },
@@ -116,6 +125,7 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
         log.success(result.pushed ? `  ✓ Pushed ${result.branch}` : '  Nothing to push');
         return result;
       },
+      needsTools: true,
       fallback: "Couldn't push changes",
       failed: '',
     },
@@ -124,9 +134,10 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride 
   return {
     async answer<K extends WorkerRequestName>(name: K, request: WorkerRequestPayload<K>): Promise<Outgoing> {
       const { requestId } = request;
-      const { answer, fallback, failed, empty } = handlers[name];
+      const { answer, fallback, failed, empty, needsTools } = handlers[name];
       const event = WORKER_ANSWERS[name];
       try {
+        if (needsTools) await toolsFound;
         return { event, payload: { requestId, ...(await answer(request)) } } as Outgoing;
       } catch (error) {
         const message = messageOf(error, fallback);

@@ -104,6 +104,8 @@ export function createRuns(options: {
   repoPathOverride?: string;
   limit: number;
   gateFolders?: ExtraFolders;
+  /** Until then an accepted run waits. */
+  toolsFound?: Promise<void>;
   send(item: Outgoing): void;
   onChange(): void;
 }) {
@@ -195,6 +197,7 @@ export function createRuns(options: {
         return refuse(seat, message);
       }
     }
+    await options.toolsFound;
     if (run.aborted) return;
 
     logStart(request, cwd);

@@ -97,6 +97,25 @@ async function ask(event: string, payload: object) {
 }
 
 describe('the machine', () => {
+  it('connects before programs can be found, and starts none until then', async () => {
+    let find = () => {};
+    await connect({ toolsFound: new Promise((done) => (find = done)) });
+    run();
+    await vi.waitUntil(() => statuses.includes('connected 1'));
+    expect(await ask('worker:list-dirs', { path: folder })).toMatchObject({ listing: { path: folder } });
+    // Only now is the tool there, as with a path that the login shell adds.
+    home.program('claude', `case "$1" in --version) echo 2.0;; *) ${result('Hello.')};; esac`);
+    expect(heard.filter(({ payload }) => payload?.agents && !payload.workerId)).toEqual([]);
+    find();
+    await untilDone();
+    expect(events().map(({ kind }) => kind)).not.toContain('error');
+    await vi.waitFor(() =>
+      expect(heard.find(({ payload }) => payload.agents && !payload.workerId)?.payload.agents).toContainEqual(
+        expect.objectContaining({ id: 'claude', installed: true }),
+      ),
+    );
+  });
+
   it('announces itself, then its tools and load', async () => {
     home.program('codex', '');
     await connect({ client: 'desktop' });

@@ -34,6 +34,8 @@ const RECONNECT_MIN_MS = 2000;
 const RECONNECT_MAX_MS = 30_000;
 /** A connection that lasted this long was a good one. */
 const STEADY_AFTER_MS = 60_000;
+/** How long a living connection may take to answer. */
+const CHECK_LINE_MS = 5000;
 const MAX_RUNS = 16;
 /** A server that has confirmed none of so many never will. */
 const MAX_UNCONFIRMED = 500;
@@ -52,6 +54,8 @@ export interface WorkerOptions {
   pickFolder(): Promise<string | null>;
   log: WorkerLogger;
   client?: 'desktop' | 'cli';
+  /** Settled once programs can be found. Whatever starts any waits for it; the connection doesn't. */
+  toolsFound?: Promise<void>;
   onStatus?(status: WorkerState): void;
 
   /** The rest is for workers that are installed by themselves: the id that the machine got with its setup token. */
@@ -94,7 +98,7 @@ let projectFilesRestored = false;
 
 /** Connects this computer to the workspace server as a machine on which agents run. */
 export function createWorker(options: WorkerOptions): WorkerHandle {
-  const { serverUrl, token, pickFolder, log, machineId, repoPathOverride } = options;
+  const { serverUrl, token, pickFolder, log, machineId, repoPathOverride, toolsFound = Promise.resolve() } = options;
   const workerId = machineId ?? generateWorkerId(options.email);
   const roots = new WorkRoots(options.workRoots);
   const queue: Outgoing[] = [];
@@ -104,6 +108,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   let isConfirming = false;
   /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
   let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
+  /** Whether this server answers reports: then one without an answer tells that the connection is dead. */
+  let answersReports = false;
   let lastSeq = 0;
   let agentTools: AgentToolInfo[] = [];
   let lastToolsJson = '';
@@ -118,6 +124,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     repoPathOverride,
     limit: Number(process.env.PLOVE_MAX_CONCURRENT_AGENTS) || 4,
     gateFolders: options.gateFolders,
+    toolsFound,
     send: emitOrQueue,
     onChange: reportStatus,
   });
@@ -189,12 +196,23 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   function wake(): void {
     if (hasLeft) return;
     if (socket.connected) {
-      // The client finds out that a connection is dead when it sends.
-      void reportStats();
+      checkLine();
     } else if (state !== 'connecting') {
       clearTimeout(reconnectTimer);
       socket.disconnect().connect();
     }
+  }
+
+  /** After a change of network a dead connection looks alive for up to a minute. */
+  function checkLine(): void {
+    if (!answersReports) return void reportStats();
+    const { engine } = socket.io;
+    socket.timeout(CHECK_LINE_MS).emit('worker:info', {}, (silence?: Error) => {
+      if (!silence || engine !== socket.io.engine || !socket.connected) return;
+      // Unlike a disconnect this doesn't tell the server that the runs have ended.
+      engine.close();
+      wake();
+    });
   }
 
   function status(): WorkerState {
@@ -238,6 +256,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   }
 
   async function reportAgentTools(): Promise<void> {
+    await toolsFound;
     agentTools = await detectAgentTools();
     const json = JSON.stringify(agentTools);
     if (json === lastToolsJson) return;
@@ -252,10 +271,14 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       // The work root can't be made; the last report stands.
       return;
     }
-    if (socket.connected) socket.emit('worker:info', { stats: latestStats });
+    if (!socket.connected) return;
+    socket.emit('worker:info', { stats: latestStats }, () => {
+      answersReports = true;
+    });
   }
 
   socket.on('connect', () => {
+    answersReports = false;
     connectedAt = Date.now();
     log.success('✓ Connected to server');
     setState('connected');
@@ -335,7 +358,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:run-prompt', (payload) => void runs.start(payload));
   socket.on('worker:abort', (payload) => runs.abort(payload));
 
-  const requests = createRequests({ roots, runs, log, pickFolder, repoPathOverride });
+  const requests = createRequests({ roots, runs, log, pickFolder, repoPathOverride, toolsFound });
   socket.on('worker:revert-files', async (request) => emitOrQueue(await requests.revert(request)));
   for (const name of Object.keys(WORKER_ANSWERS) as WorkerRequestName[]) {
     (socket as Socket).on(name, async (request: WorkerRequestPayload<WorkerRequestName>) =>

@@ -4,7 +4,7 @@ import type { Inbox } from '../../common/api/notices';
 import { noticeTerms } from '../../common/notices';
 import type { UserNotification } from '../../common/workspaces';
 import { fetchInbox, markInboxRead, markRoomSeen } from '../api/notices';
-import { platformConfig } from '../api/platform';
+import { desktop, platformConfig } from '../api/platform';
 import { socketAuth } from '../api/token';
 import { useOnView } from '../lib/on-view';
 import { failureText } from '../lib/resource';
@@ -109,6 +109,7 @@ function connect(): Socket {
     auth: socketAuth,
   });
   opened.on('connect', () => {
+    desktop.worker.wake();
     for (const { roomId } of roomsOnView) readNoticesOf(roomId);
     void refreshNotifications();
   });

@@ -3,10 +3,10 @@ import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { githubToken } from '../keys/github';
 import type { ChatCommand } from '../room-agents/commands';
-import { startAgent } from '../room-agents/messaging';
+import { awaitMachine, requireFree, startAgent } from '../room-agents/messaging';
 import { chatLine } from '../room-agents/tools';
 import { requireRoomRole } from '../rooms/room';
-import type { SeatRow } from '../rooms/seat';
+import { type SeatRow, seatOf } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
 import { messagesBefore } from '../runs/messages';
 import { requireMember } from './spawner';
@@ -24,9 +24,14 @@ function chatSoFar({ db }: ServerContext, seat: SeatRow, commandId: string): str
 /** `/issue`: the agent writes the issue, since it knows what the chat was about. */
 export const issueCommand = (ctx: ServerContext): ChatCommand => ({
   anytime: false,
-  run({ person, room, seat, messageId, rest }) {
+  async run({ person, room, seat, messageId, rest }) {
     requireMember(ctx, room.org_id, person.id);
     if (!githubToken(ctx, room.org_id)) throw conflict('Connect GitHub in the workspace’s settings to file issues.');
+    const wait = awaitMachine(ctx, person, seat);
+    if (wait) {
+      await wait;
+      requireFree(seatOf(ctx.db, room.id, seat.id));
+    }
     runEngine(ctx).requireMachine(seat.machine_id);
     const chat = !seat.session_id && chatSoFar(ctx, seat, messageId);
     const parts = [

@@ -46,6 +46,8 @@ type Sent = Exclude<keyof ServerToWorker, WorkerRequestName>;
 export interface MachineLink {
   events: EventEmitter<MachineEvents>;
   online(machineId: string): boolean;
+  /** Waits for a machine that is away, for a moment: after a start or an outage pages are back before it. */
+  comesBack(machineId: string): Promise<void>;
   /** Sends what has no answer. False when the machine is away: nothing is kept for later. */
   send<E extends Sent>(machineId: string, event: E, payload: Parameters<ServerToWorker[E]>[0]): boolean;
   /**
@@ -63,6 +65,9 @@ export interface MachineLink {
 export class MachineAway extends Failure {}
 
 const MINUTE = 60_000;
+
+/** How long whoever needs a machine waits for it to connect. */
+export const returnPatience = perServer(() => ({ ms: 10_000 }));
 
 /** How long an answer may take: somewhat longer than the worker gives its own commands. */
 const PATIENCE: Record<WorkerRequestName, number> = {
@@ -98,7 +103,8 @@ type WorkerSocket = Socket<WorkerToServer, ServerToWorker>;
 type SignedIn = Parameters<typeof saveMachine>[1];
 
 export const machineLink = perServer((ctx): MachineLink => {
-  const events: MachineLink['events'] = new EventEmitter();
+  // Everybody who waits for a machine listens.
+  const events: MachineLink['events'] = new EventEmitter<MachineEvents>().setMaxListeners(0);
   const questions = new Map<string, Question>();
 
   workers(ctx).use((socket, next) =>
@@ -170,7 +176,8 @@ export const machineLink = perServer((ctx): MachineLink => {
         ack();
       });
 
-    onReport('worker:info', (info) => {
+    onReport('worker:info', (info, ack) => {
+      ack();
       saveReport(ctx.db, machineId, info);
       if (info.agents) ctx.events.emit('machine-changed', machineId);
     });
@@ -206,6 +213,20 @@ export const machineLink = perServer((ctx): MachineLink => {
   const link: MachineLink = {
     events,
     online: (machineId) => isOnline(ctx, machineId),
+    comesBack: (machineId) =>
+      new Promise((done) => {
+        if (link.online(machineId)) return done();
+        const onReady = (id: string) => {
+          if (id === machineId) end();
+        };
+        const end = () => {
+          clearTimeout(timer);
+          events.off('ready', onReady);
+          done();
+        };
+        const timer = setTimeout(end, returnPatience(ctx).ms).unref();
+        events.on('ready', onReady);
+      }),
     send(machineId, event, payload) {
       if (!link.online(machineId)) return false;
       (workers(ctx).in(machineRoom(machineId)) as { emit(event: string, payload: unknown): void }).emit(event, payload);

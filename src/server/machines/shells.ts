@@ -44,12 +44,7 @@ interface Shell extends ShellPlace {
   /** The viewers, each with what ends its view of the screen. */
   viewers: Map<ShellViewer, (() => void) | null>;
   leaving?: NodeJS.Timeout;
-  /** While it waits for its machine. */
-  onMachineReady?: () => void;
 }
-
-/** After a restart of this server pages are back before the machines, which connect again within seconds. */
-const COMES_BACK_MS = 10_000;
 
 /** The shells that people have open from rooms. They outlive the pages that show them. */
 export const shells = perServer((ctx) => {
@@ -68,9 +63,6 @@ export const shells = perServer((ctx) => {
     shell.isOpen = true;
     for (const viewer of shell.viewers.keys()) viewer.status('open');
     type(shell.key, shell.early);
-  });
-  link.events.on('ready', (machineId) => {
-    for (const shell of byKey.values()) if (shell.machineId === machineId) shell.onMachineReady?.();
   });
   // A worker ends its shells when it loses the connection, without a word.
   link.events.on('gone', (machineId) => {
@@ -116,19 +108,11 @@ export const shells = perServer((ctx) => {
     screen.resize(shell.size.cols, shell.size.rows);
     for (const viewer of shell.viewers.keys()) look(shell, viewer);
     const { sessionId, machineId, cwd, env } = shell;
-    if (!link.online(machineId)) await comesBack(shell);
+    await link.comesBack(machineId);
     if (byKey.get(shell.key) !== shell) return;
     const opening = { sessionId, ...shell.size, ...(cwd && { cwd }), ...(env && { env }) };
     const sent = link.send(machineId, 'worker:terminal-open', opening);
     if (!sent) forget(shell, 'error', 'That machine is offline.');
-  }
-
-  /** Waits until the shell's machine is connected, or is taken to be off. */
-  function comesBack(shell: Shell): Promise<void> {
-    return new Promise((done) => {
-      shell.onMachineReady = done;
-      setTimeout(done, COMES_BACK_MS).unref();
-    });
   }
 
   function type(key: string, data: string): void {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../common/worker';
+import { machineLink, returnPatience } from '../machines/link';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
@@ -88,6 +89,7 @@ test('what an agent can’t take on is refused before anything is stored', async
   const stopped = await addAgent({ label: 'Dash' });
   await owner.call('POST', `/rooms/${roomId}/agents/${stopped}/stop`);
   away.socket.disconnect();
+  returnPatience(server.ctx).ms = 50;
 
   const [host, watcher] = await Promise.all([enter(owner, roomId), enter(viewer, roomId)]);
   const run = await instruct(host, 'Work');
@@ -108,6 +110,28 @@ test('what an agent can’t take on is refused before anything is stored', async
   expect((await owner.call('GET', `/rooms/${roomId}/export`)).body.messages).toHaveLength(before);
   machine.say(run, DONE);
   await idle(host);
+});
+
+test('a message waits for a machine that was just there, unless its sender has gone', async () => {
+  const laptop = await playAgents(owner, 'back-soon');
+  const seat = await addAgent({ label: 'Sage', machineId: laptop.id });
+  const window = await enter(editor, roomId);
+  laptop.socket.disconnect();
+  returnPatience(server.ctx).ms = 10_000;
+  await vi.waitUntil(() => !machineLink(server.ctx).online(laptop.id));
+  window.socket.emit('plove-message', seat, 'Go on', null);
+  await vi.waitFor(() => expect(window.statuses[seat]).toBe('running: Waiting for laptop to connect'));
+  const gone = await enter(owner, roomId);
+  gone.socket.emit('plove-message', seat, 'From the train', null);
+  gone.socket.emit('typing', seat);
+  await vi.waitFor(() => expect(window.last('typing')).toMatchObject({ agentId: seat }));
+  gone.socket.disconnect();
+  await vi.waitFor(() => expect(window.last<unknown[]>('presence')).toHaveLength(1));
+  const back = await playAgents(owner, 'back-soon');
+  await vi.waitFor(() => expect(back.prompts.map(({ prompt }) => prompt.split('\n')[0])).toEqual(['Go on']));
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Editor: Go on']));
+  back.say(back.prompts[0]!, DONE);
+  await vi.waitFor(() => expect(window.statuses[seat]).toBe('idle'));
 });
 
 test('who loses the network in the middle comes back to the whole text', async () => {

@@ -11,15 +11,17 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { readableDoc } from '../docs/rights';
+import { machineLink } from '../machines/link';
 import { broadcastAgents } from '../rooms/info';
 import { type RoomAccess, requireActive, requireRoomRole, updateRoom } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
-import { addMessage, messagesBefore, type NewMessage } from '../runs/messages';
+import { addMessage, messagesBefore, type NewMessage, roomChannel, toChannel } from '../runs/messages';
+import { isExpected, machineName } from '../runs/start-run';
 import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
-import { setStatus } from './agent-runs';
+import { setStatus, statusDetail } from './agent-runs';
 import { commandIn, isToolCommand } from './commands';
 import type { RoomRunDetails } from './prompt';
 
@@ -134,7 +136,27 @@ export function startAgent(
   broadcastAgents(ctx, room.id);
 }
 
-/** A person's message to an agent. It is stored and shown to everyone, or refused with nothing stored. */
+/**
+ * Waits a moment for the agent's machine, which may be about to connect, and says so in the room. Null when there is
+ * nothing to wait for; after a wait all must be checked again.
+ */
+export function awaitMachine(ctx: ServerContext, person: Person, seat: SeatRow): Promise<void> | null {
+  const { id, room_id: roomId, machine_id: machineId } = seat;
+  if (!machineId || !isExpected(ctx, person.id, machineId)) return null;
+  const room = toChannel(ctx, roomChannel(roomId));
+  room.emit('agent-status', id, 'running', `Waiting for ${machineName(ctx, machineId)} to connect`);
+  return machineLink(ctx)
+    .comesBack(machineId)
+    .then(() => {
+      const now = seatOf(ctx.db, roomId, id);
+      room.emit('agent-status', id, now.status, statusDetail(ctx, now));
+    });
+}
+
+/**
+ * A person's message to an agent. It is stored and shown to everyone, or refused with nothing stored. Whoever lost their
+ * connection while it waited is given it back by their page, so that it isn't wanted any more.
+ */
 export async function messageAgent(
   ctx: ServerContext,
   person: Person,
@@ -142,7 +164,27 @@ export async function messageAgent(
   agentId: string | null,
   text: string,
   extras: Extras,
+  isWanted = () => true,
 ): Promise<void> {
+  let work = readMessage(ctx, person, roomId, agentId, text, extras);
+  const wait = work.seat && !work.asked && awaitMachine(ctx, person, work.seat);
+  if (wait) {
+    await wait;
+    if (!isWanted()) return;
+    work = readMessage(ctx, person, roomId, agentId, text, extras);
+  }
+  await carryOut(ctx, person, work, extras);
+}
+
+/** What a message asks for, if the person may ask it now. */
+function readMessage(
+  ctx: ServerContext,
+  person: Person,
+  roomId: string,
+  agentId: string | null,
+  text: string,
+  extras: Extras,
+) {
   const { db } = ctx;
   const access = requireRoomRole(db, person, roomId, 'read');
   requireActive(access);
@@ -161,7 +203,7 @@ export async function messageAgent(
     ...(attachments.length > 0 && { attachments }),
     ...(extras.space && { space: extras.space }),
   });
-  if (!seat) return transaction(ctx, () => recordPost(ctx, access.room, addMessage(ctx, message)));
+  if (!seat) return { access, message };
 
   const { origin, spaceId, threadId } = extras.space ?? {};
   const place = origin === 'space' ? { spaceId, threadId } : undefined;
@@ -171,11 +213,21 @@ export async function messageAgent(
   const prompt = place ? withoutEscapes(text) : text;
   if (!asked?.command.anytime) requireFree(seat);
   asked?.command.check?.({ person, room: access.room, seat, rest: asked.rest });
+  return { access, message, seat, place, asked, prompt };
+}
+
+async function carryOut(
+  ctx: ServerContext,
+  person: Person,
+  { access, message, seat, place, asked, prompt }: ReturnType<typeof readMessage>,
+  extras: Extras,
+): Promise<void> {
+  if (!seat) return transaction(ctx, () => recordPost(ctx, access.room, addMessage(ctx, message)));
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
   const messageId = transaction(ctx, () => {
     const added = addMessage(ctx, message);
     recordPost(ctx, access.room, added);
-    if (extras.echo) echo(ctx, person, roomId, extras.echo);
+    if (extras.echo) echo(ctx, person, seat.room_id, extras.echo);
     if (!asked) {
       startAgent(ctx, person, access, seat, {
         prompt,

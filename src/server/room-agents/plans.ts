@@ -5,7 +5,7 @@ import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
 import { changeMessage, messageIn } from '../runs/messages';
-import { requireFree, startAgent } from './messaging';
+import { awaitMachine, requireFree, startAgent } from './messaging';
 
 function pendingPlan({ db }: ServerContext, roomId: string, messageId: string) {
   const plan = messageIn(db, roomId, messageId)?.message;
@@ -15,12 +15,27 @@ function pendingPlan({ db }: ServerContext, roomId: string, messageId: string) {
 }
 
 /** Has the agent carry its plan out. */
-export function approvePlan(ctx: ServerContext, person: Person, roomId: string, messageId: string): void {
-  const plan = pendingPlan(ctx, roomId, messageId);
-  const access = requireRoomRole(ctx.db, person, roomId, 'direct', plan.agentId);
-  requireActive(access);
-  const seat = seatOf(ctx.db, roomId, plan.agentId);
-  requireFree(seat);
+export async function approvePlan(
+  ctx: ServerContext,
+  person: Person,
+  roomId: string,
+  messageId: string,
+): Promise<void> {
+  const read = () => {
+    const plan = pendingPlan(ctx, roomId, messageId);
+    const access = requireRoomRole(ctx.db, person, roomId, 'direct', plan.agentId);
+    requireActive(access);
+    const seat = seatOf(ctx.db, roomId, plan.agentId);
+    requireFree(seat);
+    return { plan, access, seat };
+  };
+  let work = read();
+  const wait = awaitMachine(ctx, person, work.seat);
+  if (wait) {
+    await wait;
+    work = read();
+  }
+  const { plan, access, seat } = work;
   runEngine(ctx).requireMachine(seat.machine_id);
   const { origin, spaceId, threadId } = plan.space ?? {};
   transaction(ctx, () => {

@@ -68,6 +68,7 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
   const { db } = ctx;
   const { socket, person, roomId } = connection;
   const mayRead = () => requireRoomRole(db, person, roomId, 'read');
+  const isHere = () => socket.connected;
 
   const bound = z.object({ agentId: id.optional(), beforeTs: z.number().optional() });
   listen(connection, 'load-chat-history', [bound], ({ agentId, beforeTs }) => {
@@ -97,8 +98,8 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
 
   listen(connection, 'plove-message', [messageText, messageText.nullable(), ploveExtras], (first, second, extras) =>
     second === null
-      ? messageAgent(ctx, person, roomId, null, first, extras)
-      : messageAgent(ctx, person, roomId, first, second, extras),
+      ? messageAgent(ctx, person, roomId, null, first, extras, isHere)
+      : messageAgent(ctx, person, roomId, first, second, extras, isHere),
   );
   listen(connection, 'space-message', [messageText, ploveExtras], (post, extras) =>
     postInSpace(ctx, person, roomId, post, extras),

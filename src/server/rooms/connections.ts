@@ -45,7 +45,8 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
       await handle(...(read.data as unknown as z.output<z.ZodTuple<Args, null>>));
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);
-      socket.emit('error', sentenceFor(error), event);
+      const code = error instanceof Failure ? error.code : undefined;
+      socket.emit('error', sentenceFor(error), event, ...(code ? [code] : []));
     }
   });
 }

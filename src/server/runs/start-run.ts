@@ -17,6 +17,20 @@ export function machineName({ db }: ServerContext, id: string): string {
   return machine?.name ?? machine?.hostname ?? 'The machine';
 }
 
+/** How long after it went away people still expect a machine back. */
+const JUST_THERE_MS = 5 * 60_000;
+
+/**
+ * Whether a machine that is away may connect any moment: it was just there, or it is the person's own computer, which may
+ * be waking up under their hands.
+ */
+export function isExpected(ctx: ServerContext, personId: string, machineId: string | null): boolean {
+  const machine = machineId ? machineById(ctx.db, machineId) : undefined;
+  if (!machine || machine.hosted_agent || machineLink(ctx).online(machine.id)) return false;
+  const isOwnComputer = machine.person_id === personId && machine.client === 'desktop';
+  return isOwnComputer || Date.now() - machine.last_seen_at < JUST_THERE_MS;
+}
+
 /** Refuses with a sentence when the machine can't take a run right now. */
 export function requireMachine(ctx: ServerContext, machineId: string | null): void {
   const machine = machineId ? machineById(ctx.db, machineId) : undefined;
@@ -25,7 +39,7 @@ export function requireMachine(ctx: ServerContext, machineId: string | null): vo
   if (machine.hosted_agent) return;
   const name = machineName(ctx, machine.id);
   if (!machineLink(ctx).online(machine.id)) {
-    throw conflict(`${name} is offline. Start Nuvra there and send it again.`);
+    throw conflict(`${name} is offline. Start Nuvra there and send it again.`, 'machine_offline');
   }
   const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine.id), 0);
   if (running >= machine.max_concurrent) {

@@ -30,10 +30,12 @@ export function roomActions(
   /** The last refusal goes with the next message: a post, or a command such as /remember, starts no run to clear it. */
   const clearRefusal = () => {
     const { agentError, errorByAgent } = getState();
-    if (agentError && !Object.values(errorByAgent).includes(agentError)) change({ agentError: '' });
+    const isRefusal = agentError && !Object.values(errorByAgent).includes(agentError);
+    change({ isMachineAway: false, ...(isRefusal && { agentError: '' }) });
   };
 
   return {
+    clearRefusal,
     /** A message to an agent or, without one, to the room as a whole. */
     sendPlove(text: string, agentId?: string, extras: PloveExtras = {}): void {
       notifyTypingStop(agentId);

@@ -1,5 +1,6 @@
 /** What a window knows of an open room, and how it changes with what the server says. All of it is plain data. */
 import type { ChatMessage, ToolApprovalRequest } from '../../../common/chat';
+import { isFailure } from '../../../common/failure-codes';
 import type { RoomServerEvents, SpaceTyper } from '../../../common/room-events';
 import type {
   CloudMeta,
@@ -48,6 +49,8 @@ export interface RoomSocketState {
   agentError: string;
   /** The server's last refusal of something other than a message, which no composer reports. */
   requestError: string;
+  /** The last refusal was for a machine that is away. */
+  isMachineAway: boolean;
   lastDiff: string;
   cloudMeta: CloudMeta | null;
   /** The room's own model, once the server has pushed one. */
@@ -88,6 +91,7 @@ export const EMPTY_ROOM: RoomSocketState = {
   agentStatus: 'idle',
   agentError: '',
   requestError: '',
+  isMachineAway: false,
   lastDiff: '',
   cloudMeta: null,
   modelId: null,
@@ -210,13 +214,14 @@ export const ROOM_REDUCERS = {
     ...(agentId && { diffByAgent: put(diffByAgent, agentId, lastDiff) }),
   }),
   'cloud-meta': (_, cloudMeta) => ({ cloudMeta }),
-  error: (_, agentError, refused = 'plove-message') => {
+  error: (_, agentError, refused = 'plove-message', code = undefined) => {
     console.warn('Server error:', agentError);
     // A post's composer, the flag dialog and the changes panel say themselves what went wrong.
     if (['space-message', 'flag-review', 'request-diff'].includes(refused)) return null;
     return {
       agentError,
       requestError: refused === 'plove-message' ? '' : agentError,
+      isMachineAway: isFailure({ message: agentError, code: code ?? undefined }, 'machine_offline'),
       // No answer will follow, and the button would wait for one.
       ...(refused === 'request-drive' && { pendingOutgoingDrive: null }),
     };
