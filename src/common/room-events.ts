@@ -168,5 +168,11 @@ export interface RoomClientEvents {
   }) => void;
   'machine-terminal-input': (input: { machineId: string; terminalId: string; data: string }) => void;
   'machine-terminal-resize': (size: { machineId: string; terminalId: string; cols: number; rows: number }) => void;
-  'machine-terminal-close': (terminal: { machineId: string; terminalId: string }) => void;
+  'machine-terminal-close': (terminal: {
+    machineId: string;
+    terminalId: string;
+    /** Both only to end the shell; without them it waits for its person to come back. */
+    end?: boolean;
+    agentId?: string;
+  }) => void;
 }

@@ -160,6 +160,8 @@ export interface WorkerReadyPayload {
   maxConcurrent: number;
   protocol: number;
   activeRuns: ActiveRun[];
+  /** The shells that have outlived the last connection. Those of older workers never do. */
+  terminals?: { sessionId: string }[];
   /** Only older servers read these two. */
   activeRoomId: string | null;
   busy: boolean;
@@ -391,8 +393,16 @@ export interface WorkerToServer extends AnswerEvents {
 
 /** Server to worker. */
 export interface ServerToWorker extends RequestEvents {
-  /** With `confirms` the server acknowledges each event of a run once it is stored, and ignores repeated ones. */
-  'worker:settings': (payload: { allowedRoots: string[]; maxConcurrent: number; confirms?: boolean }) => void;
+  /**
+   * With `confirms` the server acknowledges each event of a run once it is stored, and ignores repeated ones. With
+   * `resumesTerminals` it finds the shells again that outlive a lost connection; for another one they end with it.
+   */
+  'worker:settings': (payload: {
+    allowedRoots: string[];
+    maxConcurrent: number;
+    confirms?: boolean;
+    resumesTerminals?: boolean;
+  }) => void;
   'worker:run-prompt': (payload: RunPromptPayload) => void;
   'worker:abort': (payload: { roomId: string; agentId?: string }) => void;
   'worker:revert-files': (payload: {
@@ -411,6 +421,8 @@ export interface ServerToWorker extends RequestEvents {
     rows?: number;
     /** For this shell only, over the machine's own. */
     env?: Record<string, string>;
+    /** Shells that nobody looks at, in the order in which they were left: on a full machine one makes room. */
+    left?: string[];
   }) => void;
   'worker:terminal-input': (payload: { sessionId: string; data: string }) => void;
   'worker:terminal-resize': (payload: { sessionId: string; cols: number; rows: number }) => void;

@@ -108,6 +108,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   let isConfirming = false;
   /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
   let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
+  /** Whether this server finds its shells again after a lost connection. */
+  let resumesTerminals = false;
   /** Whether this server answers reports: then one without an answer tells that the connection is dead. */
   let answersReports = false;
   let lastSeq = 0;
@@ -158,6 +160,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     emitStatus: (sessionId, state, message, exitCode) =>
       socket.connected && socket.emit('worker:terminal-status', { sessionId, state, message, exitCode }),
     isBacklogged: () => socket.connected && unsentBytes(socket) > MAX_UNSENT_BYTES,
+    isAway: () => !socket.connected,
+    toolsFound,
   });
 
   const reportTimer = setInterval(report, REPORT_EVERY_MS);
@@ -295,6 +299,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       maxConcurrent: runs.limit,
       protocol: WORKER_PROTOCOL,
       activeRuns,
+      terminals: terminals.list().map((sessionId) => ({ sessionId })),
       activeRoomId: activeRuns[0]?.roomId ?? null,
       busy: activeRuns.length > 0,
     });
@@ -305,7 +310,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   });
 
   socket.on('disconnect', (reason) => {
-    terminals.disposeAll();
+    if (!resumesTerminals) terminals.disposeAll();
     const [oldest] = unconfirmed;
     suspect = { item: oldest, breaks: oldest === suspect.item ? suspect.breaks + 1 : 1 };
     // The server hangs up on what is too large for it. Said again and again, that would keep the machine away for good.
@@ -337,8 +342,9 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     }
   });
 
-  socket.on('worker:settings', ({ allowedRoots, maxConcurrent, confirms }) => {
+  socket.on('worker:settings', ({ allowedRoots, maxConcurrent, confirms, ...rest }) => {
     isConfirming ||= confirms === true;
+    resumesTerminals = rest.resumesTerminals === true;
     roots.setServerRoots(Array.isArray(allowedRoots) ? allowedRoots.filter((root) => typeof root === 'string') : []);
     if (typeof maxConcurrent === 'number' && maxConcurrent > 0) {
       runs.limit = Math.min(MAX_RUNS, Math.max(1, Math.floor(maxConcurrent)));

@@ -1,8 +1,9 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import { isAlive } from '../../main/worker/fixtures/tool-script';
 import { startTestMachine, type TestMachine } from '../testing/machine';
 import { NEW_AGENT } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
@@ -70,7 +71,7 @@ function showTerminal(socket: Socket, machineId: string, terminalId: string) {
   return {
     seen,
     type: (data: string) => socket.emit('machine-terminal-input', { ...terminal, data }),
-    close: () => socket.emit('machine-terminal-close', terminal),
+    close: (more = {}) => socket.emit('machine-terminal-close', { ...terminal, ...more }),
     untilSeen: (text: string) => until(() => expect(seen.text).toContain(text)),
     untilState: (state: string) => until(() => expect(seen.states.at(-1)).toBe(state)),
   };
@@ -89,13 +90,16 @@ test('a shell outlives the page: who comes back finds the screen as it was', asy
   again.type('echo "still $X"\r');
   await again.untilSeen('still kept');
 
-  // A second window shows the same shell, which ends when the last one closes it.
+  // A second window shows the same shell, which ends when the last one closes its tab.
   const second = await openTerminal(owner, laptop.id);
   await second.untilSeen('still kept');
-  second.close();
+  second.close({ end: true });
   again.type('echo "also $X"\r');
   await again.untilSeen('also kept');
   again.close();
+  const back = await openTerminal(owner, laptop.id);
+  await back.untilSeen('also kept');
+  back.close({ end: true });
   const fresh = await openTerminal(owner, laptop.id);
   await fresh.untilState('open');
   fresh.type('echo "now [$X]"\r');
@@ -180,14 +184,41 @@ test('a teammate is told whose computer an agent of the room is on', async () =>
   expect(page.seen.message).toContain('is Owner’s own computer. Only they can');
 });
 
-test('a page is told when the machine goes, and waits for one that is about to come back', async () => {
+test('a program in a terminal goes on while its machine has no connection', async () => {
   const page = await openTerminal(owner, laptop.id, 't4');
   await page.untilState('open');
+  const go = join(home.path, 'go');
+  page.type(`X=kept; until [ -e ${go} ]; do sleep 0.1; done; echo "worked on"; touch ${go}ne\r`);
   const back = laptop.reconnect();
-  await page.untilState('closed');
-  expect(page.seen.message).toContain('offline');
-  const next = await openTerminal(owner, laptop.id, 't4');
-  await next.untilState('open');
-  expect(next.seen.states).not.toContain('error');
+  await page.untilState('connecting');
+  writeFileSync(go, '');
+  await vi.waitFor(() => expect(existsSync(`${go}ne`)).toBe(true));
+  page.type('echo "typed $X"\r');
+  const other = await openTerminal(owner, laptop.id, 't4');
   await back;
+  await page.untilSeen('typed kept');
+  await other.untilSeen('typed kept');
+  expect(page.seen.text).toContain('\nworked on');
+  expect(page.seen.states).toEqual(['connecting', 'open', 'connecting', 'open']);
+});
+
+test('a shell that nobody looks at ends with its person’s right to the machine, and when Nuvra ends there', async () => {
+  await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: true });
+  const page = await openTerminal(editor, box.id, 't7');
+  await page.untilState('open');
+  page.type(`echo $$ > ${join(home.path, 'pid')}\r`);
+  const pid = await vi.waitFor(() => {
+    const written = readFileSync(join(home.path, 'pid'), 'utf8').trim();
+    expect(written).not.toBe('');
+    return written;
+  });
+  page.close();
+  await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: false });
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+
+  const last = await openTerminal(owner, laptop.id, 't4');
+  await last.untilState('open');
+  await laptop.stop();
+  await last.untilState('closed');
+  expect(last.seen.message).toContain('offline');
 });

@@ -14,8 +14,8 @@ import { skipClaudeOnboarding } from './claude-onboarding';
 import { sandboxSeat } from './sandbox';
 import { requireMachineTerminal } from './terminal-right';
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
+/** How long a shell waits for somebody to come back to it. */
+const DAY = 24 * 60 * 60_000;
 
 /** How many characters of output may wait for a slow connection. */
 const MAX_WAITING = 2_000_000;
@@ -34,7 +34,7 @@ const terminalSize = z.object({
   cols: z.number().transform((cols) => Math.min(Math.max(Math.floor(cols), 2), 500)),
   rows: z.number().transform((rows) => Math.min(Math.max(Math.floor(rows), 2), 300)),
 });
-const closing = z.object({ end: z.boolean().optional() });
+const closing = z.object({ end: z.boolean().optional(), agentId: z.string().optional() });
 const typed = z.object({ data: z.string().max(4_000_000) });
 
 /** The terminals of one kind that a page may open; `Terminal` is how the page tells them apart. */
@@ -44,15 +44,17 @@ interface Terminals<Terminal> {
   /** Fails with a sentence when the person may not use the terminal, or not any more. */
   check(terminal: Terminal): void;
   place(terminal: Terminal, opening: unknown): ShellPlace | Promise<ShellPlace>;
-  /** Whether a shell ends when the last page closes it; else it waits for somebody to come back. */
-  endsOnClose: boolean;
+  /** Whether a shell is one person's, and ends with their right to it. */
+  isPersonal: boolean;
   /** The shell that a close with `end` means, whether or not the page shows it; fails like `check`. */
-  keyToEnd?(terminal: Terminal): string;
+  keyToEnd(terminal: Terminal, agentId?: string): string;
 }
 
 /** Opens shells for the pages of a room: on the machines that people use, and where this server runs an agent. */
 export function serveTerminals(ctx: ServerContext): void {
   const { db, events } = ctx;
+  // From the start, so that no machine keeps a shell that only the last server knew.
+  shells(ctx);
   events.on('workspace-ending', (orgId) => {
     for (const roomId of roomIdsIn(db, orgId)) afterCommit(ctx, () => shells(ctx).endIn(roomId));
   });
@@ -61,29 +63,37 @@ export function serveTerminals(ctx: ServerContext): void {
     const { person, roomId } = connection;
     const checkRoom = () => requireActive(requireRoomRole(db, person, roomId, 'work'));
 
+    const checkMachine = ({ machineId }: z.infer<typeof machineTerminal>) => {
+      checkRoom();
+      requireMachineTerminal(db, person, roomId, machineId);
+    };
+    // Two people never type into one shell.
+    const keyOf = ({ machineId, terminalId }: z.infer<typeof machineTerminal>, agentId: string | null) =>
+      ['machine', person.id, roomId, agentId, machineId, terminalId].join('/');
     serve(ctx, connection, {
       events: 'machine-terminal',
       terminal: machineTerminal,
-      endsOnClose: true,
-      check({ machineId }) {
-        checkRoom();
-        requireMachineTerminal(db, person, roomId, machineId);
+      isPersonal: true,
+      check: checkMachine,
+      keyToEnd(terminal, agentId = undefined) {
+        checkMachine(terminal);
+        return keyOf(terminal, agentId ?? null);
       },
       place({ machineId, terminalId }, opening) {
         const { data } = parseLimited(machineOpening, opening);
         if (!data) throw badInput('This server can’t read that. Update the app.');
         const { agentId = null, cwd } = data;
         const folder = cwd ?? (agentId && seatFolder(seatOf(db, roomId, agentId)));
+        const terminal = { machineId, terminalId };
         return {
-          // Two people never type into one shell.
-          key: ['machine', person.id, roomId, agentId, machineId, terminalId].join('/'),
+          key: keyOf(terminal, agentId),
           roomId,
           agentId,
           personId: person.id,
           machineId,
           ...(folder && { cwd: folder }),
-          // Enough for a page that loads anew or changes its network.
-          keepMs: MINUTE,
+          keepMs: DAY,
+          mayStay: () => isAllowed(() => checkMachine(terminal)),
         };
       },
     });
@@ -104,8 +114,7 @@ export function serveTerminals(ctx: ServerContext): void {
     serve(ctx, connection, {
       events: 'sandbox-terminal',
       terminal: sandboxTerminal,
-      // People are told that it runs on.
-      endsOnClose: false,
+      isPersonal: false,
       check: ({ agentId }) => void sandboxSeat(db, person, roomId, agentId),
       keyToEnd: (terminal) => sandboxShell(terminal).key,
       async place(terminal) {
@@ -116,6 +125,16 @@ export function serveTerminals(ctx: ServerContext): void {
       },
     });
   });
+}
+
+function isAllowed(check: () => void): boolean {
+  try {
+    check();
+    return true;
+  } catch (error) {
+    // Trouble of the server's own takes nobody's right away.
+    return !(error instanceof Failure);
+  }
 }
 
 interface Shown {
@@ -132,7 +151,7 @@ interface Shown {
 
 function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, terminals: Terminals<Terminal>): void {
   const socket = connection.socket as unknown as Socket;
-  const { events, terminal, check, place, endsOnClose, keyToEnd } = terminals;
+  const { events, terminal, check, place, isPersonal, keyToEnd } = terminals;
   const shown = new Map<string, Shown>();
 
   const on = <T>(event: string, schema: z.ZodType<T>, handle: (id: string, payload: T, which: Terminal) => void) =>
@@ -151,7 +170,7 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
 
   function refuse(id: string, error: unknown): void {
     const { viewer } = shown.get(id)!;
-    leave(id, endsOnClose);
+    leave(id, isPersonal);
     if (!(error instanceof Failure)) console.error(`[server] ${events}`, error);
     viewer.status('error', sentenceFor(error));
   }
@@ -219,11 +238,11 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
     if (resized.key) shells(ctx).resize(resized.key, size);
   });
 
-  on('close', closing, (id, { end }, which) => {
-    leave(id, endsOnClose);
-    if (!end || !keyToEnd) return;
+  on('close', closing, (id, { end, agentId }, which) => {
+    leave(id);
+    if (!end) return;
     try {
-      shells(ctx).endUnwatched(keyToEnd(which));
+      shells(ctx).endUnwatched(keyToEnd(which, agentId));
     } catch (error) {
       // The tab is gone, so there is no place to show a refusal.
       if (!(error instanceof Failure)) console.error(`[server] ${events}`, error);

@@ -45,7 +45,7 @@ test('a computer appears with its tools and load, and gets its settings before a
   worker.emit('worker:ready', { ...workerReady('studio', { maxConcurrent: 9 }), agents: [newer] });
   await vi.waitFor(() => expect(heard).toHaveLength(2));
   expect(heard).toEqual([
-    ['worker:settings', { allowedRoots: ['/work'], maxConcurrent: 4, confirms: true }],
+    ['worker:settings', { allowedRoots: ['/work'], maxConcurrent: 4, confirms: true, resumesTerminals: true }],
     ['worker:abort', { roomId: 'r1' }],
   ]);
 

@@ -26,9 +26,9 @@ type PayloadOf<E extends keyof WorkerToServer> = Parameters<WorkerToServer[E]>[0
 
 /** What workers report beside the answers to requests; each event names its machine first. */
 interface MachineEvents {
-  /** Connected or connected again, with the runs that are still going there. */
-  ready: [machineId: string, activeRuns: ActiveRun[]];
-  /** The connection is gone; runs may go on, terminals don't. */
+  /** Connected or connected again, with the runs that are still going there, and the shells where they can. */
+  ready: [machineId: string, activeRuns: ActiveRun[], terminals?: string[]];
+  /** The connection is gone; runs may go on, and shells where `ready` named them. */
   gone: [machineId: string];
   /** Follows `gone` when the worker closed the socket itself, which it does after killing its runs. */
   quit: [machineId: string];
@@ -145,7 +145,12 @@ export const machineLink = perServer((ctx): MachineLink => {
     socket.join(machineRoom(machine.id));
     // Until the settings come, a new worker knows no limits: nothing may be sent before them.
     sendMachineSettings(ctx, machine);
-    events.emit('ready', machine.id, ready.activeRuns);
+    events.emit(
+      'ready',
+      machine.id,
+      ready.activeRuns,
+      ready.terminals?.map(({ sessionId }) => sessionId),
+    );
   }
 
   function listen(socket: WorkerSocket, machineId: string): void {

@@ -23,8 +23,9 @@ export interface ShellPlace {
   cwd?: string;
   /** Variables for the shell beside the machine's own. */
   env?: Record<string, string>;
-  /** How long it runs on while nobody looks at it. */
+  /** How long it runs on while nobody looks at it, as long as `mayStay` says so. */
   keepMs: number;
+  mayStay?(): boolean;
 }
 
 export interface Size {
@@ -37,14 +38,23 @@ interface Shell extends ShellPlace {
   sessionId: string;
   size: Size;
   isOpen: boolean;
-  /** What was typed before it was open. */
+  /** Its machine was asked for it. */
+  isSent: boolean;
+  /** Its machine has lost the connection, and may come back with it. */
+  isAway: boolean;
+  /** What was typed while it wasn't open. */
   early: string;
   /** Missing while it is being made; until then the worker isn't asked. */
   screen: TerminalScreen | null;
   /** The viewers, each with what ends its view of the screen. */
   viewers: Map<ShellViewer, (() => void) | null>;
+  /** When the last one left. */
+  leftAt: number;
   leaving?: NodeJS.Timeout;
 }
+
+const CHECK_LEFT_MS = 5000;
+const OFFLINE = 'The machine went offline.';
 
 /** The shells that people have open from rooms. They outlive the pages that show them. */
 export const shells = perServer((ctx) => {
@@ -59,23 +69,63 @@ export const shells = perServer((ctx) => {
   link.events.on('terminal-status', (machineId, { sessionId, state, message }) => {
     const shell = bySession.get(sessionId);
     if (shell?.machineId !== machineId) return;
-    if (state !== 'open') return forget(shell, state, message);
-    shell.isOpen = true;
-    for (const viewer of shell.viewers.keys()) viewer.status('open');
-    type(shell.key, shell.early);
+    if (state === 'open') onOpen(shell);
+    else forget(shell, state, message);
   });
-  // A worker ends its shells when it loses the connection, without a word.
-  link.events.on('gone', (machineId) => {
-    for (const shell of [...byKey.values()]) {
-      if (shell.machineId === machineId) forget(shell, 'closed', 'The machine went offline.');
+  const shellsOn = (machineId: string) => [...byKey.values()].filter((shell) => shell.machineId === machineId);
+  /** The machines whose shells outlive a lost connection. */
+  const resuming = new Set<string>();
+
+  link.events.on('ready', (machineId, _runs, alive) => {
+    if (alive) resuming.add(machineId);
+    else resuming.delete(machineId);
+    for (const shell of shellsOn(machineId)) if (shell.isAway) resume(shell, alive?.includes(shell.sessionId) ?? false);
+    // Those of before a restart of this server, or that were closed meanwhile, nobody can reach any more.
+    for (const sessionId of alive ?? []) {
+      if (bySession.get(sessionId)?.machineId !== machineId)
+        link.send(machineId, 'worker:terminal-close', { sessionId });
     }
   });
+  link.events.on('gone', (machineId) => {
+    for (const shell of shellsOn(machineId)) {
+      if (!resuming.has(machineId)) forget(shell, 'closed', OFFLINE);
+      else if (shell.isSent) {
+        Object.assign(shell, { isOpen: false, isAway: true });
+        for (const viewer of shell.viewers.keys()) viewer.status('connecting');
+      }
+    }
+  });
+  // It has ended its shells before.
+  link.events.on('quit', (machineId) => {
+    for (const shell of shellsOn(machineId)) forget(shell, 'closed', OFFLINE);
+  });
+  ctx.events.on('machine-removed', (machineId) => {
+    for (const shell of shellsOn(machineId)) forget(shell, 'closed', OFFLINE);
+  });
+
+  function onOpen(shell: Shell): void {
+    shell.isOpen = true;
+    for (const viewer of shell.viewers.keys()) viewer.status('open');
+    const { early } = shell;
+    shell.early = '';
+    type(shell.key, early);
+  }
+
+  function resume(shell: Shell, isAlive: boolean): void {
+    shell.isAway = false;
+    if (!isAlive) {
+      forget(shell, 'closed', OFFLINE);
+      return;
+    }
+    resize(shell.key, shell.size);
+    onOpen(shell);
+  }
 
   function forget(shell: Shell, state: TerminalState, message?: string): void {
     if (byKey.get(shell.key) !== shell) return;
     byKey.delete(shell.key);
     bySession.delete(shell.sessionId);
-    clearTimeout(shell.leaving);
+    clearInterval(shell.leaving);
     shell.screen?.close();
     for (const viewer of shell.viewers.keys()) viewer.status(state, message);
   }
@@ -91,7 +141,18 @@ export const shells = perServer((ctx) => {
 
   function start(place: ShellPlace, size: Size): Shell {
     const sessionId = newId('term_');
-    const shell: Shell = { ...place, sessionId, size, isOpen: false, early: '', screen: null, viewers: new Map() };
+    const shell: Shell = {
+      ...place,
+      sessionId,
+      size,
+      isOpen: false,
+      isSent: false,
+      isAway: false,
+      early: '',
+      screen: null,
+      viewers: new Map(),
+      leftAt: 0,
+    };
     byKey.set(shell.key, shell);
     bySession.set(shell.sessionId, shell);
     launch(shell).catch((error) => {
@@ -110,9 +171,14 @@ export const shells = perServer((ctx) => {
     const { sessionId, machineId, cwd, env } = shell;
     await link.comesBack(machineId);
     if (byKey.get(shell.key) !== shell) return;
-    const opening = { sessionId, ...shell.size, ...(cwd && { cwd }), ...(env && { env }) };
+    const left = shellsOn(machineId)
+      .filter((other) => other.viewers.size === 0)
+      .sort((a, b) => a.leftAt - b.leftAt)
+      .map((other) => other.sessionId);
+    const opening = { sessionId, ...shell.size, ...(cwd && { cwd }), ...(env && { env }), left };
     const sent = link.send(machineId, 'worker:terminal-open', opening);
     if (!sent) forget(shell, 'error', 'That machine is offline.');
+    shell.isSent = sent;
   }
 
   function type(key: string, data: string): void {
@@ -139,7 +205,7 @@ export const shells = perServer((ctx) => {
     open(place: ShellPlace, size: Size, viewer: ShellViewer): void {
       resize(place.key, size);
       const shell = byKey.get(place.key) ?? start(place, size);
-      clearTimeout(shell.leaving);
+      clearInterval(shell.leaving);
       viewer.status(shell.isOpen ? 'open' : 'connecting');
       look(shell, viewer);
     },
@@ -159,8 +225,13 @@ export const shells = perServer((ctx) => {
       shell.viewers.get(viewer)?.();
       shell.viewers.delete(viewer);
       if (shell.viewers.size > 0) return;
-      if (endNow) end(shell);
-      else shell.leaving = setTimeout(end, shell.keepMs, shell).unref();
+      if (endNow) {
+        end(shell);
+        return;
+      }
+      shell.leftAt = Date.now();
+      const isOver = () => Date.now() - shell.leftAt > shell.keepMs || shell.mayStay?.() === false;
+      shell.leaving = setInterval(() => isOver() && end(shell), Math.min(CHECK_LEFT_MS, shell.keepMs)).unref();
     },
     /** Ends the shell unless somebody looks at it. */
     endUnwatched(key: string): void {

@@ -154,6 +154,10 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     maxConcurrent: count,
     protocol: z.number(),
     activeRuns: z.array(record<ActiveRun>({ roomId: text, agentId: text, runId: text.optional() })).max(100),
+    terminals: z
+      .array(z.object({ sessionId: text }))
+      .max(100)
+      .optional(),
     activeRoomId: text.nullable(),
     busy: flag,
   }),

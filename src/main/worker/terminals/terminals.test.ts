@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -15,10 +16,12 @@ Object.assign(process.env, { SHELL: '/bin/sh', PS1: '$ ' });
 const output = new Map<string, string>();
 const statuses: unknown[][] = [];
 let isBacklogged = false;
+let isAway = false;
 const terminals = new MachineTerminalManager(new WorkRoots([root]), {
   emitOutput: (id, data) => output.set(id, (output.get(id) ?? '') + data),
   emitStatus: (...status) => statuses.push(status.filter((value) => value !== undefined)),
   isBacklogged: () => isBacklogged,
+  isAway: () => isAway,
 });
 const seen = (id: string) => expect.poll(() => output.get(id) ?? '');
 
@@ -77,6 +80,34 @@ describe('MachineTerminalManager', () => {
       "That folder is outside this machine's allowed folders.",
       "That folder doesn't exist on this machine.",
     ]);
+  });
+
+  it('has the shell make room that was left first and runs no program', async () => {
+    for (let at = 1; at <= 8; at++) await terminals.open(`t${at}`);
+    terminals.input('t1', 'sleep 60\r');
+    terminals.input('t2', 'sleep 60 & echo started\r');
+    await seen('t2').toMatch(/\nstarted/);
+    await expect
+      .poll(() => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).match(/^sleep 60$/gm))
+      .toHaveLength(2);
+    await terminals.open('t9', { left: ['t1', 't2', 'gone', 't5', 't3'] });
+    expect(statuses.slice(-2)).toEqual([
+      ['t5', 'closed', 'This shell made room for another one.'],
+      ['t9', 'open'],
+    ]);
+    await terminals.open('t10', { left: ['t1', 't2'] });
+    expect(statuses.at(-1)).toEqual(['t10', 'error', 'Too many open terminals on this machine.']);
+  });
+
+  it('keeps the end of what is printed without a connection', async () => {
+    await terminals.open('a');
+    await seen('a').not.toBe('');
+    isAway = true;
+    terminals.input('a', 'yes | head -c 2000000; echo the"" end; touch flooded\r');
+    await expect.poll(() => existsSync(join(root, 'flooded'))).toBe(true);
+    isAway = false;
+    await seen('a').toMatch(/\x1bc.*the end/s);
+    expect(output.get('a')!.length).toBeLessThan(400_000);
   });
 
   it('passes on every key and the whole of a long paste, but no stray answers of a page', async () => {

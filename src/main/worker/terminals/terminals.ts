@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
 import type { MachineTerminalState } from '../../../common/worker';
-import { ownEnv } from '../process';
+import { execCli, ownEnv } from '../process';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { createReplyFilter, sanitizeTerminalOutput } from './terminal-input';
 
@@ -10,12 +10,21 @@ const MAX_SESSIONS = 8;
 /** Output of this long goes out as one message, and a shell that floods is read no faster than this much at a time. */
 const GATHER_MS = 8;
 const MAX_GATHERED = 64 * 1024;
+/** How soon a shell's page gets what it missed. */
+const AWAY_MS = 300;
+/** Characters of each shell that wait for a lost connection; the page of more than that begins with a clean screen. */
+const MAX_MISSED = 256 * 1024;
+const RESET = '\x1bc';
 
 export interface TerminalHooks {
   emitOutput(sessionId: string, data: string): void;
   emitStatus(sessionId: string, state: MachineTerminalState, message?: string, exitCode?: number): void;
   /** Whether the connection still has much to send. A flood then waits: all else that the machine says would queue behind it. */
   isBacklogged?(): boolean;
+  /** Whether there is no connection: the shells go on, and the end of what they print is kept. */
+  isAway?(): boolean;
+  /** Settled once a shell gets the path of the person's own. */
+  toolsFound?: Promise<void>;
 }
 
 export interface TerminalOptions {
@@ -23,6 +32,8 @@ export interface TerminalOptions {
   cols?: number;
   rows?: number;
   env?: Record<string, string>;
+  /** Shells that may make room for this one, the first of them first. */
+  left?: string[];
 }
 
 interface Session {
@@ -51,13 +62,14 @@ export class MachineTerminalManager {
     const attempt = {};
     this.opening.set(sessionId, attempt);
     try {
-      this.assertRoom();
+      await this.hooks.toolsFound;
       const cwd = this.resolveCwd(options.cwd);
       const pty = await import('@lydell/node-pty').catch(() => {
         throw new Error("Terminal support isn't installed on this machine. Update Nuvra or reinstall the CLI.");
       });
+      const idle = await this.idleAmong(options.left ?? []);
       if (this.opening.get(sessionId) !== attempt) return;
-      this.assertRoom();
+      this.makeRoom(idle);
       const { file, args } = personalShell();
       const shell = pty.spawn(file, args, {
         name: 'xterm-256color',
@@ -106,12 +118,26 @@ export class MachineTerminalManager {
     }
   }
 
+  list = (): string[] => [...this.sessions.keys()];
+
   disposeAll(): void {
     for (const sessionId of [...this.opening.keys(), ...this.sessions.keys()]) this.close(sessionId);
   }
 
-  private assertRoom(): void {
-    if (this.sessions.size >= MAX_SESSIONS) throw new Error('Too many open terminals on this machine.');
+  /** Those of the shells that run no program. Nobody asks before the machine is full. */
+  private async idleAmong(left: string[]): Promise<string[]> {
+    if (this.sessions.size < MAX_SESSIONS || left.length === 0) return [];
+    const busy = await processesWithChildren().catch(() => null);
+    return left.filter((id) => busy && !busy.has(this.sessions.get(id)?.shell.pid ?? 0));
+  }
+
+  /** Ends the first of the idle shells if the machine is full; fails when there is none. */
+  private makeRoom(idle: string[]): void {
+    if (this.sessions.size < MAX_SESSIONS) return;
+    const first = idle.find((id) => this.sessions.has(id));
+    if (!first) throw new Error('Too many open terminals on this machine.');
+    this.close(first);
+    this.hooks.emitStatus(first, 'closed', 'This shell made room for another one.');
   }
 
   private resolveCwd(wanted: string | undefined): string {
@@ -131,22 +157,29 @@ export class MachineTerminalManager {
       session.gathered = '';
       if (data) this.hooks.emitOutput(sessionId, data);
     };
+    const isAway = () => this.hooks.isAway?.() === true;
+    const wait = () => {
+      session.timer = setTimeout(goOn, isAway() ? AWAY_MS : GATHER_MS);
+    };
     // The first output goes out at once, what follows closely in one piece.
     const flush = () => {
-      send();
-      session.timer = setTimeout(goOn, GATHER_MS);
+      if (!isAway()) send();
+      wait();
     };
     const goOn = () => {
-      if (this.hooks.isBacklogged?.()) return void session.timer?.refresh();
+      const mustWait = this.hooks.isBacklogged?.() || (isAway() && session.gathered !== '');
+      if (!mustWait || isAway()) shell.resume();
+      if (mustWait) return wait();
       session.timer = null;
-      shell.resume();
       if (session.gathered) flush();
     };
     shell.onData((data) => {
       if (!isCurrent()) return;
       session.replies.onOutput(data);
       session.gathered += data;
-      if (session.gathered.length > MAX_GATHERED) shell.pause();
+      if (isAway()) {
+        if (session.gathered.length > MAX_MISSED) session.gathered = RESET + session.gathered.slice(-MAX_MISSED / 2);
+      } else if (session.gathered.length > MAX_GATHERED) shell.pause();
       if (!session.timer) flush();
     });
     shell.onExit(({ exitCode }) => {
@@ -158,6 +191,15 @@ export class MachineTerminalManager {
       this.hooks.emitStatus(sessionId, 'closed', message, exitCode);
     });
   }
+}
+
+async function processesWithChildren(): Promise<Set<number>> {
+  const [command, ...args] =
+    process.platform === 'win32'
+      ? ['powershell', '-NoProfile', '-Command', '(Get-CimInstance Win32_Process).ParentProcessId']
+      : ['ps', '-A', '-o', 'ppid='];
+  const { stdout } = await execCli(command!, args);
+  return new Set(stdout.split('\n').map(Number));
 }
 
 function isFolder(path: string): boolean {

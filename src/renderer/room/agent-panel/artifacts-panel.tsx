@@ -45,8 +45,8 @@ function useSection(): [SandboxSection, (section: SandboxSection) => void] {
 const pairOf = ({ machineId, agentId }: MachineTerminal) => `${machineId}:${agentId}`;
 
 /**
- * The machine terminals that stay mounted once they were shown, since unmounting ends their shells: the selected
- * agent's, and in split view those of the agents that have a pane.
+ * The machine terminals that stay mounted once they were shown, so that they are there at once: the selected agent's,
+ * and in split view those of the agents that have a pane.
  */
 function useLiveTerminals(selected: RoomAgent | null, isShown: boolean): MachineTerminal[] {
   const { agents, visibleIds, splitActive } = useRoomContext('agents', 'visibleIds', 'splitActive');

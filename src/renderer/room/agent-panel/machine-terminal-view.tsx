@@ -1,17 +1,18 @@
 import { useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { APP_NAME } from '../../../common/app-name';
 import { cn } from '../../lib/cn';
 import type { RoomSocket } from '../live/room-socket';
 import { PanelMessage } from './panel-message';
 import { NewTerminalButton, ReconnectBar, TerminalTabButtons } from './terminal-bars';
 import { MAX_TABS, machineTerminalsKey } from './terminal-keys';
-import { CONNECTING, machineLine, type TerminalStatus } from './terminal-line';
+import { CONNECTING, endMachineShell, machineLine, type TerminalStatus } from './terminal-line';
 import { STATUS_DOT, STATUS_LABEL } from './terminal-status';
 import { machineTabs, useTerminalTabs } from './terminal-tabs';
 import type { MachineTerminal } from './workspace-of';
 import { Xterm } from './xterm';
 
-/** Shells on an agent's machine, all alive while this is mounted. The caller keys it by machine and agent. */
+/** Shells on an agent's machine. They run on when this is unmounted, until their tab is closed. The caller keys it by machine and agent. */
 export function MachineTerminalView({
   socket,
   width,
@@ -27,13 +28,20 @@ export function MachineTerminalView({
 
   const setStatus = (id: string, status: TerminalStatus) => setStatuses((all) => ({ ...all, [id]: status }));
   const status = statuses[activeId] ?? CONNECTING;
+  // The tab's terminal has to let go of the shell before that can end.
   const reconnect = () => {
-    setStatus(activeId, CONNECTING);
-    setGenerations({ ...generations, [activeId]: (generations[activeId] ?? 0) + 1 });
+    flushSync(() => {
+      setStatus(activeId, CONNECTING);
+      setGenerations({ ...generations, [activeId]: (generations[activeId] ?? 0) + 1 });
+    });
+    endMachineShell(socket, terminal, activeId);
   };
   const removeTab = (id: string) => {
-    remove(id);
-    setStatus(id, CONNECTING);
+    flushSync(() => {
+      remove(id);
+      setStatus(id, CONNECTING);
+    });
+    endMachineShell(socket, terminal, id);
   };
 
   return (

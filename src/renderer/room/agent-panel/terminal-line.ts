@@ -42,7 +42,11 @@ function listenTo(socket: RoomSocket, kind: 'machine' | 'sandbox', isOwn: (event
   return () => void socket.off(`${kind}-terminal-output`, output).off(`${kind}-terminal-status`, status);
 }
 
-export function machineLine(socket: RoomSocket, terminal: MachineTerminal, tabId: string): TerminalLine {
+export function machineLine(
+  socket: RoomSocket,
+  terminal: MachineTerminal,
+  tabId: string,
+): TerminalLine & { end(): void } {
   const { machineId, agentId, cwd } = terminal;
   // The tabs of a window share the socket, and every agent has a "t1".
   const terminalId = `${tabId}-${agentId}`;
@@ -54,6 +58,7 @@ export function machineLine(socket: RoomSocket, terminal: MachineTerminal, tabId
     input: (data) => socket.emit('machine-terminal-input', { ...which, data }),
     resize: (size) => socket.emit('machine-terminal-resize', { ...which, ...size }),
     close: () => socket.emit('machine-terminal-close', which),
+    end: () => socket.emit('machine-terminal-close', { ...which, agentId, end: true }),
     listen: (to) =>
       listenTo(socket, 'machine', (event) => event.machineId === machineId && event.terminalId === terminalId, to),
   };
@@ -119,4 +124,10 @@ export function attach(line: TerminalLine, measure: () => Size, listener: Listen
 export function endSandboxShell(socket: RoomSocket, agentId: string, terminalId: string): void {
   if (isAttached(sandboxLine(socket, agentId, terminalId))) return;
   socket.emit('sandbox-terminal-close', { agentId, terminalId, end: true });
+}
+
+/** The same for a shell on a machine. */
+export function endMachineShell(socket: RoomSocket, terminal: MachineTerminal, tabId: string): void {
+  const line = machineLine(socket, terminal, tabId);
+  if (!isAttached(line)) line.end();
 }
