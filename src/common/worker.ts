@@ -76,6 +76,10 @@ export type AgentEvent =
   | { kind: 'done'; result: string; usage?: RunUsage }
   /** The worker's full queue has dropped events of the run here. */
   | { kind: 'gap' }
+  /** The tool no longer had the conversation that was to go on, so that a new one begins. */
+  | { kind: 'forgotten' }
+  /** The tool has put a summary in the place of the conversation; some tell how many tokens each has. */
+  | { kind: 'compacted'; before?: number; after?: number }
   | { kind: 'error'; message: string; code?: FailureCode };
 
 export interface McpServerSpec {

@@ -18,8 +18,8 @@ export function enqueue(queue: Outgoing[], item: Outgoing): void {
   }
 }
 
-/** Without these a run would lose its conversation, or its end. */
-const KEPT = new Set<AgentEvent['kind']>(['session', 'gap', 'done', 'error']);
+/** Without these a run would lose its conversation or its end, or people what their agent has forgotten. */
+const KEPT = new Set<AgentEvent['kind']>(['session', 'gap', 'forgotten', 'compacted', 'done', 'error']);
 
 function dropOldest(queue: Outgoing[]): void {
   const index = queue.findIndex((item) => item.event !== 'worker:agent-event' || !KEPT.has(item.payload.event.kind));

@@ -121,7 +121,7 @@ it.each<[AgentRunOptions['backendKind'], string, string]>([
   ['codex', 'codex', 'echo "Error: thread/resume failed: no rollout found for thread id s1 (code -32600)" >&2'],
   // In colours, as it does without a terminal too.
   ['opencode', 'opencode', "printf '\\033[91m\\033[1mError: \\033[0mSession not found\\n' >&2"],
-])('%s begins a new conversation where the old one is gone', async (backendKind, command, refusal) => {
+])('%s begins a new conversation where the old one is gone, and says so', async (backendKind, command, refusal) => {
   const answers = {
     'claude-code': result('Hello'),
     codex: line({ type: 'turn.completed' }),
@@ -131,7 +131,10 @@ it.each<[AgentRunOptions['backendKind'], string, string]>([
   home.program(command, `case "$*" in *resume*s1* | *--session*s1*) ${refusal}; exit 1 ;; esac\n${answer}`);
   const run = start({ backendKind, sessionId: 's1' });
   expect(await run.outcome).toBe('well');
-  expect(run.events.filter(({ kind }) => kind !== 'session')).toEqual([expect.objectContaining({ kind: 'done' })]);
+  expect(run.events.filter(({ kind }) => kind !== 'session')).toEqual([
+    { kind: 'forgotten' },
+    expect.objectContaining({ kind: 'done' }),
+  ]);
 });
 
 describe('what the tool says and hears', () => {

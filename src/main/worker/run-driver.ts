@@ -95,7 +95,9 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     await attempt({ ...options, onEvent }).catch((error) => {
       if (!isLost) throw error;
     });
-    if (isLost && !aborted) await attempt({ ...options, sessionId: null });
+    if (!isLost || aborted) return;
+    options.onEvent({ kind: 'forgotten' });
+    await attempt({ ...options, sessionId: null });
   }
 
   async function attempt(options: AgentRunOptions): Promise<void> {
@@ -145,7 +147,10 @@ async function prepare(options: AgentRunOptions, runDir: string) {
       !sessionId || options.isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
       opencodeSupportsStandalone(),
     ]);
-    if (!isHere) build.sessionId = null;
+    if (!isHere) {
+      build.sessionId = null;
+      options.onEvent({ kind: 'forgotten' });
+    }
     build.opencodeStandalone = hasStandalone;
     const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
     console.log(`[opencode] mcp ${servers}${build.opencodeStandalone ? ' (standalone)' : ''}`);

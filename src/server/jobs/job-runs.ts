@@ -7,6 +7,7 @@ import type { ServerContext } from '../core/app';
 import { afterCommit } from '../core/transaction';
 import { recallFor } from '../memory/recall';
 import { isRestricted } from '../runs/automation-terms';
+import { addMessage } from '../runs/messages';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
@@ -70,6 +71,9 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
     if (job?.step !== 'running') return;
     if (event.kind === 'session') {
       updatePlace(ctx.db, placeOf(ctx.db, job)!.id, { session_id: event.sessionId, session_backend: job.backend });
+    } else if (event.kind === 'forgotten') {
+      const content = 'New conversation. The agent has forgotten what was said before.';
+      addMessage(ctx, { roomId: run.room_id, agentId: run.agent_id, role: 'system', content }, { runId: run.id });
     } else if (event.kind === 'activity') {
       emitJobEvent(ctx, job, { ...event, task: event.task && withoutSecrets(ctx, job, event.task) });
     } else if (event.kind === 'acted') {

@@ -112,6 +112,12 @@ const agentEvent = z.discriminatedUnion('kind', [
   }),
   record<Event<'status'>>({ kind: z.literal('status'), text }),
   record<Event<'gap'>>({ kind: z.literal('gap') }),
+  record<Event<'forgotten'>>({ kind: z.literal('forgotten') }),
+  record<Event<'compacted'>>({
+    kind: z.literal('compacted'),
+    before: wholeCount.optional(),
+    after: wholeCount.optional(),
+  }),
   record<Event<'done'>>({
     kind: z.literal('done'),
     result: longText,

@@ -25,9 +25,11 @@ import { issueRunToken } from '../runs/token';
 import { recordResult } from '../spaces/post';
 import { publishArtifacts } from '../uploads/artifacts';
 import { hasAsked } from './ask-questions';
+import { newConversationNote } from './commands';
 import { refreshDiff } from './diffs';
 import { composePrompt, detailsOf } from './prompt';
 import { requestOf } from './request';
+import { noteUnheard } from './unheard';
 
 /** What else follows when an agent has ended its work. */
 export const workEnded = perServer<((seat: SeatRow, end: RunEnd) => Promise<void>)[]>(() => []);
@@ -86,6 +88,11 @@ export function serveRoomRuns(ctx: ServerContext): void {
         case 'session':
           if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
           break;
+        case 'forgotten': {
+          const content = newConversationNote(seatOf(db, roomId, agentId));
+          addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
+          break;
+        }
         case 'cli_commands':
           if (updateSeat(db, agentId, { cli_commands: JSON.stringify(event.catalog) })) broadcastAgents(ctx, roomId);
           break;
@@ -131,6 +138,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   if (outcome === 'aborted' && error === undefined) {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
+  noteUnheard(db, seat, run, outcome === 'done');
   if (usage) updateSeat(db, seat.id, { usage: JSON.stringify(recordRunUsage(db, run, usage)) });
   learnFromRun(ctx, run, {
     request: requestOf(db, run),

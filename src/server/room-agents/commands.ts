@@ -43,6 +43,9 @@ export function commandIn(ctx: ServerContext, text: string): { command: ChatComm
 /** Whether a prompt calls a command of the agent's own tool. One that begins with a path is ordinary words. */
 export const isToolCommand = (prompt: string): boolean => /^\/[\w:-]+(\s|$)/.test(prompt);
 
+export const newConversationNote = ({ label }: Pick<SeatRow, 'label'>) =>
+  `New conversation. ${label} has forgotten what was said before.`;
+
 function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
   const { db } = ctx;
   const note = ({ room, seat }: CommandCall, content: string) =>
@@ -54,9 +57,9 @@ function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
       {
         anytime: false,
         run(call) {
-          updateSeat(db, call.seat.id, { session_id: null, usage: null, focus: null });
+          updateSeat(db, call.seat.id, { session_id: null, usage: null, focus: null, unheard_runs: null });
           broadcastAgents(ctx, call.room.id);
-          note(call, `New conversation. ${call.seat.label} has forgotten what was said before.`);
+          note(call, newConversationNote(call.seat));
         },
       },
     ],

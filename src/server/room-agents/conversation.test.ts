@@ -226,6 +226,43 @@ test('commands of the chat: the server’s own, and those of the agent tool', as
   expect(await instruct(window, '/compact now')).toMatchObject({ prompt: '/compact now', sessionId: '' });
 });
 
+test('what an agent was stopped before it had read goes along with the next message', async () => {
+  const window = await enter(owner, roomId);
+  const stop = async () => {
+    await owner.call('POST', `/rooms/${roomId}/abort`);
+    await idle(window);
+  };
+  const first = await instruct(window, 'Call it Fern');
+  machine.say(first, { kind: 'session', sessionId: 'never-stored' });
+  await vi.waitFor(() => expect(window.agents[0]!.sessionId).toBe('never-stored'));
+  await stop();
+  await instruct(window, 'And make it green');
+  await stop();
+  const next = await instruct(window, 'Go on');
+  expect(next).toMatchObject({
+    sessionId: '',
+    prompt: expect.stringMatching(/^Go on\n.*Call it Fern.*make it green/s),
+  });
+  // What it has begun to answer, it knows.
+  machine.say(next, { kind: 'session', sessionId: 's' }, reply('Hm'));
+  await vi.waitFor(() => expect(window.chat().at(-1)).toContain('Hm'));
+  await stop();
+  const known = await instruct(window, 'Now');
+  expect(known.sessionId).toBe('s');
+  expect(known.prompt).not.toMatch(/Fern|Go on/);
+
+  // Its tool has lost the conversation; the chat says so before the answer.
+  machine.say(known, { kind: 'forgotten' }, reply('Hello'), DONE);
+  await idle(window);
+  expect(window.chat().slice(-2)).toEqual(['* New conversation. Bolt has forgotten what was said before.', 'Hello']);
+  await instruct(window, 'Forget this');
+  await stop();
+  window.socket.emit('plove-message', agentId, '/clear', null);
+  await vi.waitFor(() => expect(window.chat().at(-1)).toMatch(/has forgotten/));
+  expect((await instruct(window, 'New')).prompt).not.toContain('Forget this');
+  await stop();
+});
+
 test.each(['/src/app.ts fails', '/status/health answers 500', '/clear.sh is broken'])(
   '“%s” begins with a path, and is no command',
   async (text) => {

@@ -7,7 +7,7 @@ import { othersWords } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
-import type { AutomationTerms } from '../runs/automation-terms';
+import { type AutomationTerms, automationOf } from '../runs/automation-terms';
 import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
@@ -17,6 +17,7 @@ import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
 import { isToolCommand } from './commands';
 import { type MemoryDetails, memoryFor } from './memory';
+import { unheardRuns } from './unheard';
 
 /** What a room's run remembers beside its prompt. */
 export interface RoomRunDetails extends MemoryDetails {
@@ -36,26 +37,45 @@ export async function composePrompt(
   run: RunRow,
   seat: SeatRow,
 ): Promise<Pick<RunPromptPayload, 'prompt' | 'attachments'>> {
-  const { messageId, wantsMap } = detailsOf(run);
+  // A command of the agent's tool takes what follows it as its own.
+  const isCommand = isToolCommand(run.prompt);
+  const unheard = isCommand || automationOf(run) ? [] : unheardRuns(ctx.db, seat);
+  const [asked, ...earlier] = await Promise.all([run, ...unheard].map((each) => askedIn(ctx, each)));
+  const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
+  const parts = [
+    ...asked!.words,
+    !isCommand && skillsNote(ctx.db, seat.id),
+    ...asked!.context,
+    earlier.length > 0 &&
+      `Before this the person wrote the following. You were stopped before you could read it:\n\n${earlier.map(({ words, context }) => joined([...words, ...context])).join('\n\n')}`,
+    wantsMap && (await mapOf(ctx, seat)),
+    await memoryFor(ctx, run, seat, asked!.message, detailsOf(run)),
+    !isCommand && ARTIFACTS_NOTE,
+  ];
+  const files = [asked!, ...earlier].flatMap(({ files }) => files);
+  return { prompt: joined(parts), attachments: [...files, ...(await automationFiles(ctx, run))] };
+}
+
+const joined = (parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n');
+
+/** What a run was asked to do, with the files and the talk that belong to it. */
+async function askedIn(ctx: ServerContext, run: RunRow) {
+  const { messageId } = detailsOf(run);
   const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
   const files = await readFiles(ctx, run.room_id, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_ATTACHMENT_MIME);
-  // A command of the agent's tool takes what follows it as its own.
-  const isCommand = isToolCommand(run.prompt);
-  const parts = [
-    run.prompt,
-    files.length > 0 &&
-      `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
-    docs.length > 0 &&
-      `The person attached these team docs. Read them with plove_read_doc:\n${docs.map(({ id, name }) => `- ${name} (${id})`).join('\n')}`,
-    !isCommand && skillsNote(ctx.db, seat.id),
-    handedOver(ctx, run.room_id, message),
-    threadBefore(ctx, run.room_id, message),
-    wantsMap && (await mapOf(ctx, seat)),
-    await memoryFor(ctx, run, seat, message, detailsOf(run)),
-    !isCommand && ARTIFACTS_NOTE,
-  ];
-  return { prompt: parts.filter(Boolean).join('\n\n'), attachments: [...files, ...(await automationFiles(ctx, run))] };
+  return {
+    message,
+    files,
+    words: [
+      run.prompt,
+      files.length > 0 &&
+        `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
+      docs.length > 0 &&
+        `The person attached these team docs. Read them with plove_read_doc:\n${docs.map(({ id, name }) => `- ${name} (${id})`).join('\n')}`,
+    ],
+    context: [handedOver(ctx, run.room_id, message), threadBefore(ctx, run.room_id, message)],
+  };
 }
 
 async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessage | undefined) {

@@ -112,4 +112,6 @@ export const roomMigrations = [
   'ALTER TABLE seats ADD COLUMN origin_url TEXT;',
   // Unknown of the invites from before this column.
   'ALTER TABLE room_invites ADD COLUMN created_by TEXT;',
+  // The runs that ended before their tool had taken anything in, as JSON: their messages go along with the next one.
+  'ALTER TABLE seats ADD COLUMN unheard_runs TEXT;',
 ];

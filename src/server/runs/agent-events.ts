@@ -53,6 +53,14 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
     runTransaction(ctx, run, () => origin?.onEvent(row, event));
     return;
   }
+  if (event.kind === 'forgotten') {
+    runTransaction(ctx, run, () => {
+      // What the tool counts from now on is all this run's.
+      ctx.db.prepare("UPDATE runs SET session_id = '' WHERE id = ?").run(row.id);
+      origin?.onEvent(row, event);
+    });
+    return;
+  }
   if (event.kind === 'done' || event.kind === 'error') {
     endRun(ctx, run, endOf(event), event);
     return;

@@ -47,6 +47,12 @@ export interface MessageChange {
 
 const GAP_NOTE = 'A piece of the agent’s work is missing here: its machine was offline for too long to keep all of it.';
 
+function compactionNote({ before, after }: { before?: number; after?: number }): string {
+  const tokens = (count: number) => `${count.toLocaleString('en-US')} tokens`;
+  const sizes = before ? `, from ${tokens(before)}${after ? ` to ${tokens(after)}` : ''}` : '';
+  return `The conversation was summed up${sizes}. Of what was said before, the agent knows only the summary.`;
+}
+
 type ToolEvent = Extract<AgentEvent, { kind: 'tool_start' | 'tool_done' }>;
 
 /** Takes an event of the run in and gives the messages that it begins or changes, in order. */
@@ -71,6 +77,11 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
       return [
         ...closeReply(transcript),
         { messageId: newId(), isNew: true, fields: { role: 'system', content: GAP_NOTE } },
+      ];
+    case 'compacted':
+      return [
+        ...closeReply(transcript),
+        { messageId: newId(), isNew: true, fields: { role: 'system', content: compactionNote(event) } },
       ];
     case 'error':
       return [

@@ -280,6 +280,18 @@ it('measures the context by the agent’s own last call, not by a helper’s or 
   expect(events).toMatchObject([{ usage: { inputTokens: 157, contextTokens: 123, contextWindowTokens: 1000 } }]);
 });
 
+it('tells how large the conversation was before and after it was summed up', () => {
+  const events = read([
+    { type: 'system', subtype: 'init', session_id: 's', model: 'big' },
+    { type: 'system', subtype: 'compact_boundary', compact_metadata: { pre_tokens: 84_000, post_tokens: 2600 } },
+    { type: 'result', result: '', usage: { input_tokens: 0 }, modelUsage: { big: { contextWindow: 200_000 } } },
+  ]);
+  expect(events.slice(1)).toMatchObject([
+    { kind: 'compacted', before: 84_000, after: 2600 },
+    { kind: 'done', usage: { contextTokens: 2600, contextWindowTokens: 200_000 } },
+  ]);
+});
+
 describe('a command that the last run left in the background', () => {
   it('doesn’t end the next run before its prompt is read', () => {
     const result = { type: 'result', subtype: 'success', is_error: false };

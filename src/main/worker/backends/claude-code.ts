@@ -122,7 +122,11 @@ export class ClaudeCodeBackend implements AgentBackend {
       case 'system':
         // Told again and again while the summary is written.
         if (line.status === 'compacting') return line.compact_output_chars ? [] : [SUMMING_UP];
-        if (line.subtype !== 'api_retry') return parseInit(line);
+        if (line.subtype === 'compact_boundary') return this.parseCompaction(line);
+        if (line.subtype !== 'api_retry') {
+          this.lastCall.model ||= asText(line.model);
+          return parseInit(line);
+        }
         return [retryStatus(asCount(line.error_status), asCount(line.attempt), asCount(line.max_retries))];
       case 'tool_progress':
         return this.parseProgress(line);
@@ -140,6 +144,14 @@ export class ClaudeCodeBackend implements AgentBackend {
       default:
         return [];
     }
+  }
+
+  /** The command makes no call of the agent's own, so the size of the context is the summary's. */
+  private parseCompaction(line: JsonRecord): AgentEvent[] {
+    const told = asRecord(line.compact_metadata);
+    const [before, after] = [asCount(told?.pre_tokens), asCount(told?.post_tokens)];
+    this.lastCall = { ...this.lastCall, tokens: after };
+    return [{ kind: 'compacted', ...(before && { before }), ...(after && { after }) }];
   }
 
   private parseStreamEvent(value: unknown, context: StreamParseContext): AgentEvent[] {

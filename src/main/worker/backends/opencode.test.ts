@@ -120,7 +120,7 @@ it('goes on after a conversation that was too long, unless a summary doesn’t h
   const ownPrompt = { type: 'text', part: { id: 'own', synthetic: true, text: 'Continue if you have next steps' } };
   const summary = [part('text', 'sum', 'Summary'), stepFinish('stop'), ownPrompt];
   const kinds = (...lines: object[]) => replay(new OpencodeBackend(), lines).map(({ kind }) => kind);
-  const [told, work] = [['status', 'assistant_delta'], tool('1', { status: 'completed' })];
+  const [told, work] = [['status', 'assistant_delta', 'compacted'], tool('1', { status: 'completed' })];
   expect(kinds(overflow, ...summary, overflow)).toEqual([...told, 'error']);
   expect(kinds(overflow, ...summary, work, overflow, stepFinish('stop'))).toEqual([
     ...told,

@@ -147,8 +147,9 @@ export class OpencodeBackend implements AgentBackend {
       }
       case 'text':
       case 'reasoning':
+        if (!part) return [];
         // The prompt that OpenCode gives itself after a summary.
-        if (!part || part.synthetic === true) return [];
+        if (part.synthetic === true) return [{ kind: 'compacted' }];
         return this.addText(
           line.type === 'reasoning',
           asText(part.id) || `part-${this.nextSeq()}`,

@@ -1,0 +1,36 @@
+import type { Database } from '../core/database';
+import { type SeatRow, updateSeat } from '../rooms/seat';
+import { automationOf } from '../runs/automation-terms';
+import { type RunRow, runById } from '../runs/run';
+import { isToolCommand } from './commands';
+
+/** Whoever writes so often to an agent that can't start has said it all by then. */
+const MAX_RUNS = 10;
+
+const listed = ({ unheard_runs }: SeatRow): string[] => (unheard_runs ? JSON.parse(unheard_runs) : []);
+
+/** The runs whose messages the agent's tool may never have taken in, oldest first. */
+export const unheardRuns = (db: Database, seat: SeatRow): RunRow[] =>
+  listed(seat).flatMap((id) => runById(db, id) ?? []);
+
+/** Whether the agent has said or done anything in a run; only then its conversation surely holds the run's message. */
+const hasAnswered = (db: Database, runId: string): boolean =>
+  db
+    .prepare<[string], unknown>(
+      `SELECT 1 FROM messages WHERE run_id = ?
+       AND (call_id IS NOT NULL OR (body ->> '$.role' = 'assistant' AND body ->> '$.status' <> 'error')) LIMIT 1`,
+    )
+    .get(runId) !== undefined;
+
+/** A message that was stopped before its agent knew of it goes along with the next one. */
+export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: boolean): void {
+  // An automation's instructions are no part of what people say to the agent, and a command takes no other words along.
+  if (automationOf(run) || isToolCommand(run.prompt)) return;
+  if (isDone || hasAnswered(db, run.id)) {
+    if (seat.unheard_runs) updateSeat(db, seat.id, { unheard_runs: null });
+    return;
+  }
+  const unheard_runs = JSON.stringify([...listed(seat), run.id].slice(-MAX_RUNS));
+  // A conversation that has only begun may not be in the tool's store.
+  updateSeat(db, seat.id, { unheard_runs, ...(run.session_id === '' && { session_id: null }) });
+}
