@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { commitFiles, gitHome, makeRemote, makeRepo, runGit, writeFiles } from '../../main/worker/testing/git-fixture';
 import { liveRunsOn } from '../runs/live-run';
 import { startTestMachine, type TestMachine } from '../testing/machine';
-import { enter, NEW_AGENT } from '../testing/room';
+import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 const home = gitHome();
@@ -25,10 +25,10 @@ afterAll(async () => {
 });
 
 /** The git panel of an agent that works in the folder. */
-async function panel(folder: string) {
+async function panel(folder: string, machineId = laptop.id) {
   const { body } = await owner.call('POST', `/rooms/${room}/agents`, {
     ...NEW_AGENT,
-    machineId: laptop.id,
+    machineId,
     repoPath: folder,
   });
   const git = `/rooms/${room}/agents/${body.id}/workspace/git`;
@@ -214,6 +214,15 @@ const UPDATES: Record<string, Case & { meanwhile?: Record<string, string> }> = {
     left: { 'side.txt': 'side, adapted\n', 'theirs.txt': 'theirs\n' },
     status: '',
   },
+  'the first pull of a repository that was empty': {
+    arrange(folder) {
+      runGit(folder, 'rm', '-rq', '.');
+      runGit(folder, 'update-ref', '-d', 'HEAD');
+    },
+    act: ['pull'],
+    left: { 'app.ts': 'app\n' },
+    status: '',
+  },
   'a pull replays commits that nobody else has': {
     arrange: (folder) => commitFiles(folder, 'Mine', { 'mine.txt': 'mine\n' }),
     meanwhile: { 'theirs.txt': 'theirs\n' },
@@ -362,6 +371,22 @@ test('an update after a push merges, and a conflict in it is resolved in the pan
   await act('sync');
   expect((await act('abort')).body).toMatchObject({ mergeInProgress: false, changes: [] });
   expect(contentOf(folder, 'app.ts')).toBe('both\n');
+});
+
+test('a worker that deletes more than it is asked to isn’t asked', async () => {
+  const deletions: object[] = [];
+  const old = await playAgents(owner, 'old', {
+    answers: {
+      'worker:workspace-git-action': (request: object) => {
+        deletions.push(request);
+        return { ok: true };
+      },
+    },
+  });
+  const { look, act } = await panel('/project', old.id);
+  expect((await look()).body).toMatchObject({ branch: 'work' });
+  expect((await act('discard', { path: 'new/' })).body.error).toMatch(/^Update Nuvra on Bolt’s machine first/);
+  expect(deletions).toEqual([]);
 });
 
 /** Has a run going: the agent's tool waits for nothing. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { realPath, resolveInside } from '../work-roots';
 import { commitsOnNoBranch } from './branches';
-import { gitChecked, literal, queryGit, TO_ITS_END } from './git';
+import { ALL_NAMES, gitChecked, literal, queryGit, TO_ITS_END } from './git';
 import { assertGitChangePath } from './git-input';
 import { type GitFileChange, readGitStatus, readPrefix } from './git-status';
 import { findObstacle, kindOf } from './obstacles';
@@ -24,7 +24,8 @@ export async function discard(folder: string, wanted: string): Promise<void> {
     return;
   }
   const added = rows.filter(({ inHead }) => inHead === 'nothing');
-  if (rows.length === 0 || rows.every(isNew)) await assertRemovable(folder, path);
+  if (rows.length === 0 && (await kindOf(folder, path)) === 'nothing') return;
+  if (rows.every(isNew)) await assertRemovable(folder, path);
   assertFree(await findObstacles(folder, rows));
   await assertSubmodulesKept(folder, rows);
   await restoreCommitted(folder, rows);
@@ -63,8 +64,8 @@ function pathInside(folder: string, asked: string): string {
 }
 
 async function assertRemovable(folder: string, path: string): Promise<void> {
-  const removed = await queryGit(folder, ['clean', '-nd', '--', path === '.' ? path : literal(path)]);
-  if (/^Would remove /m.test(removed) || (await kindOf(folder, path)) === 'nothing') return;
+  const args = ['clean', '-nd', '--', path === '.' ? path : literal(path)];
+  if (/^Would remove /m.test(await queryGit(folder, args, ALL_NAMES))) return;
   const where = path === '.' ? '' : ` in “${path}”`;
   throw new Error(`Nothing to discard${where}: ignored files and other repositories stay`);
 }

@@ -279,6 +279,15 @@ describe('with a remote', () => {
     commitFiles(repo, 'Mine', { 'a.txt': 'mine\n' });
     for (const command of ['rebase', 'merge']) {
       expect(() => runGit(repo, command, 'side')).toThrow();
+      if (command === 'rebase') {
+        writeFiles(repo, { 'old.txt': 'meanwhile\n' });
+        const question = await act(repo, { action: 'abort' }).catch((error: Error) => error.message);
+        expect([question, read(repo, 'old.txt')]).toEqual([
+          expect.stringMatching('“old.txt” was edited'),
+          'meanwhile\n',
+        ]);
+        runGit(repo, 'checkout', '--', 'old.txt');
+      }
       await act(repo, { action: 'abort' });
       expect(status(repo)).toBe('');
     }

@@ -8,7 +8,7 @@ import { commitAll, commitStaged } from './commit-staged';
 import { discard } from './discard';
 import { assertFolder, excluded, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
 import { assertCommitMessage, assertGitPaths, assertGitSha } from './git-input';
-import { mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progress';
+import { editedSinceStop, mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progress';
 import { MAX_GIT_DIFF_CHARS, PATCH } from './git-snapshot';
 import {
   conflictPaths,
@@ -18,6 +18,7 @@ import {
   readNewFiles,
   readRepositoryChanges,
 } from './git-status';
+import { askFirst } from './question';
 import { popStash, pushStash } from './stash';
 import { fetchRemote, pull, sync } from './update';
 
@@ -70,7 +71,7 @@ async function act(
       case 'sync':
         return await sync(folder, request.branch ?? '');
       case 'abort':
-        return await abort(folder);
+        return await abort(folder, confirmed);
       case 'continue':
         return await goOn(folder);
       default:
@@ -137,10 +138,15 @@ async function unstage(folder: string, wanted: unknown): Promise<void> {
   await gitChecked(folder, [...command, '--', ...[...paths, ...oldPaths].map(literal)]);
 }
 
-async function abort(folder: string): Promise<void> {
-  if (await rebaseInProgress(folder)) await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END);
-  else if (await mergeInProgress(folder)) await gitChecked(folder, ['merge', '--abort'], TO_ITS_END);
-  else throw new Error('No rebase or merge in progress');
+async function abort(folder: string, confirmed: string[]): Promise<void> {
+  if (await rebaseInProgress(folder)) {
+    const edited = await editedSinceStop(folder);
+    if (edited) askFirst(`“${edited}” was edited since the rebase stopped. Abort and lose that too?`, confirmed);
+    await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END);
+  } else if (await mergeInProgress(folder)) {
+    // Spares what was edited beside the merge.
+    await gitChecked(folder, ['merge', '--abort'], TO_ITS_END);
+  } else throw new Error('No rebase or merge in progress');
 }
 
 /** Goes on with a rebase or a merge whose conflicts are resolved. */

@@ -21,11 +21,11 @@ export interface GitOptions {
 /** For commands that run the repository's hooks before a commit: many of those run all its tests. */
 export const WITH_HOOK: GitOptions = { timeout: 600_000, tooLong: 'The commit hook took too long' };
 
-/** For commands that write many files: ended half way, they leave half a change behind. */
-export const TO_ITS_END: GitOptions = { timeout: 0 };
-
 /** For lists of files: the names of a large repository take tens of millions of characters. */
 export const ALL_NAMES: GitOptions = { maxBuffer: 100_000_000 };
+
+/** For commands that write many files, and may print them: ended half way, they leave half a change behind. */
+export const TO_ITS_END: GitOptions = { ...ALL_NAMES, timeout: 0 };
 
 /** A look must never hold the index lock that an agent's own git command is about to take. */
 const READ: GitOptions = { timeout: 60_000, env: { GIT_OPTIONAL_LOCKS: '0' } };

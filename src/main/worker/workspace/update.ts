@@ -63,11 +63,15 @@ async function fetchHistory(folder: string, remote: string, refspecs: string[] =
 async function takeOver(folder: string, target: string): Promise<void> {
   const identity = identityOptions(await resolveCommitIdentity(folder).catch(() => null));
   const findOverwritten = await readIgnored(folder);
-  if (await canRebase(folder, target, findOverwritten)) {
+  const hasCommits = await refExists(folder, 'HEAD');
+  if (hasCommits && (await canRebase(folder, target, findOverwritten))) {
     await gitChecked(folder, [...identity, 'rebase', target], TO_ITS_END);
     return;
   }
-  await assertIgnoredKept(findOverwritten, await writtenBy(folder, ['diff', `HEAD...${target}`]));
+  await assertIgnoredKept(
+    findOverwritten,
+    await writtenBy(folder, hasCommits ? ['diff', `HEAD...${target}`] : ['log', target]),
+  );
   // Whatever the person's own settings say about merges.
   const options = ['--ff', '--commit', '--no-squash', '--no-edit', '--no-overwrite-ignore'];
   await gitChecked(folder, [...identity, 'merge', ...options, target], TO_ITS_END);
