@@ -106,6 +106,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     openAgent(agentId);
   };
 
+  function handleHideSplitAgent(agentId: string): void {
+    const visibleIds = closeVisibleId(getView().visibleIds, agentId);
+    choose({ visibleIds });
+    if (getView().selectedAgentId === agentId && visibleIds[0]) openAgent(visibleIds[0]);
+  }
+
   async function attempt(work: () => Promise<void>, fallback: string, into: ErrorField = 'actionError') {
     choose({ [into]: '' });
     try {
@@ -212,12 +218,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       choose({ chatFilterAgentId: null, addingAgentOpen: false, ...(getView().splitActive && { viewMode: 'tabs' }) }),
     /** Turns to an agent's chat. */
     openAgent,
+    /** Call it with each key and click in the room. */
+    markInUse: () => choose({ isInUse: true }),
     setViewMode(viewMode: RoomChoices['viewMode']): void {
       const { selectedAgentId, visibleIds, splitActive } = getView();
       // Whoever was looked at stays on view, also when their pane was closed before.
       const isHidden = viewMode === 'split' && selectedAgentId !== null && !visibleIds.includes(selectedAgentId);
       if (splitActive && viewMode === 'tabs') choose({ chatFilterAgentId: selectedAgentId });
-      choose({ viewMode, ...(isHidden && { visibleIds: pinVisibleId(visibleIds, selectedAgentId) }) });
+      choose({ viewMode, laidOut: {}, ...(isHidden && { visibleIds: pinVisibleId(visibleIds, selectedAgentId) }) });
     },
     openAddAgent(): void {
       choose({ addingAgentOpen: true });
@@ -228,11 +236,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       choose({ agentsSection, agentsOpen: true }),
 
     handleShowSplitAgent,
-    handleHideSplitAgent(agentId: string): void {
-      const visibleIds = closeVisibleId(getView().visibleIds, agentId);
-      choose({ visibleIds });
-      if (getView().selectedAgentId === agentId && visibleIds[0]) openAgent(visibleIds[0]);
+    /** Turns to an agent that the person has just added: beside the others, unless they look at one at a time. */
+    openNewAgent(agentId: string): void {
+      choose({ laidOut: {} });
+      handleShowSplitAgent(agentId);
     },
+    handleHideSplitAgent,
     handleFocusSplitAgent: openAgent,
     handleBroadcastEnabledChange(broadcastEnabled: boolean): void {
       writeBroadcastEnabled(broadcastEnabled);
@@ -337,8 +346,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     handleRenameAgent: async (agentId: string, label: string) =>
       void (await updateRoomAgent(room.id, agentId, { label })),
     async handleStopAgent(agentId: string): Promise<void> {
-      const yes = await ask({ title: 'Stop this agent?', action: 'Stop agent', danger: true });
-      if (yes) await attempt(() => stopRoomAgent(room.id, agentId), 'Failed to stop agent');
+      if (!(await ask({ title: 'Stop this agent?', action: 'Stop agent', danger: true }))) return;
+      await attempt(async () => {
+        await stopRoomAgent(room.id, agentId);
+        if (getView().splitActive) handleHideSplitAgent(agentId);
+      }, 'Failed to stop agent');
     },
     handleAbortRun: (agentId?: string) =>
       busy(

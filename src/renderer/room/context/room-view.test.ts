@@ -67,20 +67,50 @@ test('a room opens at the agent that it was left at, and shows the first that wo
 });
 
 test('agents stand side by side as the person chose, else all of them', () => {
-  const { view, update, store } = open();
-  const both = [agent('a'), agent('b')];
-  update({ agents: [agent('a'), agent('int', { kind: 'integrator' })] });
-  expect(view()).toMatchObject({ splitActive: false, visibleIds: ['a', 'int'] });
-  update({ agents: both });
-  expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b'] });
-  store.choose({ visibleIds: ['b'] });
-  update({ agents: [...both, agent('c')] });
-  expect(view().visibleIds).toEqual(['b']);
-  update({ agents: both.with(1, agent('b', { status: 'stopped' })) });
-  expect(view().visibleIds).toEqual(['a']);
+  const agents = [agent('a'), agent('b'), agent('c')];
+  const opened = (given?: Partial<RoomFrame>, present = agents) => {
+    const room = open(given);
+    room.update({ agents: present, isLive: true });
+    return room;
+  };
+  expect(opened({}, [agent('a'), agent('int', { kind: 'integrator' })]).view().splitActive).toBe(false);
+  expect(opened({ variant: 'tile' }).view().splitActive).toBe(false);
+  const { view, store } = opened();
+  expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b', 'c'] });
+  store.choose({ visibleIds: ['b', 'c'] });
+  expect(opened().view()).toMatchObject({ splitActive: true, visibleIds: ['b', 'c'] });
+  // One that was stopped has no pane at the next opening.
+  expect(opened({}, agents.with(1, agent('b', { status: 'stopped' }))).view().visibleIds).toEqual(['c']);
   store.choose({ viewMode: 'tabs' });
   expect(view().splitActive).toBe(false);
-  expect(open({ variant: 'tile' }).view().splitActive).toBe(false);
+  expect(opened().view().splitActive).toBe(false);
+});
+
+test('what others do to the agents moves no view and no pane; one’s own layout does', () => {
+  const [a, b, c] = [agent('a'), agent('b'), agent('c')];
+  const { view, update, store, turnTo } = open();
+  // The offline copy may be old, until somebody works with it.
+  update({ agents: [a] });
+  update({ agents: [a, b], isLive: true });
+  expect(view().splitActive).toBe(true);
+  update({ agents: [a, b, c] });
+  expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b'] });
+  update({ agents: [a, agent('b', { status: 'stopped' }), c] });
+  expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b'] });
+  store.choose({ laidOut: {} });
+  expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'c'] });
+  turnTo('tile');
+  expect(view().splitActive).toBe(false);
+  turnTo('focus');
+  expect(view().splitActive).toBe(true);
+
+  const alone = open();
+  alone.update({ agents: [a] });
+  alone.store.choose({ isInUse: true });
+  alone.update({ agents: [a, b], isLive: true });
+  expect(alone.view().splitActive).toBe(false);
+  alone.store.choose({ laidOut: {} });
+  expect(alone.view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b'] });
 });
 
 test('rights follow the room’s record; without a role in it the owner is known by their id', () => {

@@ -47,6 +47,10 @@ export interface RoomChoices {
   /** The agent whose chat is shown; null for the room's spaces. */
   chatFilterAgentId: string | null;
   viewMode: 'tabs' | 'split';
+  /** A new object whenever the person lays the agents out anew: nobody else's change does. */
+  laidOut: object;
+  /** The person has done something in the room since it opened. */
+  isInUse: boolean;
   /** The agents side by side, in their order; empty while the person leaves that to the room. */
   visibleIds: string[];
   splitViewMenuOpen: boolean;
@@ -93,6 +97,8 @@ export function startingChoices(roomId: string): RoomChoices {
     selectedAgentId: prefs.selectedAgentId ?? null,
     chatFilterAgentId: prefs.chatFilterAgentId ?? null,
     viewMode: prefs.viewMode ?? 'split',
+    laidOut: {},
+    isInUse: false,
     visibleIds: prefs.visibleIds ?? [],
     splitViewMenuOpen: false,
     broadcastEnabled: readBroadcastEnabled(),
@@ -206,6 +212,10 @@ export interface RoomView extends RoomFrame, Live, RoomRights, RoomChoices {
 /** The centre column shows a space, and no agent. */
 export const isSpaceMode = (view: RoomView): boolean => !view.splitActive && view.chatFilterAgentId === null;
 
+/** The layout on screen; with a single agent the one that the person wants for several. */
+export const shownLayout = (view: RoomView): RoomChoices['viewMode'] =>
+  isMultiAgent(view) && !view.splitActive ? 'tabs' : view.viewMode;
+
 /** Stopped agents count, the integrator doesn't. */
 export const isMultiAgent = ({ agents }: Pick<RoomView, 'agents'>): boolean => agents.filter(isFeatureAgent).length > 1;
 
@@ -243,6 +253,32 @@ function selectedIn(agents: RoomAgent[], chosen: string | null, shown: string | 
   return (live.find(isFeatureAgent) ?? live[0])?.id ?? null;
 }
 
+/**
+ * Which agents stand side by side, if any. That is worked out when the room opens and when the person lays it out; in
+ * between, whatever others do to the agents, everything stays where somebody may be writing.
+ */
+function layOut(
+  variant: RoomFrame['variant'],
+  agents: RoomAgent[],
+  choices: RoomChoices,
+  poolIds: string[],
+  former: RoomView | undefined,
+): Pick<RoomView, 'splitActive' | 'visibleIds'> {
+  const isNew =
+    !former ||
+    (!former.isLive && !choices.isInUse) ||
+    (former.variant === 'tile' && variant !== 'tile') ||
+    former.laidOut !== choices.laidOut;
+  const isSplit = isNew ? isMultiAgent({ agents }) : former.splitActive;
+  // A pane also stays when its agent has been stopped.
+  const held = !isNew && isSplit ? former.visibleIds.filter((id) => agents.some((agent) => agent.id === id)) : [];
+  const wanted = choices.visibleIds.length > 0 ? choices.visibleIds : held;
+  return {
+    splitActive: isSplit && variant !== 'tile' && choices.viewMode === 'split',
+    visibleIds: poolIds.length > 0 ? syncVisibleIds(wanted, [...held, ...poolIds]) : wanted,
+  };
+}
+
 function isRelevant({ targets, actorUserId }: ReviewPing, userId: string | undefined, canManage: boolean): boolean {
   if (canManage || targets === 'everyone') return true;
   return userId !== undefined && (actorUserId === userId || targets.includes(userId));
@@ -277,7 +313,7 @@ export function viewOf(
   const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);
   const splitPool = reuse(former?.splitPool, splitPoolOf(agents));
   const poolIds = splitPool.map(({ id }) => id);
-  const splitActive = frame.variant !== 'tile' && choices.viewMode === 'split' && isMultiAgent(live);
+  const layout = layOut(frame.variant, agents, choices, poolIds, former);
   const integrator = integratorOf(agents);
   const isIntegrating = resolveAgentRunStatus(integrator, statusByAgent) === 'running';
   const relevantPings = openPings.filter((ping) => isRelevant(ping, userId, rights.canManage));
@@ -305,13 +341,10 @@ export function viewOf(
     canPloveSelected: ploveLockReason === null,
     ploveLockReason,
     chatFilterAgentId: isHere(choices.chatFilterAgentId) ? choices.chatFilterAgentId : null,
-    visibleIds: reuse(
-      former?.visibleIds,
-      poolIds.length > 0 ? syncVisibleIds(choices.visibleIds, poolIds) : choices.visibleIds,
-    ),
+    visibleIds: reuse(former?.visibleIds, layout.visibleIds),
     splitPool,
-    splitActive,
-    splitViewMenuOpen: splitActive && choices.splitViewMenuOpen,
+    splitActive: layout.splitActive,
+    splitViewMenuOpen: layout.splitActive && choices.splitViewMenuOpen,
     integratingAgentId: choices.integratingAgentId ?? (isIntegrating ? integrator!.id : null),
     relevantPings: reuse(former?.relevantPings, relevantPings),
     attention: attention && reuse(former?.attention, attention),

@@ -23,7 +23,7 @@ import { requestAgentPanelSection } from '../agent-panel/panel-section';
 import { continueInTerminalKey } from '../agent-panel/terminal-keys';
 import { isSandboxAgent } from '../agent-panel/workspace-of';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { isMultiAgent, isSpaceMode } from '../context/room-view';
+import { isMultiAgent, isSpaceMode, shownLayout } from '../context/room-view';
 import { useTeamNav } from '../spaces/team-nav';
 import type { useFullscreen } from './full-screen';
 import { LAYOUTS } from './layouts';
@@ -105,13 +105,13 @@ function useItems({ isSmall, isWide, fullscreen, memory, onOpenAmbientLog, onFai
     'canManage',
     'isArchived',
     'selectedAgent',
-    'viewMode',
     'setViewMode',
     'openAgentsNavigator',
     'setArtifactsOpen',
     'setSettingsOpen',
   );
   const spaceMode = useRoomValue(isSpaceMode);
+  const layout = useRoomValue(shownLayout);
   const hasLayouts = useRoomValue(isMultiAgent) && !spaceMode;
   const spaces = useTeamNav()?.spaces;
   const items: Item[] = [];
@@ -133,7 +133,7 @@ function useItems({ isSmall, isWide, fullscreen, memory, onOpenAmbientLog, onFai
       items.push({
         icon,
         label: `${label} view`,
-        active: room.viewMode === value,
+        active: layout === value,
         onSelect: () => room.setViewMode(value),
       });
     }

@@ -4,12 +4,13 @@ import { Label } from '../../kit/label';
 import { menuRowClass } from '../../kit/menu-item';
 import { Popover, useClosePopover } from '../../kit/popover';
 import { cn } from '../../lib/cn';
-import { useRoomContext } from '../context/room-context';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { shownLayout } from '../context/room-view';
 import { LAYOUTS } from './layouts';
 
 /** Chooses between one agent at a time and several side by side. */
 export function RoomViewMenu() {
-  const { viewMode } = useRoomContext('viewMode');
+  const viewMode = useRoomValue(shownLayout);
   const current = LAYOUTS.find(({ value }) => value === viewMode) ?? LAYOUTS[0]!;
   return (
     <Popover
@@ -34,7 +35,8 @@ export function RoomViewMenu() {
 }
 
 function LayoutItems() {
-  const { viewMode, setViewMode } = useRoomContext('viewMode', 'setViewMode');
+  const { setViewMode } = useRoomContext('setViewMode');
+  const viewMode = useRoomValue(shownLayout);
   const close = useClosePopover();
   return LAYOUTS.map(({ value, label, description, icon: Icon }) => (
     <button

@@ -1,18 +1,25 @@
 import { ArrowLeft } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { Button } from '../../kit/button';
-import { useRoomContext } from '../context/room-context';
+import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AddAgentForm } from '../setup/add-agent-form';
 
 /** The form for one more agent, in the place of the chat. */
 export function NewAgent() {
-  const { roomId, roomInfo, amHost, runtime, setAddingAgentOpen, handleShowSplitAgent } = useRoomContext(
+  const { roomId, roomInfo, amHost, runtime, setAddingAgentOpen, openNewAgent } = useRoomContext(
     'roomId',
     'roomInfo',
     'amHost',
     'runtime',
     'setAddingAgentOpen',
-    'handleShowSplitAgent',
+    'openNewAgent',
   );
+  const [createdId, setCreatedId] = useState('');
+  // Before the room has heard of the agent there is no chat to turn to.
+  const isHere = useRoomValue(({ agents }) => agents.some(({ id }) => id === createdId));
+  useEffect(() => {
+    if (isHere) openNewAgent(createdId);
+  }, [isHere, createdId, openNewAgent]);
   const close = () => setAddingAgentOpen(false);
   return (
     <div className="min-h-0 flex-1 scroll-pb-20 overflow-y-auto px-5 pt-5">
@@ -30,7 +37,7 @@ export function NewAgent() {
           defaultRepoUrl={roomInfo?.repoUrl}
           defaultRepoPath={roomInfo?.repoPath}
           defaultMachineId={roomInfo?.defaultMachineId}
-          onCreated={handleShowSplitAgent}
+          onCreated={setCreatedId}
           onCancel={close}
         />
       </div>

@@ -47,14 +47,25 @@ function useAddAgentLink(): void {
  * leaves parts out but has its chat at the same place of the tree, so that it stays mounted when the tile is focused.
  */
 export function RoomChatPane() {
-  const { splitActive, variant, roomId, userId } = useRoomContext('splitActive', 'variant', 'roomId', 'userId');
+  const { splitActive, variant, roomId, userId, markInUse } = useRoomContext(
+    'splitActive',
+    'variant',
+    'roomId',
+    'userId',
+    'markInUse',
+  );
   const isTile = useIsTile();
   const pane = useRef<HTMLDivElement>(null);
   const roomBox = useRef<HTMLDivElement>(null);
   useAddAgentLink();
   return (
     <RoomSpacesProvider>
-      <div ref={pane} className="flex h-full min-h-0 min-w-0 flex-1 [&:fullscreen]:bg-page">
+      <div
+        ref={pane}
+        onKeyDownCapture={markInUse}
+        onPointerDownCapture={markInUse}
+        className="flex h-full min-h-0 min-w-0 flex-1 [&:fullscreen]:bg-page"
+      >
         {/* The panel is a column or a sheet by this element's width, so a dock goes beside it and not into it. */}
         <div ref={roomBox} className="@container/room flex h-full min-h-0 min-w-0 flex-1">
           {!splitActive && !isTile && <AgentTabs />}
