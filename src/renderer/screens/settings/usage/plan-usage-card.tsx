@@ -26,6 +26,7 @@ import { Progress } from '../../../kit/progress';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { StatusPill } from '../../../kit/settings/status-pill';
+import { readMoney } from '../../../lib/money';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
 import { CardLoading } from '../card-loading';
@@ -120,10 +121,11 @@ function Meter({ icon, label, used = 0, limit }: { icon: LucideIcon; label: stri
 function CreditForm({ orgId, onCredited }: CreditProps) {
   const [text, setText] = useState('');
   const { run, pending, error } = useAction(orgId, 'Couldn’t add credit');
+  const amount = readMoney(text);
+  const canAdd = amount > 0;
   const credit = (event: FormEvent) => {
     event.preventDefault();
-    const amount = Number(text);
-    if (!orgId || !Number.isFinite(amount) || amount <= 0) return;
+    if (!orgId || !canAdd) return;
     void run(
       () => creditWorkspaceWallet(orgId, amount),
       () => {
@@ -144,7 +146,7 @@ function CreditForm({ orgId, onCredited }: CreditProps) {
           value={text}
           onChange={(event) => setText(event.target.value)}
         />
-        <Button type="submit" size="sm" disabled={pending}>
+        <Button type="submit" size="sm" disabled={pending || !canAdd}>
           Add
         </Button>
       </div>

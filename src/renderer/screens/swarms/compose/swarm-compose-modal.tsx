@@ -13,12 +13,12 @@ import { MenuItem } from '../../../kit/menu-item';
 import { Popover } from '../../../kit/popover';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
+import { moneyText } from '../../../lib/money';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
 import { RunTargetPicker } from '../../../widgets/machines/run-target-picker';
 import { ComposeTitle } from '../../../widgets/page/compose-title';
-import { moneyText } from '../model/swarm-formats';
 import { Stepper } from './stepper';
 import { type SwarmForm, useSwarmForm } from './use-swarm-form';
 

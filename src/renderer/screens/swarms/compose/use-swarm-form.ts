@@ -7,6 +7,7 @@ import {
   MIN_SWARM_GOAL_LENGTH,
 } from '../../../../common/swarms';
 import { fetchWorkspaceGithubRepos } from '../../../api/github';
+import { readMoney } from '../../../lib/money';
 import { useResource } from '../../../lib/resource';
 import { scopeOf } from '../../../state/scope-of';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
@@ -52,7 +53,7 @@ export function useSwarmForm(orgId: string | undefined) {
     : options?.some(({ backend, ready }) => backend === agent.backend && ready);
   const repo = repos.data?.find(({ url }) => url === fields.repoUrl);
   const goal = fields.goal.trim();
-  const budgetUsd = Number(fields.budget);
+  const budgetUsd = readMoney(fields.budget);
   const isComplete =
     goal.length >= MIN_SWARM_GOAL_LENGTH && Number.isFinite(budgetUsd) && budgetUsd >= 1 && isAgentReady;
 

@@ -13,7 +13,8 @@ import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
 import { Select } from '../../../kit/select';
 import { cn } from '../../../lib/cn';
-import { moneyText, relativeTime } from '../model/swarm-formats';
+import { moneyText, readMoney } from '../../../lib/money';
+import { relativeTime } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
 
 interface Props {
@@ -31,10 +32,11 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
   const { budget = String(swarm.budgetUsd), maxWorkers = swarm.maxWorkers, maxRunning = swarm.maxRunning } = edits;
 
   const hasEnded = !canStopSwarm(swarm.status);
+  const isUnreadable = budget !== '' && Number.isNaN(readMoney(budget));
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    const budgetUsd = Number(budget) || swarm.budgetUsd;
+    const budgetUsd = readMoney(budget) || swarm.budgetUsd;
     const isSaved = await onSave({ budgetUsd, maxWorkers, maxRunning, ...(hours && { deadlineHours: Number(hours) }) });
     if (isSaved) setEdits((now) => (now === edits ? {} : now));
   };
@@ -77,7 +79,7 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
         />
       </fieldset>
       <div className="flex justify-between gap-2">
-        <Button type="submit" busy={busy} disabled={hasEnded}>
+        <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable}>
           {busy ? 'Saving…' : 'Save'}
         </Button>
         {canDeleteSwarm(swarm.status) && (

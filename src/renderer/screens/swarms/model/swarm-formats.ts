@@ -13,9 +13,6 @@ export function formatSwarmModelLabel(modelId: string | undefined): string {
 
 export const formatUsd = (value: number): string => `$${value >= 100 ? Math.round(value) : value.toFixed(2)}`;
 
-/** What a field for dollars keeps of what is typed. */
-export const moneyText = (typed: string): string => typed.replace(/[^\d.]/g, '');
-
 export const ratioOf = (part: number, whole: number): number => (whole > 0 ? Math.min(1, part / whole) : 0);
 
 function span(seconds: number): string {
