@@ -12,8 +12,10 @@ import { LoadError } from '../../kit/load-error';
 import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
-import { changeDraft, draftKey, useDraft } from '../context/drafts';
+import { moveCaretToEnd } from '../../lib/replace-as-typed';
+import { changeDraft, clearDraft, draftKey, prependDraft, useDraft } from '../context/drafts';
 import { useRoomContext } from '../context/room-context';
+import { trimPrompt } from '../prompt/prompt-text';
 import { SendButton } from '../prompt/send-button';
 import { STICK_DISTANCE } from '../spaces/post-list';
 import { AUTHOR_CLASS, DayDivider, PostShell, ROW_CLASS } from '../spaces/post-shell';
@@ -153,22 +155,30 @@ interface ComposerProps {
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
 function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
   const { text } = useDraft(draft);
-  const setText = (change: (now: string) => string) => changeDraft(draft, (now) => ({ text: change(now.text) }));
+  /** They go out one after the other, so that they arrive in their order. */
+  const waiting = useRef<string[]>([]);
   const [isSending, setSending] = useState(false);
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const element = field.current!;
     element.focus();
-    element.selectionStart = element.value.length;
+    moveCaretToEnd(element);
   }, []);
 
   const send = async () => {
-    if (isSending || !text.trim()) return;
-    setSending(true);
-    // What was typed on meanwhile stays.
-    if (await onSend(text.trim())) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
-    setSending(false);
     field.current?.focus();
+    const message = trimPrompt(text);
+    if (!message) return;
+    clearDraft(draft);
+    waiting.current.push(message);
+    if (waiting.current.length > 1) return;
+    setSending(true);
+    while (waiting.current[0] !== undefined) {
+      if (await onSend(waiting.current[0])) waiting.current.shift();
+      // None of them may overtake it, so they all return, in front of what was typed on.
+      else prependDraft(draft, { text: waiting.current.splice(0).join('\n\n'), attachments: [], docs: [], meant: [] });
+    }
+    setSending(false);
   };
   return (
     <form
@@ -186,7 +196,7 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
           aria-label={`Message ${peerName}`}
           placeholder={`Message ${peerName}`}
           value={text}
-          onChange={(event) => setText(() => event.target.value)}
+          onChange={({ target }) => changeDraft(draft, () => ({ text: target.value }))}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();
@@ -194,7 +204,11 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
           }}
           className="field-sizing-content max-h-45 min-w-0 flex-1 resize-none bg-transparent px-1.5 py-1 leading-6 text-ink outline-none"
         />
-        <SendButton state={isSending ? 'stopping' : 'send'} label="Send" canSubmit={text.trim() !== ''} />
+        <SendButton
+          state={isSending && !text.trim() ? 'stopping' : 'send'}
+          label="Send"
+          canSubmit={text.trim() !== ''}
+        />
       </div>
       <p className="px-1 text-xs text-faint">Enter to send · Shift+Enter for a new line</p>
     </form>
