@@ -39,10 +39,11 @@ const FANOUT_WINDOW_MS = 10_000;
 const wentToAgent = (message: ChatMessage) =>
   message.role === 'user' && Boolean(message.agentId) && !isSpaceMessage(message);
 
-/** Whether `next` is the post `first` once more, on its way to another agent. */
-export const isCopyOfPost = (first: ChatMessage, next: ChatMessage): boolean =>
+/** Whether `next` is the post `first` once more, on its way to another agent than those that have it. */
+export const isCopyOfPost = (first: ChatMessage, next: ChatMessage, sentTo: readonly string[]): boolean =>
   wentToAgent(first) &&
   wentToAgent(next) &&
+  !sentTo.includes(next.agentId!) &&
   next.ts - first.ts <= FANOUT_WINDOW_MS &&
   first.content === next.content &&
   first.senderName === next.senderName &&

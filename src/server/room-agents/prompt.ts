@@ -120,7 +120,7 @@ function threadBefore({ db }: ServerContext, roomId: string, message: ChatMessag
   const replies: string[] = [];
   let length = 0;
   for (const reply of earlier) {
-    if (reply === own && isCopyOfPost(own, message) && own.agentId !== message.agentId) continue;
+    if (reply === own && isCopyOfPost(own, message, [own.agentId!])) continue;
     length += reply.content.length;
     if (length > MAX_QUOTED && replies.length > 0) break;
     replies.unshift(said(reply));

@@ -43,6 +43,16 @@ function newestPostOfPeople(db: Database, roomId: string): ChatMessage | undefin
   return row && JSON.parse(row.body);
 }
 
+/** The agents to which a post has gone so far. */
+const sentTo = (db: Database, { roomId, senderUserId, ts, content }: ChatMessage, next: ChatMessage): string[] =>
+  db
+    .prepare<unknown[], { agentId: string }>(
+      `SELECT agent_id AS agentId FROM messages
+       WHERE room_id = ? AND sender_id = ? AND ts >= ? AND id <> ? AND body ->> 'content' = ?`,
+    )
+    .all(roomId, senderUserId, ts, next.id, content)
+    .map(({ agentId }) => agentId);
+
 /**
  * Takes a person's message, just stored in the open transaction, as a post if it was written in a space. The copies for
  * further agents are the same post: nobody is notified twice.
@@ -50,7 +60,7 @@ function newestPostOfPeople(db: Database, roomId: string): ChatMessage | undefin
 export function recordPost(ctx: ServerContext, room: RoomRow, message: ChatMessage): void {
   if (message.space?.origin !== 'space') return;
   const newest = newestPostOfPeople(ctx.db, room.id);
-  if (newest && isCopyOfPost(newest, message)) return;
+  if (newest && isCopyOfPost(newest, message, sentTo(ctx.db, newest, message))) return;
   savePost(ctx.db, message);
   notifyMentioned(ctx, room, message);
   ctx.events.emit('space-post', message);

@@ -141,6 +141,18 @@ test('a post to two agents is one notice and one event, and an agent in its thre
   expect((await editor.call('GET', '/notifications')).body.items).toMatchObject([{ title: 'Owner mentioned you' }]);
 });
 
+test('the same words to an agent once more are a post of their own, which notifies again', async () => {
+  await enter(editor, roomId);
+  const agents = [await addAgent('Bolt'), await addAgent('Patch')];
+  const events: string[] = [];
+  server.ctx.events.on('space-post', ({ content }) => events.push(content));
+  for (const to of [agents, [agents[1]!]]) {
+    for (const run of await task('Carry on', to, { mentionUserIds: [editor.id] })) await finish(run, 'Done');
+  }
+  expect(events).toEqual(['Carry on', 'Carry on']);
+  expect((await editor.call('GET', '/notifications')).body.items).toHaveLength(2);
+});
+
 test('an agent gets paths and code as they were typed, without the backslashes of Markdown', async () => {
   const threadId = (await post('See x\\[0\\]')).id;
   const code = '`a\\.b` and\n```\n/\\*/\n```';

@@ -49,6 +49,11 @@ test.each<[string, Draft[], string[], string[]?]>([
     [post('One', 'a'), reply('Done'), post('Go', 'b'), post('Go', 'a')],
     ['One @a', 'a: Done', 'Go @b @a'],
   ],
+  [
+    'the same words to the same agent are another post',
+    [post('Go', 'a'), post('Go', 'b'), reply('Done'), post('Go', 'a')],
+    ['Go @a @b', 'a: Done', 'Go @a'],
+  ],
   ['a late copy is another post', [post('Go', 'a'), { ...post('Go', 'b'), ts: 10_001 }], ['Go @a', 'Go @b']],
   ['a post to nobody absorbs nothing', [post('Go'), post('Go', 'a')], ['Go', 'Go @a']],
   ['an agent’s own chat stays there', [chat('Private'), reply('Secret')], []],

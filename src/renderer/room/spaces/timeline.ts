@@ -118,9 +118,9 @@ function addPersonMessage(fold: Fold, message: ChatMessage): void {
       startTurn(fold, agentId, newTurn(space?.threadId, isFromSpace(message), spaceIdOf(space)));
     if (!isFromSpace(message)) return;
   }
-  if (newest && isCopyOfPost(newest.message, message)) {
-    const post = posts[newest.index] as HumanEntry;
-    posts[newest.index] = { ...post, agentIds: [...new Set([...post.agentIds, agentId!])] };
+  const post = newest && (posts[newest.index] as HumanEntry);
+  if (post && isCopyOfPost(newest.message, message, post.agentIds)) {
+    posts[newest.index] = { ...post, agentIds: [...post.agentIds, agentId!] };
   } else {
     fold.newest = { message, index: posts.push(humanEntry(message)) - 1 };
   }
