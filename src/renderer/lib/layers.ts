@@ -52,7 +52,17 @@ window.addEventListener('keydown', onKeyDown, true);
 /** Where the keys go when nothing else has them: the page on view. */
 export const focusHome: { current: RefObject<HTMLElement | null> | null } = { current: null };
 
+/** Where the focus is about to return to, for a layer that opens right after another one has closed. */
+let returning: Element | null = null;
+
+/** Where the focus is, or is about to be once the layer that closes has let go of it. */
+function whereFocusIs(): Element | null {
+  const focused = document.activeElement;
+  return returning && (!focused || focused === document.body || focused.closest('[inert]')) ? returning : focused;
+}
+
 function returnFocus(to: Element | null): void {
+  returning = null;
   if (document.activeElement && document.activeElement !== document.body) return;
   if (to instanceof HTMLElement && to.isConnected) to.focus({ preventScroll: true });
   // It is gone, or takes no focus: what the dialog decided is being done to it.
@@ -95,7 +105,7 @@ export function useLayer(open: boolean, close: () => void, { guard }: LayerOptio
 
   // Taken while drawing, not in an effect: an outer layer is drawn before the inner one that opens with it, and the
   // focus is still where it was before the layer took it.
-  const opening = useMemo(() => (open ? { order: ++opened, focused: document.activeElement } : null), [open]);
+  const opening = useMemo(() => (open ? { order: ++opened, focused: whereFocusIs() } : null), [open]);
 
   useEffect(() => {
     if (!opening) return;
@@ -103,6 +113,7 @@ export function useLayer(open: boolean, close: () => void, { guard }: LayerOptio
     layers.add(layer);
     return () => {
       layers.delete(layer);
+      returning = opening.focused;
       queueMicrotask(() => returnFocus(opening.focused));
     };
   }, [opening, dismiss]);

@@ -3,4 +3,13 @@ import { createStore, useStore } from './store';
 /** False while the opening logo covers the window. What lies under it is inert, and can't take the focus until then. */
 export const takesInput = createStore(true);
 
+/** Whether somebody is busy in another field or dialog. What opens by itself takes the focus only when nobody is. */
+export function isBusyElsewhere(place?: Element): boolean {
+  const focused = document.activeElement;
+  const dialog = focused?.closest('[role=dialog]');
+  return Boolean(
+    focused?.closest('input, textarea, select, [contenteditable]') || (dialog && !dialog.contains(place!)),
+  );
+}
+
 export const useTakesInput = (): boolean => useStore(takesInput, (value) => value);

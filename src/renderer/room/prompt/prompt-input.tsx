@@ -124,7 +124,8 @@ export function PromptInput({
     if ((!prompt && !allowEmptySubmit) || disabled || loading || submitDisabled) return;
     onSubmit(prompt, chosen);
     if (value === undefined) change('');
-    if (!formatting) area.current?.focus();
+    // The pressed button has nothing more to send, and would leave the keys to nobody.
+    held?.focus();
   };
   const stop = () => {
     onStop?.();

@@ -7,6 +7,7 @@ import { AddMarkStep } from '@tiptap/pm/transform';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
 import { speakableEditors } from '../../lib/speakable';
+import { isBusyElsewhere } from '../../lib/takes-input';
 import { EDITOR_EXTENSIONS } from './editor-extensions';
 import { LinkDialog, type LinkDraft } from './link-dialog';
 import { readMarkdown } from './markdown-reader';
@@ -153,7 +154,8 @@ export function RichPromptEditor({
         extensions: EDITOR_EXTENSIONS,
         content: readMarkdown(value),
         editable: !disabled,
-        autofocus: autoFocus && 'end',
+        // The editor loads when it is first needed, and by then the keys may belong to something else.
+        autofocus: autoFocus && !isBusyElsewhere(element) && 'end',
         enablePasteRules: ['link'],
         editorProps: {
           attributes,

@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { MOD_KEY } from '../../api/platform';
 import { Label } from '../../kit/label';
 import { Modal } from '../../kit/modal';
@@ -79,12 +79,12 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   const list = useRef<HTMLDivElement>(null);
   const listId = useId();
 
-  useEffect(() => {
+  // At once, and not in the next frame: on a busy computer letters would go to what lies under the palette.
+  useLayoutEffect(() => {
     if (!open) return;
     setText('');
     setChosen('');
-    const frame = requestAnimationFrame(() => input.current?.focus());
-    return () => cancelAnimationFrame(frame);
+    input.current?.focus();
   }, [open]);
 
   const items = useMemo(
