@@ -41,7 +41,7 @@ export async function callAsPerson(app: DesktopApp, method: string, path: string
     body: body && JSON.stringify(body),
   });
   if (!response.ok) throw new Error(`${method} ${path}: ${await response.text()}`);
-  return JSON.parse(await response.text());
+  return JSON.parse((await response.text()) || 'null');
 }
 
 export async function onlineMachineId(app: DesktopApp): Promise<string> {

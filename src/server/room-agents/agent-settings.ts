@@ -6,7 +6,7 @@ import { hostedModels } from '../hosted/backends';
 import { machineLink } from '../machines/link';
 import { agentsOf, broadcastAgents } from '../rooms/info';
 import { type RoomRow, updateRoom } from '../rooms/room';
-import { seatOf, seatsOf, updateSeat } from '../rooms/seat';
+import { freeLabel, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { roomChannel, toChannel } from '../runs/messages';
 
@@ -54,7 +54,10 @@ export function changeAgent(
   { label, planMode }: { label?: string; planMode?: boolean },
 ): RoomAgent {
   const seat = seatOf(ctx.db, room.id, agentId);
-  updateSeat(ctx.db, seat.id, { label, plan_mode: planMode === undefined ? undefined : +planMode });
+  updateSeat(ctx.db, seat.id, {
+    label: label && freeLabel(ctx.db, room.id, label, seat.id),
+    plan_mode: planMode === undefined ? undefined : +planMode,
+  });
   broadcastAgents(ctx, room.id);
   return agentsOf(ctx, room).find(({ id }) => id === seat.id)!;
 }

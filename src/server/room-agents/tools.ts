@@ -17,10 +17,17 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
 
   function teammate({ roomId, agentId }: ToolCaller, name: string): SeatRow {
     const wanted = name.trim().replace(/^@/, '').toLowerCase();
-    const found = seatsOf(db, roomId).find(({ id, label }) => id === name || label.toLowerCase() === wanted);
-    if (!found) throw notFound(`There is no agent “${name}” in this session. Look with plove_list_agents.`);
-    if (found.id === agentId) throw conflict('That is you.');
-    return found;
+    const seats = seatsOf(db, roomId);
+    const found = seats.filter(({ id, label }) => id === name || label.toLowerCase() === wanted);
+    if (found.length === 0) throw notFound(`There is no agent “${name}” in this session. Look with plove_list_agents.`);
+    const others = found.filter(({ id }) => id !== agentId);
+    const live = others.filter(({ status }) => status !== 'stopped');
+    const [other, second] = live.length > 0 ? live : others;
+    if (!other) throw conflict('That is you.');
+    // Agents that were added long ago may share a name.
+    if (second)
+      throw conflict(`Several agents are named “${name}”: ${found.map(({ id }) => id).join(', ')}. Use an id.`);
+    return other;
   }
 
   const tools = [

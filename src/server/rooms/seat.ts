@@ -49,6 +49,18 @@ export function seatOf(db: Database, roomId: string, agentId: string): SeatRow {
 export const seatsOf = (db: Database, roomId: string): SeatRow[] =>
   db.prepare<[string], SeatRow>('SELECT * FROM seats WHERE room_id = ? ORDER BY created_at, rowid').all(roomId);
 
+const MAX_LABEL = 80;
+
+/** The name, with a number where another agent of the room has it: people and agents address each other by these names. */
+export function freeLabel(db: Database, roomId: string, wanted: string, ownId?: string): string {
+  const taken = new Set(seatsOf(db, roomId).map(({ id, label }) => (id === ownId ? '' : label.toLowerCase())));
+  let label = wanted;
+  for (let number = 2; taken.has(label.toLowerCase()); number++) {
+    label = `${wanted.slice(0, MAX_LABEL - 1 - String(number).length)} ${number}`;
+  }
+  return label;
+}
+
 type NewSeat = Pick<
   SeatRow,
   | 'id'
@@ -86,6 +98,7 @@ export function insertSeat(db: Database, seat: NewSeat): void {
     auto_create_pr: 0,
     seed_context: 0,
     ...seat,
+    label: freeLabel(db, seat.room_id, seat.label),
     now: Date.now(),
   });
 }

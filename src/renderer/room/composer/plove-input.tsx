@@ -10,7 +10,7 @@ import { cn } from '../../lib/cn';
 import { useAuth } from '../../state/auth';
 import { type ModelProvider, ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
 import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useDraft } from '../context/drafts';
-import { findMentions, type MentionOption } from '../context/mentions';
+import { followMentions, type Meant, type MentionOption, type MentionTarget } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
 import { PromptInput } from '../prompt/prompt-input';
@@ -39,7 +39,7 @@ export interface PloveInputHandle {
   focus: () => void;
   openDrawing: () => void;
   /** Addresses somebody in front of the draft, once. */
-  mention: (label: string) => void;
+  mention: (target: MentionTarget) => void;
   /** Replaces the draft by text that means nothing but itself. */
   draft: (text: string) => void;
 }
@@ -47,7 +47,7 @@ export interface PloveInputHandle {
 export interface PloveInputProps {
   ref?: Ref<PloveInputHandle>;
   /** Hands one message over; false keeps the draft. */
-  onSend: (text: string, attachmentIds: string[], docIds: string[]) => unknown;
+  onSend: (text: string, attachmentIds: string[], docIds: string[], meant?: Meant[]) => unknown;
   roomId?: string;
   orgId?: string | null;
   /** Who gets the message and the typing notices, and whose skills are shown; the space channel in spaces. */
@@ -132,7 +132,7 @@ export const PloveInput = memo(function PloveInput({
   const { user } = useAuth();
   const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
   const key = keyOf(chat);
-  const { text, attachments, docs } = useDraft(key);
+  const { text, attachments, docs, meant } = useDraft(key);
   const beforeAgents = keyOf('');
   useEffect(() => {
     if (key !== beforeAgents) adoptDraft(beforeAgents, key);
@@ -146,7 +146,20 @@ export const PloveInput = memo(function PloveInput({
 
   const typing = useTypingNotice({ agentId, connected, onTyping, onTypingStop });
   const uploads = useUploads(roomId, key);
-  const suggestions = useSuggestions({ prompt, value: text, commands: slashCommands, mentions: mentionOptions });
+  /** Whom the mention that is being put into the text means. */
+  const picked = useRef<MentionTarget>(undefined);
+  const pick = (target: MentionTarget, write: (text: PromptText) => void) => {
+    picked.current = target;
+    if (prompt.current) write(prompt.current);
+    picked.current = undefined;
+  };
+  const suggestions = useSuggestions({
+    prompt,
+    value: text,
+    commands: slashCommands,
+    mentions: mentionOptions,
+    onMention: (option) => pick(option, (text) => text.completeMention(option.label)),
+  });
   const dictation = useDictation({
     draft: key,
     onSpeech: typing.bump,
@@ -169,7 +182,10 @@ export const PloveInput = memo(function PloveInput({
   const isQuiet = useRef(false);
   const change = (next: string) => {
     dictation.stop();
-    changeDraft(key, () => ({ text: next }));
+    changeDraft(key, (draft) => ({
+      text: next,
+      meant: followMentions(draft, next, mentionOptions, picked.current),
+    }));
     if (isQuiet.current) return;
     if (next.trim()) typing.bump();
     else {
@@ -186,14 +202,16 @@ export const PloveInput = memo(function PloveInput({
   const send = () => {
     if (!mayAct || mustWait) return;
     dictation.abort();
-    const written = trimPrompt(prompt.current?.markdown() ?? text);
-    const { attachments: files, docs } = getDraft(key);
+    const whole = prompt.current?.markdown() ?? text;
+    const written = trimPrompt(whole);
+    const { attachments: files, docs, meant } = getDraft(key);
     if (!written && files.length + docs.length === 0) return;
     typing.stop();
     const sent = onSend(
       written || (files.length > 0 ? '(attached files)' : '(attached docs)'),
       files.map(({ id }) => id),
       docs.map(({ id }) => id),
+      ...(meant.length > 0 ? [meant.map((each) => ({ ...each, start: each.start - whole.indexOf(written) }))] : []),
     );
     if (sent === false) return;
     clearDraft(key);
@@ -209,15 +227,15 @@ export const PloveInput = memo(function PloveInput({
     return {
       focus: () => prompt.current?.focus(),
       openDrawing: () => roomId && setDrawing(true),
-      mention: (label) => quietly((text) => text.prependMention(label)),
+      mention: (target) => pick(target, () => quietly((text) => text.prependMention(target.label))),
       draft: (next) => quietly((text) => text.setPlainText(next)),
     };
   });
 
   const tagged = useMemo(() => {
     const taggable = mentionOptions.filter(({ kind }) => kind !== 'person');
-    return findMentions(text, taggable);
-  }, [text, mentionOptions]);
+    return [...new Set(meant.flatMap(({ id }) => taggable.find((option) => option.id === id) ?? []))];
+  }, [meant, mentionOptions]);
   const files = useMemo(
     () => (roomId ? [...attachments.map((file) => roomViewerFile(roomId, file)), ...docs.map(docViewerFile)] : []),
     [roomId, attachments, docs],

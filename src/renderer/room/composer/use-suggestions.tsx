@@ -35,6 +35,8 @@ interface Options {
   value: string;
   commands: readonly SlashCommand[];
   mentions: readonly MentionOption[];
+  /** Puts the chosen one in the place of what was typed. */
+  onMention: (option: MentionOption) => void;
 }
 
 export interface ComposerSuggestions {
@@ -50,7 +52,7 @@ export interface ComposerSuggestions {
 const NOTHING_TYPED = { value: '', command: null as string | null, before: '' };
 
 /** The commands and people that fit what is being typed, picked with the keys or the mouse. */
-export function useSuggestions({ prompt, value, commands, mentions }: Options): ComposerSuggestions {
+export function useSuggestions({ prompt, value, commands, mentions, onMention }: Options): ComposerSuggestions {
   const id = useId();
   /** What stood there at the last key; a draft that was changed otherwise offers nothing. */
   const [typed, setTyped] = useState(NOTHING_TYPED);
@@ -82,7 +84,7 @@ export function useSuggestions({ prompt, value, commands, mentions }: Options): 
     const name = offeredCommands[at]?.name;
     const person = offeredPeople[at];
     if (name !== undefined) prompt.current?.setPlainText(`/${name}`);
-    else if (person) prompt.current?.completeMention(person.label);
+    else if (person) onMention(person);
     setDismissed(prompt.current?.markdown() ?? '');
   };
 

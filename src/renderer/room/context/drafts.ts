@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { ChatAttachment } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
 import { readStoredJson, removeStored, writeStored } from '../../lib/page-storage';
+import type { Meant } from './mentions';
 
 export type DraftDoc = Pick<Doc, 'id' | 'title'>;
 
@@ -10,9 +11,10 @@ export interface Draft {
   text: string;
   attachments: ChatAttachment[];
   docs: DraftDoc[];
+  meant: Meant[];
 }
 
-const EMPTY: Draft = { text: '', attachments: [], docs: [] };
+const EMPTY: Draft = { text: '', attachments: [], docs: [], meant: [] };
 const PREFIX = 'plove-draft:';
 /** In a pause, not while somebody types: a long text takes time to store. */
 const SAVE_MS = 1000;
@@ -64,9 +66,11 @@ export function changeDraft(key: string, change: (draft: Draft) => Partial<Draft
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 
 /** Puts a text with its attachments in front of what is being written there. */
-export function prependDraft(key: string, { text, attachments, docs }: Draft): void {
+export function prependDraft(key: string, { text, attachments, docs, meant }: Draft): void {
+  const before = text && `${text}\n\n`;
   changeDraft(key, (draft) => ({
-    text: [text, draft.text].filter(Boolean).join('\n\n'),
+    text: draft.text ? before + draft.text : text,
+    meant: [...meant, ...draft.meant.map((each) => ({ ...each, start: each.start + before.length }))],
     attachments: [...attachments, ...draft.attachments],
     docs: [...docs.filter(({ id }) => !draft.docs.some((doc) => doc.id === id)), ...draft.docs],
   }));

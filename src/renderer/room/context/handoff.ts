@@ -3,7 +3,7 @@ import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
 import { resolveAgentRunStatus } from '../live/agent-status';
-import { parseAgentMentions } from './mentions';
+import { type Meant, parseAgentMentions } from './mentions';
 import { canPloveWithRole } from './room-roles';
 import type { RoomView } from './room-view';
 
@@ -12,6 +12,7 @@ export interface Written {
   text: string;
   attachmentIds: string[];
   docIds?: string[];
+  meant?: readonly Meant[];
 }
 
 /** One message to one agent or to the space channel; without either it is for the room. */
@@ -32,6 +33,13 @@ const listed = (agents: readonly RoomAgent[], mark = '') => agents.map(({ label 
 /** What stands for the words of a message that has only attachments; "" without any. */
 export const attachedOnlyText = ({ attachmentIds, docIds = [] }: Written): string =>
   attachmentIds.length > 0 ? '(attached files)' : docIds.length > 0 ? '(attached docs)' : '';
+
+/** Why nobody can tell for whom a text is that mentions agents. */
+export function whyUnclear(agents: readonly RoomAgent[], meant: readonly Meant[] = [], unclear?: string) {
+  const stopped = agents.find(({ id, status }) => status === 'stopped' && meant.some((each) => each.id === id));
+  if (stopped) return `${stopped.label} was stopped meanwhile. Mention another agent, or delete the mention`;
+  return unclear && `Several agents are named ${unclear}. Choose the one that you mean in the @ menu`;
+}
 
 /** Why these agents can't all be given work now. `advice` is for those that are busy. */
 export function whyNotTo(room: TargetRoom, targets: readonly RoomAgent[], advice: string): string | undefined {
@@ -54,11 +62,13 @@ export function messagesFrom(
   written: Written,
 ): Outgoing[] | string {
   const { agents, messages } = room;
-  const { text, attachmentIds, docIds = [] } = written;
+  const { text, attachmentIds, docIds = [], meant } = written;
   const attached = { attachmentIds, docIds };
   const others = mentionableAgents(agents, currentId);
-  const mentioned =
-    currentId === null || questionToArdix(text) ? { agentIds: [], text } : parseAgentMentions(text, others);
+  const isForOthers = currentId !== null && !questionToArdix(text);
+  const mentioned = isForOthers ? parseAgentMentions(text, others, [], meant) : { agentIds: [], text };
+  const unclear = isForOthers && whyUnclear(agents, meant, mentioned.unclear);
+  if (unclear) return unclear;
   const targets = others.filter(({ id }) => mentioned.agentIds.includes(id));
   if (currentId === null || targets.length === 0) return [{ agentId: currentId ?? undefined, text, extras: attached }];
 

@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest';
 import { activeMentionQuery } from '../prompt/prompt-text';
-import { findMentions, type MentionOption, offeredMentions, parseAgentMentions, segmentMentions } from './mentions';
+import {
+  findMentions,
+  followMentions,
+  type MentionOption,
+  offeredMentions,
+  parseAgentMentions,
+  segmentMentions,
+} from './mentions';
 
 const target = (label: string) => ({ id: label.toLowerCase(), label });
 const AGENTS = ['Bolt', 'Sage', 'Bug', 'Bug Fixer', 'C++ (x)', ' '].map(target);
@@ -24,6 +31,42 @@ test.each([
   ['Nobody here', [], 'Nobody here'],
 ])('"%s" is for %j and reads "%s"', (text, agentIds, read) => {
   expect(parseAgentMentions(text, AGENTS)).toEqual({ agentIds, text: read });
+});
+
+test('a mention means whoever was picked for it, whatever is written around it and whatever names change to', () => {
+  const first = { id: 'first', label: 'Bolt' };
+  const second = { id: 'second', label: 'Bolt' };
+  const other = { id: 'other', label: 'Bolt 2' };
+  const agents = [first, second, other];
+  let draft: Parameters<typeof followMentions>[0] = { text: '' };
+  const write = (text: string, picked?: typeof first) => {
+    draft = { text, meant: followMentions(draft, text, agents, picked) };
+  };
+  const addressed = (now = agents) => parseAgentMentions(draft.text, now, [], draft.meant);
+  write('@Bo');
+  write('@Bolt ', second);
+  write('@Bolt 2 tests fail');
+  expect(addressed()).toEqual({ agentIds: ['second'], text: '2 tests fail' });
+  write('Ask @Bolt 2 tests fail');
+  write('Ask @Bolt 2 tests fail, @Bolt ', first);
+  expect(addressed().agentIds).toEqual(['second', 'first']);
+  write('Ask 2 tests fail, @Bolt ');
+  expect(addressed().agentIds).toEqual(['first']);
+  expect(
+    addressed([
+      { id: 'first', label: 'Max' },
+      { id: 'second', label: 'Bolt' },
+    ]),
+  ).toEqual({
+    agentIds: ['first'],
+    text: 'Ask 2 tests fail, Max',
+  });
+
+  // Typed by hand, a name that several have means nobody yet, and one of their own stays theirs.
+  write('@bolt look');
+  expect(addressed()).toMatchObject({ unclear: 'Bolt' });
+  write('@Bolt 2 look');
+  expect(addressed([first, { id: 'other', label: 'Max' }])).toEqual({ agentIds: ['other'], text: 'look' });
 });
 
 test('a text is cut at its mentions and stays whole', () => {

@@ -32,6 +32,17 @@ export interface MentionTarget {
   label: string;
 }
 
+/**
+ * Whom a mention in a draft means. A name may belong to several, and to somebody else by the time the text is sent, so a
+ * draft knows this for each of its mentions.
+ */
+export interface Meant extends MentionTarget {
+  /** Where the mention begins in the text. */
+  start: number;
+  /** Chosen in the menu: no longer name that the text goes on to spell changes it. */
+  isPicked?: boolean;
+}
+
 /** Rich text is sent as Markdown, where a backslash may stand before any sign of a name. */
 const labelPattern = (label: string) => label.replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&');
 
@@ -79,10 +90,77 @@ function mentionsIn<T extends MentionTarget>(text: string, targets: readonly T[]
   return hits.sort((a, b) => a.start - b.start);
 }
 
+const hasName = (name: string) => (target: { label: string }) =>
+  target.label.trim().toLowerCase() === name.trim().toLowerCase();
+
+/** The mentions with those that each of them means: several where nobody has said which one of a name. */
+const resolveMentions = <T extends MentionTarget>(text: string, targets: readonly T[], meant: readonly Meant[] = []) =>
+  mentionsIn<T | Meant>(text, [...targets, ...meant]).map(({ start, end, target }) => {
+    const known = meant.find((each) => each.start === start && (each.isPicked || hasName(target.label)(each)));
+    if (!known) return { start, end, who: targets.filter(hasName(target.label)) };
+    const said = new RegExp(`^@${labelPattern(known.label.trim())}`, 'i').exec(text.slice(start));
+    return {
+      start,
+      end: said ? start + said[0].length : end,
+      who: [targets.find(({ id }) => id === known.id) ?? known],
+    };
+  });
+
+/** How much of the beginning and of the end two texts share. */
+function sharedEnds(a: string, b: string): { head: number; tail: number } {
+  const shorter = Math.min(a.length, b.length);
+  let head = 0;
+  while (head < shorter && a[head] === b[head]) head += 1;
+  let tail = 0;
+  while (tail < shorter - head && a.at(-1 - tail) === b.at(-1 - tail)) tail += 1;
+  return { head, tail };
+}
+
+/** Whom the mentions mean once the text has changed. `picked` was just chosen for the mention before the caret. */
+export function followMentions(
+  former: { text: string; meant?: readonly Meant[] },
+  text: string,
+  options: readonly MentionTarget[],
+  picked?: MentionTarget,
+): Meant[] {
+  const { meant = [] } = former;
+  const hits = mentionsIn<MentionTarget>(text, [...options, ...meant]);
+  if (hits.length === 0) return [];
+  const { head, tail } = sharedEnds(former.text, text);
+  const moved = meant.flatMap((each) => {
+    if (each.start < head) return [each];
+    const fromEnd = former.text.length - each.start;
+    return fromEnd <= tail ? [{ ...each, start: text.length - fromEnd }] : [];
+  });
+  const pickedAt = picked && hits.findLast(({ start }) => start < text.length - tail)?.start;
+  return hits.flatMap(({ start, target }) => {
+    if (start === pickedAt) return [{ id: picked!.id, label: picked!.label, start, isPicked: true }];
+    const known = moved.find((each) => each.start === start && (each.isPicked || hasName(target.label)(each)));
+    if (known) return [known];
+    const named = options.filter(hasName(target.label));
+    return named.length === 1 ? [{ id: named[0]!.id, label: target.label, start }] : [];
+  });
+}
+
 /** Who is mentioned, each once, in the order in which they come first. */
-export const findMentions = <T extends MentionTarget>(text: string, targets: readonly T[]): T[] => [
-  ...new Set(mentionsIn(text, targets).map(({ target }) => target)),
+export const findMentions = <T extends MentionTarget>(
+  text: string,
+  targets: readonly T[],
+  meant?: readonly Meant[],
+): T[] => [
+  ...new Set(
+    resolveMentions(text, targets, meant)
+      .flatMap(({ who }) => who)
+      .filter((each): each is T => targets.includes(each as T)),
+  ),
 ];
+
+interface Addressed {
+  agentIds: string[];
+  text: string;
+  /** Several agents have this name, and nobody has said which one is meant. */
+  unclear?: string;
+}
 
 /**
  * The agents that a text addresses, and the text as it reads to them: without its leading mentions and at signs. The
@@ -92,20 +170,28 @@ export function parseAgentMentions(
   text: string,
   agents: readonly MentionTarget[],
   others: readonly MentionTarget[] = [],
-): { agentIds: string[]; text: string } {
-  const hits = mentionsIn(text, [...agents, ...others]).filter(({ target }) => agents.includes(target));
+  meant?: readonly Meant[],
+): Addressed {
+  const hits = resolveMentions(text, [...agents, ...others], meant).filter(({ who }) =>
+    who.some((each) => agents.includes(each)),
+  );
   let said = '';
   let from = 0;
-  for (const { start, end, target } of hits) {
+  for (const { start, end, who } of hits) {
     said += text.slice(from, start);
     from = end;
-    if (said.trim()) said += target.label.trim();
+    if (said.trim()) said += who[0]!.label.trim();
     else {
       said = '';
       from += /^[\s,:;]*/.exec(text.slice(end))![0].length;
     }
   }
-  return { agentIds: [...new Set(hits.map(({ target }) => target.id))], text: (said + text.slice(from)).trim() };
+  const unclear = hits.find(({ who }) => who.length > 1)?.who[0]?.label;
+  return {
+    agentIds: [...new Set(hits.flatMap(({ who }) => who.map(({ id }) => id)))],
+    text: (said + text.slice(from)).trim(),
+    ...(unclear !== undefined && { unclear }),
+  };
 }
 
 export type MentionSegment<T extends MentionTarget> =

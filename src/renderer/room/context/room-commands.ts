@@ -157,9 +157,17 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   /** Puts a text back into the draft: all of it or, when some agents have it already, what is left for the others. */
   function giveBack(key: string, sent: Draft, messages: Outgoing[], undelivered: Outgoing[]): void {
     const targets = getView().agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
-    const isAll = undelivered.length === messages.length;
-    const text = isAll ? sent.text : `${targets.map(({ label }) => `@${label}`).join(' ')} ${undelivered[0]!.text}`;
-    prependDraft(key, { ...sent, text });
+    if (undelivered.length === messages.length) {
+      prependDraft(key, sent);
+      return;
+    }
+    let names = '';
+    const meant = targets.map(({ id, label }) => {
+      const start = names.length;
+      names += `@${label} `;
+      return { id, label, start, isPicked: true };
+    });
+    prependDraft(key, { ...sent, text: names + undelivered[0]!.text, meant });
   }
 
   /** Sends messages and follows them until the room shows them. False without a socket. */

@@ -189,7 +189,7 @@ test('what the server refuses comes back to the chat that it was written in', as
   // By now the composer is empty, and the person writes on.
   changeDraft(draft, () => ({ text: 'And then', attachments: [], docs: [] }));
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
-  await waitFor(() => expect(getDraft(draft)).toEqual({ text: 'Go on\n\nAnd then', attachments: [file], docs }));
+  await waitFor(() => expect(getDraft(draft)).toMatchObject({ text: 'Go on\n\nAnd then', attachments: [file], docs }));
   expect(onGivenBack).toHaveBeenCalledOnce();
 
   act(() => void expect(room.sendFromAgentComposer('a', { ...written, text: '@b Go on' })).toBe(false));

@@ -84,7 +84,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     <PloveInput
       ref={ref}
       {...look}
-      onSend={(text, attachmentIds, docIds) => onSend({ text, attachmentIds, docIds })}
+      onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
       roomId={room.roomId}
       orgId={room.roomInfo?.orgId}
       agentId={agentId}

@@ -37,9 +37,10 @@ export function useQuotingSend(
     pin: changeContext,
     preview: context && <ArdixContextCard context={context} onRemove={() => changeContext(null)} />,
     onSend(written: Written): boolean {
-      const text = context ? `${quoted(context)}\n\n${written.text}` : written.text;
+      const quote = context ? `${quoted(context)}\n\n` : '';
+      const meant = written.meant?.map((each) => ({ ...each, start: each.start + quote.length }));
       const restore = () => setContext((newer) => newer ?? context);
-      if (!send({ ...written, text }, restore)) return false;
+      if (!send({ ...written, text: quote + written.text, meant }, restore)) return false;
       setContext(null);
       return true;
     },

@@ -60,7 +60,7 @@ export function SpaceHumanPost({ entry, replies, continued, inThread }: Props) {
           ))}
         </div>
       )}
-      {content !== '(attached files)' && <MentionText text={content} />}
+      {content !== '(attached files)' && <MentionText entry={entry} />}
       <MessageAttachments roomId={roomId} attachments={entry.attachments} />
       {!inThread && <ThreadLink rootKey={key} replies={replies} />}
     </PostShell>
@@ -88,16 +88,20 @@ const ARDIX_TARGETS: LinkedTarget[] = ['Ardix', 'Nuvra'].map((label) => ({ id: A
 const MENTION = 'rounded-xs bg-accent-soft px-1 py-px font-medium text-accent-text';
 
 /** A person's text, with its mentions as chips. */
-function MentionText({ text }: { text: string }) {
+function MentionText({ entry }: { entry: HumanEntry }) {
   const { agents, people, myUserId, openAgent } = useSpace();
+  const { content: text, agentIds, mentionUserIds } = entry;
   const content = useMemo(() => {
     const targets = [
       ...ARDIX_TARGETS,
       ...agents.map(({ id, label }): LinkedTarget => ({ id, label, kind: 'agent' })),
       ...people.map(({ key, name }): LinkedTarget => ({ id: key, label: name, kind: 'user' })),
     ];
-    return preserveLineBreaks(linkMentions(text, targets));
-  }, [text, agents, people]);
+    // Of those with one name, whoever was meant comes first.
+    const isMeant = ({ id }: LinkedTarget) => agentIds.includes(id) || Boolean(mentionUserIds?.includes(id));
+    const sorted = [...targets.filter(isMeant), ...targets.filter((target) => !isMeant(target))];
+    return preserveLineBreaks(linkMentions(text, sorted));
+  }, [text, agentIds, mentionUserIds, agents, people]);
 
   const renderMention = useCallback(
     ({ kind, id, label }: Mention) => {

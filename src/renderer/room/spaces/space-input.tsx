@@ -35,7 +35,7 @@ export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
       hideModelPicker
       enableSkills={false}
       enableFormatting
-      onSend={(text, attachmentIds, docIds) => onSend({ text, attachmentIds, docIds })}
+      onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
       onTyping={() => notifySpaceTyping(true, threadId)}
       onTypingStop={() => notifySpaceTyping(false, threadId)}
     />

@@ -3,7 +3,14 @@ import type { SpaceMeta } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
-import { attachedOnlyText, type Outgoing, type TargetRoom, type Written, whyNotTo } from '../context/handoff';
+import {
+  attachedOnlyText,
+  type Outgoing,
+  type TargetRoom,
+  type Written,
+  whyNotTo,
+  whyUnclear,
+} from '../context/handoff';
 import { findMentions, parseAgentMentions } from '../context/mentions';
 import type { SpacePerson } from './space-context';
 
@@ -27,7 +34,7 @@ export function messagesForPost(
   spaceId: string,
   input: SpaceSendInput,
 ): Outgoing[] | string {
-  const { text, attachmentIds, docIds = [], threadId, threadAgentId, handoff, offRecord, memory } = input;
+  const { text, attachmentIds, docIds = [], meant, threadId, threadAgentId, handoff, offRecord, memory } = input;
   const space: SpaceMeta = {
     origin: 'space',
     ...(spaceId !== GENERAL_SPACE_ID && { spaceId }),
@@ -44,11 +51,13 @@ export function messagesForPost(
   }
 
   const persons = people.flatMap(({ userId, name }) => (userId ? { id: userId, label: name } : []));
-  const mentionUserIds = findMentions(text, persons).map(({ id }) => id);
+  const mentionUserIds = findMentions(text, persons, meant).map(({ id }) => id);
   if (mentionUserIds.length > 0) space.mentionUserIds = mentionUserIds;
 
   const live = room.agents.filter(({ status }) => status !== 'stopped');
-  const mentioned = parseAgentMentions(text, live, persons);
+  const mentioned = parseAgentMentions(text, live, persons, meant);
+  const unclear = whyUnclear(room.agents, meant, mentioned.unclear);
+  if (unclear) return unclear;
   const ids =
     threadAgentId && !mentioned.agentIds.includes(threadAgentId)
       ? [threadAgentId, ...mentioned.agentIds]

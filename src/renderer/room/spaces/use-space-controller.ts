@@ -169,7 +169,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
     const agentById = new Map(agents.map((agent) => [agent.id, agent]));
     const mentionAgent = (agentId: string) => {
       const agent = agentById.get(agentId);
-      if (agent) composer.current?.mention(agent.label);
+      if (agent) composer.current?.mention(agent);
     };
     return {
       roomId,
