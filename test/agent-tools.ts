@@ -5,7 +5,7 @@ import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
-export type { ModelRequest, Script, Step, StubModel } from './stub-model.mjs';
+export type { Call, ModelRequest, Script, Step, StubModel } from './stub-model.mjs';
 export { startStubModel } from './stub-model.mjs';
 
 /** The real agent tools, for tests that need them. Together they take a gigabyte, so the project does not have them. */

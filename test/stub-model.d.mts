@@ -43,8 +43,8 @@ export interface HttpFailure {
   times?: number;
 }
 
-/** One answer of the model. Words without a call end the turn; a text is short for `{ say }`. */
-export type Step = string | Words | (Words & Call) | HttpFailure;
+/** One answer of the model, with one call or several. Words without a call end the turn; a text is short for `{ say }`. */
+export type Step = string | Words | (Words & Call) | (Words & { calls: Call[] }) | HttpFailure;
 
 export interface ToolResult {
   /** The name that the tool was called by. */

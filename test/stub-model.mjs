@@ -19,7 +19,7 @@ import http from 'node:http';
 import { resolve } from 'node:path';
 import { json as readJson } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
-import { callFor } from './stub-model/calls.mjs';
+import { callsFor } from './stub-model/calls.mjs';
 import { ASKS_FOR_SUMMARY, readRequest } from './stub-model/requests.mjs';
 import { sendAnswer, sendFailure, sendJson } from './stub-model/responses.mjs';
 
@@ -65,7 +65,8 @@ async function nextStep(script, request) {
   let failed = request.failures;
   for (const entry of script.flat(Infinity)) {
     if (!entry.fail) {
-      if (played-- === 0) return nextStep(entry, request);
+      if (played === 0) return nextStep(entry, request);
+      played -= entry.calls?.length ?? 1;
     } else if (played === 0) {
       failed -= entry.times ?? Infinity;
       if (failed < 0) return entry;
@@ -101,7 +102,7 @@ export async function startStubModel(firstScript, firstSideScript, port = 0) {
       return sendFailure(res, format, step);
     }
     failures.delete(place);
-    const call = callFor(step, request);
+    const calls = callsFor(step, request);
     const id = randomUUID().replaceAll('-', '');
     // A summary takes the place of the results so far. Its mark brings them back, or a list would start over.
     const isSummary = ASKS_FOR_SUMMARY.test(request.prompt);
@@ -110,7 +111,7 @@ export async function startStubModel(firstScript, firstSideScript, port = 0) {
       id,
       think: step.think,
       say: isSummary ? `${step.say} (${id})` : step.say,
-      call,
+      calls,
       usage: { input: 0, cached: 0, output: 64, ...(step.usage ?? USUAL_USAGE[format]) },
     });
   }

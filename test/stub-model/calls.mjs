@@ -53,16 +53,18 @@ function codex({ tools, cwd: workdir }) {
   };
 }
 
-/** The step's call, if it has one. It is made whether or not the tool is on offer, as a model might. */
-export function callFor(step, request) {
+/** The step's calls, if it has any. They are made whether or not the tools are on offer, as a model might. */
+export function callsFor(step, request) {
   const terms = { messages: claudeCode, responses: codex(request), chat: openCode }[request.format];
   const inFolder = (path) => resolve(request.cwd, path);
-  if (step.shell) return terms.shell(step.shell);
-  if (step.read) return terms.read(inFolder(step.read));
-  if (step.write) return terms.write(inFolder(step.write), step.content);
-  if (step.edit) return terms.edit(inFolder(step.edit), step.from, step.to);
-  if (step.todos) return terms.todos(step.todos);
-  if (step.mcp) return terms.mcp(step.mcp, step.tool, step.args ?? {});
-  if (step.raw) return { name: step.raw, args: step.args ?? {}, namespace: step.namespace };
-  return null;
+  const callFor = (call) => {
+    if (call.shell) return terms.shell(call.shell);
+    if (call.read) return terms.read(inFolder(call.read));
+    if (call.write) return terms.write(inFolder(call.write), call.content);
+    if (call.edit) return terms.edit(inFolder(call.edit), call.from, call.to);
+    if (call.todos) return terms.todos(call.todos);
+    if (call.mcp) return terms.mcp(call.mcp, call.tool, call.args ?? {});
+    return call.raw ? { name: call.raw, args: call.args ?? {}, namespace: call.namespace } : null;
+  };
+  return (step.calls ?? [step]).map(callFor).filter(Boolean);
 }

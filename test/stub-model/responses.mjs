@@ -31,11 +31,11 @@ async function inPieces(text = '', send) {
   }
 }
 
-function messages({ id, think, say, call, usage }, model) {
+function messages({ id, think, say, calls, usage }, model) {
   const content = [
     think && { type: 'thinking', thinking: think, signature: 'c3R1Yg==' },
     say && { type: 'text', text: say },
-    call && { type: 'tool_use', id: `toolu_${id}`, name: call.name, input: call.args },
+    ...calls.map((call, at) => ({ type: 'tool_use', id: `toolu_${id}${at || ''}`, name: call.name, input: call.args })),
   ].filter(Boolean);
   const whole = {
     id: `msg_${id}`,
@@ -43,7 +43,7 @@ function messages({ id, think, say, call, usage }, model) {
     role: 'assistant',
     model,
     content,
-    stop_reason: call ? 'tool_use' : 'end_turn',
+    stop_reason: calls.length > 0 ? 'tool_use' : 'end_turn',
     usage: {
       input_tokens: usage.input,
       cache_read_input_tokens: usage.cached,
@@ -80,7 +80,7 @@ function messages({ id, think, say, call, usage }, model) {
   return { whole, stream };
 }
 
-function responses({ id, think, say, call, usage }, model) {
+function responses({ id, think, say, calls, usage }, model) {
   const status = 'completed';
   const output = [
     think && { id: `rs_${id}`, type: 'reasoning', summary: [{ type: 'summary_text', text: think }] },
@@ -91,16 +91,16 @@ function responses({ id, think, say, call, usage }, model) {
       status,
       content: [{ type: 'output_text', text: say, annotations: [] }],
     },
-    call && {
-      id: `fc_${id}`,
-      call_id: `call_${id}`,
+    ...calls.map((call, at) => ({
+      id: `fc_${id}${at || ''}`,
+      call_id: `call_${id}${at || ''}`,
       status,
       name: call.name,
       namespace: call.namespace,
       ...(typeof call.args === 'string'
         ? { type: 'custom_tool_call', input: call.args }
         : { type: 'function_call', arguments: JSON.stringify(call.args) }),
-    },
+    })),
   ].filter(Boolean);
   const whole = {
     id: `resp_${id}`,
@@ -135,20 +135,22 @@ function responses({ id, think, say, call, usage }, model) {
   return { whole, stream };
 }
 
-function chat({ id, think, say, call, usage }, model) {
-  const tool_calls = call
-    ? [
-        {
-          index: 0,
-          id: `call_${id}`,
-          type: 'function',
-          function: { name: call.name, arguments: JSON.stringify(call.args) },
-        },
-      ]
-    : undefined;
-  const finish_reason = call ? 'tool_calls' : 'stop';
+function chat({ id, think, say, calls, usage }, model) {
+  const hasCalls = calls.length > 0;
+  const tool_calls = calls.map((call, index) => ({
+    index,
+    id: `call_${id}${index || ''}`,
+    type: 'function',
+    function: { name: call.name, arguments: JSON.stringify(call.args) },
+  }));
+  const finish_reason = hasCalls ? 'tool_calls' : 'stop';
   const head = { id: `chat_${id}`, created: 0, model };
-  const message = { role: 'assistant', content: say ?? null, reasoning_content: think, tool_calls };
+  const message = {
+    role: 'assistant',
+    content: say ?? null,
+    reasoning_content: think,
+    ...(hasCalls && { tool_calls }),
+  };
   const whole = {
     ...head,
     object: 'chat.completion',
@@ -166,7 +168,7 @@ function chat({ id, think, say, call, usage }, model) {
     chunk({ role: 'assistant', content: '' });
     await inPieces(think, (reasoning_content) => chunk({ reasoning_content }));
     await inPieces(say, (content) => chunk({ content }));
-    if (call) chunk({ tool_calls });
+    if (hasCalls) chunk({ tool_calls });
     chunk({}, finish_reason, { usage: whole.usage });
   }
   return { whole, stream };

@@ -1,0 +1,39 @@
+/**
+ * A file's bytes as text whose every character stands for the same bytes again, whatever the encoding: so nothing but
+ * the lines concerned changes when it is written back.
+ */
+export interface FileText {
+  text: string;
+  encoding: 'latin1' | 'utf16le';
+}
+
+const isUtf16 = (bytes: Buffer) => bytes[0] === 0xff && bytes[1] === 0xfe && bytes.length % 2 === 0;
+
+export function textOf(bytes: Buffer): FileText {
+  const encoding = isUtf16(bytes) ? 'utf16le' : 'latin1';
+  return { text: bytes.toString(encoding), encoding };
+}
+
+/** The same for people to read. */
+export const readableText = (bytes: Buffer): string => bytes.toString(isUtf16(bytes) ? 'utf16le' : 'utf8');
+
+export const isBinary = (text: string): boolean => text.includes('\0');
+
+/** Each line with its end; only the last may lack one. */
+export const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+
+export type LineEnd = '\n' | '\r\n';
+
+/** How most lines of a text end; undefined when it has no line end at all. */
+export function usualEnd(text: string): LineEnd | undefined {
+  let ends = 0;
+  let withReturn = 0;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) {
+    ends++;
+    if (text.charCodeAt(at - 1) === 13) withReturn++;
+  }
+  return ends === 0 ? undefined : withReturn * 2 > ends ? '\r\n' : '\n';
+}
+
+/** A line without its end. */
+export const bareLine = (line: string): string => line.replace(/\r?\n$/, '');

@@ -1,0 +1,118 @@
+import { applyPatch } from './apply-patch';
+import type { FileChange } from './file-patch';
+import { diffLines } from './line-diff';
+import { bareLine, linesOf, readableText, usualEnd } from './text-lines';
+
+/** What an agent tool tells about one edit of a file. Its texts may have lost their line ends and byte-order mark. */
+export interface ToldEdit {
+  /** The whole text before the edit and after it; null where there was no file. */
+  before?: string | null;
+  after?: string | null;
+  /** The change alone, as unified hunks. */
+  patch?: string;
+}
+
+/** A file at one time. */
+export interface Copy {
+  /** Null for no file. */
+  bytes: Buffer | null;
+  at: number;
+}
+
+/** All that a tool and its helpers know of an edit when its call has ended. */
+export interface EditReport extends ToldEdit {
+  /** The file before the call, copied by a helper that ran right then. */
+  copy?: Copy;
+  /** The file right after it, when nobody else can have written in between. */
+  result?: Buffer | null;
+  movedTo?: string;
+}
+
+export type ReadReport = () => EditReport | undefined | Promise<EditReport | undefined>;
+
+const BYTE_ORDER_MARK = '\ufeff';
+
+const plain = (text: string) => text.replace(/^\ufeff/, '').replaceAll('\r\n', '\n');
+
+/**
+ * The file byte for byte before and after an edit, from what the tool told and from copies: those that may be the file
+ * before the edit, the likeliest first, and what is on the disk after it, where others may have written too. Null where
+ * the text before can't be known.
+ */
+export function settleEdit(told: ToldEdit, copies: (Buffer | null)[], disk: Buffer | null): FileChange | null {
+  if (told.before !== undefined) {
+    // Some tools take a missing file for an empty one.
+    const before = told.before === '' && copies[0] === null ? null : bytesOf(told.before, [...copies, disk]);
+    const isDisk = told.after === undefined || isResult(told, disk);
+    return { before, after: isDisk ? disk : bytesOf(told.after!, [disk, before]) };
+  }
+  const change = told.patch === undefined ? null : settlePatch(told.patch, copies, disk);
+  if (change || (told.patch !== undefined && told.after === undefined)) return change;
+  const [before] = copies;
+  if (before === undefined) return null;
+  return { before, after: told.after === undefined ? disk : bytesOf(told.after, [disk, before]) };
+}
+
+/** Whether this is the file after the edit, though the tool has written something else than it told. */
+function isResult({ before, patch }: ToldEdit, disk: Buffer | null): boolean {
+  if (!before || !patch || !disk) return false;
+  // Claude Code writes tabs as blanks.
+  const loose = (text: string) => plain(text).replaceAll('\t', '  ');
+  return applyPatch(loose(before), loose(patch), 'forward') === loose(readableText(disk));
+}
+
+function settlePatch(patch: string, copies: (Buffer | null)[], disk: Buffer | null): FileChange | null {
+  const raw = Buffer.from(patch).toString('latin1');
+  const bases = [...copies.map((copy) => [copy, 'forward'] as const), [disk, 'back'] as const];
+  for (const isLoose of [false, true]) {
+    for (const [base, direction] of bases) {
+      if (!base) continue;
+      // To the byte where the tool told them all, else by the lines that people read.
+      const exact = applyPatch(base.toString('latin1'), raw, direction, isLoose);
+      const text = exact ?? applyPatch(plain(readableText(base)), plain(patch), direction, isLoose);
+      if (text === null) continue;
+      const sources = [direction === 'forward' ? disk : null, base];
+      const other = exact === null ? bytesOf(text, sources) : Buffer.from(exact, 'latin1');
+      return direction === 'forward' ? { before: base, after: other } : { before: other, after: base };
+    }
+  }
+  return null;
+}
+
+/** The bytes behind a text: those of the copy that reads the same, or else written as the first copy is. */
+function bytesOf(text: string | null, copies: (Buffer | null)[]): Buffer | null {
+  if (text === null) return null;
+  const known = copies.filter((copy) => copy !== null);
+  const same = known.find((copy) => plain(readableText(copy)) === plain(text));
+  if (same) return same;
+  const like = known[0];
+  if (!like) return Buffer.from(text);
+  const model = readableText(like);
+  const hasMark = model.startsWith(BYTE_ORDER_MARK);
+  const written = (hasMark ? BYTE_ORDER_MARK : '') + withLineEnds(plain(text), model.replace(/^\ufeff/, ''));
+  return Buffer.from(written, like[0] === 0xff && like[1] === 0xfe ? 'utf16le' : 'utf8');
+}
+
+/** Gives each line the end that it has in another version of the text, and new ones the usual end there. */
+function withLineEnds(text: string, model: string): string {
+  if (!model.includes('\r\n')) return text;
+  const lines = linesOf(text);
+  const modelLines = linesOf(model);
+  const end = usualEnd(model)!;
+  const result = lines.map((line) => line.replace('\n', end));
+  const changes = [
+    ...diffLines(lines.map(bareLine), modelLines.map(bareLine)),
+    { from: lines.length, to: 0, newTo: 0 },
+  ];
+  let line = 0;
+  let shift = 0;
+  for (const { from, to, newTo } of changes) {
+    for (; line < from; line++) {
+      if (lines[line]!.endsWith('\n') && modelLines[line + shift]!.endsWith('\n'))
+        result[line] = modelLines[line + shift]!;
+    }
+    line = to;
+    shift = newTo - to;
+  }
+  return result.join('');
+}
