@@ -28,7 +28,7 @@ export const AssistantTurn = memo(
     const turn = props.turn ?? turnFacts(items);
     const last = items.at(-1);
     const ends = last !== undefined && itemKey(last) === turn.lastKey;
-    const changed = ends && turn.files + turn.added + turn.removed > 0;
+    const changed = ends && turn.edits.length > 0;
     return (
       <SlackRow
         avatar={<ResponseAvatar provider={provider} modelId={turn.modelId ?? props.modelId} />}
@@ -44,7 +44,7 @@ export const AssistantTurn = memo(
           ))}
           {(changed || memoryReceipt) && (
             <div className="flex flex-wrap gap-2">
-              {changed && <FilesChangedChip stats={turn} />}
+              {changed && <FilesChangedChip edits={turn.edits} />}
               {memoryReceipt && <MemoryUsedChip receipt={memoryReceipt} orgId={orgId} />}
             </div>
           )}

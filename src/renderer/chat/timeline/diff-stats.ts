@@ -6,19 +6,17 @@ export interface TurnDiffStats extends ChangedLines {
   files: number;
 }
 
-/** git's own diffs carry an "index" line, and a new file is always given whole. A tool's own diff holds one edit. */
-const WHOLE_CHANGE = /^(index [0-9a-f]+\.\.[0-9a-f]+|new file mode )/m;
-
-const fileChanges = perMessage(({ id, diffPatch = '' }) =>
+const fileChanges = perMessage(({ id, diffPatch = '', canRevert }) =>
   splitPatch(diffPatch).map(({ path, patch }) => ({
     // A patch that names no file counts as a file of its own.
     file: patch.startsWith('diff --git a/') ? path : (/^diff --git .*/.exec(patch)?.[0] ?? id),
-    isWhole: WHOLE_CHANGE.test(patch),
+    // Early edits came with git's diff of the whole file, which holds those before them.
+    isWhole: canRevert === undefined && /^index [0-9a-f]+\.\.[0-9a-f]+/m.test(patch),
     ...changedLines(patch),
   })),
 );
 
-/** What the calls of one turn changed. A diff from git is the file's whole change, so it replaces those before it. */
+/** What the calls of one turn changed, all their edits added up. */
 export function diffStats(calls: ChatMessage[]): TurnDiffStats {
   const byFile = new Map<string, ChangedLines>();
   for (const { file, isWhole, added, removed } of calls.flatMap((call) => fileChanges(call))) {

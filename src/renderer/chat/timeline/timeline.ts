@@ -221,8 +221,16 @@ export function busyOrbState(messages: ChatMessage[]): OrbState {
   return current.role === 'tool' ? ORB_STATE[toolCategoryFor(current)] : 'composing';
 }
 
-export const collectTurnDiffStats = (items: TurnChunk[]): TurnDiffStats =>
-  diffStats(items.flatMap((item) => (item.type === 'tools' ? toolGroupMessages(item) : [])));
+const NO_EDITS: ChatMessage[] = [];
+
+/** The calls of a turn that changed a file. */
+function editsIn(items: TurnChunk[]): ChatMessage[] {
+  const calls = items.flatMap((item) => (item.type === 'tools' ? toolGroupMessages(item) : []));
+  const edits = calls.filter(({ diffPatch }) => diffPatch);
+  return edits.length > 0 ? edits : NO_EDITS;
+}
+
+export const collectTurnDiffStats = (items: TurnChunk[]): TurnDiffStats => diffStats(editsIn(items));
 
 /** What each part of a turn has to know of the whole. */
 export interface TurnFacts {
@@ -230,9 +238,8 @@ export interface TurnFacts {
   modelId?: string;
   lastKey?: string;
   lastReplyId?: string;
-  files: number;
-  added: number;
-  removed: number;
+  /** Only of a finished turn. */
+  edits: ChatMessage[];
 }
 
 const isAtWork = (item: TurnChunk) =>
@@ -256,13 +263,19 @@ export function turnFacts(items: TurnChunk[]): TurnFacts {
     modelId: replies[0]?.modelId,
     lastKey: last && itemKey(last),
     lastReplyId: lastReplyOf(items)?.id,
-    // Only a finished turn tells what it changed.
-    ...(items.some(isAtWork) ? { files: 0, added: 0, removed: 0 } : collectTurnDiffStats(items)),
+    edits: items.some(isAtWork) ? NO_EDITS : editsIn(items),
   };
 }
 
-export const sameFacts = (a?: TurnFacts, b?: TurnFacts): boolean =>
-  a === b || (!!a && !!b && (Object.keys(a) as (keyof TurnFacts)[]).every((key) => a[key] === b[key]));
+export function sameFacts(a?: TurnFacts, b?: TurnFacts): boolean {
+  if (a === b || !a || !b) return a === b;
+  const { edits, ...facts } = a;
+  return (
+    (Object.keys(facts) as (keyof typeof facts)[]).every((key) => a[key] === b[key]) &&
+    edits.length === b.edits.length &&
+    edits.every((edit, at) => edit === b.edits[at])
+  );
+}
 
 /** Whether both draw the same: they hold the very same messages. */
 export function sameChatItem(a: ChatItem, b: ChatItem): boolean {

@@ -136,8 +136,8 @@ export function DiffViewer({
                 key={key}
                 path={path}
                 patch={patch}
-                open={defaultExpanded || open[key] === true}
-                onToggle={() => setOpen((open) => ({ ...open, [key]: !open[key] }))}
+                open={open[key] ?? defaultExpanded}
+                onToggle={() => setOpen((open) => ({ ...open, [key]: !(open[key] ?? defaultExpanded) }))}
                 hideToggle={Boolean(filterPath)}
                 outputFormat={outputFormat}
                 fill={fill}

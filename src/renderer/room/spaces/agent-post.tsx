@@ -20,7 +20,7 @@ import type { PostRow } from './post-rows';
 import { AUTHOR_CLASS, PostShell } from './post-shell';
 import { plainPreview } from './post-text';
 import { useSpace } from './space-context';
-import { type AgentEntry, isArdixPost, prNumber, type RunStats, truncatePreview } from './space-entry';
+import { type AgentEntry, isArdixPost, prNumber, truncatePreview } from './space-entry';
 import { ReplyButton, ThreadSummaryRow } from './thread-links';
 
 type Props = Pick<PostRow, 'replies' | 'continued' | 'inThread'> & { entry: AgentEntry };
@@ -96,17 +96,18 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
         </button>
       )}
       {entry.cards && <PostQuestions entry={entry} />}
-      <RunSummary stats={stats} />
+      <RunSummary entry={entry} />
       {!inThread && <ThreadSummaryRow rootKey={key} replies={replies} />}
     </PostShell>
   );
 }
 
-function RunSummary({ stats: { filesChanged, additions, deletions, prUrls } }: { stats: RunStats }) {
-  if (filesChanged === 0 && prUrls.length === 0) return null;
+function RunSummary({ entry: { edits = [], stats } }: { entry: AgentEntry }) {
+  const { prUrls } = stats;
+  if (edits.length === 0 && prUrls.length === 0) return null;
   return (
     <div className="mt-1.5 flex flex-wrap gap-1.5">
-      {filesChanged > 0 && <FilesChangedChip stats={{ files: filesChanged, added: additions, removed: deletions }} />}
+      {edits.length > 0 && <FilesChangedChip edits={edits} />}
       {prUrls.map((url) => (
         <Link key={url} href={url} target="_blank" rel="noreferrer" className={CHIP_BUTTON}>
           <GitPullRequest size={14} strokeWidth={1.75} aria-hidden />

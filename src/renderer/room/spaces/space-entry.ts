@@ -47,6 +47,8 @@ export interface AgentEntry extends EntryBase {
   /** The memory assistant answered without being asked. */
   ambient?: boolean;
   stats: RunStats;
+  /** The calls that changed a file. */
+  edits?: ChatMessage[];
 }
 
 /** One post in a space. */

@@ -68,7 +68,8 @@ const results = new WeakMap<ChatMessage, { turn: SpaceTurn; entry: AgentEntry }>
 function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
   const known = results.get(reply);
   if (known && isSame(known.turn, turn)) return known.entry;
-  const { files, added, removed } = diffStats(turn.calls.filter(({ reverted }) => !reverted));
+  const edits = turn.calls.filter(({ diffPatch, reverted }) => diffPatch && !reverted);
+  const { files, added, removed } = diffStats(edits);
   const prUrls = [...new Set(reply.content.match(PR_URL_RE))];
   const entry: AgentEntry = {
     kind: 'agent',
@@ -83,6 +84,7 @@ function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
     ui: turn.ui.length > 0 ? turn.ui : undefined,
     ...(turn.cards.length > 0 && { cards: turn.cards, awaitsAnswers: turn.isLatest }),
     stats: { steps: turn.calls.length, filesChanged: files, additions: added, deletions: removed, prUrls },
+    edits,
   };
   results.set(reply, { turn, entry });
   return entry;
