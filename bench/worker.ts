@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AgentBackendKind, StreamParseContext } from '../src/main/worker/backend';
+import type { AgentBackendKind } from '../src/main/worker/backend';
 import { getBackend } from '../src/main/worker/backends/index';
+import { newContext } from '../src/main/worker/fixtures/replay';
 import { posixShellQuote } from '../src/main/worker/process';
 import { runAgentWithHandle } from '../src/main/worker/run-driver';
 import { createStandInHome } from '../test/stand-in-home';
@@ -21,13 +22,6 @@ const RECORDED: [AgentBackendKind, string][] = [
 const runs = RECORDED.map(([kind, name]) => {
   const text = readFileSync(new URL(`../src/main/worker/fixtures/${name}.jsonl`, import.meta.url), 'utf8');
   return { kind, lines: text.trimEnd().split('\n'), bytes: text.length };
-});
-
-const newContext = (): StreamParseContext => ({
-  assistantBuf: { value: '' },
-  thinkingBuf: { value: '' },
-  gotTerminalEvent: { value: false },
-  stderr: '',
 });
 
 /** Milliseconds that it takes to read every recorded run so often that each tool's lines make up a quarter of the bytes. */

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { AgentBackendKind, AgentEvent, RunPromptPayload, WorkerFileDiff } from '../src/common/worker';
+import type { AgentBackendKind, AgentEvent, RunPromptPayload } from '../src/common/worker';
 import type { Outgoing } from '../src/main/worker/outgoing-queue';
 import { createRuns } from '../src/main/worker/runs';
 import { WorkRoots } from '../src/main/worker/work-roots';
@@ -92,9 +92,6 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s', (bac
       result: expect.stringContaining('Done. I wrote **hello.txt**'),
       usage: { inputTokens: expect.any(Number), outputTokens: expect.any(Number) },
     });
-    const last = sent.at(-1)!;
-    expect(last.event).toBe('worker:file-diff');
-    expect((last.payload as WorkerFileDiff).patch).toContain('+good morning world');
     expect(readFileSync(join(folder, 'hello.txt'), 'utf8')).toBe('good morning world\nsecond line\n');
     await vi.waitFor(() => expect(processes()).toEqual([]));
   });

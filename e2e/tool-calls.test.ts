@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
@@ -48,7 +48,7 @@ async function openGroups(window: Page) {
     if ((await group.getAttribute('aria-expanded')) === 'false') await group.click();
 }
 
-it('puts an edit back in every window, unless the file was changed or committed since', async () => {
+it('takes an edit back in every window and leaves what people wrote; a refusal stands beside its button', async () => {
   model.play([...FILES.flatMap((file) => [{ read: file }, { edit: file, from: 'old', to: 'new' }]), 'That is all.']);
   await runIn('Edits', 'claude-code');
   await page.evaluate('void window.ploveDesktop.openWindow("/dashboard?all=1")');
@@ -64,18 +64,23 @@ it('puts an edit back in every window, unless the file was changed or committed 
   };
   await page.getByRole('button', { name: 'Edited a.txt' }).click();
   await page.locator('.diff-line.add', { hasText: 'new' }).waitFor();
+  appendFileSync(join(project, 'a.txt'), 'by hand\n');
   await revert(0);
   for (const window of [page, second]) await window.getByText('Edited a.txt (reverted)').waitFor();
 
-  appendFileSync(join(project, 'b.txt'), 'by hand\n');
-  await revert(0);
-  await page.getByText('b.txt: it was changed or committed since').waitFor();
   const identity = ['-c', 'user.name=Owner', '-c', 'user.email=owner@example.com'];
-  execFileSync('git', [...identity, 'commit', '-qm', 'Keep it', 'c.txt'], { cwd: project });
-  await revert(1);
-  await page.getByText('c.txt: it was changed or committed since').waitFor();
-  expect(FILES.map((file) => readFileSync(join(project, file), 'utf8'))).toEqual(['old\n', 'new\nby hand\n', 'new\n']);
-  await expect.poll(() => second.getByRole('button', { name: 'Revert', exact: true }).count()).toBe(2);
+  execFileSync('git', [...identity, 'commit', '-qm', 'Keep it', 'b.txt'], { cwd: project });
+  await revert(0);
+  await page.getByText('Edited b.txt (reverted)').waitFor();
+  writeFileSync(join(project, 'c.txt'), 'mine\n');
+  await revert(0);
+  await page.getByRole('alert').getByText('What this edit wrote in c.txt was changed since').waitFor();
+  expect(FILES.map((file) => readFileSync(join(project, file), 'utf8'))).toEqual(['old\nby hand\n', 'old\n', 'mine\n']);
+  expect(await second.getByRole('button', { name: 'Revert', exact: true }).count()).toBe(1);
+  expect(await page.getByText('Error', { exact: true }).count()).toBe(0);
+
+  await page.getByRole('button', { name: '3 files changed' }).click();
+  await expect.poll(() => page.getByRole('button', { name: /^[abc]\.txt \+1/ }).count()).toBe(3);
   await second.close();
 });
 

@@ -110,7 +110,10 @@ export interface ChatMessage {
   actionDrafts?: ActionDraft[];
   toolName?: string;
   integration?: McpToolRef;
+  /** What the call changed. */
   diffPatch?: string;
+  /** Whether that can be taken back. Diffs of early versions don't say: they may hold other people's lines too. */
+  canRevert?: boolean;
   reverted?: boolean;
   todos?: TodoItem[];
 }

@@ -133,7 +133,11 @@ export interface RoomServerEvents {
 export interface RoomClientEvents {
   'load-chat-history': (bound: { agentId?: string; beforeTs?: number; beforeId?: string }) => void;
   'resync-agent-messages': (since: { agentId: string; sinceTs: number }) => void;
-  'revert-changes': (change: { roomId: string; messageId: string; agentId: string }) => void;
+  /** The answer is why it can't be done, or null once it is. */
+  'revert-changes': (
+    change: { roomId: string; messageId: string; agentId: string },
+    answer: (refusal: string | null) => void,
+  ) => void;
   'request-diff': (agentId?: string | null) => void;
   /** agentId, text, extras or null; without an agent: text, null, extras or null. */
   'plove-message': (agentIdOrText: string, textOrNull: string | null, extras?: PloveExtras | null) => void;

@@ -69,7 +69,10 @@ export type AgentEvent =
       name: string;
       detail: string;
       isError?: true;
+      /** What this call changed in its file, and nothing else. */
       diffPatch?: string;
+      /** The machine can take that back. */
+      canRevert?: true;
     } & ToolExtras)
   /** Why the tool is waiting; it holds until the run's next event. */
   | { kind: 'status'; text: string }
@@ -409,13 +412,17 @@ export interface ServerToWorker extends RequestEvents {
   }) => void;
   'worker:run-prompt': (payload: RunPromptPayload) => void;
   'worker:abort': (payload: { roomId: string; agentId?: string }) => void;
+  /** Takes back what one call changed. */
   'worker:revert-files': (payload: {
     roomId: string;
     agentId?: string;
-    filePaths: string[];
     messageId: string;
+    runId?: string;
+    callId?: string;
+    /** The file, as the call named it. */
+    filePaths: string[];
+    /** The rest is for older workers, which put the whole file back, and only while this is its whole diff. */
     repoPath?: string;
-    /** The diff that the person saw. A file whose diff is another one by now stays as it is. */
     expectedPatch?: string;
   }) => void;
   'worker:terminal-open': (payload: {

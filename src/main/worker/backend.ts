@@ -7,6 +7,7 @@ import type {
   RunMode,
   RunUsage,
 } from '../../common/worker';
+import type { ReadReport } from './edits/told-edit';
 
 export type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode };
 
@@ -42,6 +43,10 @@ export interface StreamParseContext {
   gotTerminalEvent: { value: boolean };
   /** The tool's whole standard error text so far. */
   stderr: string;
+  /** The variables that the tool runs with. */
+  env: NodeJS.ProcessEnv;
+  /** How to learn what the tool tells about the edits that it has just ended, by their calls. */
+  edits: Map<string, ReadReport>;
 }
 
 export type ContextSize = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens'>;

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { AGENT_TOOLS, knownBackend } from '../../common/agent-tools';
 import { FAILURE_CODES } from '../../common/failure-codes';
 import {
@@ -8,11 +9,12 @@ import {
   type WorkerRequests,
 } from '../../common/worker';
 import { listChatSessions } from './cursor-sessions';
+import { editId, loadEdit } from './edits/edit-store';
+import { revertEdit } from './edits/revert-edit';
 import { listModels } from './models/models';
 import type { Outgoing } from './outgoing-queue';
-import { revertFiles } from './reverts';
-import { messageOf, type Runs } from './runs';
-import { OUTSIDE_ROOTS, type WorkRoots } from './work-roots';
+import { messageOf } from './runs';
+import { OUTSIDE_ROOTS, resolveInRepo, type WorkRoots } from './work-roots';
 import type { WorkerLogger } from './worker-logger';
 import { listWorkspaceDir, readWorkspaceFile } from './workspace/files';
 import { maskCredentials } from './workspace/git';
@@ -25,10 +27,8 @@ type RevertRequest = Parameters<ServerToWorker['worker:revert-files']>[0];
 
 interface RequestContext {
   roots: WorkRoots;
-  runs: Runs;
   log: WorkerLogger;
   pickFolder(): Promise<string | null>;
-  repoPathOverride?: string;
   toolsFound: Promise<void>;
 }
 
@@ -45,7 +45,7 @@ interface RequestHandler<K extends WorkerRequestName> {
 }
 
 /** Answers what the server asks of this machine besides runs and terminals. Never fails: a failure is an answer too. */
-export function createRequests({ roots, runs, log, pickFolder, repoPathOverride, toolsFound }: RequestContext) {
+export function createRequests({ roots, log, pickFolder, toolsFound }: RequestContext) {
   /** The operation, for folders in which the worker may act. */
   function inAllowedFolder<P extends { repoPath: string }, R>(operation: (payload: P) => Promise<R>) {
     return async (payload: P): Promise<R> => {
@@ -148,24 +148,23 @@ export function createRequests({ roots, runs, log, pickFolder, repoPathOverride,
       }
     },
 
-    async revert(request: RevertRequest): Promise<Outgoing> {
-      const { roomId, agentId, messageId } = request;
-      const answer = (filePaths: string[], error?: string): Outgoing => ({
+    async revert({ roomId, agentId, messageId, filePaths, repoPath, runId, callId }: RevertRequest): Promise<Outgoing> {
+      const answer = (reverted: string[], error?: string): Outgoing => ({
         event: 'worker:files-reverted',
-        payload: { roomId, agentId, filePaths, messageId, ...(error && { error }) },
+        payload: { roomId, agentId, filePaths: reverted, messageId, ...(error && { error }) },
       });
-      if (!Array.isArray(request.filePaths)) return answer([], 'No files were named');
-      log.warn(`  ↺ Revert requested for ${request.filePaths.length} file(s) in room ${roomId}`);
-      const folder = request.repoPath || runs.revertRoot(roomId, agentId) || repoPathOverride;
-      if (!folder) {
-        return answer([], 'No local repo path for this room — run an agent once or reconnect the worker with a repo');
-      }
-      const checked = roots.allowed(folder);
-      if (!checked) return answer([], OUTSIDE_ROOTS);
+      const [path = 'the file'] = Array.isArray(filePaths) ? filePaths.map(String) : [];
+      log.warn(`  ↺ Revert requested for ${path} in room ${roomId}`);
       try {
-        const paths = request.filePaths.filter((path) => typeof path === 'string');
-        const { reverted, errors } = await revertFiles(checked, paths, request.expectedPatch);
-        return answer(reverted, errors.join('; '));
+        const name = (repoPath && resolveInRepo(repoPath, path)) || path;
+        if (!runId || !callId) {
+          throw new Error(`The workspace’s server is too old to take back a single edit of ${name}. Update it.`);
+        }
+        const edit = await loadEdit(editId(runId, callId));
+        if (!edit) throw new Error(`This machine no longer knows what ${name} held before this edit, so it stays.`);
+        if (!roots.allowed(dirname(edit.path))) throw new Error(`${edit.name}: ${OUTSIDE_ROOTS}`);
+        await revertEdit(edit);
+        return answer([edit.name]);
       } catch (error) {
         return answer([], messageOf(error));
       }

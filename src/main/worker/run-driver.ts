@@ -17,6 +17,7 @@ import { mountCursorProjectMcp } from './backends/cursor-mcp';
 import { getBackend } from './backends/index';
 import { placeOpencodeProvider } from './backends/opencode-config';
 import { opencodeSessionInDirectory, opencodeSupportsStandalone } from './backends/opencode-sessions';
+import type { RunEdits } from './edits/run-edits';
 import { type ExtraFolders, withFolders } from './gate-folders';
 import { createJsonLines } from './json-lines';
 import { agentRunEnv, killCli, spawnUserCli, whenEnded } from './process';
@@ -43,6 +44,8 @@ export interface AgentRunOptions {
   modelId: string;
   /** Gets every event in the order of the tool's output. */
   onEvent(event: AgentEvent): void;
+  /** Finds out what each edit has changed. */
+  edits?: RunEdits;
   sessionId?: string | null;
   /** The conversation is known to be one of this folder, which saves asking. */
   isSessionHere?: boolean;
@@ -111,7 +114,10 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       child = spawnUserCli(backend.command, args, { cwd: options.repoPath, env });
       endWithThisProcess(child);
       const events = withContextSize(backend, env, options.onEvent);
-      await follow(child, backend, events.emit).finally(events.drained);
+      const { edits } = options;
+      await follow(child, backend, env, events.emit, edits).finally(() =>
+        Promise.all([events.drained(), edits?.settled()]),
+      );
     } finally {
       child = undefined;
       await restore().catch((error: Error) => console.error(`[worker] ${error.message}`));
@@ -185,12 +191,20 @@ function isUnknownCommand(command: string, words: string): boolean {
 }
 
 /** Reads a tool's output to its end. */
-function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: AgentEvent) => void): Promise<void> {
+function follow(
+  child: ChildProcess,
+  backend: AgentBackend,
+  env: NodeJS.ProcessEnv,
+  onEvent: (event: AgentEvent) => void,
+  edits?: RunEdits,
+): Promise<void> {
   const context: StreamParseContext = {
     assistantBuf: { value: '' },
     thinkingBuf: { value: '' },
     gotTerminalEvent: { value: false },
     stderr: '',
+    env,
+    edits: new Map(),
   };
   let heldEndReleased = false;
   let leaving: NodeJS.Timeout | undefined;
@@ -198,6 +212,7 @@ function follow(child: ChildProcess, backend: AgentBackend, onEvent: (event: Age
   function pass(events: AgentEvent[]): void {
     for (const event of events) {
       if (event.kind === 'tool_start') context.thinkingBuf.value = '';
+      edits?.follow(event, context.edits);
       if (event.kind === 'error') leaving ??= setTimeout(killCli, LEAVE_AFTER_ERROR_MS, child);
       onEvent(event);
     }

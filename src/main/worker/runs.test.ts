@@ -6,6 +6,7 @@ import { createStandInHome, type StandInHome } from '../../../test/stand-in-home
 import type { AgentBackendKind, AgentEvent, WorkerFileDiff } from '../../common/worker';
 import type { Outgoing } from './outgoing-queue';
 import { createRuns } from './runs';
+import { writeFiles } from './testing/git-fixture';
 import { WorkRoots } from './work-roots';
 
 let home: StandInHome;
@@ -37,17 +38,28 @@ function playRecorded(command: string, recorded: string) {
     command,
     `cat ../part0; printf 'hello world\\nsecond line\\n' > hello.txt
      cat ../part1; while [ ! -e ../written-seen ]; do sleep 0.02; done; printf 'good morning world\\nsecond line\\n' > hello.txt
-     cat ../part2`,
+     note-session; cat ../part2`,
   );
 }
 
+/** Codex prints only which file it has changed, and writes the rest down in its session. */
+function writeCodexSession(): void {
+  const id = '01a2b0f0-9707-7511-a3c8-fbb4fe45e7e5';
+  const unified_diff = '@@ -1,2 +1,2 @@\n-hello world\n+good morning world\n second line\n';
+  const changes = { [join(folder, 'hello.txt')]: { type: 'update', unified_diff, move_path: null } };
+  const line = { type: 'event_msg', payload: { type: 'patch_apply_end', changes, status: 'completed' } };
+  writeFiles(home.path, { 'line.json': `${JSON.stringify(line)}\n`, '.codex/sessions/2026/12/27/.keep': '' });
+  home.program('note-session', `cp ~/line.json ~/.codex/sessions/2026/12/27/rollout-2026-12-27-${id}.jsonl`);
+}
+
 it.each<[AgentBackendKind, string, string, string[]]>([
-  ['cursor', 'cursor', 'cursor', ['hello world', 'good morning world']],
-  ['claude-code', 'claude', 'claude', ['hello world', 'good morning world']],
+  ['cursor', 'cursor', 'cursor', ['+hello world+second line', '-hello world+good morning world']],
+  ['claude-code', 'claude', 'claude', ['+hello world+second line', '-hello world+good morning world']],
   // Codex wrote the file by a command.
-  ['codex', 'codex', 'codex', ['good morning world']],
-  ['opencode', 'opencode', 'opencode', ['hello world', 'good morning world']],
-])("%s: each edit comes with the repository's diff", async (backend, command, recorded, expected) => {
+  ['codex', 'codex', 'codex', ['-hello world+good morning world']],
+  ['opencode', 'opencode', 'opencode', ['+hello world+second line', '-hello world+good morning world']],
+])('%s: each edit comes with its own change', async (backend, command, recorded, expected) => {
+  writeCodexSession();
   playRecorded(command, recorded);
   const sent: Outgoing[] = [];
   const runs = createRuns({
@@ -61,17 +73,18 @@ it.each<[AgentBackendKind, string, string, string[]]>([
     },
     onChange: silent,
   });
-  await runs.start({ roomId: 'r1', prompt: 'Write a greeting file', repoPath: folder, backend });
+  await runs.start({ roomId: 'r1', runId: 'run1', prompt: 'Write a greeting file', repoPath: folder, backend });
 
   const events = sent.flatMap(({ event, payload }) => (event === 'worker:agent-event' ? [payload.event] : []));
   const diffs = sent.flatMap(({ event, payload }) => (event === 'worker:file-diff' ? [payload as WorkerFileDiff] : []));
-  const patch = (line: string) =>
-    expect.stringMatching(new RegExp(`--- /dev/null\\n\\+\\+\\+ b/hello.txt\\n.*\\n\\+${line}\\n`));
-  const edits = events.filter((event): event is AgentEvent & { kind: 'tool_done' } => 'diffPatch' in event);
-  expect(edits.map(({ diffPatch }) => diffPatch)).toEqual(expected.map(patch));
-  // After each edit, and once more for the file when the run has ended.
-  expect(diffs.map((diff) => diff.patch)).toEqual([...expected, expected.at(-1)!].map(patch));
-  expect(diffs.at(-1)).toMatchObject({ callId: edits.at(-1)!.callId, toolName: 'edit' });
+  const edits = events.filter((event) => event.kind === 'tool_done' && event.diffPatch !== undefined);
+  const changed = (patch: string) =>
+    patch
+      .split('\n')
+      .filter((line) => /^[+-](?!\+\+ |-- )/.test(line))
+      .join('');
+  expect(diffs.map(({ patch }) => changed(patch))).toEqual(expected);
+  expect(edits).toMatchObject(diffs.map(({ callId, patch }) => ({ callId, diffPatch: patch, canRevert: true })));
   expect(events.at(-1)).toMatchObject({ kind: 'done', result: expect.stringContaining('Done. I wrote **hello.txt**') });
   expect(runs.list()).toEqual([]);
 });

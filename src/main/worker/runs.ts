@@ -5,20 +5,17 @@ import { AGENT_BACKENDS } from '../../common/agent-tools';
 import type { FailureCode } from '../../common/failure-codes';
 import { isObject } from '../../common/json-record';
 import type { ActiveRun, AgentEvent } from '../../common/worker';
-import { watchAddedFiles } from './added-files';
 import { ATTACHMENT_DIR, writeWorkerAttachments } from './attachments';
-import { isEditTool } from './events/edit-diffs';
+import { editId } from './edits/edit-store';
+import { type RunEdits, trackEdits } from './edits/run-edits';
 import type { ExtraFolders } from './gate-folders';
 import type { Outgoing } from './outgoing-queue';
 import { posixShellQuote } from './process';
 import { secretsOfEnv } from './redact';
-import { getFileDiff } from './reverts';
 import { runAgentWithHandle } from './run-driver';
 import type { WorkRoots } from './work-roots';
 import type { WorkerLogger } from './worker-logger';
 
-/** An edit may still be on its way to the disk when the tool reports it. */
-const DIFF_WAIT_MS = 120;
 /** How long the next run of a seat waits for the tool of a run that has already told its end. */
 const LEAVE_TIMEOUT_MS = 5000;
 /** Linux takes no longer argument than 128 KB, Windows no longer command line than 32 KB, its command files 8 KB. */
@@ -75,10 +72,8 @@ type RunRequest = z.output<typeof runPrompt>;
 /** Whose words an event or a diff is. */
 type Speaker = Pick<RunRequest, 'roomId' | 'agentId' | 'runId'>;
 
-/** One accepted run. It lives until its tool has ended and its last diffs are sent, or until it is aborted. */
+/** One accepted run. It lives until its tool has ended, or until it is aborted. */
 interface RunState extends Speaker {
-  /** The call that edited each file last, in the order of the files' first edits. */
-  editedPaths: Map<string, string>;
   /** The file that a running call named at its start. */
   pendingCallPaths: Map<string, string>;
   /** What lets the run's tools into the server; worthless once it has ended. */
@@ -114,7 +109,6 @@ export function createRuns(options: {
   const activeRuns = new Map<string, RunState>();
   /** The keys that runs were given. They stay valid, and may stand in a file that somebody opens later. */
   const keys = new Set<string>();
-  const revertRootByRunKey = new Map<string, string>();
   const lastSessionByAgent = new Map<string, { sessionId: string; backend: string; cwd: string }>();
 
   const sendEvent = ({ roomId, agentId, runId }: Speaker, event: AgentEvent) =>
@@ -162,7 +156,6 @@ export function createRuns(options: {
 
     const run: RunState = {
       ...seat,
-      editedPaths: new Map(),
       pendingCallPaths: new Map(),
       tokens: tokensOf(request),
       emittedTerminal: false,
@@ -173,7 +166,6 @@ export function createRuns(options: {
     };
     for (const secret of secretsOfEnv(request.env)) keys.add(secret);
     activeRuns.set(key, run);
-    revertRootByRunKey.set(key, repoPath);
     onChange();
 
     if (earlier) {
@@ -204,7 +196,9 @@ export function createRuns(options: {
     const last = lastSessionByAgent.get(key);
     const lastSession = last?.backend === backend && last.cwd === cwd ? last.sessionId : null;
     const sessionId = request.sessionId ?? lastSession;
-    const noteWritten = watchAddedFiles(cwd);
+    // A server that gives its runs no name has no way to ask for an edit either.
+    const runName = runId ?? randomUUID();
+    const edits = trackEdits(cwd, (callId) => editId(runName, callId));
     let handled = Promise.resolve();
     const handle = runAgentWithHandle({
       repoPath: cwd,
@@ -218,12 +212,13 @@ export function createRuns(options: {
       runEnv: request.env,
       gate: request.gate,
       gateFolders: options.gateFolders,
+      edits,
       onEvent: (event) => {
         if (event.kind === 'session' && event.sessionId && !run.aborted) {
           lastSessionByAgent.set(key, { sessionId: event.sessionId, backend, cwd });
         }
         handled = handled
-          .then(() => handleEvent(run, cwd, event, noteWritten))
+          .then(() => handleEvent(run, event, edits))
           .catch((error) => log.error(`  ✗ Event handler: ${messageOf(error)}`));
       },
     });
@@ -232,7 +227,6 @@ export function createRuns(options: {
     try {
       await handle.promise;
       await handled;
-      await sendLastDiffs(run, cwd);
       finishRun(run, { kind: 'done', result: '' });
     } catch (error) {
       await handled;
@@ -256,12 +250,7 @@ export function createRuns(options: {
     log.detail(`Prompt: ${prompt.slice(0, 100)}${prompt.length > 100 ? '…' : ''}`);
   }
 
-  async function handleEvent(
-    run: RunState,
-    cwd: string,
-    event: AgentEvent,
-    noteWritten: (path: string) => Promise<void>,
-  ): Promise<void> {
+  async function handleEvent(run: RunState, event: AgentEvent, edits: RunEdits): Promise<void> {
     if (run.aborted) return;
     let outgoing = event;
     switch (event.kind) {
@@ -273,19 +262,11 @@ export function createRuns(options: {
         const path = event.path || run.pendingCallPaths.get(event.callId);
         run.pendingCallPaths.delete(event.callId);
         log.success(`  ✓ ${event.name} ${path || firstWords(event.detail)}`);
-        if (!isEditTool(event.name) || !path || !event.callId) break;
-        outgoing = { ...event, path };
-        // git's diff would show earlier changes of the file as the work of a failed edit.
-        if (event.isError) break;
-        run.editedPaths.set(path, event.callId);
-        await delay(DIFF_WAIT_MS);
-        const noted = noteWritten(path).catch(() => {});
-        const patch = (await getFileDiff(cwd, path).catch(() => '')) || event.diffPatch?.trim() || '';
-        await noted;
+        const edit = await edits.take(event.callId);
         if (run.aborted) return;
-        if (!patch) break;
-        outgoing = { ...event, path, diffPatch: patch };
-        sendDiff(run, event.callId, event.name || 'edit', path, patch);
+        if (!path || !edit) break;
+        outgoing = { ...event, path, diffPatch: undefined, ...edit };
+        if (edit.diffPatch) sendDiff(run, event.callId, event.name || 'edit', path, edit.diffPatch);
         break;
       }
       case 'assistant_final':
@@ -310,14 +291,6 @@ export function createRuns(options: {
   function sendDiff(run: RunState, callId: string, toolName: string, path: string, patch: string) {
     const { roomId, agentId, runId } = run;
     send({ event: 'worker:file-diff', payload: { roomId, agentId, runId, callId, toolName, path, patch } });
-  }
-
-  async function sendLastDiffs(run: RunState, cwd: string): Promise<void> {
-    for (const [path, callId] of run.editedPaths) {
-      const patch = await getFileDiff(cwd, path).catch(() => '');
-      if (run.aborted) return;
-      if (patch) sendDiff(run, callId, 'edit', path, patch);
-    }
   }
 
   function finishRun(run: RunState, terminal: AgentEvent): void {
@@ -368,9 +341,6 @@ export function createRuns(options: {
     set limit(value: number) {
       limit = value;
     },
-
-    /** The repository folder of the seat's latest run. */
-    revertRoot: (roomId: string, agentId?: string) => revertRootByRunKey.get(makeRunKey(roomId, agentId)),
   };
 }
 

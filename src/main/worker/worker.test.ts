@@ -191,7 +191,7 @@ describe('the machine', () => {
 });
 
 describe('a run', () => {
-  it("tells the repository's diff of an edit, keeps attachments out of commits and resumes the conversation", async () => {
+  it('tells the change of an edit and takes it back, keeps attachments out of commits and resumes the conversation', async () => {
     execFileSync('git', ['init', '-q'], { cwd: folder });
     const edit = { type: 'tool_use', id: 't1', name: 'Write', input: { file_path: `${folder}/a.txt`, content: 'x' } };
     home.program(
@@ -205,12 +205,12 @@ describe('a run', () => {
     );
     await connect();
     const data = Buffer.from('from the note\n').toString('base64');
-    run({ attachments: [{ relPath: '.plove-uploads/note', data }] });
-    await untilHeard('worker:file-diff', 2);
+    run({ runId: 'run1', attachments: [{ relPath: '.plove-uploads/note', data }] });
+    await untilDone();
     const kinds = heard
       .filter(({ event }) => /agent-event|file-diff/.test(event))
       .map(({ event, payload }) => (event === 'worker:file-diff' ? 'diff' : (payload.event as AgentEvent).kind));
-    expect(kinds).toEqual(['session', 'tool_start', 'diff', 'tool_done', 'done', 'diff']);
+    expect(kinds).toEqual(['session', 'tool_start', 'diff', 'tool_done', 'done']);
     expect(heard.find(({ event }) => event === 'worker:file-diff')!.payload).toMatchObject({
       roomId: 'r1',
       agentId: 'a1',
@@ -233,7 +233,8 @@ describe('a run', () => {
     expect(calls.map((call) => /--resume (\S+)/.exec(call)?.[1])).toEqual([undefined, 's1', undefined]);
 
     const revert = { roomId: 'r1', agentId: 'a1', messageId: 'q1', filePaths: [`${folder}/a.txt`] };
-    expect(await ask('worker:revert-files', revert)).toMatchObject({ filePaths: ['a.txt'] });
+    const call = { runId: 'run1', callId: 't1' };
+    expect(await ask('worker:revert-files', { ...revert, ...call })).toMatchObject({ filePaths: ['a.txt'] });
     expect(status()).toBe('');
   });
 
@@ -432,18 +433,15 @@ it('answers requests, and failures in a sentence', async () => {
     requestId: 'q1',
     error: 'Unknown git action',
   });
-  const revert = { roomId: 'r1', agentId: 'a1', messageId: 'q1', filePaths: ['a.txt', '.git'] };
+  const revert = { roomId: 'r1', agentId: 'a1', messageId: 'q1', filePaths: ['a.txt'], repoPath: folder };
+  // An early server asks for whole files: nothing tells whose lines those hold.
   expect(await ask('worker:revert-files', revert)).toMatchObject({
     filePaths: [],
-    error: expect.stringMatching(/^No local repo path for this room/),
+    error: expect.stringMatching(/too old .* a\.txt/),
   });
-  expect(await ask('worker:revert-files', { ...revert, repoPath: home.path })).toMatchObject({ error: outside });
-  expect(await ask('worker:revert-files', { ...revert, repoPath: folder })).toEqual({
-    roomId: 'r1',
-    agentId: 'a1',
-    messageId: 'q1',
+  expect(await ask('worker:revert-files', { ...revert, runId: 'gone', callId: 't1' })).toMatchObject({
     filePaths: [],
-    error: expect.stringMatching(/^Failed to revert a\.txt: .*; Failed to revert \.git: /),
+    error: expect.stringMatching(/no longer knows what a\.txt held/),
   });
   expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('hello');
 });

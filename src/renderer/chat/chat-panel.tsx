@@ -151,7 +151,9 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
       onApprovePlan: (...plan) => latest.current.onApprovePlan?.(...plan),
       onDismissPlan: (id) => latest.current.onDismissPlan?.(id),
       onAnswerQuestions: canAnswer ? (...answer) => latest.current.onAnswerQuestions?.(...answer) : undefined,
-      onRevertMessage: canRevert ? (...call) => latest.current.onRevertMessage?.(...call) : undefined,
+      onRevertMessage: canRevert
+        ? async (...call) => (await latest.current.onRevertMessage?.(...call)) ?? null
+        : undefined,
     };
   }, [agents, roomId, orgId, agentBusy, canApprovePlan, avatarFor, drawApproval, canAnswer, canRevert]);
 }

@@ -109,6 +109,7 @@ const agentEvent = z.discriminatedUnion('kind', [
     ...call,
     isError: z.literal(true).optional(),
     diffPatch: longText.optional(),
+    canRevert: z.literal(true).optional(),
   }),
   record<Event<'status'>>({ kind: z.literal('status'), text }),
   record<Event<'gap'>>({ kind: z.literal('gap') }),

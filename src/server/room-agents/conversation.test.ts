@@ -346,57 +346,47 @@ test('a long history comes in steps, for the room and for each agent', async () 
   expect(body.summary).toMatch(/^# Session\n\n\*\*Sage\*\* · [\d-]+ [\d:]+\n\nOld 0\n/);
 });
 
-test('an edit is put back on its machine once, and stays as it is when that fails', async () => {
+test('an edit is taken back by its machine, and alone; a refusal answers whoever asked', async () => {
   const [window, viewer] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
   await owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role: 'viewer' });
   const run = await instruct(window, 'Edit it');
-  const call = { callId: '1', name: 'Edit', path: '/work/project/a.ts' };
-  const diffPatch = 'diff --git a/a.ts b/a.ts\n-a\n+b';
-  const earlier = (callId: string, path: string) =>
+  const edit = (callId: string, more: object = { canRevert: true }) =>
     ({
       kind: 'tool_done',
       callId,
       name: 'Edit',
-      path,
+      path: `${run.repoPath}/a.ts`,
       detail: 'ok',
-      diffPatch: `diff --git a/${path} b/${path}\n-a`,
+      diffPatch: `diff --git a/a.ts b/a.ts\n+${callId}`,
+      ...more,
     }) as const;
-  machine.say(
-    run,
-    earlier('2', 'a.ts'),
-    earlier('3', 'b.ts'),
-    { kind: 'tool_start', ...call, detail: 'a.ts' },
-    { kind: 'tool_done', ...call, detail: 'ok', diffPatch },
-    DONE,
-  );
+  machine.say(run, edit('1'), edit('2'), edit('3'), edit('unknown', {}), DONE);
   await idle(window);
-  const messageId = window.messages[3]!.id;
-  const change = { roomId, messageId, agentId };
+  const edits = window.messages.filter(({ role }) => role === 'tool');
+  const revert = (at: number, { socket } = window) =>
+    new Promise((resolve) => socket.emit('revert-changes', { roomId, agentId, messageId: edits[at]!.id }, resolve));
   const answer = (outcome: { error?: string; filePaths?: string[] } = {}) =>
     machine.socket.once('worker:revert-files', (asked) => {
-      expect(asked).toEqual({
-        roomId,
-        agentId,
-        messageId,
-        filePaths: [call.path],
-        repoPath: run.repoPath,
-        expectedPatch: diffPatch,
-      });
+      expect(asked).toMatchObject({ runId: run.runId, callId: '2', filePaths: [`${run.repoPath}/a.ts`] });
       machine.socket.emit('worker:files-reverted', { ...asked, ...outcome });
     });
-  viewer.socket.emit('revert-changes', change);
-  await vi.waitFor(() => expect(viewer.errors).toEqual(['Viewers can’t message agents.']));
-  answer({ error: 'a.ts has changed since' });
-  window.socket.emit('revert-changes', change);
-  await vi.waitFor(() => expect(window.errors).toEqual(['a.ts has changed since']));
-  answer({ filePaths: [] });
-  window.socket.emit('revert-changes', change);
-  await vi.waitFor(() => expect(window.errors.at(-1)).toMatch(/^Nothing was put back/));
+  expect(await revert(1, viewer)).toBe('Viewers can’t message agents.');
+  expect(await revert(3)).toMatch(/^This edit of a\.ts can’t be taken back/);
+  answer({ filePaths: [], error: 'a.ts was changed since' });
+  expect(await revert(1)).toBe('a.ts was changed since');
   answer();
-  window.socket.emit('revert-changes', change);
-  await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId }));
-  const calls = (await enter(owner, roomId)).messages.slice(1);
-  expect(calls.map(({ reverted }) => reverted)).toEqual([true, undefined, true]);
-  window.socket.emit('revert-changes', change);
-  await vi.waitFor(() => expect(window.errors.at(-1)).toBe('That change was put back already.'));
+  expect(await revert(1)).toBeNull();
+  await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId: edits[1]!.id }));
+  const calls = (await enter(owner, roomId)).messages.filter(({ role }) => role === 'tool');
+  expect(calls.map(({ reverted }) => reverted)).toEqual([undefined, true, undefined, undefined]);
+  expect(await revert(1)).toMatch(/a\.ts was taken back already/);
+
+  // The machine was offline, and answers when nobody waits any more.
+  const late = { roomId, agentId, messageId: edits[0]!.id, filePaths: ['a.ts'] };
+  machine.socket.emit('worker:files-reverted', late);
+  await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId: late.messageId }));
+  expect([window.errors, window.statuses[agentId]]).toEqual([[], 'idle']);
+  // Early pages ask for no answer.
+  window.socket.emit('revert-changes', { roomId, agentId, messageId: edits[3]!.id });
+  await vi.waitFor(() => expect(window.errors).toEqual([expect.stringMatching(/a\.ts can’t be taken back/)]));
 });

@@ -5,6 +5,7 @@ import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
 import { afterWork, integrateAgent, settleIntegrations } from './integrate';
 import { rememberCommand } from './memory';
+import { serveReverts } from './reverts';
 import { roomAgentRoutes } from './routes';
 import { teamTools } from './tools';
 
@@ -16,6 +17,7 @@ export const roomAgents: Feature = {
     serveRoomRuns(ctx);
     roomTools(ctx).push(teamTools(ctx), questionTools(ctx));
     settleIntegrations(ctx);
+    serveReverts(ctx);
     workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
     chatCommands(ctx).set('integrate', {
       anytime: false,

@@ -12,35 +12,38 @@ import { runById } from '../runs/run';
 import { refreshDiff } from './diffs';
 
 const ANSWER_MS = 60_000;
-const NOTHING_REVERTED = 'Nothing was put back: the file lies outside the agent’s folder.';
 
 /** The reverts that machines are at, by the message that each belongs to. */
 const underWay = perServer((ctx) => {
   const waiting = new Map<string, (error: string | undefined) => void>();
-  machineLink(ctx).events.on('files-reverted', (machineId, { messageId, filePaths, error }) =>
-    waiting.get(`${machineId}/${messageId}`)?.(error || (filePaths.length === 0 ? NOTHING_REVERTED : undefined)),
-  );
+  machineLink(ctx).events.on('files-reverted', (machineId, { messageId, roomId, filePaths, error }) => {
+    const isReverted = !error && filePaths.length > 0;
+    // Also when nobody waits any more: a machine that was offline answers once it is back.
+    if (isReverted) markReverted(ctx, machineId, roomId, messageId);
+    waiting.get(`${machineId}/${messageId}`)?.(isReverted ? undefined : error || 'Nothing was taken back.');
+  });
   return waiting;
 });
 
-const fileHeaderOf = (patch: string) => /^diff --git .*/.exec(patch)?.[0];
+/** Has the answers of machines heard from the start of the server on. */
+export const serveReverts = (ctx: ServerContext) => void underWay(ctx);
 
-/** The run's edits of one file. A diff counts from the last commit, so a revert takes all of them back. */
-function editsOfFile({ db }: ServerContext, runId: string, path: string, patch: string): string[] {
-  // Calls may name the file by different paths; git always names it alike.
-  const header = fileHeaderOf(patch);
-  return db
-    .prepare<[string], { id: string; path: string; start: string }>(
-      `SELECT id, path, substr(body ->> 'diffPatch', 1, 2000) AS start FROM messages
-       WHERE run_id = ? AND path IS NOT NULL AND body ->> 'status' = 'done' AND start IS NOT NULL
-       AND body ->> 'reverted' IS NULL ORDER BY ts`,
-    )
-    .all(runId)
-    .filter((edit) => edit.path === path || (header !== undefined && fileHeaderOf(edit.start) === header))
-    .map(({ id }) => id);
+function markReverted(ctx: ServerContext, machineId: string, roomId: string, messageId: string): void {
+  const found = messageIn(ctx.db, roomId, messageId);
+  const run = found?.run_id ? runById(ctx.db, found.run_id) : undefined;
+  if (!found || run?.machine_id !== machineId || found.message.reverted) return;
+  transaction(ctx, () => {
+    saveMessage(ctx, { ...found.message, reverted: true });
+    afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('changes-reverted', { messageId }));
+  });
+  refreshDiff(ctx, roomId, run.agent_id, 0);
 }
 
-/** Puts back what the diff of one tool call shows, and nothing else. */
+/** What people know a file by. */
+const nameIn = (folder: string, path: string) =>
+  path.startsWith(folder) ? path.slice(folder.length).replace(/^[/\\]/, '') : path;
+
+/** Takes back what one tool call has changed, and nothing else. */
 export async function revertChanges(
   ctx: ServerContext,
   person: Person,
@@ -54,22 +57,27 @@ export async function revertChanges(
   if (!found || !agentId || !run) throw notFound('That change doesn’t exist any more.');
   const access = requireRoomRole(db, person, roomId, 'direct', agentId);
   requireActive(access);
-  const { message, path } = found;
-  if (message.status !== 'done' || !message.diffPatch || !path) throw conflict('There is nothing to put back.');
-  if (message.reverted) throw conflict('That change was put back already.');
+  const { message, path, call_id: callId } = found;
+  if (message.status !== 'done' || !message.diffPatch || !path || !callId)
+    throw conflict('There is nothing to take back.');
+  const name = nameIn(run.folder, path);
+  if (message.reverted) throw conflict(`This edit of ${name} was taken back already.`);
+  if (!message.canRevert) {
+    const reason = 'its diff may hold other people’s lines too';
+    throw conflict(`This edit of ${name} can’t be taken back by itself: ${reason}.`);
+  }
   const seat = seatOf(db, roomId, agentId);
   seatMachine(db, seat, access.room);
   if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, access.room.org_id);
 
-  const edits = editsOfFile(ctx, run.id, path, message.diffPatch);
   const waiting = underWay(ctx);
   const key = `${run.machine_id}/${messageId}`;
-  if (waiting.has(key)) throw conflict('That change is being put back.');
+  if (waiting.has(key)) throw conflict(`This edit of ${name} is being taken back.`);
   const error = await new Promise<string | undefined>((done) => {
     const timer = setTimeout(
       done,
       ANSWER_MS,
-      'The machine didn’t answer in time. Look at the files before you try again.',
+      `The machine didn’t answer in time. Look at ${name} before you try again.`,
     );
     waiting.set(key, (answer) => {
       clearTimeout(timer);
@@ -78,23 +86,14 @@ export async function revertChanges(
     const isSent = machineLink(ctx).send(run.machine_id, 'worker:revert-files', {
       roomId,
       agentId,
-      filePaths: [path],
       messageId,
+      runId: run.id,
+      callId,
+      filePaths: [path],
       repoPath: run.folder,
       expectedPatch: message.diffPatch,
     });
-    if (!isSent) waiting.get(key)!('The agent’s machine is offline.');
+    if (!isSent) waiting.get(key)!(`${name} stays as it is: the agent’s machine is offline.`);
   }).finally(() => waiting.delete(key));
   if (error) throw new Failure(409, error);
-
-  transaction(ctx, () => {
-    for (const id of edits) {
-      // The latest state: more may have happened to it meanwhile.
-      const edit = messageIn(db, roomId, id);
-      if (!edit) continue;
-      saveMessage(ctx, { ...edit.message, reverted: true });
-      afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('changes-reverted', { messageId: id }));
-    }
-  });
-  refreshDiff(ctx, roomId, agentId, 0);
 }

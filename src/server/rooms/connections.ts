@@ -24,8 +24,9 @@ export const roomSocketHandlers = perServer<Connect[]>(() => []);
 export const onRoomConnection = (ctx: ServerContext, connect: Connect) => void roomSocketHandlers(ctx).push(connect);
 
 /**
- * Answers an event of a page. What can't be read is dropped; a refusal reaches its sender as a sentence. Arguments that
- * a page leaves out at the end count like those that it sends as null.
+ * Answers an event of a page. What can't be read is dropped; a refusal reaches its sender as a sentence: in the answer
+ * if the page asks for one, which is null when all went well, else as an event of its own. Arguments that a page leaves
+ * out at the end count like those that it sends as null.
  */
 export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
   { socket }: RoomConnection,
@@ -35,6 +36,7 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
 ): void {
   const schema = z.tuple(args as [z.ZodType]);
   (socket as unknown as Socket).on(event, async (...sent: unknown[]) => {
+    const answer = typeof sent.at(-1) === 'function' ? (sent.pop() as (refusal: string | null) => void) : null;
     const read = parseLimited(
       schema,
       args.map((_, index) => sent[index] ?? null),
@@ -43,8 +45,10 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
     try {
       if (!read.success) throw badInput(read.error.issues[0]!.message);
       await handle(...(read.data as unknown as z.output<z.ZodTuple<Args, null>>));
+      answer?.(null);
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);
+      if (answer) return answer(sentenceFor(error));
       const code = error instanceof Failure ? error.code : undefined;
       socket.emit('error', sentenceFor(error), event, ...(code ? [code] : []));
     }

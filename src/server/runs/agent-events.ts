@@ -4,7 +4,7 @@ import type { ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { type LiveRun, liveRunOn } from './live-run';
-import { changeMessage, newMessageId } from './messages';
+import { newMessageId } from './messages';
 import { latestRunOf, type RunEnd, runById, runOrigins } from './run';
 import { acknowledge, applyChange, endRun, runTransaction, saveProgress, scheduleBatch } from './save-run';
 import { transcribe } from './transcribe';
@@ -27,19 +27,12 @@ export function receiveAgentEvents(ctx: ServerContext): void {
     if (!run.batch) acknowledge(run);
   });
 
-  events.on('file-diff', (machineId, { roomId, agentId, runId, callId, patch }, ack) => {
+  events.on('file-diff', (machineId, { roomId, agentId, runId }, ack) => {
     const row = runId ? runById(db, runId) : latestRunOf(db, roomId, agentId);
     if (row?.machine_id !== machineId || row.room_id !== roomId || row.agent_id !== agentId) return ack();
-    const call = db
-      .prepare<string[], { id: string; patch: string | null }>(
-        "SELECT id, json_extract(body, '$.diffPatch') AS patch FROM messages WHERE run_id = ? AND call_id = ?",
-      )
-      .get(row.id, callId);
-    transaction(ctx, () => {
-      // The end of the call mostly brought it already.
-      if (call && call.patch !== patch) changeMessage(ctx, call.id, { diffPatch: patch });
-      runOrigins(ctx).get(row.origin)?.onEvent(row, { kind: 'edit' });
-    });
+    // What the call changed came with its end. Early workers send a diff once more after the run, with whatever people
+    // have written in the file meanwhile.
+    transaction(ctx, () => runOrigins(ctx).get(row.origin)?.onEvent(row, { kind: 'edit' }));
     ack();
   });
 }

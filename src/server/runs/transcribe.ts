@@ -197,7 +197,7 @@ function startCall(transcript: Transcript, event: ToolEvent, newId: () => string
 }
 
 function endCall(transcript: Transcript, event: Extract<ToolEvent, { kind: 'tool_done' }>, newId: () => string) {
-  const { name, path, diffPatch } = event;
+  const { name, path, diffPatch, canRevert = false } = event;
   const key = keyOf(transcript, event);
   const begun = key === undefined ? startCall(transcript, { ...event, kind: 'tool_start', detail: name }, newId) : [];
   const call = transcript.calls.get(key ?? keyOf(transcript, event)!)!;
@@ -208,7 +208,7 @@ function endCall(transcript: Transcript, event: Extract<ToolEvent, { kind: 'tool
     ...toolFields(event),
     content: mergeToolStartAndResult(name, start, event.detail),
     status: event.isError ? 'error' : 'done',
-    ...(diffPatch && { diffPatch }),
+    ...(diffPatch && { diffPatch, canRevert }),
   };
   return [...begun, { messageId: call.messageId, fields, path }, ...askPeople(call, event, newId)];
 }

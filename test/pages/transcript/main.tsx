@@ -25,7 +25,10 @@ const actions = {
   loadOlderHistory: record('loadOlderHistory'),
   onApprovePlan: record('onApprovePlan'),
   onDismissPlan: record('onDismissPlan'),
-  onRevertMessage: record('onRevertMessage'),
+  onRevertMessage: async (...call: unknown[]) => {
+    record('onRevertMessage')(...call);
+    return null;
+  },
   onAnswerQuestions: record('onAnswerQuestions'),
 };
 

@@ -13,6 +13,7 @@ import { isTodoTool, todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus, SUMMING_UP } from '../events/waiting-status';
+import { claudeEdit } from './claude-edits';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { writePrivateFile } from './private-file';
 
@@ -133,7 +134,7 @@ export class ClaudeCodeBackend implements AgentBackend {
       case 'assistant':
         return this.parseAssistant(line, context);
       case 'user':
-        return messageContent(line).flatMap((block) => this.parseToolResult(block));
+        return this.parseToolResults(line, context);
       case 'error': {
         context.gotTerminalEvent.value = true;
         const told = [line.error, line.message, line.result, context.stderr];
@@ -298,7 +299,7 @@ export class ClaudeCodeBackend implements AgentBackend {
     const known = this.pendingTools.get(callId);
     const args = hasKeys(given) ? given : known?.args;
     const name = known?.name || givenName;
-    const path = toolPath(given) ?? known?.path;
+    const path = toolPath(given) ?? firstText(given ?? {}, ['notebook_path']) ?? known?.path;
     this.pendingTools.set(callId, { name, path, args });
     if (known && (hasKeys(known.args) || !hasKeys(given))) return [];
     const extras = toolExtras(name, args);
@@ -306,8 +307,16 @@ export class ClaudeCodeBackend implements AgentBackend {
     return [{ kind: 'tool_start', callId, name: shownName(name, extras), detail, ...(path && { path }), ...extras }];
   }
 
+  private parseToolResults(line: JsonRecord, { edits }: StreamParseContext): AgentEvent[] {
+    const results = messageContent(line).filter(({ type }) => type === 'tool_result');
+    // It stands beside the message, so it must be clear whose it is.
+    const edit = results.length === 1 ? claudeEdit(line.tool_use_result) : undefined;
+    if (edit) edits.set(asText(results[0]!.tool_use_id), () => edit);
+    return results.flatMap((block) => this.parseToolResult(block));
+  }
+
   private parseToolResult(block: JsonRecord): AgentEvent[] {
-    const callId = block.type === 'tool_result' ? asText(block.tool_use_id) : '';
+    const callId = asText(block.tool_use_id);
     if (!callId) return [];
     const { name, args, path } = this.pendingTools.get(callId) ?? { name: 'tool' };
     this.pendingTools.delete(callId);

@@ -19,11 +19,18 @@ async function readTail(path: string): Promise<string> {
   }
 }
 
+/** The file in which Codex writes a thread down. */
+export async function findSessionFile(threadId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const sessions = join(env.CODEX_HOME || join(env.HOME || homedir(), '.codex'), 'sessions');
+  const names = await readdir(sessions, { recursive: true }).catch(() => []);
+  const name = names.find((each) => each.endsWith(`-${threadId}.jsonl`));
+  return name && join(sessions, name);
+}
+
 /** The size of a thread's last model call. Codex prints only sums; its session file has each call. */
 export async function readCodexContext(threadId: string, env: NodeJS.ProcessEnv): Promise<ContextSize> {
-  const sessions = join(env.CODEX_HOME || join(env.HOME || homedir(), '.codex'), 'sessions');
-  const file = (await readdir(sessions, { recursive: true })).find((name) => name.endsWith(`-${threadId}.jsonl`));
-  const lines = file ? (await readTail(join(sessions, file))).split('\n') : [];
+  const file = await findSessionFile(threadId, env);
+  const lines = file ? (await readTail(file)).split('\n') : [];
   const counted = lines.findLast((line) => line.includes('"token_count"') && line.includes('"last_token_usage"'));
   const info = asRecord(counted && JSON.parse(counted).payload?.info);
   const contextWindowTokens = asCount(info?.model_context_window);

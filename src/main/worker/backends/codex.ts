@@ -3,12 +3,14 @@ import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { fileCallId } from '../events/edit-diffs';
 import { codexToolIntegration } from '../events/integrations';
 import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus } from '../events/waiting-status';
+import { CodexChanges } from './codex-changes';
 import { readCodexContext } from './codex-context';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
@@ -24,6 +26,7 @@ export class CodexBackend implements AgentBackend {
   readonly command = AGENT_TOOLS.codex.program;
 
   private threadId = '';
+  private changes: CodexChanges | undefined;
 
   buildArgs({ prompt, modelId, sessionId, mode, cwd, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
     const args = ['exec', '--json'];
@@ -63,6 +66,7 @@ export class CodexBackend implements AgentBackend {
       case 'thread.started': {
         const sessionId = asText(line.thread_id);
         this.threadId = sessionId;
+        this.changes = new CodexChanges(sessionId, context.env);
         return sessionId ? [{ kind: 'session', sessionId }] : [];
       }
       case 'error':
@@ -78,10 +82,18 @@ export class CodexBackend implements AgentBackend {
       case 'item.updated':
       case 'item.completed': {
         const item = asRecord(line.item);
-        return item ? parseItem(item, line.type, context) : [];
+        if (!item) return [];
+        if (item.type === 'file_change' && line.type === 'item.completed') this.noteEdits(item, context);
+        return parseItem(item, line.type, context);
       }
       default:
         return [];
+    }
+  }
+
+  private noteEdits(item: JsonRecord, { edits }: StreamParseContext): void {
+    for (const [n, path] of (pathsOf(item) ?? []).entries()) {
+      edits.set(fileCallId(asText(item.id), n), () => this.changes?.next(path));
     }
   }
 }
@@ -157,9 +169,8 @@ function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseConte
       return toolEvents(item, stage, call, args || tool, () => cut(mcpResultText(item) || args || 'Done'));
     }
     case 'file_change':
-      // One patch may change several files. Each is a call of its own, so that each has its diff and can be put back.
       return (pathsOf(item) ?? [undefined]).flatMap((path, n) => {
-        const call = { callId: n === 0 ? callId : `${callId}:${n}`, name: 'Edit', ...(path && { path }) };
+        const call = { callId: fileCallId(callId, n), name: 'Edit', ...(path && { path }) };
         const detail = typeof item.command === 'string' ? item.command : (path ?? 'Edit');
         return toolEvents(item, stage, call, detail, () => cut(detail));
       });

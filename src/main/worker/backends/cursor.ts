@@ -167,6 +167,7 @@ function toolCallEvents(line: JsonRecord, context: StreamParseContext): AgentEve
   const failure = toolResultError(result);
   const diffPatch =
     failure || isTodo ? '' : diffFromToolResult(result, path) || (isEditTool(name) ? diffFromToolArgs(name, args) : '');
+  if (!failure) noteEdit(callId, name, args, result, context);
   const done: AgentEvent = {
     kind: 'tool_done',
     callId,
@@ -177,11 +178,15 @@ function toolCallEvents(line: JsonRecord, context: StreamParseContext): AgentEve
     ...(diffPatch && { diffPatch }),
     ...extras,
   };
-  return name.toLowerCase() === 'task' ? [done, ...eventsFromTaskConversationSteps(callId, result)] : [done];
+  return name.toLowerCase() === 'task' ? [done, ...eventsFromTaskConversationSteps(callId, result, context)] : [done];
 }
 
 /** What a sub-agent did, told in one piece when it has finished. */
-function eventsFromTaskConversationSteps(parentCallId: string, result: unknown): AgentEvent[] {
+function eventsFromTaskConversationSteps(
+  parentCallId: string,
+  result: unknown,
+  context: StreamParseContext,
+): AgentEvent[] {
   const steps = unwrapToolResultPayload(result)?.conversationSteps;
   if (!Array.isArray(steps)) return [];
   let nested = 0;
@@ -195,16 +200,21 @@ function eventsFromTaskConversationSteps(parentCallId: string, result: unknown):
     }
     if (step.type !== 'toolCall' || !message) return [];
     const callId = firstText(message, ['id', 'toolCallId', 'call_id']) ?? `${parentCallId}:nested:${nested++}`;
-    return subAgentCall(callId, message);
+    return subAgentCall(callId, message, context);
   });
 }
 
-function subAgentCall(callId: string, { type, args: given, result }: JsonRecord): AgentEvent[] {
+function subAgentCall(
+  callId: string,
+  { type, args: given, result }: JsonRecord,
+  context: StreamParseContext,
+): AgentEvent[] {
   const name = asText(type) || 'tool';
   const args = asRecord(given);
   const started = startedCall(callId, name, args);
   const failure = toolResultError(result);
   const diffPatch = args && !started.todos && !failure ? diffFromToolEvent(name, args, result) : '';
+  if (!failure) noteEdit(callId, name, args, result, context);
   return [
     started,
     {
@@ -215,6 +225,21 @@ function subAgentCall(callId: string, { type, args: given, result }: JsonRecord)
       ...(diffPatch && { diffPatch }),
     },
   ];
+}
+
+/** What Cursor tells about an edit: its lines and the whole new text, of a new file only what was asked for. */
+function noteEdit(
+  callId: string,
+  name: string,
+  args: JsonRecord | undefined,
+  result: unknown,
+  { edits }: StreamParseContext,
+): void {
+  if (!isEditTool(name)) return;
+  const payload = unwrapToolResultPayload(result) ?? {};
+  const patch = firstText(payload, ['diffString']);
+  const after = firstText(payload, ['afterFullFileContent']) ?? firstText(args ?? {}, ['fileText']);
+  if (patch || after) edits.set(callId, () => ({ ...(patch && { patch }), ...(after && { after }) }));
 }
 
 function resultEvents(line: JsonRecord, context: StreamParseContext): AgentEvent[] {

@@ -44,7 +44,9 @@ const proxy = {
   NUVRA_MODEL_PROXY_TOKEN: 'secret',
   NUVRA_MODEL_CONFIG: '[]',
 };
-const place = () => placeOpencodeProvider(new OpencodeBackend().buildEnv(options(proxy)));
+/** The names of the variables that are left for the tool. */
+const place = async (env = proxy) =>
+  Object.keys(await placeOpencodeProvider(new OpencodeBackend().buildEnv(options(env))));
 
 describe("the provider in the person's configuration", () => {
   it('replaces only its own entry and keeps comments', async () => {
@@ -57,7 +59,7 @@ describe("the provider in the person's configuration", () => {
 }
 `,
     );
-    expect(await place()).toEqual({});
+    expect(await place()).toEqual(['OPENCODE_CONFIG_CONTENT']);
     const text = readFileSync(file, 'utf8');
     expect(text).toContain(
       '// "https://kept" stays\n  "theme": "a // b",\n  "provider": { "other": { "name": "/* x */" }',
@@ -94,8 +96,7 @@ describe("the provider in the person's configuration", () => {
   });
 
   it('is left out without an address or a token', async () => {
-    expect(new OpencodeBackend().buildEnv(options({ ...proxy, NUVRA_MODEL_PROXY_TOKEN: ' ' }))).toEqual({});
-    expect(await placeOpencodeProvider({})).toEqual({});
+    expect(await place({ ...proxy, NUVRA_MODEL_PROXY_TOKEN: ' ' })).toEqual(['OPENCODE_CONFIG_CONTENT']);
     expect(existsSync(file)).toBe(false);
   });
 });

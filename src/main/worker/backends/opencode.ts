@@ -4,6 +4,7 @@ import { todosFromToolArgs } from '../../../common/todos';
 import { opencodeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { fileCallId } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
 import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
@@ -11,6 +12,8 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { SUMMING_UP } from '../events/waiting-status';
 import { GATE_TIMEOUT_SECONDS, opencodeGatePlugin } from './gate-client';
 import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
+import { copiedFile, opencodeCopyPlugin } from './opencode-copies';
+import { opencodeEdits } from './opencode-edits';
 
 const CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 const ACTIVITY = new Set<unknown>(['step_start', 'part_delta', 'text', 'reasoning', 'tool_use']);
@@ -61,6 +64,7 @@ export class OpencodeBackend implements AgentBackend {
   private deferredTerminal = false;
   /** The conversation was too long for the model, and nothing has been done since. */
   private hasOverflowed = false;
+  private runDir = '';
 
   buildArgs({ prompt, modelId, sessionId, mode, opencodeStandalone }: BackendBuildOptions): string[] {
     const args = ['run'];
@@ -74,18 +78,19 @@ export class OpencodeBackend implements AgentBackend {
 
   /** OpenCode takes tool servers, plugins and providers through configuration only. */
   buildEnv({ mcpServers = {}, env = {}, gate, runDir }: BackendBuildOptions): Record<string, string> {
-    const built: Record<string, string> = {};
+    this.runDir = runDir;
     const servers = Object.entries(mcpServers);
-    if (servers.length > 0 || gate) {
-      // A call to our servers may wait for an approval.
-      const entry = { type: 'remote', enabled: true, timeout: GATE_TIMEOUT_SECONDS * 1000 };
-      const mcp = servers.map(([name, { url, headers }]) => [name, { ...entry, url, headers }]);
-      built.OPENCODE_CONFIG_CONTENT = compactJson({
+    // A call to our servers may wait for an approval.
+    const entry = { type: 'remote', enabled: true, timeout: GATE_TIMEOUT_SECONDS * 1000 };
+    const mcp = servers.map(([name, { url, headers }]) => [name, { ...entry, url, headers }]);
+    const built: Record<string, string> = {
+      OPENCODE_CONFIG_CONTENT: compactJson({
         $schema: CONFIG_SCHEMA,
         ...(servers.length > 0 && { mcp: Object.fromEntries(mcp) }),
-        ...(gate && { plugin: [opencodeGatePlugin(runDir, gate)] }),
-      });
-    }
+        // They run in this order, and people may take their time.
+        plugin: [...(gate ? [opencodeGatePlugin(runDir, gate)] : []), opencodeCopyPlugin(runDir)],
+      }),
+    };
     const url = env.NUVRA_MODEL_PROXY_URL?.trim();
     const token = env.NUVRA_MODEL_PROXY_TOKEN?.trim();
     if (url && token) {
@@ -251,7 +256,8 @@ export class OpencodeBackend implements AgentBackend {
     const state = asRecord(part.state) ?? {};
     const args = asRecord(state.input);
     const name = opencodeToolName(rawName);
-    const path = toolPath(args);
+    const files = [...opencodeEdits(state)];
+    const path = toolPath(args) ?? files[0]?.[0];
     const todos = todosFromToolArgs(args);
     const integration = opencodeToolIntegration(rawName, args);
     const call = {
@@ -281,6 +287,12 @@ export class OpencodeBackend implements AgentBackend {
       const result = toolError(state.error) || toolOutput(state.output) || ended;
       const detail = todos.length > 0 ? todoDetail(todos) : formatToolResultDetail(name, args, result, ended);
       events.push({ kind: 'tool_done', ...call, detail, ...(isError && { isError }) });
+      for (const [n, [file, edit]] of isError ? [] : files.entries()) {
+        const id = fileCallId(callId, n);
+        context.edits.set(id, async () => ({ ...edit, ...(await copiedFile(this.runDir, callId, file)) }));
+        const more = { ...call, callId: id, path: file, detail: file };
+        if (n > 0) events.push({ kind: 'tool_start', ...more }, { kind: 'tool_done', ...more });
+      }
     }
     return events;
   }

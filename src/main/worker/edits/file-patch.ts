@@ -1,3 +1,4 @@
+import { quoted } from '../workspace/new-file-diff';
 import { diffLines, type LineChange } from './line-diff';
 import { isBinary, linesOf, readableText } from './text-lines';
 
@@ -69,13 +70,4 @@ function range(from: number, to: number): string {
   const count = to - from;
   if (count === 1) return `${to}`;
   return `${count === 0 ? from : from + 1},${count}`;
-}
-
-const ESCAPES: Record<string, string> = { '"': '\\"', '\\': '\\\\', '\t': '\\t', '\n': '\\n', '\r': '\\r' };
-
-/** A name as git prints it in a patch. */
-export function quoted(name: string): string {
-  if (!/["\\\0-\x1f\x7f]/.test(name)) return name;
-  const escaped = (char: string) => ESCAPES[char] ?? `\\${char.charCodeAt(0).toString(8).padStart(3, '0')}`;
-  return `"${name.replace(/["\\\0-\x1f\x7f]/g, escaped)}"`;
 }

@@ -11,6 +11,9 @@ export function isEditTool(name: string): boolean {
   return EDIT_TOOL_RE.test(bareToolName(name));
 }
 
+/** One patch may change several files. Each is a call of its own, so that each has its diff and can be put back. */
+export const fileCallId = (callId: string, n: number) => (n === 0 ? callId : `${callId}:${n}`);
+
 const holdsDiff = (text: string) => text.includes('diff --git') || text.includes('@@ ');
 
 /** One hunk that replaces the whole text before by the whole text after; empty when they are equal. */

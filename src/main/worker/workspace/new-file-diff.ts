@@ -31,7 +31,8 @@ export async function newFileDiff(folder: string, path: string, limit: number): 
 
 const ESCAPES: Record<string, string> = { '"': '\\"', '\\': '\\\\', '\t': '\\t', '\n': '\\n', '\r': '\\r' };
 
-function quoted(name: string): string {
+/** A name as git prints it in a patch. */
+export function quoted(name: string): string {
   if (!/["\\\0-\x1f\x7f]/.test(name)) return name;
   const escaped = (char: string) => ESCAPES[char] ?? `\\${char.charCodeAt(0).toString(8).padStart(3, '0')}`;
   return `"${name.replace(/["\\\0-\x1f\x7f]/g, escaped)}"`;

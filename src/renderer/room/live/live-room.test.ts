@@ -315,7 +315,7 @@ test('sends what people do as the server reads it', async () => {
     ['grant-drive', 'a', 'socket'],
     ['tool-approval-decision', 'q', true, null],
     ['tool-approval-decision', 'q', true, { alwaysAllow: true }],
-    ['revert-changes', { roomId: room.id, messageId: 'm', agentId: 'a' }],
+    ['revert-changes', { roomId: room.id, messageId: 'm', agentId: 'a' }, expect.any(Function)],
     ['leave-room'],
   ]);
 });

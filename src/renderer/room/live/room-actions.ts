@@ -8,6 +8,9 @@ export interface ReviewFlagRequest {
   targetUserIds?: string[];
 }
 
+/** A hosted agent's machine may have to be started for it. */
+const REVERT_MS = 150_000;
+
 /** Only what says something; null when nothing does. */
 function givenExtras(extras: PloveExtras): PloveExtras | null {
   const given = Object.entries(extras).filter(([, value]) => (Array.isArray(value) ? value.length > 0 : value));
@@ -55,8 +58,15 @@ export function roomActions(
     notifySpaceTyping: (isTyping: boolean, threadId?: string) => void emit('space-typing', isTyping, threadId),
 
     requestDiff: (agentId?: string) => void emit('request-diff', agentId),
+    /** Answers why it can't be done, or null once it is. */
     revertChanges: (message: { messageId: string; agentId: string }) =>
-      void emit('revert-changes', { roomId, ...message }),
+      new Promise<string | null>((resolve) => {
+        const { socket } = getState();
+        if (!socket) return resolve('There is no connection to the workspace. Try again.');
+        socket.timeout(REVERT_MS).emit('revert-changes', { roomId, ...message }, (isLate, refusal) => {
+          resolve(isLate ? 'The workspace didn’t answer in time. Look at the file before you try again.' : refusal);
+        });
+      }),
     approvePlan: (messageId: string, agentId: string) => void emit('approve-plan', { messageId, agentId }),
     dismissPlan: (messageId: string) => void emit('dismiss-plan', { messageId }),
     decideApproval: (requestId: string, approved: boolean, alwaysAllow = false) =>

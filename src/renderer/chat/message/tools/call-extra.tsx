@@ -5,22 +5,31 @@ import { Button } from '../../../kit/button';
 import { type Store, useStore } from '../../../lib/store';
 import { ElapsedTime } from './elapsed-time';
 
-export type OnRevertMessage = (messageId: string, agentId?: string) => void;
+/** Answers why the change can't be taken back, or null once it is. */
+export type OnRevertMessage = (messageId: string, agentId?: string) => Promise<string | null>;
+
+/** How far the reverts of a group's calls are. */
+export interface RevertSteps {
+  /** The call whose revert waits for a yes. */
+  asking: string | null;
+  /** The calls that are being taken back, as null, and why others couldn't be. */
+  answers: Record<string, string | null>;
+}
 
 interface Props {
   message: ChatMessage;
-  /** The id of the group's call whose revert waits for a yes. A store, so that only the two rows concerned render. */
-  confirming: Store<string | null>;
+  /** A store, so that only the rows concerned render. */
+  steps: Store<RevertSteps>;
   onRevertMessage?: OnRevertMessage;
 }
 
-/** The right end of a call's title line: its state, and the way to put its change back. */
-export function CallExtra({ message, confirming, onRevertMessage }: Props) {
-  const { status, diffPatch, reverted, ts } = message;
+/** The right end of a call's title line: its state, and the way to take its change back. */
+export function CallExtra({ message, steps, onRevertMessage }: Props) {
+  const { status, diffPatch, canRevert, reverted, ts } = message;
   return (
     <span className="ml-auto flex shrink-0 items-center gap-1.5">
-      {onRevertMessage && diffPatch && status === 'done' && !reverted && (
-        <Revert message={message} confirming={confirming} onRevertMessage={onRevertMessage} />
+      {onRevertMessage && diffPatch && canRevert !== false && status === 'done' && !reverted && (
+        <Revert message={message} steps={steps} onRevertMessage={onRevertMessage} />
       )}
       {status === 'streaming' ? (
         <>
@@ -36,18 +45,23 @@ export function CallExtra({ message, confirming, onRevertMessage }: Props) {
   );
 }
 
-function Revert({ message: { id, agentId }, confirming, onRevertMessage }: Required<Props>) {
-  const isAsking = useStore(confirming, (asked) => asked === id);
+function Revert({ message: { id, agentId }, steps, onRevertMessage }: Required<Props>) {
+  const isAsking = useStore(steps, ({ asking }) => asking === id);
+  const isAtWork = useStore(steps, ({ answers }) => answers[id] === null);
   // The pressed button goes away, so the focus is handed to the one in its place.
   const [wasAnswered, setWasAnswered] = useState(false);
   const ask = () => {
     setWasAnswered(false);
-    confirming.set(id);
+    const { [id]: _, ...answers } = steps.get().answers;
+    steps.set({ asking: id, answers });
   };
-  const answer = (yes: boolean) => {
+  const answer = async (yes: boolean) => {
     setWasAnswered(true);
-    confirming.set(null);
-    if (yes) onRevertMessage(id, agentId);
+    const told = (refusal: string | null) => ({ ...steps.get().answers, [id]: refusal });
+    if (!yes) return steps.set({ ...steps.get(), asking: null });
+    steps.set({ asking: null, answers: told(null) });
+    const refusal = await onRevertMessage(id, agentId);
+    steps.set({ ...steps.get(), answers: told(refusal ?? '') });
   };
   if (!isAsking) {
     return (
@@ -55,12 +69,13 @@ function Revert({ message: { id, agentId }, confirming, onRevertMessage }: Requi
         size="sm"
         variant="ghost"
         icon={Undo2}
+        busy={isAtWork}
         title="Revert this file change"
         autoFocus={wasAnswered}
         className="gap-1 px-1.5 font-normal text-muted"
         onClick={ask}
       >
-        Revert
+        {isAtWork ? 'Reverting' : 'Revert'}
       </Button>
     );
   }
@@ -72,13 +87,24 @@ function Revert({ message: { id, agentId }, confirming, onRevertMessage }: Requi
         size="sm"
         variant="ghost"
         className="text-danger-text"
-        onClick={({ detail }) => detail < 2 && answer(true)}
+        onClick={({ detail }) => void (detail < 2 && answer(true))}
       >
         Yes
       </Button>
-      <Button size="sm" variant="ghost" autoFocus onClick={() => answer(false)}>
+      <Button size="sm" variant="ghost" autoFocus onClick={() => void answer(false)}>
         No
       </Button>
     </span>
+  );
+}
+
+/** Why a call's change couldn't be taken back, below its title line. */
+export function RevertRefusal({ messageId, steps }: { messageId: string; steps: Store<RevertSteps> }) {
+  const refusal = useStore(steps, ({ answers }) => answers[messageId]);
+  if (!refusal) return null;
+  return (
+    <p role="alert" className="mt-1 text-right text-sm wrap-anywhere text-danger-text">
+      {refusal}
+    </p>
   );
 }

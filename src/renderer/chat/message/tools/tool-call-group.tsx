@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../../common/chat';
 import { createStore } from '../../../lib/store';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { CallsWorkspace } from './call-connection';
-import { CallExtra, type OnRevertMessage } from './call-extra';
+import { CallExtra, type OnRevertMessage, RevertRefusal, type RevertSteps } from './call-extra';
 import { SpawnedIssueCard } from './spawned-issue-card';
 import { spawnedBatches } from './spawned-issues';
 import { isLive } from './tool-call-entry';
@@ -22,11 +22,12 @@ const isStep = ({ type, message }: ToolsEntry) =>
 
 /** A run of tool calls, with what the agent thought between them. */
 export function ToolCallGroup({ entries, orgId, onRevertMessage }: Props) {
-  const [confirming] = useState(() => createStore<string | null>(null));
+  const [steps] = useState(() => createStore<RevertSteps>({ asking: null, answers: {} }));
   const renderCallExtra = useCallback(
-    (message: ChatMessage) => <CallExtra message={message} confirming={confirming} onRevertMessage={onRevertMessage} />,
-    [confirming, onRevertMessage],
+    (message: ChatMessage) => <CallExtra message={message} steps={steps} onRevertMessage={onRevertMessage} />,
+    [steps, onRevertMessage],
   );
+  const renderCallNote = useCallback((id: string) => <RevertRefusal messageId={id} steps={steps} />, [steps]);
   return (
     <CallsWorkspace value={orgId ?? null}>
       {spawnedBatches(entries).map(({ id, batch }) => (
@@ -36,6 +37,7 @@ export function ToolCallGroup({ entries, orgId, onRevertMessage }: Props) {
         steps={entries.filter(isStep)}
         defaultExpanded={isLive(entries)}
         renderCallExtra={renderCallExtra}
+        renderCallNote={renderCallNote}
       />
     </CallsWorkspace>
   );

@@ -21,10 +21,12 @@ interface Props {
   defaultExpanded?: boolean;
   /** Keep it stable: every row renders again with a new one. */
   renderCallExtra: (message: ChatMessage) => ReactNode;
+  /** What stands below a call's title. As stable. */
+  renderCallNote: (messageId: string) => ReactNode;
 }
 
 /** "Used 12 tools", which opens into one row for each call and each thought between them. */
-export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExtra }: Props) {
+export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExtra, renderCallNote }: Props) {
   const [expanded, setExpanded] = useState(defaultExpanded);
   const [openCalls, setOpenCalls] = useState<ReadonlySet<string>>(new Set());
   const toggleCall = useCallback(
@@ -60,6 +62,7 @@ export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExt
                 isOpen={openCalls.has(message.id)}
                 onToggle={toggleCall}
                 renderCallExtra={renderCallExtra}
+                renderCallNote={renderCallNote}
               />
             ) : (
               <ThoughtRow key={message.id} message={message} />
@@ -148,13 +151,13 @@ function CustomServerName({ call }: { call: ToolCallEntry }) {
   return useCallConnection(call)?.name ?? captionOf(call);
 }
 
-interface CallRowProps extends Pick<Props, 'renderCallExtra'> {
+interface CallRowProps extends Pick<Props, 'renderCallExtra' | 'renderCallNote'> {
   message: ChatMessage;
   isOpen: boolean;
   onToggle: (id: string) => void;
 }
 
-const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExtra }: CallRowProps) {
+const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExtra, renderCallNote }: CallRowProps) {
   const call = chatMessageToToolCallEntry(message);
   const hasDetails = hasInputs(call) || Boolean(call.output);
   const title = <span className="truncate">{call.message}</span>;
@@ -179,6 +182,7 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
       <div className="truncate text-xs text-muted">
         {call.tool_category === 'custom' ? <CustomServerName call={call} /> : captionOf(call)}
       </div>
+      {renderCallNote(message.id)}
       {isOpen && hasDetails && <CallDetails inputs={call.inputs} output={call.output} />}
     </Step>
   );
