@@ -99,6 +99,8 @@ export interface RoomServerEvents {
   'review-acked': (ping: ReviewPing) => void;
   'review-dismissed': (ping: { id: string }) => void;
   'control-mode-updated': (mode: ControlMode) => void;
+  /** A stopped room goes on. */
+  'room-status': (status: 'active') => void;
   'integration-updated': (update: {
     roomId: string;
     branch?: string;

@@ -53,7 +53,8 @@ export const roomEndpoints = {
   'GET /rooms': { query: inWorkspace.extend({ archived: z.string().optional() }), answer: answer<RoomListItem[]>() },
   'POST /rooms': { body: newRoom, answer: room },
   'GET /rooms/:id': { answer: room },
-  'POST /rooms/:id/open': { answer: room },
+  // With `chosen=0` a stopped room stays so: the app opens the last one by itself. Older apps don't say.
+  'POST /rooms/:id/open': { query: z.object({ chosen: z.enum(['0', '1']).optional() }), answer: room },
   'PATCH /rooms/:id/settings': {
     body: z.object({ controlMode: controlMode.optional(), approvalMode: approvalMode.optional() }),
     answer: room,

@@ -24,11 +24,21 @@ export const fetchRoom = (id: string) =>
 /** A refused opening, with the status that says whether trying again makes sense. */
 export class RoomOpenError extends Refusal {}
 
-/** Opens the room for the signed-in person and lets them in where the room allows it. */
-export async function openRoom(id: string): Promise<RoomInfo> {
+/**
+ * Opens the room for the signed-in person and lets them in where the room allows it. A stopped one goes on if they have
+ * chosen it.
+ */
+export async function openRoom(id: string, { isChosen = true } = {}): Promise<RoomInfo> {
   const headers = await authHeadersFast();
+  const query = isChosen ? {} : { chosen: '0' as const };
   try {
-    return await call('POST /rooms/:id/open', { params: { id }, json: true, headers, ...quiet('Failed to open room') });
+    return await call('POST /rooms/:id/open', {
+      params: { id },
+      query,
+      json: true,
+      headers,
+      ...quiet('Failed to open room'),
+    });
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     if (error.status === 401) invalidateAuthToken();

@@ -13,7 +13,8 @@ import { transaction } from '../core/transaction';
 import { readableDoc } from '../docs/rights';
 import { machineLink } from '../machines/link';
 import { broadcastAgents } from '../rooms/info';
-import { type RoomAccess, requireActive, requireRoomRole, updateRoom } from '../rooms/room';
+import { wakeRoom } from '../rooms/lifecycle';
+import { type RoomAccess, requireRoomRole, requireWritable, updateRoom } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
@@ -78,7 +79,7 @@ export const said = (
 /** A post in the room's spaces, for people. */
 export function postInSpace(ctx: ServerContext, person: Person, roomId: string, text: string, extras: Extras): void {
   const access = requireRoomRole(ctx.db, person, roomId, 'read');
-  requireActive(access);
+  requireWritable(access);
   if (!text.trim()) throw badInput('Write something first.');
   const attachments = attachmentsOf(ctx, person, roomId, extras);
   requirePlace(ctx.db, roomId, extras.space);
@@ -89,7 +90,10 @@ export function postInSpace(ctx: ServerContext, person: Person, roomId: string, 
     ...(attachments.length > 0 && { attachments }),
     space: { ...extras.space, origin: 'space' },
   });
-  transaction(ctx, () => recordPost(ctx, access.room, addMessage(ctx, post)));
+  transaction(ctx, () => {
+    wakeRoom(ctx, access.room);
+    recordPost(ctx, access.room, addMessage(ctx, post));
+  });
 }
 
 /** Refuses with a sentence what the agent can't take on now, before anything is stored. */
@@ -187,7 +191,7 @@ function readMessage(
 ) {
   const { db } = ctx;
   const access = requireRoomRole(db, person, roomId, 'read');
-  requireActive(access);
+  requireWritable(access);
   if (!text.trim()) throw badInput('Write something first.');
   const live = seatsOf(db, roomId).filter(({ status }) => status !== 'stopped');
   const only = live.length === 1 ? live[0] : undefined;
@@ -222,9 +226,16 @@ async function carryOut(
   { access, message, seat, place, asked, prompt }: ReturnType<typeof readMessage>,
   extras: Extras,
 ): Promise<void> {
-  if (!seat) return transaction(ctx, () => recordPost(ctx, access.room, addMessage(ctx, message)));
+  if (!seat) {
+    transaction(ctx, () => {
+      wakeRoom(ctx, access.room);
+      recordPost(ctx, access.room, addMessage(ctx, message));
+    });
+    return;
+  }
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
   const messageId = transaction(ctx, () => {
+    wakeRoom(ctx, access.room);
     const added = addMessage(ctx, message);
     recordPost(ctx, access.room, added);
     if (extras.echo) echo(ctx, person, seat.room_id, extras.echo);

@@ -2,11 +2,11 @@ import type { z } from 'zod';
 import type { newRoom } from '../../common/api/rooms';
 import type { Person, ServerContext } from '../core/app';
 import { newId } from '../core/secrets';
-import { transaction } from '../core/transaction';
-import { deleteMessagesIn } from '../runs/messages';
+import { afterCommit, transaction } from '../core/transaction';
+import { deleteMessagesIn, roomChannel, toChannel } from '../runs/messages';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { joinRoom, putOut } from './people';
-import { insertRoom, type RoomAccess, roomIdsIn, updateRoom } from './room';
+import { insertRoom, type RoomAccess, type RoomRow, roomIdsIn, updateRoom } from './room';
 
 /** Makes a room with the person as its host, and gives its id. */
 export function createRoom(ctx: ServerContext, person: Person, wanted: z.output<typeof newRoom>): string {
@@ -30,9 +30,16 @@ export function createRoom(ctx: ServerContext, person: Person, wanted: z.output<
   return id;
 }
 
-/** Wakes a stopped room, and puts the person on its roster. */
-export function openRoom(ctx: ServerContext, person: Person, { room, hasJoined }: RoomAccess): void {
-  if (room.status === 'stopped') updateRoom(ctx.db, room.id, { status: 'active' });
+/** Sets a stopped room going again. */
+export function wakeRoom(ctx: ServerContext, { id, status }: Pick<RoomRow, 'id' | 'status'>): void {
+  if (status !== 'stopped') return;
+  updateRoom(ctx.db, id, { status: 'active' });
+  afterCommit(ctx, () => toChannel(ctx, roomChannel(id)).emit('room-status', 'active'));
+}
+
+/** Puts the person on the room's roster. One that they have chosen goes on. */
+export function openRoom(ctx: ServerContext, person: Person, { room, hasJoined }: RoomAccess, isChosen: boolean): void {
+  if (isChosen) wakeRoom(ctx, room);
   if (!hasJoined) joinRoom(ctx, person.id, room.id, 'editor', false);
 }
 

@@ -141,6 +141,12 @@ test('stopping a room shows everybody out, and opening it goes on; an archived o
   await owner.call('POST', `/rooms/${roomId}/stop`);
   await kicked(window, 'Session stopped');
   expect((await owner.call('GET', `/rooms/${roomId}`)).body.status).toBe('stopped');
+  // The app opens the session used last by itself; only writing there or choosing it sets it going.
+  expect((await editor.call('POST', `/rooms/${roomId}/open?chosen=0`)).body.status).toBe('stopped');
+  const starting = await enter(editor, roomId);
+  starting.socket.emit('space-message', 'Hello', {});
+  await vi.waitFor(() => expect(starting.last('room-status')).toBe('active'));
+  await owner.call('POST', `/rooms/${roomId}/stop`);
   expect((await editor.call('POST', `/rooms/${roomId}/open`)).body.status).toBe('active');
   await owner.call('POST', `/rooms/${roomId}/archive`);
   expect((await editor.call('POST', `/rooms/${roomId}/open`)).body.status).toBe('archived');

@@ -126,9 +126,14 @@ export function requireRoomRole(
   return access;
 }
 
-/** Work needs a live room: a stopped one is opened first, an archived one is only read. */
-export function requireActive({ room }: RoomAccess): void {
+/** Writing sets a stopped room going again; an archived one is only read. */
+export function requireWritable({ room }: Pick<RoomAccess, 'room'>): void {
   if (room.status === 'archived') throw conflict('This session is archived, so it can only be read.');
+}
+
+/** Other work needs a live room: a stopped one is opened first. */
+export function requireActive({ room }: RoomAccess): void {
+  requireWritable({ room });
   if (room.status === 'stopped') throw conflict('This session was stopped. Open it again to go on.');
 }
 

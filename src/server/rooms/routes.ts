@@ -26,8 +26,8 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
       roomList(ctx, person, { orgId: query.orgId, withArchived: query.archived !== '0' }),
     'POST /rooms': ({ person, body }) => info(person, createRoom(ctx, person, body)),
     'GET /rooms/:id': ({ person, params }) => info(person, params.id),
-    'POST /rooms/:id/open': ({ person, params }) => {
-      openRoom(ctx, person, readable(person, params.id));
+    'POST /rooms/:id/open': ({ person, params, query }) => {
+      openRoom(ctx, person, readable(person, params.id), query.chosen !== '0');
       return info(person, params.id);
     },
     'PATCH /rooms/:id/settings': ({ person, params, body }) => {

@@ -2,7 +2,7 @@ import { uploadEndpoints } from '../../common/api/uploads';
 import type { App, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
-import { requireActive, requireRoomRole, roomAccess } from '../rooms/room';
+import { requireRoomRole, requireWritable, roomAccess } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { artifactAt, artifactsOf, nameOf } from './artifacts';
 import { readStoredFile, sendFile } from './file-store';
@@ -14,7 +14,7 @@ export function uploadRoutes(api: App, ctx: ServerContext): void {
   serve(api, uploadEndpoints, {
     'POST /rooms/:id/uploads': async ({ person, params, body }) => {
       // Whoever may post in the room's spaces may also show a file there.
-      requireActive(requireRoomRole(db, person, params.id, 'read'));
+      requireWritable(requireRoomRole(db, person, params.id, 'read'));
       return { attachment: await saveUpload(ctx, person.id, params.id, body) };
     },
     'GET /rooms/:id/agents/:agentId/artifacts': ({ person, params }) => {

@@ -126,6 +126,7 @@ function useSettingsPushes(store: RoomStore): void {
     if (!socket) return;
     const handlers = {
       'control-mode-updated': (controlMode) => store.patchRoomInfo(() => ({ controlMode })),
+      'room-status': (status) => store.patchRoomInfo(() => ({ status })),
       'integration-updated'({ roomId: changed, branch, prUrl, integratorAgentId, job }) {
         if (changed !== roomId) return;
         store.patchRoomInfo((room) => ({

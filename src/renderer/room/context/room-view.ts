@@ -141,6 +141,8 @@ export interface RoomRights {
   isRoleKnown: boolean;
   /** An archived room is only read. */
   isArchived: boolean;
+  /** It goes on when somebody writes or chooses to. */
+  isStopped: boolean;
   amHost: boolean;
   canManage: boolean;
   canAddAgents: boolean;
@@ -167,6 +169,7 @@ export function rightsIn(room: RoomSnapshotInfo | null, userId?: string): RoomRi
     myRole,
     isRoleKnown,
     isArchived,
+    isStopped: room?.status === 'stopped',
     amHost,
     canManage,
     canAddAgents: canManage && !isArchived,

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { RoomInfo } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
 import { openRoom, RoomOpenError } from '../../api/rooms';
@@ -14,9 +14,10 @@ const isRefusal = (error: unknown) => error instanceof RoomOpenError && [403, 40
 
 /**
  * The room's record: the one that the window knows, else the offline copy, then the server's. Until the server has let the
- * person in it is asked again and again; when it refuses, no copy is shown either.
+ * person in it is asked again and again; when it refuses, no copy is shown either. `isChosenHere` is asked once.
  */
-export function useOpenedRoom(roomId: string) {
+export function useOpenedRoom(roomId: string, isChosenHere: () => boolean) {
+  const isChosen = useRef<boolean>(undefined);
   const [room, setRoom] = useState(() => getRoomSnapshot(roomId));
   const [state, setState] = useState<'opening' | 'open' | 'refused'>('opening');
   const [error, setError] = useState('');
@@ -41,7 +42,8 @@ export function useOpenedRoom(roomId: string) {
 
   const open = async () => {
     try {
-      const opened = await openRoom(roomId);
+      isChosen.current ??= isChosenHere();
+      const opened = await openRoom(roomId, { isChosen: isChosen.current });
       setState('open');
       setError('');
       show(opened);
@@ -53,5 +55,7 @@ export function useOpenedRoom(roomId: string) {
   };
   usePoll(open, state === 'opening' ? RETRY_MS : 0, roomId);
 
-  return { room, state, error, show, refuse, open };
+  // Whether a stopped one goes on, the server's answer tells.
+  const known = useMemo(() => (room?.status === 'stopped' ? { ...room, status: 'active' } : room), [room]);
+  return { room: state === 'open' ? room : known, state, error, show, refuse, open };
 }

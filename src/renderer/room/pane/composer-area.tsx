@@ -9,6 +9,7 @@ import type { RoomView } from '../context/room-view';
 import { AgentComposer } from './agent-composer';
 import { MachineOfflineNotice } from './machine-offline-notice';
 import { STARTER_PROMPTS } from './starter-prompts';
+import { StoppedNotice } from './stopped-notice';
 import { TILE_COMPOSER_CLASS, useIsTile } from './tile';
 import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
@@ -61,6 +62,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
           {error}
         </p>
       )}
+      {!isTile && <StoppedNotice />}
       {!isTile && runtime === 'local' && machineId && (
         <MachineOfflineNotice machineId={machineId} machineName={machineName} />
       )}

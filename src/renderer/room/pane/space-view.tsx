@@ -15,6 +15,7 @@ import { spaceChannel } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
 import { AgentChips } from './agent-chips';
 import { ChatSkeleton } from './chat-skeleton';
+import { StoppedNotice } from './stopped-notice';
 import { TILE_COMPOSER_CLASS, useIsTile } from './tile';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useQuotingSend } from './use-quoting-send';
@@ -65,6 +66,7 @@ function SpaceComposer() {
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
       <SendError error={space.error || (isTile ? '' : roomError)} />
+      {!isTile && <StoppedNotice />}
       <AskArdixSelection
         orgId={isTile ? null : orgId}
         onPick={(context) => {

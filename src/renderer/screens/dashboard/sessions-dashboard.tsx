@@ -18,6 +18,7 @@ import { readStored, writeStored } from '../../lib/page-storage';
 import { failureText, type Resource } from '../../lib/resource';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
+import { noteOpenedByItself } from '../../state/opened-by-itself';
 import { pickTeam } from '../../state/recent-teams';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
@@ -50,7 +51,9 @@ export function SessionsDashboard() {
   const opensByItself = !address.staysOnList && !workspace.creatingOrg;
   const lastUsedId = opensByItself && pickTeam((sessions.data ?? []).filter(({ status }) => status !== 'archived'))?.id;
   useEffect(() => {
-    if (lastUsedId) replace(roomHref(lastUsedId));
+    if (!lastUsedId) return;
+    noteOpenedByItself(roomHref(lastUsedId));
+    replace(roomHref(lastUsedId));
   }, [lastUsedId, replace]);
 
   return (

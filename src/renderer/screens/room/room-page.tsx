@@ -10,6 +10,7 @@ import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
 import { useAuth } from '../../state/auth';
 import { useRoomSeen } from '../../state/notifications';
+import { wasChosen } from '../../state/opened-by-itself';
 import { rememberTeam } from '../../state/recent-teams';
 import { RoomShellSkeleton } from './room-shell-skeleton';
 
@@ -20,7 +21,7 @@ export function RoomPage() {
 
 function OpenedRoom({ roomId }: { roomId: string }) {
   const { user } = useAuth();
-  const { room, state, error, show, refuse, open } = useOpenedRoom(roomId);
+  const { room, state, error, show, refuse, open } = useOpenedRoom(roomId, () => wasChosen(roomId));
   useRoomSeen(state === 'open' ? roomId : null);
   useEffect(() => {
     if (state === 'open') rememberTeam(roomId);

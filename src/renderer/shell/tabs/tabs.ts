@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } fr
 import type { PersistedTabs } from '../../../common/desktop';
 import { readStoredJson, writeStored } from '../../lib/page-storage';
 import { createStore } from '../../lib/store';
+import { noteOpenedByItself } from '../../state/opened-by-itself';
 
 export const HOME_HREF = '/dashboard';
 const STORAGE_KEY = 'plove.desktop.tabs';
@@ -169,7 +170,11 @@ function readTabs(): TabsState | null {
 /** A window starts with one tab: the active one of its restored set, the address it was opened for, or home. */
 export function initialState({ initialPath, initialTabs, persist }: TabsOptions): TabsState {
   const restored = fromPersisted(initialTabs) ?? (initialPath || !persist ? null : readTabs());
-  if (restored) return oneTab(restored);
+  if (restored) {
+    const tab = activeTab(restored);
+    if (tab) noteOpenedByItself(tabHref(tab));
+    return oneTab(restored);
+  }
   const tab = newTab(initialPath || HOME_HREF);
   return { tabs: [tab], activeId: tab.id, closed: [] };
 }

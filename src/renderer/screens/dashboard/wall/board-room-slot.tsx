@@ -21,11 +21,14 @@ interface Props {
   onNamed: (roomId: string, name: string) => void;
 }
 
+/** The Wall shows its rooms as they are; to go on with a stopped one people write in it. */
+const isNeverChosen = () => false;
+
 /** One room of the Wall. It keeps its elements in every place, and with them its connection, draft and scroll position. */
 export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
   const { roomId, userName, place, onFocus, onRemove, onNamed } = props;
   // Outside the provider below, so that a tile that starts hidden opens its room too.
-  const { room, state, error, show, refuse, open } = useOpenedRoom(roomId);
+  const { room, state, error, show, refuse, open } = useOpenedRoom(roomId, isNeverChosen);
   const name = room?.name;
   useEffect(() => {
     if (name) onNamed(roomId, name);
