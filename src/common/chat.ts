@@ -55,6 +55,8 @@ export interface ActionDraft {
   args: Record<string, unknown>;
   status: 'draft' | 'sending' | 'sent' | 'discarded' | 'failed';
   fromLabel?: string;
+  /** Whose own or borrowed account it goes out through. Nobody else changes or sends it. */
+  accountOf?: { userId: string; name: string };
   decidedByName?: string;
   error?: string;
   runId?: string;

@@ -1,6 +1,7 @@
 import type { ActionDraft, ChatMessage } from '../../common/chat';
+import { personById } from '../accounts/people';
 import type { Person, ServerContext } from '../core/app';
-import { conflict, Failure, notFound } from '../core/failure';
+import { conflict, Failure, forbidden, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
@@ -39,6 +40,14 @@ function openDraftMessage({ db }: ServerContext, runId: string): ChatMessage | u
   return message?.actionDrafts ? message : undefined;
 }
 
+/** The person for whom a draft goes out through their own or a borrowed account; undefined for one of the team's. */
+function ownerOfAccount({ db }: ServerContext, draft: Pick<DraftRow, 'connection_id' | 'person_id'>) {
+  const isPersonal = db
+    .prepare("SELECT 1 FROM connections WHERE id = ? AND scope = 'personal'")
+    .get(draft.connection_id);
+  return isPersonal ? personById(db, draft.person_id) : undefined;
+}
+
 /** Holds a call for a person: they read it in the chat, may change it, and send it or don't. */
 export function holdAsDraft(
   ctx: ServerContext,
@@ -46,11 +55,13 @@ export function holdAsDraft(
   { provider, tool, connectionId }: HeldCall,
   shown: Pick<ActionDraft, 'kind' | 'title' | 'fromLabel' | 'args'>,
 ): void {
+  const owner = ownerOfAccount(ctx, { connection_id: connectionId, person_id: caller.personId });
   const draft: ActionDraft = {
     id: newId('draft_'),
     ...shown,
     provider,
     status: 'draft',
+    ...(owner && { accountOf: { userId: owner.id, name: owner.name } }),
     ...(caller.run && { runId: caller.run.id }),
   };
   transaction(ctx, () => {
@@ -149,10 +160,16 @@ export async function sendDraft(
   args: Record<string, unknown>,
 ): Promise<ActionDraft> {
   const row = draftIn(ctx, person, roomId, id);
+  const caller = callerBehind(ctx, row);
+  const whyNot = whyNotFor(ctx, caller);
+  const owner = ownerOfAccount(ctx, row);
+  // Of somebody who has left nobody can send it, which the attempt then says.
+  if (owner && owner.id !== person.id && !whyNot) {
+    throw forbidden(`This goes out through an account of ${owner.name}’s, so only they can change and send it.`);
+  }
   move(ctx, row, WAITING, { status: 'sending', args, decidedByName: person.name });
   try {
-    const caller = callerBehind(ctx, row);
-    const result = await toolHub(ctx).sendHeld(caller, heldCall(row), args, whyNotFor(ctx, caller));
+    const result = await toolHub(ctx).sendHeld(caller, heldCall(row), args, whyNot);
     if (result.isError) throw conflict(wordsIn(result).slice(0, MAX_ERROR) || 'The service refused it.');
     return move(ctx, row, ['sending'], { status: 'sent' });
   } catch (error) {

@@ -16,13 +16,26 @@ interface Props {
   onEdit: (field: string, text: string) => void;
   onSend: () => void;
   onDiscard: () => void;
-  canSend: boolean;
+  /** Without it the draft can't even be discarded. */
+  mayDecide: boolean;
+  /** Why this person can't change and send it, where that is so. */
+  whyNotSend?: string;
   busy: boolean;
   error: string;
 }
 
 /** What an agent has prepared for the outside, for a person to read, change and send. */
-export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSend, busy, error }: Props) {
+export function ActionDraftCard({
+  draft,
+  edits,
+  onEdit,
+  onSend,
+  onDiscard,
+  mayDecide,
+  whyNotSend,
+  busy,
+  error,
+}: Props) {
   const { kind, provider, title, args, status, fromLabel } = draft;
   const isOpen = isActionDraftOpen(status);
   const label = KIND_LABELS.get(kind) ?? provider.charAt(0).toUpperCase() + provider.slice(1);
@@ -55,7 +68,7 @@ export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSe
           field={field}
           value={textOf(field.key)}
           onChange={(text) => onEdit(field.key, text)}
-          locked={!isOpen || busy || !canSend}
+          locked={!isOpen || busy || whyNotSend !== undefined}
         />
       ))}
       {error && (
@@ -64,15 +77,22 @@ export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSe
         </p>
       )}
       <div className="flex min-h-11 flex-wrap items-center justify-end gap-1.5 py-2 pr-2 pl-3.5">
-        <StatusNote draft={draft} />
+        <StatusNote draft={draft} waiting={(mayDecide && whyNotSend) || 'Needs approval'} />
         {isOpen && (
           <div className="flex gap-1.5">
-            <Button size="sm" variant="ghost" disabled={busy || !canSend} onClick={onDiscard}>
+            <Button size="sm" variant="ghost" disabled={busy || !mayDecide} onClick={onDiscard}>
               Discard
             </Button>
             {/* A disabled button gets no pointer events, so the tooltip is its wrapper's. */}
-            <span className="flex" title={canSend ? undefined : 'Only the room owner or editors can send drafts'}>
-              <Button size="sm" variant="primary" className="px-3" busy={busy} disabled={!canSend} onClick={onSend}>
+            <span className="flex" title={whyNotSend}>
+              <Button
+                size="sm"
+                variant="primary"
+                className="px-3"
+                busy={busy}
+                disabled={whyNotSend !== undefined}
+                onClick={onSend}
+              >
                 {status === 'failed' ? 'Retry' : isSocialKind(kind) ? 'Post' : 'Send'}
               </Button>
             </span>
@@ -83,7 +103,7 @@ export function ActionDraftCard({ draft, edits, onEdit, onSend, onDiscard, canSe
   );
 }
 
-function noteOf({ status, decidedByName, error }: ActionDraft) {
+function noteOf({ status, decidedByName, error }: ActionDraft, waiting: string) {
   const by = decidedByName ? ` by ${decidedByName}` : '';
   switch (status) {
     case 'sending':
@@ -95,12 +115,12 @@ function noteOf({ status, decidedByName, error }: ActionDraft) {
     case 'failed':
       return { icon: TriangleAlert, text: `Failed: ${error || 'unknown error'}`, look: 'text-danger-text' };
     default:
-      return { text: 'Needs approval', look: 'text-warning-text' };
+      return { text: waiting, look: 'text-warning-text' };
   }
 }
 
-function StatusNote({ draft }: { draft: ActionDraft }) {
-  const { icon: Icon, text, look } = noteOf(draft);
+function StatusNote({ draft, waiting }: { draft: ActionDraft; waiting: string }) {
+  const { icon: Icon, text, look } = noteOf(draft, waiting);
   return (
     <span
       role="status"

@@ -115,6 +115,21 @@ test('"Send all" locks every card, and goes on after a failure', async () => {
   screen.getByText('Failed to send');
 });
 
+test('what goes out through somebody’s own account is theirs to send, and others may only discard it', async () => {
+  const actions = recordedActions();
+  const drafts = [
+    draft({ id: '5', args: { to: 'a' }, accountOf: { userId: 'u-ana', name: 'Ana' } }),
+    draft({ id: '6', kind: 'x' }),
+    draft({ id: '7', kind: 'x' }),
+  ];
+  render(<ActionDraftList drafts={drafts} canSend actions={actions} />);
+  screen.getByText('Only Ana can change and send this');
+  expect([button('Send').disabled, field('To').readOnly]).toEqual([true, true]);
+  await userEvent.click(button('Send all (2)'));
+  await userEvent.click(screen.getAllByText('Discard')[0]!);
+  expect([actions.send.mock.calls.length, actions.discard.mock.calls]).toEqual([2, [['5']]]);
+});
+
 test('who may not send can only read', () => {
   render(<ActionDraftList drafts={[draft({ args: { to: 'a' } })]} canSend={false} roomId="r" />);
   expect([button('Send').disabled, button('Discard').disabled, field('To').readOnly]).toEqual([true, true, true]);

@@ -6,6 +6,7 @@ import { createKeptState } from '../../../lib/kept-state';
 import { failureText } from '../../../lib/resource';
 import { useStore } from '../../../lib/store';
 import { useAction } from '../../../lib/use-action';
+import { useAuth } from '../../../state/auth';
 import { ActionDraftCard } from './action-draft-card';
 import { applyDraftEdits, type DraftArgs, type DraftEdits, isActionDraftOpen } from './draft-fields';
 
@@ -45,6 +46,7 @@ const roomActions = (roomId: string): DraftActions => ({
 
 /** The drafts of a message or a run, each to be sent or discarded, or all sent in one go. */
 export function ActionDraftList({ drafts, canSend, roomId, actions: given, onChange }: Props) {
+  const userId = useAuth().user?.id;
   const all = useAction();
   const actions = given ?? (roomId ? roomActions(roomId) : undefined);
   if (drafts.length === 0 || !actions) return null;
@@ -62,7 +64,8 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
   const send = ({ id, args }: ActionDraft) =>
     attempt(id, 'Failed to send', () => actions.send(id, applyDraftEdits(args, cardOf(id).get().edits)));
 
-  const open = drafts.filter(({ status }) => isActionDraftOpen(status));
+  const isForOthers = ({ accountOf }: ActionDraft) => accountOf !== undefined && accountOf.userId !== userId;
+  const open = drafts.filter((draft) => isActionDraftOpen(draft.status) && !isForOthers(draft));
   const sendAll = () =>
     all.run(async () => {
       for (const draft of open) await send(draft);
@@ -83,7 +86,14 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
           draft={draft}
           onSend={() => send(draft)}
           onDiscard={() => attempt(draft.id, 'Failed to discard', () => actions.discard(draft.id))}
-          canSend={canSend}
+          mayDecide={canSend}
+          whyNotSend={
+            !canSend
+              ? 'Only the room owner or editors can send drafts'
+              : isForOthers(draft)
+                ? `Only ${draft.accountOf!.name} can change and send this`
+                : undefined
+          }
           busy={all.pending}
         />
       ))}
