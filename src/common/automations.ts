@@ -198,6 +198,15 @@ export interface AutomationListItem {
   openDrafts: number;
 }
 
+/** A skill that the instructions name. Runs read it as it was pinned. */
+export interface NamedSkill {
+  id: string;
+  name: string;
+  /** 0 where it isn't pinned, and no run can read it. */
+  pinnedRevision: number;
+  latestRevision: number;
+}
+
 export interface AutomationSnapshot extends Omit<AutomationListItem, 'openDrafts'> {
   /** Newest first. */
   events: AutomationEvent[];
@@ -207,6 +216,8 @@ export interface AutomationSnapshot extends Omit<AutomationListItem, 'openDrafts
   /** Where runs go to a room's agent. */
   runsAs?: { roomId: string; roomName: string; agentId?: string; agentLabel: string };
   trackingDoc?: { id: string; title: string; updatedAt: number; version: number };
+  /** Absent on older servers. */
+  skills?: NamedSkill[];
 }
 
 export type EventNotificationRule = Pick<AutomationListItem, 'automation' | 'triggers'>;

@@ -21,6 +21,8 @@ const OLD_SENTENCES = {
   needs_confirmation: null,
   /** Commits are on no branch, and the request would lose them. */
   needs_branch: null,
+  /** A proposal reads otherwise than when it was opened. */
+  memory_changed: null,
   plan_limit: null,
   rate_limit: null,
 } satisfies Record<string, RegExp | null>;

@@ -94,7 +94,7 @@ const toolSessionsOf = ({ word }: FullWorkspace) =>
   [...world.toolSessions].flatMap((token) => new RegExp(`${word}-(\\w+)`).exec(token)?.[1] ?? []).sort();
 const isAborted = ({ roomId }: RunPromptPayload) => world.played.aborts.some((abort) => abort.roomId === roomId);
 const getsTools = (run: RunPromptPayload) =>
-  toolClientOf(run, 'plove_hub').then(
+  toolClientOf(run, 'plove_room').then(
     (client) => client.close().then(always),
     () => false,
   );

@@ -157,6 +157,8 @@ export const automationEndpoints = {
   'GET /automations/:id': { answer: snapshot },
   'PATCH /automations/:id': { body: automationPatch, answer: snapshot },
   'DELETE /automations/:id': {},
+  // To the revision that was on screen.
+  'POST /automations/:id/skills/:skillId/update': { body: z.object({ revision: z.number() }), answer: snapshot },
   'POST /automations/:id/run': { body: nothing, answer: snapshot },
   'POST /automations/:id/triggers': { body: triggerInput, answer: snapshot },
   'PATCH /automations/:id/triggers/:triggerId': { body: triggerPatch, answer: snapshot },

@@ -56,6 +56,10 @@ export type MemoryInput = z.output<typeof memoryInput>;
 const memoryPatch = z.object({ title: text, content: text, kind, pinned: z.boolean() }).partial();
 export type MemoryPatch = z.output<typeof memoryPatch>;
 
+/** `version` is the `updatedAt` of the proposal that was on screen. Older apps don't name it. */
+const acceptance = z.object({ supersedesId: z.string().nullish(), version: z.number().optional() });
+export type Acceptance = z.output<typeof acceptance>;
+
 const promoteTarget = z.object({ scope: z.enum(['shared', 'repo']), repoUrl, mode: z.enum(['copy', 'move']) });
 export type PromoteTarget = z.output<typeof promoteTarget>;
 
@@ -108,7 +112,7 @@ export const memoryEndpoints = {
   'POST /brain/:orgId/memories': { body: memoryInput, answer: memory },
   'GET /brain/:orgId/memories/:id': { answer: memory },
   'PATCH /brain/:orgId/memories/:id': { body: memoryPatch, answer: memory },
-  'POST /brain/:orgId/memories/:id/accept': { body: z.object({ supersedesId: z.string().nullish() }), answer: memory },
+  'POST /brain/:orgId/memories/:id/accept': { body: acceptance, answer: memory },
   'POST /brain/:orgId/memories/:id/reject': { answer: memory },
   'POST /brain/:orgId/memories/:id/archive': { answer: memory },
   'POST /brain/:orgId/memories/:id/promote': { body: promoteTarget, answer: memory },

@@ -40,6 +40,13 @@ export const updateAutomation = (id: string, body: AutomationPatch) =>
 export const deleteAutomation = (id: string) =>
   call('DELETE /automations/:id', { params: { id }, fallback: 'Failed to delete automation' });
 
+export const updateAutomationSkill = (id: string, skillId: string, revision: number) =>
+  call('POST /automations/:id/skills/:skillId/update', {
+    params: { id, skillId },
+    body: { revision },
+    fallback: 'Failed to update skill',
+  });
+
 export async function uploadAutomationFile(file: File) {
   const body = { name: file.name, mime: file.type, data: await readAsDataUrl(file) };
   return (await call('POST /automations/uploads', { body, fallback: 'Failed to upload file' })).attachment;

@@ -1,4 +1,11 @@
-import type { MemoryInput, MemoryPatch, memoryEndpoints, PromoteTarget, ReceiptFilter } from '../../common/api/memory';
+import type {
+  Acceptance,
+  MemoryInput,
+  MemoryPatch,
+  memoryEndpoints,
+  PromoteTarget,
+  ReceiptFilter,
+} from '../../common/api/memory';
 import type { AutoMemory, BrainOptions, MemoryKind, MemoryScope, MemoryStatus } from '../../common/memory';
 import { readLongList } from '../lib/read-long-list';
 import { saveBlob } from '../lib/save-blob';
@@ -66,7 +73,7 @@ export async function memoryAction(
   orgId: string,
   id: string,
   action: 'accept' | 'reject' | 'archive',
-  body: { supersedesId?: string } = {},
+  body: Acceptance = {},
 ) {
   // The three answer alike, and only accepting reads its body.
   const route = `POST /brain/:orgId/memories/:id/${action as 'accept'}` as const;

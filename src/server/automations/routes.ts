@@ -21,7 +21,7 @@ import { deleteAutomation } from './remove';
 import { managedAutomation, requireSeesRun, visibleAutomation } from './rights';
 import { automationRunById } from './run';
 import { runDetail } from './run-detail';
-import { addTrigger, changeAutomation, changeTrigger, createAutomation, removeTrigger } from './save';
+import { addTrigger, changeAutomation, changeTrigger, createAutomation, removeTrigger, updateSkill } from './save';
 import { listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
 import { suggestTemplate } from './suggest-template';
 import { endRun, limitSentence, queueRun, runsLeft } from './transitions';
@@ -81,6 +81,10 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     'PATCH /automations/:id': ({ person, params, body }) =>
       change(person, params.id, (automation) => changeAutomation(ctx, person, automation, body)),
     'DELETE /automations/:id': ({ person, params }) => deleteAutomation(ctx, managedAutomation(db, person, params.id)),
+    'POST /automations/:id/skills/:skillId/update': ({ person, params, body }) =>
+      change(person, params.id, (automation) =>
+        updateSkill(ctx, person, automation, { id: params.skillId, revision: body.revision }),
+      ),
     'POST /automations/:id/run': ({ person, params }) => {
       const automation = managedAutomation(db, person, params.id);
       if (!automation.enabled) throw conflict('This automation is paused. Resume it to run it.');

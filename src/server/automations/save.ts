@@ -24,6 +24,7 @@ import {
   type Settings,
   updateAutomation,
 } from './automation';
+import { pinNamedSkills, updatePinnedSkill } from './pinned-skills';
 import { requireActions, requireConnection, requireRunner } from './rights';
 import { settingsOfRun } from './run';
 import { cancelRuns, isQueued, requeueRuns } from './transitions';
@@ -108,6 +109,7 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
     });
     const { id, name } = automation;
     nameFiles(db, person.id, id, settings.prompt);
+    pinNamedSkills(db, person, automation);
     for (const [index, trigger] of triggers.entries()) insertTrigger(db, id, trigger, input.triggers[index]!.enabled);
     armTriggers(ctx, automation);
     addActivity(db, id, 'created', `${agent ? `${agent}, for ${person.name},` : person.name} created the automation.`);
@@ -158,9 +160,24 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
     ...(hasNewPrompt && { prompt_by: person.id }),
     updated_at: Math.max(Date.now(), before.updated_at + 1),
   });
+  if (hasNewPrompt) pinNamedSkills(db, person, { ...before, ...settings }, before.prompt);
   addActivity(db, id, 'updated', `${person.name} changed the settings.`);
   if (changed.some((key) => WHAT_RUNS_DO.includes(key))) actAs(ctx, person, { ...before, ...settings });
   requeueRuns(ctx, id);
+}
+
+/** Whoever takes a skill's new text answers for what the runs do with it. */
+export function updateSkill(
+  ctx: ServerContext,
+  person: Person,
+  automation: AutomationRow,
+  skill: { id: string; revision: number },
+) {
+  transaction(ctx, () => {
+    updatePinnedSkill(ctx.db, person, automation, skill);
+    addActivity(ctx.db, automation.id, 'updated', `${person.name} updated a skill.`);
+    actAs(ctx, person, automation);
+  });
 }
 
 function setEnabled(ctx: ServerContext, person: Person, id: string, enabled: boolean): void {

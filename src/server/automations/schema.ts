@@ -192,4 +192,14 @@ export const automationMigrations = [
   `-- Who last saved the instructions.
    ALTER TABLE automations ADD COLUMN prompt_by TEXT;
    UPDATE automations SET prompt_by = actor_id;`,
+  `-- Each skill that the instructions name, in the revision that was there when they were saved.
+   CREATE TABLE automation_skills (
+     automation_id TEXT NOT NULL REFERENCES automations (id) ON DELETE CASCADE,
+     skill_id TEXT NOT NULL REFERENCES skills (id) ON DELETE CASCADE,
+     revision INTEGER NOT NULL,
+     PRIMARY KEY (automation_id, skill_id)
+   ) STRICT, WITHOUT ROWID;
+   CREATE INDEX automations_with_skill ON automation_skills (skill_id, revision);
+   INSERT INTO automation_skills SELECT a.id, s.id, s.revision FROM automations a JOIN skills s
+     ON instr(replace(a.prompt, '\\', ''), '(id ' || s.id || ')') > 0 WHERE instr(a.prompt, 'Use the skill') > 0;`,
 ];

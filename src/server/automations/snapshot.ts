@@ -19,6 +19,7 @@ import { activityOf } from './activity';
 import { pendingApprovalOf } from './approval';
 import { type AutomationRow, automationsIn } from './automation';
 import { type DraftHead, draftRecords, draftsOfRuns, unsentDraftsIn } from './drafts';
+import { pinnedSkills } from './pinned-skills';
 import { trackingDocOf } from './prompt';
 import { mayManage, seesRun } from './rights';
 import { automationRunById, RUN_HEAD, type RunHead } from './run';
@@ -188,6 +189,7 @@ export function snapshotOf(db: Database, person: Person, automation: AutomationR
     canManage: mayManage(db, person, automation),
     runsAs: runsAs(db, person, automation),
     trackingDoc: trackingDocFor(db, person, automation),
+    skills: pinnedSkills(db, person, automation),
   };
 }
 

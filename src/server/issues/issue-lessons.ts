@@ -1,6 +1,7 @@
 import type { ServerContext } from '../core/app';
 import type { JobRow } from '../jobs/job';
 import { filesChangedBy, learnLater } from '../memory/learning/learn';
+import { ordersOf } from '../runs/orders';
 import { runById } from '../runs/run';
 import type { IssueRow } from './issue';
 
@@ -19,6 +20,7 @@ export function learnFromAttempt(
   learnLater(ctx, {
     ...lessonOf(issue),
     personId: job.person_id,
+    orders: run && ordersOf(ctx.db, run),
     runId: run?.id,
     reply: writeup,
     changes: { files: run ? filesChangedBy(ctx.db, run) : [], prUrl },
@@ -28,5 +30,12 @@ export function learnFromAttempt(
 /** Its pull request was merged, or a person marked it done. */
 export function learnFromFinish(ctx: ServerContext, issue: IssueRow, outcome: string): void {
   const changes = issue.pr_url ? { files: [], prUrl: issue.pr_url } : undefined;
-  learnLater(ctx, { ...lessonOf(issue), personId: issue.creator_id, outcome, changes });
+  learnLater(ctx, {
+    ...lessonOf(issue),
+    personId: issue.creator_id,
+    // Its title is all that is learned, which is a stranger's only for a ticket.
+    orders: issue.linear_id ? 'outside' : 'person',
+    outcome,
+    changes,
+  });
 }

@@ -1,5 +1,5 @@
 /** What people do with memories, each with the right that it takes. A decision that is sent twice is taken once. */
-import type { MemoryInput, MemoryPatch, PromoteTarget } from '../../common/api/memory';
+import type { Acceptance, MemoryInput, MemoryPatch, PromoteTarget } from '../../common/api/memory';
 import { AUTO_SOURCES } from '../../common/memory';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -100,15 +100,22 @@ function finishMove(ctx: ServerContext, curator: Curator, promoted: MemoryRow): 
   if (original) retireMemory(ctx, original, actorOf(curator), promoted.id);
 }
 
+/** Puts in force what the person has read. Without a `version` that is known only of a text that was never changed. */
 export function acceptProposal(
   ctx: ServerContext,
   curator: Curator,
   row: MemoryRow,
-  supersedesId?: string | null,
+  { supersedesId, version = row.created_at }: Acceptance,
 ): void {
   requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') return;
   if (isRetired(row)) throw conflict('That proposal was rejected already.');
+  if (row.revised_at !== null && row.revised_at > version) {
+    throw conflict(
+      'This proposal was changed after you opened it. Read it again before you accept it.',
+      'memory_changed',
+    );
+  }
   const replaced = supersedesId ? memoryFor(ctx.db, curator, supersedesId) : undefined;
   if (replaced) requireWriter(ctx, curator, replaced.tag);
   if (replaced && replaced.status !== 'active') throw conflict('Only an active memory can be replaced.');

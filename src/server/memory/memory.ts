@@ -34,6 +34,7 @@ export interface MemoryRow {
   preview: string;
   gists: string | null;
   content: string;
+  revised_at: number | null;
 }
 
 export interface NewMemory {
@@ -84,6 +85,7 @@ export const memoryById = (db: Database, id: string) =>
 
 export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
   const { author, promotedFrom } = memory;
+  const now = Date.now();
   const columns = {
     id: newId('mem_'),
     org_id: memory.orgId,
@@ -98,8 +100,8 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     author_name: author.name ?? null,
     promoted_from_id: promotedFrom?.id ?? null,
     is_move: promotedFrom?.isMove ? 1 : 0,
-    created_at: Date.now(),
-    updated_at: Date.now(),
+    created_at: now,
+    updated_at: now,
     evidence: JSON.stringify(memory.evidence ?? []),
     gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
     ...textColumns(memory),
@@ -121,7 +123,10 @@ export function updateMemory(db: Database, row: MemoryRow, changes: Changes): Me
   const texts = textColumns({ title: changes.title ?? row.title, content: changes.content ?? row.content });
   const gists = texts.content === row.content ? undefined : null;
   if (!updateRow(db, 'memories', row.id, { ...changes, ...texts, gists })) return null;
-  updateRow(db, 'memories', row.id, { updated_at: Math.max(Date.now(), row.updated_at + 1) });
+  const now = Math.max(Date.now(), row.updated_at + 1);
+  const { pinned = row.pinned } = changes;
+  const isRevised = texts.title !== row.title || texts.content !== row.content || pinned !== row.pinned;
+  updateRow(db, 'memories', row.id, { updated_at: now, ...(isRevised && { revised_at: now }) });
   return reindexed(db, row.id);
 }
 

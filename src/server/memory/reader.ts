@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
 import { openRoomIds, roomAccess, roomById } from '../rooms/room';
+import type { OrdersBy } from '../runs/orders';
 import { isManager, roleIn, workspaceOf } from '../workspaces/workspace-of';
 import { memoryPlaces, scopeIdOf, scopeOf, type Tag } from './tags';
 
@@ -56,6 +57,13 @@ export function writes(ctx: ServerContext, { orgId, personId, role, reads }: Rea
   if (scope === 'room') return roomAccess(ctx.db, { id: personId }, id)?.role !== 'viewer';
   return scope === 'user' || memoryPlaces(ctx).get(scope)?.(id)?.orgId === orgId;
 }
+
+/**
+ * Whether what a run leaves there for the person is in force at once. Else it is a proposal: where they may only propose,
+ * where others' orders would use their right, and whatever a stranger's ticket led to.
+ */
+export const putsInForce = (ctx: ServerContext, reader: Reader, tag: Tag, orders: OrdersBy): boolean =>
+  writes(ctx, reader, tag) && (orders === 'person' || (orders === 'team' && !isTeamWide(tag)));
 
 export function requireWriter(ctx: ServerContext, reader: Reader, tag: Tag): void {
   if (writes(ctx, reader, tag)) return;

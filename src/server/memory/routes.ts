@@ -73,7 +73,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
     'GET /brain/:orgId/memories/:id': (call) => answerWith(memoryFor(db, reader(call), call.params.id)),
     'PATCH /brain/:orgId/memories/:id': (call) => actOn(call, (by, row) => editMemory(ctx, by, row, call.body)),
     'POST /brain/:orgId/memories/:id/accept': (call) =>
-      actOn(call, (by, row) => acceptProposal(ctx, by, row, call.body.supersedesId)),
+      actOn(call, (by, row) => acceptProposal(ctx, by, row, call.body)),
     'POST /brain/:orgId/memories/:id/reject': (call) => actOn(call, (by, row) => rejectProposal(ctx, by, row)),
     'POST /brain/:orgId/memories/:id/archive': (call) => actOn(call, (by, row) => archiveMemory(ctx, by, row)),
     'POST /brain/:orgId/memories/:id/promote': (call) => {

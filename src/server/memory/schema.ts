@@ -150,4 +150,7 @@ export const memoryMigrations = [
    CREATE INDEX memories_by_weight ON memories (org_id, status <> 'archived', pinned, used_in_runs);`,
   // Nor does a list's filter by words.
   'CREATE INDEX filtered_memories ON memories (org_id, tag, status, kind, repo_key, folded);',
+  `-- When its words last changed, or whether it is pinned; null while it is as it was written.
+   ALTER TABLE memories ADD COLUMN revised_at INTEGER;
+   UPDATE memories SET revised_at = updated_at WHERE status = 'proposed' AND updated_at > created_at + 1;`,
 ];

@@ -6,13 +6,14 @@ import { badInput, conflict, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
+import { ordersOf } from '../runs/orders';
 import type { RunRow } from '../runs/run';
 import { asReference, entryOf } from './block';
 import { broadcastReceipt } from './broadcast';
 import type { Found } from './find';
 import { keepFact } from './learning/keep-fact';
 import { readsLikeOrders } from './learning/orders';
-import { isPrivate, isTeamWide, readerOf, requireWriter } from './reader';
+import { isPrivate, isTeamWide, putsInForce, readerOf, requireWriter } from './reader';
 import { findForRun, tagsOfRun } from './recall';
 import { addToReceipt, countSave, type ReceiptRow, receiptOfRun } from './receipt';
 import { remembersByItself } from './settings';
@@ -85,7 +86,10 @@ function saveMemory(ctx: ServerContext, caller: ToolCaller, { scope, ...text }: 
   if (!isTeamWide(tag)) requireWriter(ctx, reader, tag);
   else if (!reader.reads(tag)) throw forbidden('A guest’s run saves only to its room. Save it without a scope.');
   const isProposal =
-    tag === 'shared' || receipt.run_kind === 'automation' || readsLikeOrders(`${text.title}\n${text.content}`);
+    tag === 'shared' ||
+    receipt.run_kind === 'automation' ||
+    !putsInForce(ctx, reader, tag, ordersOf(db, run)) ||
+    readsLikeOrders(`${text.title}\n${text.content}`);
   const name =
     run.origin === 'room'
       ? seatOf(db, run.room_id, run.agent_id).label

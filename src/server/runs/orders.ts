@@ -2,18 +2,29 @@ import type { Database } from '../core/database';
 import { automationOf, purposeOf } from './automation-terms';
 import type { RunOriginName, RunRow } from './run';
 
-/** Whether all that a run of this kind works by was written by the person behind it. */
-const ARE_OWN: Record<RunOriginName, (db: Database, run: RunRow) => boolean> = {
+/** Whose words a run works by: only its person's own, others' of the workspace too, or also a stranger's. */
+export type OrdersBy = 'person' | 'team' | 'outside';
+
+const ORDERS: Record<RunOriginName, (db: Database, run: RunRow) => OrdersBy> = {
   /** Each message brings what its writer has. */
-  room: () => true,
+  room: () => 'person',
   /** Fixed with its instructions when it begins. Runs from before that was noted had nobody else's. */
-  automation: (_, run) => automationOf(run)?.hasOwnOrders !== false,
+  automation: (_, run) => (automationOf(run)?.hasOwnOrders === false ? 'team' : 'person'),
   /** People may edit its writeup at any time. */
-  issue: (db, { room_id, person_id }) =>
-    person_id !== null && db.prepare('SELECT orders_of FROM issues WHERE id = ?').pluck().get(room_id) === person_id,
+  issue(db, { room_id, person_id }) {
+    const issue = db
+      .prepare<[string], { orders_of: string | null; linear_id: string | null }>(
+        'SELECT orders_of, linear_id FROM issues WHERE id = ?',
+      )
+      .get(room_id);
+    if (issue?.linear_id) return 'outside';
+    return issue?.orders_of && issue.orders_of === person_id ? 'person' : 'team';
+  },
   /** In a team others direct it too. */
-  swarm: (_, { org_id }) => org_id.startsWith('pers_'),
+  swarm: (_, { org_id }) => (org_id.startsWith('pers_') ? 'person' : 'team'),
 };
+
+export const ordersOf = (db: Database, run: RunRow): OrdersBy => ORDERS[purposeOf(run)](db, run);
 
 /**
  * The one rule on whose rights a run has. Only while all its orders are its person's own does it have that person's own
@@ -21,4 +32,4 @@ const ARE_OWN: Record<RunOriginName, (db: Database, run: RunRow) => boolean> = {
  * as a message, instructions or a goal; what it reads besides is marked as others' words. Asked at every use, since
  * orders change while a run goes on.
  */
-export const hasOwnOrders = (db: Database, run: RunRow): boolean => ARE_OWN[purposeOf(run)](db, run);
+export const hasOwnOrders = (db: Database, run: RunRow): boolean => ordersOf(db, run) === 'person';

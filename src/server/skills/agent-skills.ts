@@ -17,10 +17,18 @@ import {
   skillsFor,
 } from './skill';
 
+interface PinnedSkill {
+  id: string;
+  pinned: number;
+  name: string;
+  description: string;
+  latestName: string;
+}
+
 /** The skills of an agent as they were at their pins, in the order in which they were attached. */
 const pinnedSkills = (db: Database, agentId: string) =>
   db
-    .prepare<[string], { id: string; pinned: number; name: string; description: string; latestName: string }>(
+    .prepare<[string], PinnedSkill>(
       `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName
        FROM agent_skills a JOIN skill_revisions r USING (skill_id, revision) JOIN skills s ON s.id = a.skill_id
        WHERE a.agent_id = ? ORDER BY a.attached_at, a.rowid`,
@@ -67,12 +75,19 @@ export function skillsNote(db: Database, agentId: string): string | undefined {
   return `These skills are attached to you. Read those that fit the work with plove_read_skill before you begin:\n${skills.join('\n')}`;
 }
 
-/** Those that an automation's instructions name, in their latest revision, as far as its person may read them now. */
+/** Those that an automation's instructions name, as they were at its pins and as far as its person may read them now. */
 function namedSkills(db: Database, { run, personId, orgId }: ToolCaller) {
-  const ids = automationOf(run)?.skillIds ?? [];
-  if (ids.length === 0) return [];
-  const named = skillsFor(db, { id: personId }, { id: orgId }).filter(({ id }) => ids.includes(id));
-  return named.map(({ id, name, revision }) => ({ id, name, latestName: name, pinned: revision }));
+  const { id: automationId = '', skillIds = [] } = automationOf(run) ?? {};
+  if (skillIds.length === 0) return [];
+  const readable = skillsFor(db, { id: personId }, { id: orgId }).map(({ id }) => id);
+  return db
+    .prepare<[string], PinnedSkill>(
+      `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName
+       FROM automation_skills a JOIN skill_revisions r USING (skill_id, revision) JOIN skills s ON s.id = a.skill_id
+       WHERE a.automation_id = ?`,
+    )
+    .all(automationId)
+    .filter(({ id }) => skillIds.includes(id) && readable.includes(id));
 }
 
 export function skillTools({ db }: ServerContext): RoomToolSet {

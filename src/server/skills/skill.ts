@@ -138,12 +138,13 @@ export function skillWithFiles(db: Database, person: { id: string }, id: string)
   return { ...skillRecord(person, row), files: filesOf(db, id, row.revision) };
 }
 
-/** Forgets the revisions that neither an agent nor anybody else can come to read. */
+/** Forgets the revisions that neither an agent, an automation nor anybody else can come to read. */
 export const dropOldRevisions = (db: Database, skillId: string) =>
   db
     .prepare(
       `DELETE FROM skill_revisions WHERE skill_id = @id AND revision < (SELECT revision FROM skills WHERE id = @id)
-         AND revision NOT IN (SELECT revision FROM agent_skills WHERE skill_id = @id)`,
+         AND revision NOT IN (SELECT revision FROM agent_skills WHERE skill_id = @id
+           UNION ALL SELECT revision FROM automation_skills WHERE skill_id = @id)`,
     )
     .run({ id: skillId });
 

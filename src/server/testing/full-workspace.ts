@@ -66,6 +66,7 @@ const SAMPLED: Record<string, Row> = {
   // A feed that no trigger names is cleared away.
   automation_triggers: { settings: '{"kind":"manual"}' },
   automation_turns: {},
+  automation_skills: {},
   automation_approvals: { is_pending: 0 },
   automation_artifacts: {},
   automation_deliveries: { status: 'sent' },

@@ -20,7 +20,7 @@ import { ActivityPanel } from './detail/activity-panel';
 import { ApprovalsPanel } from './detail/approvals-panel';
 import { AutomationHeader } from './detail/automation-header';
 import { DraftsPanel } from './detail/drafts-panel';
-import { LatestResult, TrackingDocCard } from './detail/overview-cards';
+import { LatestResult, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
 import { RunsPanel } from './detail/runs-panel';
 import { createSettingsEdits, type SettingsEdits } from './detail/settings-form';
 import { AutomationSettingsPanel } from './detail/settings-panel';
@@ -108,6 +108,7 @@ function Details({ snapshot, controls, edits }: DetailsProps) {
       <div className="mt-4 flex flex-col gap-6">
         {view.tab === 'overview' && (
           <>
+            <SkillUpdates {...panel} />
             {snapshot.trackingDoc && <TrackingDocCard doc={snapshot.trackingDoc} />}
             <LatestResult runs={runs} onOpenRun={view.openRun} />
             <AutomationSettingsPanel {...panel} orgId={orgId} edits={edits} />

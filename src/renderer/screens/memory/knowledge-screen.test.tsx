@@ -206,7 +206,7 @@ describe('the learned feed', () => {
     await press('Try again', 'button', within(screen.getByRole('region', { name: 'Similar active memories' })));
     expect(screen.getAllByText('88% similar')).toHaveLength(2);
     await press('Accept & supersede');
-    expect(writes()).toEqual([['POST /memories/p/accept', { supersedesId: 'old' }]]);
+    expect(writes()).toEqual([['POST /memories/p/accept', { version: memory('p').updatedAt, supersedesId: 'old' }]]);
     expect(screen.queryByRole('dialog')).toBeNull();
   });
 

@@ -1,10 +1,11 @@
 import { ExternalLink, LoaderCircle } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { MemoryItem } from '../../../common/memory';
 import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { getMemory, memoryReceipts, similarMemories } from '../../api/memories';
 import { Markdown } from '../../content/markdown/markdown';
 import { Badge } from '../../kit/badge';
+import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { Label } from '../../kit/label';
 import { LoadError } from '../../kit/load-error';
@@ -27,8 +28,8 @@ interface Props {
   onClose: () => void;
   /** A link inside leads to another memory. */
   onOpen: (id: string) => void;
-  /** Without it a proposal can only be read. */
-  onAccept?: (memory: MemoryItem, supersedesId?: string) => void;
+  /** Without it a proposal can only be read. Answers whether it was changed meanwhile, and so not accepted. */
+  onAccept?: (memory: MemoryItem, supersedesId?: string) => Promise<boolean>;
 }
 
 /** All of one memory: its text, what it would replace, where it came from and which runs received it. */
@@ -39,6 +40,12 @@ export function MemoryDetail(props: Props) {
 
 function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id: string }) {
   const { data: memory, error, reload } = useResource(id, () => getMemory(orgId, id));
+  const [isChanged, setIsChanged] = useState(false);
+  const accept = async (shown: MemoryItem, supersedesId?: string) => {
+    if (!(await onAccept!(shown, supersedesId))) return;
+    await reload();
+    setIsChanged(true);
+  };
   return (
     <Sheet
       open={memoryId !== null}
@@ -56,10 +63,13 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id
     >
       <div className="flex flex-col gap-6">
         {error && <LoadError message={error} onRetry={reload} />}
+        {isChanged && (
+          <Banner tone="warning">This was changed after you opened it, so it isn’t accepted yet. Read it again.</Banner>
+        )}
         {memory && (
           <>
             <Markdown content={memory.content || memory.preview} />
-            {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen, onAccept }} />}
+            {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && accept} />}
             <Origins memory={memory} onOpen={onOpen} />
           </>
         )}
@@ -89,7 +99,12 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
   </section>
 );
 
-function Similar({ orgId, memory, onOpen, onAccept }: Omit<Props, 'memoryId' | 'onClose'> & { memory: MemoryItem }) {
+type SimilarProps = Pick<Props, 'orgId' | 'onOpen'> & {
+  memory: MemoryItem;
+  onAccept?: (memory: MemoryItem, supersedesId?: string) => void;
+};
+
+function Similar({ orgId, memory, onOpen, onAccept }: SimilarProps) {
   const { data: hits, error, loading, reload } = useResource(memory.id, (id) => similarMemories(orgId, id));
   return (
     <Section title="Similar active memories">

@@ -55,8 +55,9 @@ export function useCuration(options: Options) {
     await reload();
   };
   const accept = async (memory: MemoryItem, supersedesId?: string) => {
-    await actions.accept(memory, supersedesId ? { supersedesId } : {});
-    setOpenId((id) => (id === memory.id ? null : id));
+    const isChanged = await actions.accept(memory, supersedesId);
+    if (!isChanged) setOpenId((id) => (id === memory.id ? null : id));
+    return isChanged;
   };
 
   const dialogs = (

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { PromoteTarget } from '../../../common/api/memory';
+import { isFailure } from '../../../common/failure-codes';
 import type { MemoryItem } from '../../../common/memory';
 import { getMemory, memoryAction, promoteMemory, updateMemory } from '../../api/memories';
 import { useConfirm } from '../../kit/use-confirm';
@@ -22,16 +23,21 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
   });
 
   const operations = useMemo(() => {
-    const run = async (id: string, request: () => Promise<MemoryItem>, onDone?: OnMemory) => {
-      if (!orgId) return;
+    /** Answers whether nothing was done because the memory reads otherwise by now. */
+    const run = async (id: string, request: () => Promise<MemoryItem>, onDone?: OnMemory): Promise<boolean> => {
+      if (!orgId) return false;
       setBusyId(id);
       setError('');
       try {
         await answersFor(request, (memory) => (onDone ?? latestOnChanged.current)(memory));
       } catch (failure) {
+        // The drawer shows what it says now, and why.
+        if (isFailure(failure, 'memory_changed')) return true;
         setError(failureText(failure, 'Action failed'));
+      } finally {
+        setBusyId((busy) => (busy === id ? null : busy));
       }
-      setBusyId((busy) => (busy === id ? null : busy));
+      return false;
     };
     const archiveIf = async (id: string, title: string, action: string, onDone?: OnMemory) => {
       if (await ask({ title, action, danger: true })) await run(id, () => memoryAction(orgId, id, 'archive'), onDone);
@@ -43,8 +49,8 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
       /** Archives what was learned. `onDone` stands in for `onChanged`. */
       forget: ({ id, title }: MemoryItem, onDone: OnMemory) =>
         archiveIf(id, `Forget “${title}”? Agents will stop using it and it won't be re-learned.`, 'Forget', onDone),
-      accept: ({ id }: MemoryItem, body: { supersedesId?: string } = {}) =>
-        run(id, () => memoryAction(orgId, id, 'accept', body)),
+      accept: ({ id, updatedAt: version }: MemoryItem, supersedesId?: string) =>
+        run(id, () => memoryAction(orgId, id, 'accept', { version, ...(supersedesId && { supersedesId }) })),
       reject: ({ id }: MemoryItem) => run(id, () => memoryAction(orgId, id, 'reject')),
       promote: ({ id }: MemoryItem, target: PromoteTarget) => run(id, () => promoteMemory(orgId, id, target)),
       /** Lists carry only a preview of the content. */

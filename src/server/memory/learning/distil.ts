@@ -65,6 +65,7 @@ export async function distil(ctx: ServerContext, lessons: StoredLesson[]): Promi
   const people = [...new Set(lessons.map(({ personName }) => personName))].join(', ');
   const noteOf = (written: z.output<typeof text>, kind: Note['kind'], isForRepo: boolean): Note => ({
     lesson,
+    sources: lessons,
     isForRepo,
     kind,
     title: written.title,

@@ -1,6 +1,6 @@
 import type { ServerContext } from '../../core/app';
 import type { NewMemory } from '../memory';
-import { isPrivate, readerOf } from '../reader';
+import { isPrivate, putsInForce, readerOf } from '../reader';
 import { repoKeyFor } from '../repos';
 import type { Tag } from '../tags';
 import { keepFact, knownAs } from './keep-fact';
@@ -34,14 +34,18 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], notes: No
     runIds: lessons.flatMap(({ runId }) => runId ?? []),
   };
 
-  const factOf = ({ lesson, isForRepo, isOrder, gist, ...text }: Note): NewMemory => {
+  const isInForce = (tag: Tag, { personId, orders = 'person' }: StoredLesson) =>
+    putsInForce(ctx, readerOf(db, orgId, personId ?? ''), tag, orders);
+
+  const factOf = ({ lesson, sources = [lesson], isForRepo, isOrder, gist, ...text }: Note): NewMemory => {
     const tag = (isForRepo && wider) || place;
+    const isProposal = isOrder || (isSwarm && tag !== place) || !sources.every((each) => isInForce(tag, each));
     const { personId, personName, agent, changes } = lesson;
     return {
       ...text,
       orgId,
       tag,
-      status: isOrder || (isSwarm && tag !== place) ? 'proposed' : 'active',
+      status: isProposal ? 'proposed' : 'active',
       source,
       repoKey,
       author: { id: personId ?? undefined, name: personName, agentId: agent?.id },

@@ -49,13 +49,14 @@ test('the rule writes a dated handoff and what changed, without secrets, thought
   await team.learned();
 
   const lead = `^\\d+ \\w+ \\d{4}: ${team.member.name} asked Bolt: “Run the tests with TOKEN=\\[redacted\\] and mend them”\n\n`;
-  expect(await contents(team)).toEqual([
+  // For the repository a member can only propose.
+  expect(await contents(team, '')).toEqual([
     expect.stringMatching(`${lead}Changed \`src/clock.ts\`.\n\nBranch: \`work\`$`),
     expect.stringMatching(`${lead}The clock was mocked twice. I removed one mock. All pass.$`),
   ]);
   expect(await team.list()).toMatchObject([
-    { scope: 'repo', kind: 'discovery', source: 'auto_run', evidenceRefs: [`room:${room.id}`] },
-    { scope: 'room', kind: 'handoff', createdByAgentId: room.agentId },
+    { scope: 'repo', status: 'proposed', kind: 'discovery', source: 'auto_run', evidenceRefs: [`room:${room.id}`] },
+    { scope: 'room', status: 'active', kind: 'handoff', createdByAgentId: room.agentId },
   ]);
   expect(model.sideRequests[0]!.prompt).not.toMatch(/abc123|A thought|never learned/);
 });

@@ -12,6 +12,7 @@ import { afterCommit, transaction } from '../../core/transaction';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { roomById } from '../../rooms/room';
 import { lastReply } from '../../runs/messages';
+import { ordersOf } from '../../runs/orders';
 import type { RunRow } from '../../runs/run';
 import { clip } from '../../search/passages';
 import { isOffRecord } from '../off-record';
@@ -136,6 +137,7 @@ export function learnFromRun(
     orgId: run.org_id,
     place: receipt.place,
     personId: run.person_id,
+    orders: ordersOf(db, run),
     runId: run.id,
     agent: { id: run.agent_id, name: agentName },
     request,

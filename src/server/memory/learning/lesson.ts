@@ -1,5 +1,6 @@
 import type { MemoryKind } from '../../../common/memory';
 import type { Database } from '../../core/database';
+import type { OrdersBy } from '../../runs/orders';
 import type { Tag } from '../tags';
 
 /** Something that happened, and is still to be learned from. It holds no thoughts and no tool output. */
@@ -9,6 +10,8 @@ export interface Lesson {
   /** The room, issue or swarm. */
   place: Tag;
   personId: string | null;
+  /** Whose orders led to it. Absent for the person's alone. */
+  orders?: OrdersBy;
   /** What was asked for: the message, the issue's title, the swarm's goal. Of a post, its text. */
   request: string;
   /** The last reply, the writeup, the conclusion. */
@@ -34,6 +37,8 @@ export interface StoredLesson extends Lesson {
 export interface Note {
   /** The lesson that it tells of; of several, the last. */
   lesson: StoredLesson;
+  /** All lessons that it was made of, where those are several. */
+  sources?: StoredLesson[];
   isForRepo: boolean;
   kind: MemoryKind;
   title: string;

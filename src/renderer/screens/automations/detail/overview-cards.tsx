@@ -1,13 +1,20 @@
+import { BookOpen } from 'lucide-react';
 import type { AutomationRun, AutomationSnapshot } from '../../../../common/automations';
+import { updateAutomationSkill } from '../../../api/automations';
 import { DocGlyph } from '../../../content/files/doc-glyph';
+import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { counted } from '../../../lib/counted';
 import { useOpenDoc } from '../../../navigation/open-doc';
+import { Link } from '../../../navigation/router';
 import { formatDateTime } from '../../../widgets/automations/automation-labels';
 import { TimeAgo } from '../../../widgets/automations/time-ago';
 import { RunOutput } from '../run/run-output';
+import type { PanelProps } from './use-automation';
+
+const orgQuery = (orgId: string | null | undefined) => (orgId ? `?org=${encodeURIComponent(orgId)}` : '');
 
 /** The doc that the automation keeps up to date across its runs. */
 export function TrackingDocCard({ doc }: { doc: NonNullable<AutomationSnapshot['trackingDoc']> }) {
@@ -32,6 +39,35 @@ export function TrackingDocCard({ doc }: { doc: NonNullable<AutomationSnapshot['
       </button>
     </section>
   );
+}
+
+/** Runs go on with a skill as it was, until somebody who has looked at the new text takes it. */
+export function SkillUpdates({ snapshot: { automation, skills = [], canManage }, controls }: PanelProps) {
+  const outdated = skills.filter(({ pinnedRevision, latestRevision }) => latestRevision > pinnedRevision);
+  return outdated.map(({ id, name, pinnedRevision, latestRevision }) => (
+    <Banner
+      key={id}
+      tone="info"
+      icon={BookOpen}
+      action={
+        canManage && (
+          <Button
+            size="sm"
+            busy={controls.isBusy(`skill:${id}`)}
+            onClick={() => controls.act(`skill:${id}`, () => updateAutomationSkill(automation.id, id, latestRevision))}
+          >
+            Update
+          </Button>
+        )
+      }
+    >
+      Runs read{' '}
+      <Link href={`/skills/${encodeURIComponent(id)}${orgQuery(automation.orgId)}`} className="font-medium underline">
+        {name}
+      </Link>{' '}
+      at v{pinnedRevision}. v{latestRevision} is in the repository.
+    </Banner>
+  ));
 }
 
 export function LatestResult({ runs, onOpenRun }: { runs: AutomationRun[]; onOpenRun: (runId: string) => void }) {
