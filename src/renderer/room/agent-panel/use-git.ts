@@ -23,12 +23,6 @@ export type GitBusyKind =
   | 'discard'
   | 'stage';
 
-/**
- * These can fail half way and leave conflicts, a pushed branch or what a hook has changed behind, or fail because the
- * panel no longer shows what is there.
- */
-const CHANGES_ON_FAILURE = new Set<GitBusyKind>(['pull', 'sync', 'stash', 'pr', 'continue', 'commit', 'discard']);
-
 /** `confirmed` has the questions that the person has agreed to. */
 type GitRequest = (roomId: string, agentId: string, confirmed: string[]) => Promise<WorkspaceGit>;
 
@@ -103,7 +97,8 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
         setKind(next);
         setLoadError('');
         return sendConfirmed(ask, (confirmed) => request(roomId, agentId, confirmed)).catch((error) => {
-          if (CHANGES_ON_FAILURE.has(next)) void load();
+          // It may have gone half way, or failed because the panel no longer shows what is there.
+          void load();
           throw error;
         });
       };
