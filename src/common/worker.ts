@@ -204,6 +204,8 @@ export interface WorkspaceEntry {
   path: string;
   type: 'dir' | 'file';
   sizeBytes?: number;
+  /** Whether it was made or changed since the first of the runs that the request names; absent when nobody can tell. */
+  isChanged?: boolean;
 }
 
 export interface WorkspaceFile {
@@ -310,7 +312,7 @@ export interface WorkerRequests {
   };
   'worker:list-dirs': { payload: { path?: string }; answer: 'worker:dirs-listed'; result: { listing: FolderListing } };
   'worker:workspace-dir': {
-    payload: { repoPath: string; path: string };
+    payload: { repoPath: string; path: string; runIds?: string[] };
     answer: 'worker:workspace-dir-result';
     result: { entries: WorkspaceEntry[] };
   };

@@ -26,6 +26,8 @@ import { searchWorkspaceFiles } from './workspace/search';
 type RevertRequest = Parameters<ServerToWorker['worker:revert-files']>[0];
 
 interface RequestContext {
+  /** When the first of these runs began that this worker knows. */
+  startOfRuns(runIds: string[]): number | undefined;
   roots: WorkRoots;
   log: WorkerLogger;
   pickFolder(): Promise<string | null>;
@@ -45,7 +47,7 @@ interface RequestHandler<K extends WorkerRequestName> {
 }
 
 /** Answers what the server asks of this machine besides runs and terminals. Never fails: a failure is an answer too. */
-export function createRequests({ roots, log, pickFolder, toolsFound }: RequestContext) {
+export function createRequests({ roots, startOfRuns, log, pickFolder, toolsFound }: RequestContext) {
   /** The operation, for folders in which the worker may act. */
   function inAllowedFolder<P extends { repoPath: string }, R>(operation: (payload: P) => Promise<R>) {
     return async (payload: P): Promise<R> => {
@@ -95,7 +97,12 @@ export function createRequests({ roots, log, pickFolder, toolsFound }: RequestCo
       answer: async ({ path }) => ({ listing: await roots.listDirs(path) }),
       fallback: "Couldn't list folders",
     },
-    'worker:workspace-dir': { answer: inAllowedFolder(listWorkspaceDir), fallback: "Couldn't list files" },
+    'worker:workspace-dir': {
+      answer: inAllowedFolder((request: WorkerRequests['worker:workspace-dir']['payload']) =>
+        listWorkspaceDir(request, startOfRuns(Array.isArray(request.runIds) ? request.runIds : [])),
+      ),
+      fallback: "Couldn't list files",
+    },
     'worker:workspace-file': { answer: inAllowedFolder(readWorkspaceFile), fallback: "Couldn't read file" },
     'worker:workspace-search': { answer: inAllowedFolder(searchWorkspaceFiles), fallback: "Couldn't search files" },
     'worker:workspace-git': { answer: inAllowedFolder(getWorkspaceGit), fallback: "Couldn't read git state" },

@@ -109,6 +109,7 @@ export function createRuns(options: {
   const activeRuns = new Map<string, RunState>();
   /** The keys that runs were given. They stay valid, and may stand in a file that somebody opens later. */
   const keys = new Set<string>();
+  const startTimes = new Map<string, number>();
   const lastSessionByAgent = new Map<string, { sessionId: string; backend: string; cwd: string }>();
 
   const sendEvent = ({ roomId, agentId, runId }: Speaker, event: AgentEvent) =>
@@ -166,6 +167,7 @@ export function createRuns(options: {
     };
     for (const secret of secretsOfEnv(request.env)) keys.add(secret);
     activeRuns.set(key, run);
+    if (runId) startTimes.set(runId, Date.now());
     onChange();
 
     if (earlier) {
@@ -334,6 +336,12 @@ export function createRuns(options: {
     list: (): ActiveRun[] => [...activeRuns.values()].map(({ roomId, agentId, runId }) => ({ roomId, agentId, runId })),
 
     secrets: (): string[] => [...new Set([...keys, ...[...activeRuns.values()].flatMap(({ tokens }) => tokens)])],
+
+    /** When the first of these runs began that this worker was given. */
+    startOf(runIds: string[]): number | undefined {
+      const times = runIds.flatMap((id) => startTimes.get(id) ?? []);
+      return times.length > 0 ? Math.min(...times) : undefined;
+    },
 
     get limit() {
       return limit;

@@ -364,7 +364,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:run-prompt', (payload) => void runs.start(payload));
   socket.on('worker:abort', (payload) => runs.abort(payload));
 
-  const requests = createRequests({ roots, log, pickFolder, toolsFound });
+  const requests = createRequests({ roots, startOfRuns: runs.startOf, log, pickFolder, toolsFound });
   socket.on('worker:revert-files', async (request) => emitOrQueue(await requests.revert(request)));
   for (const name of Object.keys(WORKER_ANSWERS) as WorkerRequestName[]) {
     (socket as Socket).on(name, async (request: WorkerRequestPayload<WorkerRequestName>) =>

@@ -34,9 +34,10 @@ export const fetchRoomUploadBlob = (roomId: string, fileId: string) =>
 export const fetchIssueAttachmentBlob = (issueId: string, fileId: string) =>
   blob(`/issues/${segment(issueId)}/attachments/${segment(fileId)}`, 'Failed to load attachment', 'fixed');
 
-export const fetchRoomAgentArtifactBlob = (roomId: string, agentId: string, path: string) =>
+/** Without a version the file's newest state. */
+export const fetchRoomAgentArtifactBlob = (roomId: string, agentId: string, path: string, version?: string) =>
   blob(
-    `/rooms/${segment(roomId)}/agents/${segment(agentId)}/artifacts/download${query({ path })}`,
+    `/rooms/${segment(roomId)}/agents/${segment(agentId)}/artifacts/download${query({ path, v: version })}`,
     'Failed to download artifact',
   );
 

@@ -7,6 +7,7 @@ import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { MachineAway, machineLink } from '../machines/link';
+import { runIdsOf } from '../runs/run';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
 import { listPublished } from '../uploads/artifacts';
 import { explainGitFailure, isGithubAway } from './git-failure';
@@ -46,11 +47,15 @@ async function deliver(ctx: ServerContext, step: Step): Promise<string | undefin
   const { job, wait } = step;
   const place = placeOf(ctx.db, job)!;
   const readFile = (path: string) => readPlaceFile(ctx, step, place, path);
+  const reply = replyOf(ctx, job);
   const listArtifacts = async () => {
     const { id } = await reachMachine(ctx, step, place);
-    return wait(listPublished(ctx, { machine_id: id, folder: place.folder! }, () => {}));
+    // After an approval the agent goes on in another run.
+    const runIds = runIdsOf(ctx.db, job.owner_id, job.agent_id);
+    const run = { runIds, machine_id: id, folder: place.folder! };
+    return (await wait(listPublished(ctx, run, [reply], () => {}))).map(({ path }) => path);
   };
-  const delivery = await wait(ownerOf(ctx, job).delivery(job, { reply: replyOf(ctx, job), readFile, listArtifacts }));
+  const delivery = await wait(ownerOf(ctx, job).delivery(job, { reply, readFile, listArtifacts }));
   if (!delivery || !job.repo_url) return undefined;
 
   const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder!, branch: job.branch! };

@@ -229,7 +229,15 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
     }),
   }),
   'worker:workspace-dir': z.object({
-    entries: z.array(z.object({ name: text, path: text, type: entryType, sizeBytes: count.optional() })),
+    entries: z.array(
+      z.object({
+        name: text,
+        path: text,
+        type: entryType,
+        sizeBytes: count.optional(),
+        isChanged: flag.optional(),
+      }),
+    ),
   }),
   'worker:workspace-file': z.object({
     file: record<WorkspaceFile>({

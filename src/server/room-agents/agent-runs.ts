@@ -23,7 +23,7 @@ import { latestRunOf, type RunEnd, type RunOrigin, type RunRow, runOrigins } fro
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
 import { recordResult } from '../spaces/post';
-import { publishArtifacts } from '../uploads/artifacts';
+import { artifactsPublished, publishArtifacts } from '../uploads/artifacts';
 import { hasAsked } from './ask-questions';
 import { newConversationNote } from './commands';
 import { refreshDiff } from './diffs';
@@ -65,6 +65,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
       const room = roomById(db, run.room_id)!;
       const seat = seatOf(db, run.room_id, run.agent_id);
       if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
+      await artifactsPublished(ctx, seat.id);
       const token = issueRunToken(db, run);
       const [composed, mcpServers] = await Promise.all([
         composePrompt(ctx, run, seat),
@@ -155,12 +156,11 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     for (const follow of isRestricted(run) ? [] : workEnded(ctx)) {
       follow(seatOf(db, roomId, agentId), end).catch((reason) => console.error('[server] end of work', reason));
     }
-    if (outcome === 'done') {
-      publishArtifacts(ctx, run).catch((reason) => {
-        // Without its machine the agent publishes nothing.
-        if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
-      });
-    }
+    // Also what a run left that failed or was stopped: the next one didn't make it.
+    publishArtifacts(ctx, run).catch((reason) => {
+      // Without its machine the agent publishes nothing.
+      if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
+    });
     // An automation sends notices of its own.
     if (automationOf(run)) return;
     // Whoever started it may have been put out of the room since.

@@ -101,3 +101,7 @@ export const latestRunOf = (db: Database, roomId: string, agentId: string) =>
       'SELECT * FROM runs WHERE room_id = ? AND agent_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1',
     )
     .get(roomId, agentId);
+
+/** All runs of a seat. */
+export const runIdsOf = (db: Database, roomId: string, agentId: string) =>
+  db.prepare<string[], string>('SELECT id FROM runs WHERE room_id = ? AND agent_id = ?').pluck().all(roomId, agentId);

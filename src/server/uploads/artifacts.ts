@@ -1,18 +1,22 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { ChatAttachment, ChatMessage } from '../../common/chat';
 import { MAX_WHOLE_BYTES } from '../../common/worker';
 import { sha256 } from '../../main/worker/workspace/sha256';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
+import { transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { changeMessage, type MessageRow } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { bytesOf, mimeOf } from './artifact-file';
-import { removeStoredFile, storeFile } from './file-store';
+import { storeFile } from './file-store';
 import { type LeftOut, reportLeftOut } from './left-out-artifacts';
 
 const FOLDER = 'artifacts';
 const MAX_FILES = 50;
+const PUBLISH_MS = 30_000;
 const MAX_FOLDERS = 10;
 const MAX_SIZE = `${MAX_WHOLE_BYTES >> 20} MB`;
 
@@ -36,7 +40,15 @@ export const artifactsOf = (db: Database, agentId: string) =>
 export const artifactAt = (db: Database, agentId: string, path: string) =>
   db.prepare<string[], ArtifactRow>('SELECT * FROM artifacts WHERE agent_id = ? AND path = ?').get(agentId, path);
 
-/** Windows cache a file by its address, so a rewritten one needs a new one. */
+/** The state that a reply's address names: the start of its hash. */
+export const artifactVersion = (db: Database, agentId: string, path: string, version: string) =>
+  db
+    .prepare<string[], ArtifactRow>(
+      'SELECT * FROM artifact_versions WHERE agent_id = ? AND path = ? AND substr(hash, 1, length(?)) = ?',
+    )
+    .get(agentId, path, version, version);
+
+/** Each reply goes on showing the file as its run left it. */
 const artifactUrl = ({ room_id, agent_id }: RunRow, path: string, hash: string) =>
   `/api/rooms/${room_id}/agents/${agent_id}/artifacts/download?path=${encodeURIComponent(path)}&v=${hash.slice(0, 12)}`;
 
@@ -44,85 +56,102 @@ type LeaveOut = (path: string, reason: string) => void;
 
 export const inFolder = (path: string) => path.slice(FOLDER.length + 1);
 
-/** The files to copy, from the top down. */
+interface PublishedFile {
+  path: string;
+  /** False for one that only the reply speaks of. */
+  isChanged: boolean;
+}
+
+/** What a run made or changed in its folder for people, and what its replies link to, from the top down. */
 export async function listPublished(
   ctx: ServerContext,
-  run: Pick<RunRow, 'machine_id' | 'folder'>,
+  run: Pick<RunRow, 'machine_id' | 'folder'> & { runIds: string[] },
+  replies: string[],
   leaveOut: LeaveOut,
-): Promise<string[]> {
+): Promise<PublishedFile[]> {
+  const { machine_id: machineId, folder: repoPath, runIds } = run;
   const list = async (path: string) =>
-    (await machineLink(ctx).request(run.machine_id, 'worker:workspace-dir', { repoPath: run.folder, path })).entries;
+    (await machineLink(ctx).request(machineId, 'worker:workspace-dir', { repoPath, path, runIds })).entries;
 
   const top = await list('');
   if (!top.some(({ name, type }) => name === FOLDER && type === 'dir')) return [];
+  const linked = linkedFiles(replies);
   const folders = [FOLDER];
-  const files: string[] = [];
+  const files: PublishedFile[] = [];
   for (const folder of folders) {
-    for (const { path, type, sizeBytes = 0 } of await list(folder)) {
+    // Early workers don't tell what is new.
+    for (const { path, type, sizeBytes = 0, isChanged = true } of await list(folder)) {
       if (type === 'dir') {
         if (folders.length < MAX_FOLDERS) folders.push(path);
-        else leaveOut(`${path}/`, `more than ${MAX_FOLDERS} folders`);
-      } else if (sizeBytes > MAX_WHOLE_BYTES) leaveOut(path, `larger than ${MAX_SIZE}`);
-      else if (files.length < MAX_FILES) files.push(path);
+        else if (isChanged) leaveOut(`${path}/`, `more than ${MAX_FOLDERS} folders`);
+      } else if (!isChanged && !linked.has(inFolder(path))) continue;
+      else if (sizeBytes > MAX_WHOLE_BYTES) leaveOut(path, `larger than ${MAX_SIZE}`);
+      else if (files.length < MAX_FILES) files.push({ path, isChanged });
       else leaveOut(path, `more than ${MAX_FILES} files`);
     }
   }
   return files;
 }
 
-/** Null when there is no new copy. */
+/** Null when the machine doesn't hand it out. */
 async function copyArtifact(
   ctx: ServerContext,
   run: RunRow,
   source: string,
-  leaveOut: LeaveOut,
-): Promise<ChatAttachment | null> {
+): Promise<(ArtifactRow & { isNew: boolean }) | null> {
   const { db } = ctx;
   const path = inFolder(source);
-  const knownHash = artifactAt(db, run.agent_id, path)?.hash;
+  const known = artifactAt(db, run.agent_id, path);
   const answer = await machineLink(ctx)
-    .request(run.machine_id, 'worker:workspace-file', { repoPath: run.folder, path: source, whole: { knownHash } })
+    .request(run.machine_id, 'worker:workspace-file', {
+      repoPath: run.folder,
+      path: source,
+      whole: { knownHash: known?.hash },
+    })
     // One file that is gone or closed doesn't cost the others.
     .catch(() => null);
-  if (knownHash && answer?.file.hash === knownHash) return null;
+  if (known && answer?.file.hash === known.hash) return { ...known, isNew: false };
   const bytes = answer && bytesOf(answer.file);
-  if (!bytes) {
-    leaveOut(source, 'the machine didn’t hand it out');
-    return null;
-  }
+  if (!bytes) return null;
   const hash = await sha256(bytes);
-  if (hash === knownHash) return null;
-  const fileId = newId('art_');
-  const mime = mimeOf(answer.file);
-  await storeFile(ctx, run.room_id, fileId, bytes);
-  const before = artifactAt(db, run.agent_id, path);
-  db.prepare(
-    'INSERT OR REPLACE INTO artifacts (agent_id, path, file_id, mime, size, hash) VALUES (?, ?, ?, ?, ?, ?)',
-  ).run(run.agent_id, path, fileId, mime, bytes.length, hash);
-  if (before) await removeStoredFile(ctx, run.room_id, before.file_id);
-  return {
-    id: fileId,
-    name: nameOf(path),
-    mime,
+  if (hash === known?.hash) return { ...known, isNew: false };
+  const row = artifactVersion(db, run.agent_id, path, hash) ?? {
+    agent_id: run.agent_id,
+    path,
+    hash,
+    file_id: newId('art_'),
+    mime: mimeOf(answer.file),
     size: bytes.length,
-    url: artifactUrl(run, path, hash),
   };
+  await storeFile(ctx, run.room_id, row.file_id, bytes);
+  transaction(ctx, () => {
+    for (const table of ['artifact_versions', 'artifacts']) {
+      db.prepare(
+        `INSERT OR REPLACE INTO ${table} (agent_id, path, hash, file_id, mime, size)
+         VALUES (@agent_id, @path, @hash, @file_id, @mime, @size)`,
+      ).run(row);
+    }
+  });
+  return { ...row, isNew: true };
 }
 
-/** Copies what the agent published in its folder, so that it stays when the machine goes. Answers what is new. */
-async function copyArtifacts(ctx: ServerContext, run: RunRow): Promise<ChatAttachment[]> {
+/** Copies what a run left for people, so that it stays when the machine goes or the next run writes it anew. */
+async function copyArtifacts(ctx: ServerContext, run: RunRow, replies: string[]) {
   const leftOut: LeftOut = new Map();
   const leaveOut: LeaveOut = (path, reason) => {
     if (!leftOut.has(reason)) leftOut.set(reason, []);
     leftOut.get(reason)!.push(inFolder(path));
   };
-  const added: ChatAttachment[] = [];
-  for (const source of await listPublished(ctx, run, leaveOut)) {
-    const copy = await copyArtifact(ctx, run, source, leaveOut);
-    if (copy) added.push(copy);
+  const attachments: ChatAttachment[] = [];
+  for (const { path, isChanged } of await listPublished(ctx, { ...run, runIds: [run.id] }, replies, leaveOut)) {
+    const copy = await copyArtifact(ctx, run, path);
+    if (!copy) leaveOut(path, 'the machine didn’t hand it out');
+    if (!copy?.isNew || !isChanged) continue;
+    const { file_id, mime, size, hash } = copy;
+    attachments.push({ id: file_id, name: nameOf(path), mime, size, url: artifactUrl(run, copy.path, hash) });
   }
   reportLeftOut(ctx, run, leftOut);
-  return added;
+  return { attachments, leftOut: new Set([...leftOut.values()].flat()) };
 }
 
 const OWN_PATH = String.raw`(?:/opt/cursor/|\./)?artifacts/`;
@@ -145,25 +174,48 @@ export const withArtifactLinks = (text: string, urlOf: (path: string) => string 
     found.startsWith('`') ? found : (urlOf(decode(found.replace(/^.*?artifacts\//, ''))) ?? found),
   );
 
+function linkedFiles(replies: string[]): Set<string> {
+  const paths = new Set<string>();
+  for (const reply of replies) withArtifactLinks(reply, (path) => void paths.add(path));
+  return paths;
+}
+
+/** The copying that each agent's last run has left to do. */
+const publishing = perServer(() => new Map<string, Promise<void>>());
+
+/** Resolves when the next run may write the agent's files anew. No machine may keep it waiting for long. */
+export const artifactsPublished = (ctx: ServerContext, agentId: string) =>
+  Promise.race([publishing(ctx).get(agentId), delay(PUBLISH_MS, undefined, { ref: false })]);
+
 /** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
-export async function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
-  const added = await copyArtifacts(ctx, run);
-  const known = new Map(artifactsOf(ctx.db, run.agent_id).map(({ path, hash }) => [path, hash]));
-  if (known.size === 0) return;
+export function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
+  const published = publish(ctx, run);
+  const settled = published
+    .catch(() => {})
+    .then(() => {
+      if (publishing(ctx).get(run.agent_id) === settled) publishing(ctx).delete(run.agent_id);
+    });
+  publishing(ctx).set(run.agent_id, settled);
+  return published;
+}
+
+async function publish(ctx: ServerContext, run: RunRow): Promise<void> {
   const replies = ctx.db
     .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')
     .all(run.id)
     .map(({ body }): ChatMessage => JSON.parse(body))
     .filter(({ content, status }) => content && status === 'done');
+  const texts = replies.map(({ content }) => content);
+  const { attachments, leftOut } = await copyArtifacts(ctx, run, texts);
+  const known = new Map(artifactsOf(ctx.db, run.agent_id).map(({ path, hash }) => [path, hash]));
   replies.forEach((reply, index) => {
     const content = withArtifactLinks(reply.content, (path) => {
-      const hash = known.get(path);
+      // An earlier state of what couldn't be copied would pass for this one.
+      const hash = leftOut.has(path) ? undefined : known.get(path);
       return hash && artifactUrl(run, path, hash);
     });
-    const attachments = index === 0 && added.length > 0 ? added : undefined;
-    if (attachments || content !== reply.content) {
-      changeMessage(ctx, reply.id, { content, ...(attachments && { attachments }) });
-    }
+    const isLast = index === 0 && attachments.length > 0;
+    if (isLast || content !== reply.content) changeMessage(ctx, reply.id, { content, ...(isLast && { attachments }) });
   });
 }
 

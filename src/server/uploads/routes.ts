@@ -4,7 +4,7 @@ import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
 import { requireRoomRole, requireWritable, roomAccess } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
-import { artifactAt, artifactsOf, nameOf } from './artifacts';
+import { artifactAt, artifactsOf, artifactVersion, nameOf } from './artifacts';
 import { readStoredFile, sendFile } from './file-store';
 import { saveUpload, uploadIn, uploadSharers } from './uploads';
 
@@ -43,14 +43,18 @@ export function uploadRoutes(api: App, ctx: ServerContext): void {
       return sendFile(reply, upload, await readStoredFile(ctx, params.id, upload.id));
     },
   );
-  api.get<{ Params: { id: string; agentId: string }; Querystring: { path?: string } }>(
+  api.get<{ Params: { id: string; agentId: string }; Querystring: { path?: string; v?: string } }>(
     '/rooms/:id/agents/:agentId/artifacts/download',
     async ({ person, params, query }, reply) => {
       requireRoomRole(db, person, params.id, 'read');
-      const artifact = artifactAt(db, seatOf(db, params.id, params.agentId).id, query.path ?? '');
-      if (!artifact) throw notFound('The agent hasn’t published a file of that name.');
-      // The same address gives the file's next state.
-      reply.header('Cache-Control', 'private, no-cache');
+      const { path = '', v: version } = query;
+      const agentId = seatOf(db, params.id, params.agentId).id;
+      const artifact = version ? artifactVersion(db, agentId, path, version) : artifactAt(db, agentId, path);
+      if (!artifact) {
+        throw notFound(version ? 'That state of the file is gone.' : 'The agent hasn’t published a file of that name.');
+      }
+      // Without a version the same address gives the file's next state.
+      if (!version) reply.header('Cache-Control', 'private, no-cache');
       const about = { name: nameOf(artifact.path), mime: artifact.mime };
       return sendFile(reply, about, await readStoredFile(ctx, params.id, artifact.file_id));
     },

@@ -26,4 +26,15 @@ export const uploadMigrations = [
      path TEXT NOT NULL,
      PRIMARY KEY (agent_id, path)
    ) STRICT, WITHOUT ROWID;`,
+  `-- Every state of a file that a reply may show; "artifacts" has the newest of each name.
+   CREATE TABLE artifact_versions (
+     agent_id TEXT NOT NULL REFERENCES seats (id) ON DELETE CASCADE,
+     path TEXT NOT NULL,
+     hash TEXT NOT NULL,
+     file_id TEXT NOT NULL,
+     mime TEXT NOT NULL,
+     size INTEGER NOT NULL,
+     PRIMARY KEY (agent_id, path, hash)
+   ) STRICT, WITHOUT ROWID;
+   INSERT INTO artifact_versions SELECT agent_id, path, hash, file_id, mime, size FROM artifacts;`,
 ];

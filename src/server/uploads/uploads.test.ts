@@ -3,11 +3,15 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { createStandInHome } from '../../../test/stand-in-home';
 import type { WorkspaceFile } from '../../common/worker';
+import { line } from '../../main/worker/fixtures/tool-script';
 import { writeFiles } from '../../main/worker/testing/git-fixture';
 import { listWorkspaceDir, readWorkspaceFile } from '../../main/worker/workspace/files';
+import { startTestMachine } from '../testing/machine';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { artifactsPublished } from './artifacts';
 import { plainFileName } from './file-store';
 
 let server: TestServer;
@@ -172,4 +176,51 @@ test('files of any kind are copied byte for byte and sent once; what is too larg
   expect(window.chat().filter((line) => line.includes('Not copied'))).toEqual([
     '* Not copied to Artifacts (larger than 20 MB): c.mp4. Not copied to Artifacts (more than 50 files): page58.txt.',
   ]);
+});
+
+test('a reply keeps the files as its run left them, and shows none that its run didn’t make or speak of', async () => {
+  const home = createStandInHome();
+  onTestFinished(() => home.remove());
+  const repoPath = join(home.path, 'project');
+  const old = Array.from({ length: 60 }, (_, n) => [`artifacts/old${n}.txt`, 'old']);
+  writeFiles(repoPath, Object.fromEntries(old));
+  const machine = await startTestMachine(server, owner);
+  onTestFinished(() => machine.stop());
+  const room = (await owner.call('POST', '/rooms', { name: 'Pictures' })).body.id;
+  const seat = { ...NEW_AGENT, machineId: machine.id, repoPath };
+  const agentId = (await owner.call('POST', `/rooms/${room}/agents`, seat)).body.id;
+  const window = await enter(owner, room);
+  /** Ends when its files are there. */
+  const work = async (script: string, text: string) => {
+    home.program('claude', `${script}\n${line({ type: 'result', result: text })}`);
+    window.socket.emit('plove-message', agentId, text, null);
+    await vi.waitFor(() => expect(window.chat().at(-1)).toContain(text.slice(0, 6)));
+    await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
+    await artifactsPublished(server.ctx, agentId);
+  };
+  const shown = async (url: string) => (await download(url)).text();
+
+  await work('', 'Hello!');
+  await work('sleep 0.1; echo broken > artifacts/shot.txt', 'Before: [shot](artifacts/shot.txt)');
+  await work('sleep 0.1; echo mended > artifacts/shot.txt', 'After: [shot](artifacts/shot.txt)');
+  await work('', 'Still: [shot](artifacts/shot.txt) and [old](artifacts/old7.txt)');
+  const replies = (await enter(owner, room)).messages.filter(({ role }) => role === 'assistant');
+  const urlsIn = ({ content }: { content: string }) => [...content.matchAll(/\((\/api\S+)\)/g)].map(([, url]) => url!);
+  expect(await Promise.all(replies.flatMap(urlsIn).map(shown))).toEqual(['broken\n', 'mended\n', 'mended\n', 'old']);
+  expect(replies.map(({ attachments }) => attachments?.map(({ name }) => name))).toEqual([
+    undefined,
+    ['shot.txt'],
+    ['shot.txt'],
+    undefined,
+  ]);
+  expect(await shown(replies[1]!.attachments![0]!.url)).toBe('broken\n');
+  const newest = `/api/rooms/${room}/agents/${agentId}/artifacts/download?path=shot.txt`;
+  expect(await shown(newest)).toBe('mended\n');
+  expect((await download(`${newest}&v=${'0'.repeat(12)}`)).status).toBe(404);
+  expect((await owner.call('GET', `/rooms/${room}/agents/${agentId}/artifacts`)).body.artifacts).toMatchObject([
+    { name: 'old7.txt' },
+    { name: 'shot.txt' },
+  ]);
+  expect(window.chat().filter((each) => each.startsWith('*'))).toEqual([]);
+  expect(readdirSync(join(server.ctx.config.dataDir, 'files', room))).toHaveLength(3);
 });

@@ -35,7 +35,13 @@ function startWorker() {
   };
   const roots = new WorkRoots([folder]);
   const runs = createRuns({ roots, log, limit: 4, send, onChange: quiet });
-  const requests = createRequests({ roots, log, pickFolder: async () => null, toolsFound: Promise.resolve() });
+  const requests = createRequests({
+    roots,
+    startOfRuns: runs.startOf,
+    log,
+    pickFolder: async () => null,
+    toolsFound: Promise.resolve(),
+  });
   let count = 0;
   return {
     edits,

@@ -25,8 +25,17 @@ export const IMAGE_TYPES: Record<string, string> = {
 type Dir = WorkerRequests['worker:workspace-dir'];
 type File = WorkerRequests['worker:workspace-file'];
 
-/** One folder of the workspace: folders first, then files, each by name. Links and `.git` are left out. */
-export async function listWorkspaceDir({ repoPath, path = '' }: Dir['payload']): Promise<Dir['result']> {
+/** Files carry the time of the system's last tick. */
+const TICK_MS = 20;
+
+/**
+ * One folder of the workspace: folders first, then files, each by name. Links and `.git` are left out. With a time each
+ * says whether it was changed since.
+ */
+export async function listWorkspaceDir(
+  { repoPath, path = '' }: Dir['payload'],
+  since?: number,
+): Promise<Dir['result']> {
   const folder = inside(repoPath, path);
   const found = await readdir(folder.absolute, { withFileTypes: true }).catch(() => {
     throw new Error('Folder not found');
@@ -38,12 +47,15 @@ export async function listWorkspaceDir({ repoPath, path = '' }: Dir['payload']):
       .map(async (entry): Promise<WorkspaceEntry> => {
         const { name } = entry;
         const place = { name, path: folder.relative ? `${folder.relative}/${name}` : name };
-        if (entry.isDirectory()) return { ...place, type: 'dir' };
-        const size = await lstat(join(folder.absolute, name)).then(
-          (file) => file.size,
-          () => 0,
-        );
-        return { ...place, type: 'file', sizeBytes: size };
+        const isFile = entry.isFile();
+        const found = isFile || since ? await lstat(join(folder.absolute, name)).catch(() => null) : null;
+        return {
+          ...place,
+          type: isFile ? 'file' : 'dir',
+          ...(isFile && { sizeBytes: found?.size ?? 0 }),
+          // Not the time of the content, which whoever copies or unpacks a file sets to an old one.
+          ...(since && found && { isChanged: found.ctimeMs >= since - TICK_MS }),
+        };
       }),
   );
   entries.sort((a, b) => (a.type === b.type ? compareNames(a.name, b.name) : a.type === 'dir' ? -1 : 1));

@@ -29,11 +29,14 @@ export function parseRoomUpload(source: string): RoomUpload | null {
 /** The files that agents and runs make, each with the call that downloads it. */
 const ARTIFACTS: {
   path: RegExp;
-  load: (ids: [string, string], file: string | null) => (() => Promise<Blob>) | null;
+  load: (ids: [string, string], query: URLSearchParams) => (() => Promise<Blob>) | null;
 }[] = [
   {
     path: /^\/api\/rooms\/([^/]+)\/agents\/([^/]+)\/artifacts\/download\/?$/i,
-    load: ([roomId, agentId], file) => (file ? () => fetchRoomAgentArtifactBlob(roomId, agentId, file) : null),
+    load([roomId, agentId], query) {
+      const file = query.get('path');
+      return file ? () => fetchRoomAgentArtifactBlob(roomId, agentId, file, query.get('v') ?? undefined) : null;
+    },
   },
   {
     path: /^\/api\/automations\/runs\/([^/]+)\/artifacts\/([^/]+)\/?$/i,
@@ -60,7 +63,7 @@ export function parseAuthedArtifact(source: string): (() => Promise<Blob>) | nul
     if (!found) continue;
     const first = decodeId(found[1]);
     const second = decodeId(found[2]);
-    return first && second ? load([first, second], url.searchParams.get('path')) : null;
+    return first && second ? load([first, second], url.searchParams) : null;
   }
   return null;
 }
