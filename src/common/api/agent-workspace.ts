@@ -66,28 +66,35 @@ const git = answer<WorkspaceGit>();
 
 export const agentWorkspaceEndpoints = {
   'GET /rooms/:roomId/agents/:agentId/workspace/files': {
+    waits: true,
     query: path,
     answer: answer<{ entries: WorkspaceEntry[] }>(),
   },
-  'GET /rooms/:roomId/agents/:agentId/workspace/file': { query: path, answer: answer<WorkspaceFile>() },
+  'GET /rooms/:roomId/agents/:agentId/workspace/file': { waits: true, query: path, answer: answer<WorkspaceFile>() },
   'GET /rooms/:roomId/agents/:agentId/workspace/search': {
+    waits: true,
     query: z.object({ q: text.default('') }),
     answer: answer<{ matches: WorkspaceSearchMatch[] }>(),
   },
 
   // Always read anew. With `fresh` GitHub is asked too, whether the branch's pull request has ended.
-  'GET /rooms/:roomId/agents/:agentId/workspace/git': { query: z.object({ fresh: text.optional() }), answer: git },
+  'GET /rooms/:roomId/agents/:agentId/workspace/git': {
+    waits: true,
+    query: z.object({ fresh: text.optional() }),
+    answer: git,
+  },
   'GET /rooms/:roomId/agents/:agentId/workspace/git/show': {
+    waits: true,
     query: z.object({ sha: text }),
     answer: answer<{ diff: string; truncated: boolean }>(),
   },
   'POST /rooms/:roomId/agents/:agentId/workspace/git/pr': { body: pullRequestText, answer: git },
   'POST /rooms/:roomId/agents/:agentId/workspace/git/:action': { body: z.unknown(), answer: git },
 
-  'GET /rooms/:roomId/agents/:agentId/sandbox/auth': { answer: answer<SandboxAuthStatus>() },
+  'GET /rooms/:roomId/agents/:agentId/sandbox/auth': { waits: true, answer: answer<SandboxAuthStatus>() },
   'POST /rooms/:roomId/agents/:agentId/sandbox/terminal-sync': { answer: answer<{ imported: number }>() },
 
-  'GET /machines/:id/dirs': { query: path, answer: answer<{ listing: FolderListing }>() },
+  'GET /machines/:id/dirs': { waits: true, query: path, answer: answer<{ listing: FolderListing }>() },
   'POST /machines/:id/prepare-repo': { body: prepareRequest, answer: answer<{ path: string }>() },
   // Without a machine the person's own computer is meant.
   'POST /workers/pick-folder': { body: pickRequest, answer: answer<{ path: string | null }>() },

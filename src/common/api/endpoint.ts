@@ -17,6 +17,8 @@ export interface Endpoint {
   status?: number;
   /** Answers without a sign-in. */
   open?: true;
+  /** A GET that asks a machine, a model or another service, or carries a file: it may take its time. */
+  waits?: true;
   /** In bytes, where it is less than the API's own limit. */
   bodyLimit?: number;
 }

@@ -3,5 +3,5 @@ import { answer, type Endpoints } from './endpoint';
 import { inWorkspace } from './workspace-query';
 
 export const hostedEndpoints = {
-  'GET /agent-backends': { query: inWorkspace, answer: answer<{ backends: AgentBackendOption[] }>() },
+  'GET /agent-backends': { waits: true, query: inWorkspace, answer: answer<{ backends: AgentBackendOption[] }>() },
 } satisfies Endpoints;

@@ -108,6 +108,7 @@ export const issueEndpoints = {
   'PUT /issues/settings': { body: pickupSettings, answer: answer<IssuePickupSettings>() },
 
   'GET /issues/linear/search': {
+    waits: true,
     query: inWorkspace.extend({ q: z.string().max(500).optional() }),
     answer: answer<{ issues: LinearIssuePreview[] }>(),
   },
@@ -118,7 +119,7 @@ export const issueEndpoints = {
     answer: answer<OrchestrationBatch[]>(),
   },
 
-  'GET /issues/:id/pull': { answer: answer<PullRequestBundle>() },
+  'GET /issues/:id/pull': { waits: true, answer: answer<PullRequestBundle>() },
   // "nuvra" when the review went out under the product's name, else the member's login.
   'POST /issues/:id/pull/review': { body: reviewInput, answer: answer<{ postedAs: string }>() },
   'POST /issues/:id/pull/merge': { body: z.object({ method: z.enum(MERGE_METHODS) }), answer: answer<MergeResult>() },

@@ -128,7 +128,11 @@ export const keyEndpoints = {
   'GET /workspace/github': { query: inWorkspace, answer: github },
   'POST /workspace/github': { body: inWorkspace.extend({ token: z.string() }), answer: github },
   'DELETE /workspace/github': { query: inWorkspace, answer: github },
-  'GET /workspace/github/repos': { query: inWorkspace, answer: answer<{ repositories: GithubRepository[] }>() },
+  'GET /workspace/github/repos': {
+    waits: true,
+    query: inWorkspace,
+    answer: answer<{ repositories: GithubRepository[] }>(),
+  },
   // Those that the workspace's Cursor account knows.
   'POST /repositories': { body: inWorkspace, answer: answer<{ repositories: { url: string }[] }>() },
 

@@ -116,7 +116,7 @@ export const memoryEndpoints = {
   'POST /brain/:orgId/memories/:id/reject': { answer: memory },
   'POST /brain/:orgId/memories/:id/archive': { answer: memory },
   'POST /brain/:orgId/memories/:id/promote': { body: promoteTarget, answer: memory },
-  'GET /brain/:orgId/memories/:id/similar': { answer: answer<{ hits: SimilarMemoryHit[] }>() },
+  'GET /brain/:orgId/memories/:id/similar': { waits: true, answer: answer<{ hits: SimilarMemoryHit[] }>() },
   'GET /brain/:orgId/memories/:id/receipts': { answer: receipts },
   'GET /brain/:orgId/receipts': { query: receiptFilter, answer: receipts },
 

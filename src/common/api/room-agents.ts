@@ -50,7 +50,7 @@ export const roomAgentEndpoints = {
   // Without an agent all are meant that the person may direct.
   'POST /rooms/:id/abort': { body: z.object({ agentId }) },
 
-  'GET /rooms/:id/models': { query: z.object({ agentId }), answer: answer<{ models: ModelOption[] }>() },
+  'GET /rooms/:id/models': { waits: true, query: z.object({ agentId }), answer: answer<{ models: ModelOption[] }>() },
   'PATCH /rooms/:id/model': {
     body: z.object({ modelId: z.string().trim().min(1).max(200), agentId }),
     answer: answer<RoomInfo>(),

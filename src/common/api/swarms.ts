@@ -87,5 +87,5 @@ export const swarmEndpoints = {
   'POST /swarms/:id/reject': decision,
   'POST /swarms/:id/directives': { body: directive, answer: answer<SwarmPost>() },
   'GET /swarms/:id/agents/:agentId/messages': { answer: answer<SwarmTranscript>() },
-  'GET /swarms/:id/artifacts/:artifactId': { answer: answer<SwarmArtifactContent>() },
+  'GET /swarms/:id/artifacts/:artifactId': { waits: true, answer: answer<SwarmArtifactContent>() },
 } satisfies Endpoints;

@@ -7,6 +7,7 @@ const list = <T>(value: T[]): T[] => (Array.isArray(value) ? value : []);
 
 export async function fetchWorkspaceFiles(roomId: string, agentId: string, path: string) {
   const { entries } = await call('GET /rooms/:roomId/agents/:agentId/workspace/files', {
+    waits: true,
     params: { roomId, agentId },
     query: { path },
     sendEmpty: true,
@@ -17,6 +18,7 @@ export async function fetchWorkspaceFiles(roomId: string, agentId: string, path:
 
 export const fetchWorkspaceFile = (roomId: string, agentId: string, path: string) =>
   call('GET /rooms/:roomId/agents/:agentId/workspace/file', {
+    waits: true,
     params: { roomId, agentId },
     query: { path },
     fallback: 'Failed to read file',
@@ -24,6 +26,7 @@ export const fetchWorkspaceFile = (roomId: string, agentId: string, path: string
 
 export async function searchWorkspaceFiles(roomId: string, agentId: string, q: string) {
   const { matches } = await call('GET /rooms/:roomId/agents/:agentId/workspace/search', {
+    waits: true,
     params: { roomId, agentId },
     query: { q },
     sendEmpty: true,
@@ -34,6 +37,7 @@ export async function searchWorkspaceFiles(roomId: string, agentId: string, q: s
 
 export const fetchWorkspaceGit = (roomId: string, agentId: string, options?: { fresh?: boolean }) =>
   call('GET /rooms/:roomId/agents/:agentId/workspace/git', {
+    waits: true,
     params: { roomId, agentId },
     query: { fresh: options?.fresh ? '1' : undefined },
     fallback: 'Failed to read git state',
@@ -41,6 +45,7 @@ export const fetchWorkspaceGit = (roomId: string, agentId: string, options?: { f
 
 export const fetchWorkspaceCommitDiff = (roomId: string, agentId: string, sha: string) =>
   call('GET /rooms/:roomId/agents/:agentId/workspace/git/show', {
+    waits: true,
     params: { roomId, agentId },
     query: { sha },
     fallback: 'Failed to read commit',
@@ -48,6 +53,7 @@ export const fetchWorkspaceCommitDiff = (roomId: string, agentId: string, sha: s
 
 export const fetchSandboxAuth = (roomId: string, agentId: string) =>
   call('GET /rooms/:roomId/agents/:agentId/sandbox/auth', {
+    waits: true,
     params: { roomId, agentId },
     fallback: 'Failed to check sign-in',
   });

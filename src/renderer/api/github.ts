@@ -25,6 +25,7 @@ export const fetchWorkspaceGithub = (options?: InWorkspace) =>
 export const fetchWorkspaceGithubRepos = async (options?: InWorkspace) =>
   (
     await call('GET /workspace/github/repos', {
+      waits: true,
       query: workspaceQuery(options?.orgId),
       fallback: 'Connect GitHub to list repositories',
     })
@@ -71,4 +72,5 @@ export const fetchRepositories = async (body: { authMode?: string; orgId?: strin
   (await call('POST /repositories', { body, failure: 'quiet', fallback: 'Failed to list repositories' })).repositories;
 
 export const fetchAgentBackends = async (orgId?: string) =>
-  (await call('GET /agent-backends', { query: workspaceQuery(orgId), fallback: 'Failed to load agents' })).backends;
+  (await call('GET /agent-backends', { waits: true, query: workspaceQuery(orgId), fallback: 'Failed to load agents' }))
+    .backends;

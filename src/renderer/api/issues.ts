@@ -49,7 +49,7 @@ export const updateIssueSettings = (body: IssuePickupSettings & InWorkspace) =>
   call('PUT /issues/settings', { body, fallback: 'Failed to save issue settings' });
 
 export const searchLinearIssues = async (query: InWorkspace & { q?: string } = {}) =>
-  (await call('GET /issues/linear/search', { query, fallback: 'Failed to search Linear' })).issues ?? [];
+  (await call('GET /issues/linear/search', { waits: true, query, fallback: 'Failed to search Linear' })).issues ?? [];
 
 export const importLinearIssues = (body: LinearImportInput) =>
   call('POST /issues/import/linear', { body, fallback: 'Failed to import Linear issues' });
@@ -58,7 +58,7 @@ export const fetchOrchestrationBatches = (query: InWorkspace & { roomId?: string
   call('GET /issues/orchestration', { query, fallback: 'Failed to load orchestration' });
 
 export const fetchIssuePullRequest = (id: string) =>
-  call('GET /issues/:id/pull', { params: { id }, fallback: 'Failed to load pull request' });
+  call('GET /issues/:id/pull', { waits: true, params: { id }, fallback: 'Failed to load pull request' });
 
 export const submitIssuePullRequestReview = (id: string, body: PullRequestReviewInput) =>
   call('POST /issues/:id/pull/review', { params: { id }, body, fallback: 'Failed to submit review' });

@@ -32,8 +32,14 @@ export const fetchMachineRuns = async (id: string) =>
   (await call('GET /machines/:id/runs', { params: { id }, fallback: 'Failed to load what is running' })).runs;
 
 export const fetchMachineDirs = async (id: string, path?: string) =>
-  (await call('GET /machines/:id/dirs', { params: { id }, query: { path }, fallback: "Couldn't list folders" }))
-    .listing;
+  (
+    await call('GET /machines/:id/dirs', {
+      waits: true,
+      params: { id },
+      query: { path },
+      fallback: "Couldn't list folders",
+    })
+  ).listing;
 
 export const prepareMachineRepo = async (id: string, body: { repoUrl: string; startingRef: string; orgId?: string }) =>
   (await call('POST /machines/:id/prepare-repo', { params: { id }, body, fallback: "Couldn't prepare the repository" }))

@@ -86,7 +86,7 @@ export async function promoteMemory(orgId: string, id: string, body: PromoteTarg
 }
 
 export const similarMemories = async (orgId: string, id: string) =>
-  (await call('GET /brain/:orgId/memories/:id/similar', { params: { orgId, id } })).hits;
+  (await call('GET /brain/:orgId/memories/:id/similar', { waits: true, params: { orgId, id } })).hits;
 
 /** Of the runs that received this memory. */
 export const memoryReceipts = async (orgId: string, id: string) =>

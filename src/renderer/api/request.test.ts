@@ -5,7 +5,7 @@ import { installDesktop } from '../testing/desktop';
 installDesktop();
 const { apiJson, PLAN_LIMIT_EVENT } = await import('./request');
 const { setTokenGetter } = await import('./token');
-const { fetchMachineRuns } = await import('./machines');
+const { fetchMachineDirs, fetchMachineRuns } = await import('./machines');
 const { deleteOrg } = await import('./orgs');
 
 const answers = vi.fn<typeof fetch>();
@@ -17,6 +17,28 @@ beforeEach(() => {
   answers.mockReset();
   notices.length = 0;
   setTokenGetter(async () => 'token');
+});
+
+describe('a server that hangs', () => {
+  it('is given up where only its records are read, and nowhere else', async () => {
+    vi.useFakeTimers();
+    const hangs = (_: unknown, init?: RequestInit) =>
+      new Promise<Response>((_, fail) => init?.signal?.addEventListener('abort', () => fail(init.signal!.reason)));
+    answers.mockImplementation(hangs as typeof fetch);
+    const outcomes: Record<string, string> = {};
+    const ask = (name: string, asked: Promise<unknown>) =>
+      void asked.catch((error: Error) => {
+        outcomes[name] = error.message;
+      });
+    ask('records', fetchMachineRuns('m1'));
+    ask('folders of a machine', fetchMachineDirs('m1'));
+    ask('change', deleteOrg('a', 'Team'));
+    await vi.advanceTimersByTimeAsync(14_000);
+    expect(outcomes).toEqual({});
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(outcomes).toEqual({ records: 'The server doesn’t answer.' });
+    vi.useRealTimers();
+  });
 });
 
 describe('a refused request', () => {

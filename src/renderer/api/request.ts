@@ -1,4 +1,5 @@
 import type { ApiErrorBody } from '../../common/workspaces';
+import { NoAnswer } from '../lib/no-answer';
 import { apiUrl } from './platform';
 import { authHeaders } from './token';
 
@@ -51,6 +52,8 @@ export interface ApiRequest {
   /** Asks with the ETag of the last answer to this path. */
   revalidate?: boolean;
   signal?: AbortSignal;
+  /** How long the answer may take to begin. */
+  timeoutMs?: number;
   /** Parses a successful response, where `json()` won't do. */
   read?: (response: Response) => Promise<unknown>;
 }
@@ -66,6 +69,24 @@ export class Refusal extends Error {
   }
 }
 
+/** How long an answer that has begun may take on a slow line. */
+const BODY_MS = 60_000;
+
+/** Gives up a request on which nothing happens. */
+function createDeadline(timeoutMs: number | undefined, signal: AbortSignal | undefined) {
+  if (!timeoutMs) return { signal, onAnswer: () => {} };
+  const controller = new AbortController();
+  const giveUpAfter = (ms: number) => setTimeout(() => controller.abort(new NoAnswer()), ms);
+  const timer = giveUpAfter(timeoutMs);
+  return {
+    signal: signal ? AbortSignal.any([signal, controller.signal]) : controller.signal,
+    onAnswer() {
+      clearTimeout(timer);
+      giveUpAfter(BODY_MS);
+    },
+  };
+}
+
 /** Characters. */
 const MAX_TEXT_BODY = 100_000;
 
@@ -77,7 +98,8 @@ function jsonBody(value: unknown): string | Blob {
 
 /** Sends a request and answers a successful response; a failed one throws a sentence for people. */
 export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
-  const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers, signal } = request;
+  const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers } = request;
+  const { signal, onAnswer } = createDeadline(request.timeoutMs, request.signal);
   const answer = await fetch(apiUrl(path), {
     method,
     headers: {
@@ -87,6 +109,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
     body: body === undefined ? undefined : jsonBody(body),
     ...(signal && { signal }),
   });
+  onAnswer();
   if (answer.ok) return answer;
   if (answer.status === 401) window.dispatchEvent(new Event(UNAUTHORIZED_EVENT));
   if (failure === 'fixed') throw new Refusal(fallback, answer.status);

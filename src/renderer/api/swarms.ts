@@ -40,7 +40,11 @@ export const fetchSwarmAgentMessages = (id: string, agentId: string) =>
   });
 
 export const fetchSwarmArtifact = (id: string, artifactId: string) =>
-  call('GET /swarms/:id/artifacts/:artifactId', { params: { id, artifactId }, fallback: 'Failed to load artifact' });
+  call('GET /swarms/:id/artifacts/:artifactId', {
+    waits: true,
+    params: { id, artifactId },
+    fallback: 'Failed to load artifact',
+  });
 
 export async function downloadSwarmExport(id: string, scope: SwarmExportScope = 'full'): Promise<void> {
   const response = await apiFetch(`/swarms/${segment(id)}/export?scope=${scope}`, {

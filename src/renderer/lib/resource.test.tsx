@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { NoAnswer } from './no-answer';
 import { createLoadFor, failureText, useAnswersFor, useResource } from './resource';
 
 afterEach(cleanup);
@@ -47,6 +48,23 @@ test('a failed load keeps the last good data and says its sentence; a later good
   act(() => void result.current.reload());
   await open[2]!.answer('second');
   expect(result.current).toMatchObject({ data: 'second', error: '' });
+});
+
+test('what the server gave no answer to is loaded once it does, without a press', async () => {
+  vi.useFakeTimers();
+  const failures = [new NoAnswer(), Object.assign(new Error('Bad gateway'), { status: 502 })];
+  const ask = vi.fn(async () => {
+    const failure = failures.shift();
+    if (failure) throw failure;
+    return 'settings';
+  });
+  const { result } = renderHook(() => useResource('a', ask));
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  expect(result.current).toMatchObject({ data: null, error: 'The server doesn’t answer.' });
+  for (let seconds = 0; seconds < 20; seconds++) await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect(result.current).toMatchObject({ data: 'settings', error: '' });
+  expect(ask).toHaveBeenCalledTimes(3);
+  vi.useRealTimers();
 });
 
 test('an older answer or failure never replaces a newer answer', async () => {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cleanIpcError } from './clean-ipc-error';
+import { isAway } from './no-answer';
 import { usePoll } from './on-view';
 
 /** What a person reads of a failure. */
@@ -97,6 +98,9 @@ export interface Resource<T> {
   seed: (data: T) => void;
 }
 
+/** How soon a load that got no answer is tried again, also where nothing else is polled. */
+export const RETRY_MS = 5000;
+
 interface Held<T> extends Pick<Resource<T>, 'data' | 'error' | 'failure'> {
   key: string | null;
 }
@@ -162,9 +166,10 @@ export function useResource<T>(
     answeredKey.current = null;
     void reload();
   }, [reload]);
-  usePoll(reload, every, key, { later: true });
 
   const current: Held<T> = held.key === key ? held : { key, data: null, error: '' };
+  const isLost = isAway(current.failure);
+  usePoll(reload, isLost ? Math.min(RETRY_MS, every || RETRY_MS) : every, `${key} ${isLost}`, { later: true });
   const loading = current.data === null && !current.error;
   return { data: current.data, error: current.error, failure: current.failure, loading, reload, update, seed };
 }

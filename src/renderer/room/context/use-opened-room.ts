@@ -3,6 +3,7 @@ import type { RoomInfo } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
 import { openRoom, RoomOpenError } from '../../api/rooms';
 import { usePoll } from '../../lib/on-view';
+import { failureText } from '../../lib/resource';
 import { forgetTeam } from '../../state/recent-teams';
 import { asRoomInfo, getRoomSnapshot, rememberRoomSnapshot } from '../../state/room-snapshots';
 
@@ -50,7 +51,7 @@ export function useOpenedRoom(roomId: string, isChosenHere: () => boolean) {
       offline.saveRooms([opened]).catch(() => {});
     } catch (failure) {
       if (isRefusal(failure)) refuse();
-      else setError(failure instanceof RoomOpenError ? failure.message : 'The server can’t be reached.');
+      else setError(failureText(failure));
     }
   };
   usePoll(open, state === 'opening' ? RETRY_MS : 0, roomId);

@@ -18,6 +18,8 @@ export interface LiveAnswer {
 }
 
 export interface AskState {
+  /** What the server gave no answer to, to be asked again. */
+  unanswered: (() => void)[];
   /** Until the settings, the conversations and the digest have come or failed. */
   loading: boolean;
   settings: AskSettingsResponse | null;
@@ -38,6 +40,7 @@ export interface AskState {
 }
 
 export const FIRST_STATE: AskState = {
+  unanswered: [],
   loading: true,
   settings: null,
   threads: [],

@@ -10,6 +10,7 @@ import {
   streamAsk,
 } from '../../../api/ask';
 import type { ArdixContext } from '../../../chat/ardix/ardix-context';
+import { isAway } from '../../../lib/no-answer';
 import { createLoadFor, failureText } from '../../../lib/resource';
 import { createStore, type Store } from '../../../lib/store';
 import { type AskState, askRequestFor, FIRST_STATE, type LiveAnswer, tempMessage, withThread } from './ask-state';
@@ -49,14 +50,43 @@ export function createAskStore(
   let running: Run | null = null;
   let isMounted = false;
 
-  async function load(): Promise<void> {
-    change({ loading: true, error: '' });
+  function failLoad(fallback: string, again: () => void) {
+    return (error: unknown) => {
+      fail(fallback)(error);
+      if (isAway(error)) change({ unanswered: [...get().unanswered, again] });
+    };
+  }
+
+  /** Without these the screen still works, unless the server is away. */
+  function unlessAway<T>(instead: T) {
+    return (error: unknown): T => {
+      if (isAway(error)) throw error;
+      return instead;
+    };
+  }
+
+  async function fetchAll({ isRetry = false } = {}): Promise<void> {
     await Promise.all([
       fetchAskSettings(orgId),
-      fetchAskThreads(orgId).catch(() => []),
-      fetchAskDigest(orgId).catch(() => null),
-    ]).then(([settings, threads, digest]) => change({ settings, threads, digest }), fail("Couldn't load Ardix"));
+      fetchAskThreads(orgId).catch(unlessAway([])),
+      fetchAskDigest(orgId).catch(unlessAway(null)),
+    ]).then(
+      ([settings, threads, digest]) => change({ settings, threads, digest, ...(isRetry && { error: '' }) }),
+      failLoad("Couldn't load Ardix", () => fetchAll({ isRetry: true })),
+    );
+  }
+
+  async function load(): Promise<void> {
+    change({ loading: true, error: '', unanswered: [] });
+    await fetchAll();
     change({ loading: false });
+  }
+
+  /** The server may be back. What is on the screen stays there meanwhile. */
+  function askAgain(): void {
+    const { unanswered } = get();
+    change({ unanswered: [] });
+    for (const ask of unanswered) ask();
   }
 
   /** After an answer that didn't come only the server knows what was stored, and whether the question counted. */
@@ -157,9 +187,10 @@ export function createAskStore(
       threadId,
       () => fetchAskThread(orgId, threadId),
       ({ thread, messages }) => change({ opening: false, messages, threads: withThread(get().threads, thread) }),
-    ).catch((error) =>
-      change({ threadId: null, opening: false, error: failureText(error, "Couldn't load that conversation") }),
-    );
+    ).catch((error) => {
+      change({ threadId: null, opening: false });
+      failLoad("Couldn't load that conversation", () => get().threadId === null && open(threadId))(error);
+    });
   }
 
   return {
@@ -168,6 +199,7 @@ export function createAskStore(
     orgId,
     pinned,
     load,
+    askAgain,
     refresh,
     send,
     stop,

@@ -6,6 +6,8 @@ import { ROOM_CHAT_COLUMN_CLASS } from '../../../kit/chat-column';
 import { IconButton } from '../../../kit/icon-button';
 import { Spinner } from '../../../kit/spinner';
 import { cn } from '../../../lib/cn';
+import { usePoll } from '../../../lib/on-view';
+import { RETRY_MS } from '../../../lib/resource';
 import { type Store, useStore } from '../../../lib/store';
 import { useRouter } from '../../../navigation/router';
 import type { PromptText } from '../../../room/prompt/prompt-text';
@@ -34,6 +36,8 @@ export function AskView({ orgId, threadId, canManage, pinned }: Props) {
   useEffect(() => ask.mount(), [ask]);
   useEffect(() => ask.followAddress(threadId), [ask, threadId]);
   const loading = useStore(ask, (state) => state.loading);
+  const isLost = useStore(ask, ({ unanswered }) => unanswered.length > 0);
+  usePoll(ask.askAgain, isLost ? RETRY_MS : 0, isLost, { later: true });
   return (
     <div className="flex h-full flex-col">
       <TopBar ask={ask} canManage={canManage} />
