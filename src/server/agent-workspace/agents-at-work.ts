@@ -24,7 +24,7 @@ function questionOf(action: WorkerGitAction): string | null {
 const withoutEnd = (folder: string) => `${folder.replaceAll('\\', '/').replace(/\/+$/, '')}/`;
 
 /** Asks first where an agent is at work in the folder, of whatever session. */
-export function askAboutAgents(
+export function confirmWhileAgentsWork(
   ctx: ServerContext,
   { room, seat, machine }: AgentFolder,
   action: WorkerGitAction,

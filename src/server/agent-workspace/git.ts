@@ -11,7 +11,7 @@ import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
 import { baseOf, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
-import { askAboutAgents } from './agents-at-work';
+import { confirmWhileAgentsWork } from './agents-at-work';
 import { githubTokenOn } from './github-token-on';
 
 /** The panel doesn't wait longer for GitHub. */
@@ -23,7 +23,7 @@ export const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull'
 export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
   const { integration_branch: integrationBranch } = folder.room;
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
-  tellsMerges(ctx).set(folder.machine.id, snapshot.mergeInProgress !== undefined);
+  reportsMerges(ctx).set(folder.machine.id, snapshot.mergeInProgress !== undefined);
   const branch = followBranch(ctx, folder.seat, snapshot.branch);
   const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
   return { ...snapshot, branch, ...(prUrl && { prUrl }) };
@@ -72,7 +72,7 @@ export async function actOnGit(
   confirmed: string[] = [],
 ): Promise<void> {
   // An agent may have started while the room decided.
-  askAboutAgents(ctx, folder, action, confirmed);
+  confirmWhileAgentsWork(ctx, folder, action, confirmed);
   if (action.action === 'discard' && !(await deletesExactly(ctx, folder))) {
     throw conflict(`Update Nuvra on ${folder.seat.label}’s machine first: its version could delete more than this.`);
   }
@@ -80,12 +80,12 @@ export async function actOnGit(
   await folder.ask('worker:workspace-git-action', { ...action, ...token, confirmed });
 }
 
-/** By machine, whether its worker tells of merges. Older ones also took repositories and ignored files along. */
-const tellsMerges = perServer(() => new Map<string, boolean>());
+/** By machine, whether its worker reports merges. Older ones also took repositories and ignored files along. */
+const reportsMerges = perServer(() => new Map<string, boolean>());
 
 async function deletesExactly(ctx: ServerContext, folder: AgentFolder): Promise<boolean> {
-  if (!tellsMerges(ctx).get(folder.machine.id)) await readGit(ctx, folder);
-  return tellsMerges(ctx).get(folder.machine.id) === true;
+  if (!reportsMerges(ctx).get(folder.machine.id)) await readGit(ctx, folder);
+  return reportsMerges(ctx).get(folder.machine.id) === true;
 }
 
 /** Pushes the agent's branch and opens a pull request for it. */

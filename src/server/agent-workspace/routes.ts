@@ -5,7 +5,7 @@ import { machineLink } from '../machines/link';
 import { machineFor, ownComputer } from '../machines/machine';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
-import { askAboutAgents } from './agents-at-work';
+import { confirmWhileAgentsWork } from './agents-at-work';
 import { actOnGit, openPullRequest, REACHES_REMOTE, readCommit, readGit, showGit } from './git';
 import { readConfirmed, readGitAction } from './git-actions';
 import { passGitGate } from './git-gate';
@@ -40,7 +40,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       const asked = agentFolder(ctx, person, params, 'work');
       const action = readGitAction(params.action, body, asked.room.integration_branch);
       const confirmed = readConfirmed(body);
-      askAboutAgents(ctx, asked, action, confirmed);
+      confirmWhileAgentsWork(ctx, asked, action, confirmed);
       await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
       await actOnGit(ctx, folder, action, confirmed);

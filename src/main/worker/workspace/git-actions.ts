@@ -5,6 +5,7 @@ import { rememberGithubToken } from '../git-credentials';
 import { checkout, createBranch, currentBranch, refExists } from './branches';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { commitAll, commitStaged } from './commit-staged';
+import { requireConfirmation } from './confirmation';
 import { discard } from './discard';
 import { assertFolder, excluded, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
 import { assertCommitMessage, assertGitPaths, assertGitSha } from './git-input';
@@ -18,7 +19,6 @@ import {
   readNewFiles,
   readRepositoryChanges,
 } from './git-status';
-import { askFirst } from './question';
 import { popStash, pushStash } from './stash';
 import { fetchRemote, pull, sync } from './update';
 
@@ -73,7 +73,7 @@ async function act(
       case 'abort':
         return await abort(folder, confirmed);
       case 'continue':
-        return await goOn(folder);
+        return await continueStopped(folder);
       default:
         throw new Error('Unknown git action');
     }
@@ -141,7 +141,8 @@ async function unstage(folder: string, wanted: unknown): Promise<void> {
 async function abort(folder: string, confirmed: string[]): Promise<void> {
   if (await rebaseInProgress(folder)) {
     const edited = await editedSinceStop(folder);
-    if (edited) askFirst(`“${edited}” was edited since the rebase stopped. Abort and lose that too?`, confirmed);
+    const question = `“${edited}” was edited since the rebase stopped. Abort and lose that too?`;
+    if (edited) requireConfirmation(question, confirmed);
     await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END);
   } else if (await mergeInProgress(folder)) {
     // Spares what was edited beside the merge.
@@ -150,7 +151,7 @@ async function abort(folder: string, confirmed: string[]): Promise<void> {
 }
 
 /** Goes on with a rebase or a merge whose conflicts are resolved. */
-async function goOn(folder: string): Promise<void> {
+async function continueStopped(folder: string): Promise<void> {
   const rebasing = await rebaseInProgress(folder);
   if (!rebasing && !(await mergeInProgress(folder))) throw new Error('No rebase in progress');
   if (conflictPaths(await readRepositoryChanges(folder)).length > 0) {

@@ -1,8 +1,8 @@
 import { currentBranch, refExists } from './branches';
+import { requireConfirmation } from './confirmation';
 import { gitChecked, queryGit, TO_ITS_END } from './git';
 import { readGitStatus, readNewFiles, readPrefix } from './git-status';
 import { assertIgnoredKept, readIgnored, writtenBy } from './obstacles';
-import { askFirst } from './question';
 
 const MESSAGE = 'Nuvra git panel';
 
@@ -20,7 +20,7 @@ export async function pushStash(folder: string): Promise<void> {
 export async function popStash(folder: string, confirmed: string[]): Promise<void> {
   if (!(await refExists(folder, 'refs/stash'))) throw new Error('Nothing stashed');
   const origin = await stashedElsewhere(folder);
-  if (origin) askFirst(`This was stashed ${origin}. Restore it here?`, confirmed);
+  if (origin) requireConfirmation(`This was stashed ${origin}. Restore it here?`, confirmed);
   await assertIgnoredKept(await readIgnored(folder), await writtenBy(folder, ['diff', 'refs/stash^1', 'refs/stash']));
   await gitChecked(folder, ['stash', 'pop'], TO_ITS_END);
 }

@@ -24,7 +24,7 @@ export async function pull(folder: string): Promise<void> {
   const upstream = (await queryGit(folder, ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])).trim();
   const target = upstream || `refs/remotes/origin/${branch}`;
   if (!(await refExists(folder, target))) throw new Error(`${target.replace('refs/remotes/', '')} was not found`);
-  await takeOver(folder, target);
+  await mergeOrRebase(folder, target);
 }
 
 /** Brings the branch up to date with the one that the team integrates into. */
@@ -44,7 +44,7 @@ export async function sync(folder: string, wanted: string): Promise<void> {
     'origin',
     [target!, ...others].map((ref) => `+${ref}:${tracking(ref)}`),
   );
-  await takeOver(folder, tracking(target!));
+  await mergeOrRebase(folder, tracking(target!));
 }
 
 async function assertCanUpdate(folder: string): Promise<void> {
@@ -60,7 +60,7 @@ async function fetchHistory(folder: string, remote: string, refspecs: string[] =
 }
 
 /** Takes over what is new on another branch: by a rebase where that rewrites nobody's work, else by a merge. */
-async function takeOver(folder: string, target: string): Promise<void> {
+async function mergeOrRebase(folder: string, target: string): Promise<void> {
   const identity = identityOptions(await resolveCommitIdentity(folder).catch(() => null));
   const findOverwritten = await readIgnored(folder);
   const hasCommits = await refExists(folder, 'HEAD');
@@ -68,10 +68,8 @@ async function takeOver(folder: string, target: string): Promise<void> {
     await gitChecked(folder, [...identity, 'rebase', target], TO_ITS_END);
     return;
   }
-  await assertIgnoredKept(
-    findOverwritten,
-    await writtenBy(folder, hasCommits ? ['diff', `HEAD...${target}`] : ['log', target]),
-  );
+  const range = hasCommits ? ['diff', `HEAD...${target}`] : ['log', '--format=', target];
+  await assertIgnoredKept(findOverwritten, await writtenBy(folder, range));
   // Whatever the person's own settings say about merges.
   const options = ['--ff', '--commit', '--no-squash', '--no-edit', '--no-overwrite-ignore'];
   await gitChecked(folder, [...identity, 'merge', ...options, target], TO_ITS_END);
