@@ -130,7 +130,8 @@ export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow,
     }
   }
   transaction(ctx, () => {
-    updateWriteup(db, issue, person.id, { writeup_md: writeupMd });
+    const isEdited = writeupMd !== undefined && writeupMd !== (issue.writeup_md ?? '');
+    updateWriteup(db, issue, person.id, isEdited ? { writeup_md: writeupMd, people_wrote: 'unread' } : {});
     if (changesAgent) {
       const machineId = patch.machineId === undefined ? issue.machine_id : patch.machineId || null;
       if (machineId !== issue.machine_id) requireJobRights(db, person.id, issue.org_id, machineId);

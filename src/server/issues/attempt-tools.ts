@@ -29,7 +29,12 @@ export function attemptTools(ctx: ServerContext): RoomToolSet {
         effect: 'change',
         call(caller, { markdown }) {
           const text = cleaned(caller, markdown);
-          updateWriteup(db, issueById(db, caller.roomId)!, caller.personId, { writeup_md: text, has_saved: 1 });
+          const issue = issueById(db, caller.roomId)!;
+          if (issue.people_wrote === 'unread') {
+            updateIssue(db, issue.id, { people_wrote: 'read' });
+            return `Not saved: somebody of the team has changed the writeup since you last knew it. Make yours from theirs, which follows, keep what they wrote, and save it again.\n\n${issue.writeup_md}`;
+          }
+          updateWriteup(db, issue, caller.personId, { writeup_md: text, has_saved: 1, people_wrote: '' });
           return 'The writeup is saved.';
         },
       }),

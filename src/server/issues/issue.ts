@@ -34,6 +34,7 @@ export interface IssueRow {
   linear_url: string | null;
   job_id: string | null;
   has_saved: number;
+  people_wrote: '' | 'unread' | 'read';
   question: string | null;
   feedback_in_prompt: string;
   feedback_handled: string;

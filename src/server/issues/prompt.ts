@@ -64,6 +64,7 @@ async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<string
 /** All that an attempt knows: each begins a new conversation. */
 export async function composeIssuePrompt(ctx: ServerContext, id: string): Promise<Brief> {
   const issue = issueById(ctx.db, id)!;
+  if (issue.people_wrote) updateIssue(ctx.db, id, { people_wrote: 'read' });
   const { title, description, writeup_md: writeup, pr_url: prUrl, attempt } = issue;
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
   const feedback = prUrl ? await readFeedback(ctx, issue) : [];

@@ -138,6 +138,29 @@ test('a closed pull request gets a new one, also without its branch; a merged on
   expect(world.machine.prompts).toHaveLength(runs);
 });
 
+test('what people write while the agent works is never replaced by a text that doesn’t know it', async () => {
+  const edit = (issue: { id: string }, writeupMd: string) =>
+    world.owner.call('PATCH', `/issues/${issue.id}`, { writeupMd });
+  const repository = world.repository();
+  const filed = await world.file(repository);
+  const first = await world.agentOf(filed);
+  await first.call('plove_save_writeup', { markdown: 'Mine.' });
+  await edit(filed, 'Mine. Ask Mia first.');
+  expect(await first.call('plove_save_writeup', { markdown: 'Mine again.' })).toMatch(/^Not saved.*Ask Mia first\.$/s);
+  expect((await world.read(filed)).writeupMd).toBe('Mine. Ask Mia first.');
+  await first.call('plove_save_writeup', { markdown: 'Both. Ask Mia first.' });
+  first.write('a.txt', 'first\n');
+  first.end('My last words.');
+  expect((await world.until(filed, 'in_review')).writeupMd).toBe('Both. Ask Mia first.');
+
+  await world.act(filed, 'run-now');
+  const second = await world.agentOf(filed);
+  await edit(filed, 'Careful with refunds.');
+  second.write('a.txt', 'second\n');
+  second.end('Spelled it out.');
+  expect((await world.until(filed, 'in_review')).writeupMd).toBe('Careful with refunds.\n\nSpelled it out.');
+});
+
 test('a question pushes nothing, and its answer in the writeup reaches the next prompt', async () => {
   const repository = world.repository();
   const filed = await world.file(repository);

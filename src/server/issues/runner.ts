@@ -96,8 +96,10 @@ function endAttempt(
   const { id, title, question } = issue;
   const words = issue.reply_md ?? reply;
   // The agent's words replace an earlier attempt's writeup only when they describe new work.
-  const replaces = prUrl && hasChanges && !issue.has_saved && words;
-  const writeup = (replaces ? words : issue.writeup_md) || words;
+  const isNews = prUrl && hasChanges && !issue.has_saved && words;
+  // Never those of people, below which they stand then.
+  const kept = isNews && !issue.people_wrote ? '' : issue.writeup_md;
+  const writeup = (isNews && kept ? `${kept}\n\n${words}` : kept) || words;
   const end = (changes: Partial<IssueRow> & Pick<IssueRow, 'status'>, message?: string) => {
     const left = { job_id: null, reply_md: null, question: null, finished_at: Date.now(), writeup_md: writeup || null };
     updateWriteup(db, issue, job.person_id, { ...left, ...changes });

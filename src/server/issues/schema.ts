@@ -104,4 +104,6 @@ export const issueMigrations = [
   `-- The one person who wrote all that its agent works by; null once somebody else's words are among it.
    ALTER TABLE issues ADD COLUMN orders_of TEXT;
    UPDATE issues SET orders_of = creator_id WHERE linear_id IS NULL AND (writeup_md IS NULL OR org_id GLOB 'pers_*');`,
+  // 'unread' or 'read' by the agent, while the writeup holds what people have saved since the agent did; else ''.
+  "ALTER TABLE issues ADD COLUMN people_wrote TEXT NOT NULL DEFAULT '';",
 ];
