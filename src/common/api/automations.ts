@@ -21,6 +21,7 @@ import {
   type RunDraft,
   type RunTargetRoom,
 } from '../automations';
+import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { fileText } from './file-text';
 import { nameText } from './name-text';
@@ -131,7 +132,7 @@ export const automationInput = settings
 export type AutomationInput = z.input<typeof automationInput>;
 export type ParsedAutomationInput = z.output<typeof automationInput>;
 
-const automationPatch = settings.extend({ enabled: z.boolean() }).partial();
+const automationPatch = settings.extend({ enabled: z.boolean() }).partial().extend(editedFrom);
 export type AutomationPatch = z.input<typeof automationPatch>;
 export type ParsedAutomationPatch = z.output<typeof automationPatch>;
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { normalizeSkillPath, SKILL_ENTRY_FILE, sortSkillFiles } from '../skill-files';
 import type { AttachedSkill, Skill, SkillCatalog, SkillFile, SkillImportPreview } from '../skills';
+import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { fileText } from './file-text';
 
@@ -86,7 +87,7 @@ export const skillEndpoints = {
   'GET /skills/catalog': { query: inOrg, answer: answer<{ catalog: SkillCatalog }>() },
   'POST /skills': { query: inOrg, body: skillInput, answer: skill },
   'GET /skills/:id': { query: inOrg, answer: skill },
-  'PATCH /skills/:id': { query: inOrg, body: skillInput, answer: skill },
+  'PATCH /skills/:id': { query: inOrg, body: skillInput.extend(editedFrom), answer: skill },
   'DELETE /skills/:id': { query: inOrg },
 
   'POST /skills/import/github': { body: inOrg.extend({ url: address, path: address.optional() }), answer: preview },

@@ -2,6 +2,7 @@ import { automationEndpoints } from '../../common/api/automations';
 import { isOpenDraft } from '../../common/automations';
 import { discardDraft, sendDraft } from '../agent-tools/drafts';
 import type { App, Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { conflict, notFound } from '../core/failure';
 import { hashCode } from '../core/secrets';
 import { serve } from '../core/serve';
@@ -79,7 +80,11 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
 
     'GET /automations/:id': ({ person, params }) => tagged(snapshot(person, params.id)),
     'PATCH /automations/:id': ({ person, params, body }) =>
-      change(person, params.id, (automation) => changeAutomation(ctx, person, automation, body)),
+      change(person, params.id, (automation) => {
+        const { editedFrom, ...patch } = body;
+        requireUnchanged(snapshot(person, params.id).automation, editedFrom);
+        changeAutomation(ctx, person, automation, patch);
+      }),
     'DELETE /automations/:id': ({ person, params }) => deleteAutomation(ctx, managedAutomation(db, person, params.id)),
     'POST /automations/:id/skills/:skillId/update': ({ person, params, body }) =>
       change(person, params.id, (automation) =>

@@ -1,5 +1,6 @@
 import { issueEndpoints } from '../../common/api/issues';
 import type { App, Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { newId } from '../core/secrets';
 import { serve } from '../core/serve';
 import { jobQueue } from '../jobs/queue';
@@ -34,7 +35,11 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
     'GET /issues': ({ person, query }) => issueList(ctx, workspaceOf(db, person, query.orgId).id),
     'POST /issues': async ({ person, body }) => answer(await createIssue(ctx, person, body)),
     'GET /issues/:id': ({ person, params }) => issueRecord(db, issueFor(db, person, params.id).id),
-    'PATCH /issues/:id': ({ person, params, body }) => act(person, params.id, (...call) => changeIssue(...call, body)),
+    'PATCH /issues/:id': ({ person, params, body }) =>
+      act(person, params.id, (ctx, person, issue) => {
+        requireUnchanged(issueRecord(db, issue.id), body.editedFrom);
+        changeIssue(ctx, person, issue, body);
+      }),
     'DELETE /issues/:id': ({ person, params }) => deleteIssue(ctx, person, issueFor(db, person, params.id)),
     'POST /issues/:id/queue': ({ person, params }) => act(person, params.id, queueIssue),
     'POST /issues/:id/run-now': ({ person, params }) => act(person, params.id, runIssueNow),

@@ -1,5 +1,6 @@
 import { memoryEndpoints } from '../../common/api/memory';
 import type { App, Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { Failure, notFound, sentenceFor } from '../core/failure';
 import { eachAsJson, logExportSchema, sendLog, sendPieces } from '../core/log-export';
 import { serve } from '../core/serve';
@@ -71,7 +72,12 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
     'GET /brain/:orgId/memories': (call) => listMemories(db, reader(call), call.query),
     'POST /brain/:orgId/memories': (call) => answerWith(createMemory(ctx, reader(call), call.body)),
     'GET /brain/:orgId/memories/:id': (call) => answerWith(memoryFor(db, reader(call), call.params.id)),
-    'PATCH /brain/:orgId/memories/:id': (call) => actOn(call, (by, row) => editMemory(ctx, by, row, call.body)),
+    'PATCH /brain/:orgId/memories/:id': (call) =>
+      actOn(call, (by, row) => {
+        const { editedFrom, ...patch } = call.body;
+        requireUnchanged(memoryRecord(db, row.id), editedFrom);
+        editMemory(ctx, by, row, patch);
+      }),
     'POST /brain/:orgId/memories/:id/accept': (call) =>
       actOn(call, (by, row) => acceptProposal(ctx, by, row, call.body)),
     'POST /brain/:orgId/memories/:id/reject': (call) => actOn(call, (by, row) => rejectProposal(ctx, by, row)),

@@ -1,6 +1,7 @@
 import { SKILL_CATEGORIES, skillEndpoints } from '../../common/api/skills';
 import { skillMatches } from '../../common/skills';
 import type { App, Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { serve } from '../core/serve';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
@@ -52,7 +53,10 @@ export function skillRoutes(api: App, ctx: ServerContext): void {
     'GET /skills/:id': ({ person, query, params }) =>
       single(person, visibleSkill(db, person, workspaceOf(db, person, query.org).id, params.id).id),
     'PATCH /skills/:id': ({ person, query, params, body }) => {
-      changeSkill(db, person, workspaceOf(db, person, query.org), params.id, body);
+      const workspace = workspaceOf(db, person, query.org);
+      managedSkill(db, person, workspace.id, params.id);
+      requireUnchanged(skillWithFiles(db, person, params.id), body.editedFrom);
+      changeSkill(db, person, workspace, params.id, body);
       return single(person, params.id);
     },
     'DELETE /skills/:id': ({ person, query, params }) =>

@@ -1,0 +1,26 @@
+/**
+ * What an edit began from: a short text that is another one once the value has changed. The pages and the server make
+ * the same of the same record.
+ */
+export function fingerprint(value: unknown): string {
+  // A record loses what is undefined on its way.
+  const text = JSON.stringify(value ?? null);
+  let low = 2166136261;
+  let high = 3405691582;
+  for (let at = 0; at < text.length; at += 1) {
+    const code = text.charCodeAt(at);
+    low = Math.imul(low ^ code, 16777619);
+    high = Math.imul(high ^ code, 1597334677);
+  }
+  return [text.length, low >>> 0, high >>> 0].map((part) => part.toString(36)).join('-');
+}
+
+/** By field, what somebody's edit replaces. */
+export type EditedFrom = Record<string, string>;
+
+export const fingerprintsOf = <T extends object>(record: T, fields: readonly (keyof T & string)[]): EditedFrom =>
+  Object.fromEntries(fields.map((field) => [field, fingerprint(record[field])]));
+
+/** Whether somebody has saved another text of these fields since. */
+export const hasChangedSince = <T extends object>(record: T, from: EditedFrom = {}): boolean =>
+  Object.entries(from).some(([field, before]) => fingerprint(record[field as keyof T]) !== before);
