@@ -1,8 +1,17 @@
 /** The real app in its own windows, with a server, a home and a browser profile of the test's own. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { connectToBrowser, debugPortFile, debugPortOf, launchBrowser } from '../test/browser';
 import { freePort } from '../test/free-port';
@@ -28,6 +37,8 @@ export interface DesktopApp {
   startAgain(...args: string[]): Promise<void>;
   /** Ends the app as a person would (the server goes on) and starts it again. */
   restart(): Promise<void>;
+  /** Kills the app with its browser, as a power cut would, and starts it again. */
+  crash(): Promise<void>;
   /** `settings` are added to its environment for this start. */
   restartServer(settings?: Record<string, string>): Promise<void>;
   stopServer(): Promise<void>;
@@ -166,6 +177,14 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
       await ended(again);
     },
     async restart() {
+      await stopHost();
+      await startHost();
+    },
+    async crash() {
+      // The browser leads a process group of its own.
+      const lock = readlinkSync(join(dirname(debugPortFile(env.NUVRA_USER_DATA)), 'SingletonLock'));
+      host?.kill('SIGKILL');
+      process.kill(-Number(lock.split('-').at(-1)), 'SIGKILL');
       await stopHost();
       await startHost();
     },

@@ -58,6 +58,8 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     // The profile holds no passwords, so nobody needs to unlock a keyring for it.
     '--password-store=basic',
     '--use-mock-keychain',
+    // What pages store is on the disk within a second. Otherwise a crash can take the last minute along.
+    '--enable-aggressive-domstorage-flushing',
     // WebGL without a graphics card.
     '--enable-unsafe-swiftshader',
     `--class=${appId}`,

@@ -11,6 +11,8 @@ export interface PageLinkOptions {
   /** The text of the bridge script. */
   bridge: string;
   serverOrigin: string;
+  /** The application itself closes the page or loads it again. */
+  isEnding(): boolean;
   onMessage(message: Exclude<FromPage, { type: 'task-done' }>): void;
   onLoaded(): void;
   onCrashed(): void;
@@ -92,8 +94,8 @@ export function linkPage(options: PageLinkOptions): PageLink {
     options.onCrashed();
   });
   session.on('Page.javascriptDialogOpening', ({ type }) => {
-    // A page that closes isn't held up.
-    if (type === 'beforeunload') send('Page.handleJavaScriptDialog', { accept: true });
+    // The page asks the person itself, and closes when they agree. Whoever ends the application isn't held up.
+    if (type === 'beforeunload') send('Page.handleJavaScriptDialog', { accept: options.isEnding() });
   });
 
   const source = `(function (nuvraSetup) {${options.bridge}\n})(${JSON.stringify(setup)})`;

@@ -292,6 +292,24 @@ test('a dialog whose window closes counts as cancelled', async () => {
   expect(await answered).toBe(1);
 });
 
+test('a page that would lose something stays to ask, unless the application ends', async () => {
+  const window = await open('/held');
+  const held = await pageAt('/held');
+  // Else the browser that looks on would answer for the shell.
+  held.on('dialog', () => {});
+  await held.mouse.click(5, 5);
+  await held.evaluate(`addEventListener('beforeunload', (event) => {
+    event.preventDefault();
+    setTimeout(() => { globalThis.isAsking = true; });
+  })`);
+  await held.close({ runBeforeUnload: true });
+  await expect.poll(() => held.evaluate('globalThis.isAsking')).toBe(true);
+  expect(window.destroyed).toBe(false);
+  const closed = new Promise<void>((done) => window.on('closed', done));
+  window.close();
+  await closed;
+});
+
 test('twenty windows opened in a row all have their bridge before their first script', async () => {
   const paths = Array.from({ length: 20 }, (_, number) => `/window/${number}`);
   const windows = await Promise.all(paths.map(open));

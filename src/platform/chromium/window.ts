@@ -54,6 +54,7 @@ export class ChromiumWindow implements ShellWindow {
   private hasPosition: boolean;
   private background: string;
   private isLoaded = false;
+  private isEnding = false;
   private path: string | null = null;
   private tabs: PersistedTabs | null = null;
   private crashes: number[] = [];
@@ -113,6 +114,7 @@ export class ChromiumWindow implements ShellWindow {
       setup,
       bridge: this.ports.bridge,
       serverOrigin: this.ports.serverOrigin,
+      isEnding: () => this.isEnding,
       onMessage: (message) => this.receive(message),
       onLoaded: () => this.finishLoad(),
       onCrashed: () => void this.restartPage(),
@@ -163,6 +165,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   private finishLoad(): void {
+    this.isEnding = false;
     this.ports.onPageLoaded();
     if (this.isLoaded) return;
     this.isLoaded = true;
@@ -273,10 +276,12 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   reload(): void {
+    this.isEnding = true;
     this.contact?.session.send('Page.reload', { ignoreCache: true }).catch(() => {});
   }
 
   close(): void {
+    this.isEnding = true;
     if (this.contact) this.contact.session.send('Page.close').catch(() => {});
     else this.detach();
   }

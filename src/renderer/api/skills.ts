@@ -1,4 +1,5 @@
 import type { SkillDetails, SkillInput, skillEndpoints } from '../../common/api/skills';
+import type { EditedFrom } from '../../common/fingerprint';
 import { client } from './client';
 
 const call = client<typeof skillEndpoints>();
@@ -28,7 +29,7 @@ export const fetchSkill = async (id: string, org?: string) =>
 export const createSkill = async (org: string, body: SkillInput) =>
   (await call('POST /skills', { query: { org }, body, fallback: 'Failed to create skill' })).skill;
 
-export const updateSkill = async (id: string, org: string, body: SkillInput) =>
+export const updateSkill = async (id: string, org: string, body: SkillInput & { editedFrom?: EditedFrom }) =>
   (await call('PATCH /skills/:id', { params: { id }, query: { org }, body, fallback: 'Failed to save skill' })).skill;
 
 export const deleteSkill = (id: string, org: string) =>

@@ -22,7 +22,7 @@ function Rename() {
         open={open}
         onClose={() => setOpen(false)}
         title="Rename"
-        unsaved={name !== ''}
+        lost={name && 'The name goes with the dialog.'}
         footer={<Button>Save</Button>}
       >
         <input aria-label="Name" value={name} onChange={(event) => setName(event.target.value)} />
@@ -33,7 +33,7 @@ function Rename() {
 
 const dialogs = () => screen.queryAllByRole('dialog').map((dialog) => dialog.querySelector('h2')!.textContent);
 
-test('a dialog asks before unsaved text goes, and gives the focus back to where it came from', async () => {
+test('a dialog asks before something is lost with it, and gives the focus back to where it came from', async () => {
   const user = userEvent.setup();
   render(<Rename />);
   const more = screen.getByText('More');
@@ -49,13 +49,13 @@ test('a dialog asks before unsaved text goes, and gives the focus back to where 
   await user.click(more);
   await user.click(screen.getByRole('menuitem', { name: 'Rename' }));
   await user.keyboard('Pay{Escape}');
-  expect(dialogs()).toEqual(['Rename', 'Discard your changes?']);
+  expect(dialogs()).toEqual(['Rename', 'Leave now?']);
   await user.keyboard('{Escape}');
   expect(dialogs()).toEqual(['Rename']);
   expect(document.activeElement).toBe(screen.getByLabelText('Name'));
 
   await user.click(screen.getAllByRole('button', { name: 'Close' }).at(-1)!);
-  await user.click(screen.getByRole('button', { name: 'Discard' }));
+  await user.click(screen.getByRole('button', { name: 'Leave' }));
   await act(async () => {});
   expect(dialogs()).toEqual([]);
   expect(document.activeElement).toBe(more);

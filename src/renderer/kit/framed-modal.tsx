@@ -1,26 +1,26 @@
 import { type ReactNode, useId } from 'react';
 import { DialogFrame, type DialogFrameProps } from './dialog-frame';
 import { Modal, type ModalProps } from './modal';
-import { useDiscardGuard } from './use-confirm';
+import { useLeaveGuard } from './use-leave-guard';
 
 export interface FramedModalProps
   extends Omit<ModalProps, 'labelledBy' | 'children'>,
     Pick<DialogFrameProps, 'title' | 'description' | 'toolbar' | 'footer' | 'closeLabel'> {
   /** The dialog's name, where the title says something else. */
   label?: string;
-  /** It holds text that a person would miss: Escape, backdrop and close button ask first. */
-  unsaved?: boolean;
+  /** What can't be kept when it closes, as a sentence: Escape, backdrop and close button ask first. */
+  lost?: string;
   children?: ReactNode;
 }
 
 /** What dialogs and side sheets share; they only differ in place and size. */
 export function FramedModal(props: FramedModalProps) {
-  const { title, description, toolbar, footer, closeLabel, unsaved = false, children, ...modal } = props;
+  const { title, description, toolbar, footer, closeLabel, lost = '', children, ...modal } = props;
   const titleId = useId();
-  const discard = useDiscardGuard(unsaved);
+  const leaving = useLeaveGuard(lost);
   return (
     <>
-      <Modal guard={discard.guard} labelledBy={modal.label ? undefined : titleId} {...modal}>
+      <Modal guard={leaving.guard} labelledBy={modal.label ? undefined : titleId} {...modal}>
         {(dismiss) => (
           <DialogFrame
             titleId={titleId}
@@ -35,7 +35,7 @@ export function FramedModal(props: FramedModalProps) {
           </DialogFrame>
         )}
       </Modal>
-      {discard.dialog}
+      {leaving.dialog}
     </>
   );
 }

@@ -70,18 +70,3 @@ export function useConfirm(): { ask: (question: Question) => Promise<boolean>; d
   );
   return { ask, dialog };
 }
-
-/** The guard of a layer with unsaved text, and the dialog that asks. */
-export function useDiscardGuard(unsaved: boolean) {
-  const { ask, dialog } = useConfirm();
-  const guard = () =>
-    !unsaved ||
-    ask({
-      title: 'Discard your changes?',
-      text: "What you wrote here isn't saved yet.",
-      action: 'Discard',
-      cancel: 'Keep editing',
-      danger: true,
-    });
-  return { guard, dialog: unsaved && dialog };
-}

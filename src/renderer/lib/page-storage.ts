@@ -36,6 +36,15 @@ export function removeStored(key: string, area: Area = 'local'): void {
   }
 }
 
+/** All that is stored under names that begin like this. */
+export function storedKeys(prefix: string, area: Area = 'local'): string[] {
+  try {
+    return Object.keys(storage(area)).filter((key) => key.startsWith(prefix));
+  } catch {
+    return [];
+  }
+}
+
 /** A stored JSON value; null when there is none that can be read. */
 export function readStoredJson(key: string, area?: Area): unknown {
   try {

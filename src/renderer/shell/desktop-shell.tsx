@@ -22,6 +22,7 @@ import { Sidebar } from './sidebar/sidebar';
 import { readSidebar, SIDEBAR_KEY } from './sidebar/sidebar-state';
 import { ActiveTabProvider, TabView } from './tabs/tab-views';
 import { activeTab, HOME_HREF, tabHref, useTabs } from './tabs/tabs';
+import { useLeaveQuestion } from './tabs/use-leave-question';
 
 /** Copies rooms for times without the server. Nobody waits for it, and a window can do without. */
 const OfflineLibrarySync = dynamic(
@@ -57,10 +58,11 @@ export function DesktopShell({ initialWorker, pendingPath }: Props) {
   const { user } = useAuth();
   const { resolvedTheme } = useTheme();
   const worker = useWorkerStatus(initialWorker);
-  const [state, dispatch, current] = useTabs(
+  const [state, move, current] = useTabs(
     pendingPath ? { ...tabsOptions, initialPath: pendingPath, initialTabs: null } : tabsOptions,
     desktop.reportTabs,
   );
+  const { dispatch, dialog } = useLeaveQuestion(move, current);
   const [sidebar, setSidebar] = useState(readSidebar);
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [findOpen, setFindOpen] = useState(false);
@@ -196,6 +198,7 @@ export function DesktopShell({ initialWorker, pendingPath }: Props) {
               <PageCorners />
             </main>
             <OfflineLibrarySync />
+            {dialog}
             <ShortcutsDialog open={shortcutsOpen} onClose={() => setShortcutsOpen(false)} />
             <CommandPalette
               open={paletteOpen}

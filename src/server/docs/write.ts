@@ -65,7 +65,8 @@ export function saveDoc(
     return access;
   }
   const saved = addVersion(ctx, doc.id, expectedVersion, { title, summary, content }, writerId);
-  if (!saved) throw conflict('Someone else saved this doc. Copy your text, reopen the doc and save again.');
+  if (!saved)
+    throw conflict('Someone else has saved this doc since you began. Look at their text before yours replaces it.');
   return { ...access, doc: saved };
 }
 

@@ -7,6 +7,8 @@ import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 
 /** By the question's text, as the agent gets its answers. */
 export type Answers = Record<string, string>;
@@ -17,39 +19,41 @@ interface Props {
   onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
 }
 
-interface CardState {
-  chosen: ReadonlyMap<string, string[]>;
-  typed: ReadonlyMap<string, string>;
-  state: 'open' | 'skipped' | 'sent' | 'missed';
-}
+/** By the place of the question on the card. */
+const NO_ANSWERS = { chosen: [] as (string[] | null)[], typed: [] as (string | null)[] };
 
 /** By message. */
-const cardOf = createKeptState<CardState>({ chosen: new Map(), typed: new Map(), state: 'open' });
+const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
+
+const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] =>
+  Array.from({ length: Math.max(list.length, index + 1) }, (_, at) => (at === index ? item : (list[at] ?? null)));
 
 export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestions }: Props) {
-  const store = cardOf(messageId);
-  const { chosen, typed, state } = useStore(store, (card) => card);
-  const change = (part: Partial<CardState>) => store.set({ ...store.get(), ...part });
+  const store = stateOf(messageId);
+  const state = useStore(store, (state) => state);
+  const draft = useDraft(`answers:${messageId}`, NO_ANSWERS);
+  const { chosen, typed } = draft.value;
 
-  const answerTo = ({ question }: ClarifyingQuestion) =>
-    chosen.get(question)?.join(', ') || typed.get(question)?.trim() || '';
+  const answerTo = (_: ClarifyingQuestion, index: number) => chosen[index]?.join(', ') || typed[index]?.trim() || '';
 
-  const choose = ({ question, multiSelect }: ClarifyingQuestion, label: string) => {
-    const current = chosen.get(question) ?? [];
-    const others = multiSelect ? current.filter((each) => each !== label) : [];
-    change({ chosen: new Map(chosen).set(question, current.includes(label) ? others : [...others, label]) });
+  const choose = (index: number, label: string) => {
+    const current = chosen[index] ?? [];
+    const others = questions[index]!.multiSelect ? current.filter((each) => each !== label) : [];
+    draft.change({ chosen: withItem(chosen, index, current.includes(label) ? others : [...others, label]) });
   };
 
   const send = () => {
-    const answers = questions.map((question) => [question.question, answerTo(question)] as const);
-    change({ state: 'sent' });
-    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), () =>
-      change({ state: 'missed' }),
-    );
+    const answers = questions.map((question, index) => [question.question, answerTo(question, index)] as const);
+    store.set('sent');
+    const restore = draft.discard();
+    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), () => {
+      store.set('missed');
+      restore();
+    });
   };
 
   const skip = () => {
-    change({ state: 'skipped' });
+    store.set('skipped');
     onAnswerQuestions?.(messageId, {});
   };
 
@@ -67,7 +71,7 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
       <div className={cn(card, 'flex h-9 items-center gap-2 pr-1 pl-3 text-muted')}>
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden />
         <span className="flex-1 truncate">Questions skipped</span>
-        <Button size="sm" variant="ghost" onClick={() => change({ state: 'open' })}>
+        <Button size="sm" variant="ghost" onClick={() => store.set('open')}>
           Answer after all
         </Button>
       </div>
@@ -79,14 +83,15 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="text-warning" />
         Clarifying questions
       </h3>
+      <DraftNote draft={draft} what="Unsent text" className="mt-2" />
       {questions.map((question, index) => (
         <Question
           key={question.id || index}
           question={question}
-          chosen={chosen.get(question.question) ?? []}
-          typed={typed.get(question.question) ?? ''}
-          onChoose={(label) => choose(question, label)}
-          onType={(text) => change({ typed: new Map(typed).set(question.question, text) })}
+          chosen={chosen[index] ?? []}
+          typed={typed[index] ?? ''}
+          onChoose={(label) => choose(index, label)}
+          onType={(text) => draft.change({ typed: withItem(typed, index, text) })}
         />
       ))}
       {onAnswerQuestions && (

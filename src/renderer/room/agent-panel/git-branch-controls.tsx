@@ -18,6 +18,8 @@ import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
 import { Select } from '../../kit/select';
 import { Textarea } from '../../kit/textarea';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { ApprovalWait, GitButton, useGitActions } from './git-action';
 import { RefreshButton } from './refresh-button';
 
@@ -118,19 +120,25 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
   );
 }
 
-const NO_PULL_REQUEST = { isOpen: false, title: '', body: '' };
+const NO_PULL_REQUEST = { title: '', body: '' };
 
 function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
-  const { snapshot, locked, run } = useGitActions();
+  const { place, snapshot, locked, run } = useGitActions();
   const { ahead, behind, prUrl, branch, integrationBranch, rebaseInProgress, mergeInProgress } = snapshot;
-  const [pr, setPr] = useState(NO_PULL_REQUEST);
+  const draft = useDraft(`${place}:pr`, NO_PULL_REQUEST);
+  const pr = draft.value;
+  // One that was begun is still open when its writer returns.
+  const [isOpen, setOpen] = useState(draft.isUnsent);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!pr.title.trim()) return;
     run(
       'pr',
       (room, agent) => openWorkspacePullRequest(room, agent, pr.title, pr.body),
-      () => setPr(NO_PULL_REQUEST),
+      () => {
+        draft.discard();
+        setOpen(false);
+      },
     );
   };
   return (
@@ -170,23 +178,27 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
           ) : (
             <GitButton
               kind="pr"
-              aria-expanded={pr.isOpen}
-              onClick={() => setPr({ ...pr, isOpen: !pr.isOpen, title: pr.title || (branch ?? '') })}
+              aria-expanded={isOpen}
+              onClick={() => {
+                if (!isOpen && !pr.title) draft.change({ title: branch ?? '' });
+                setOpen(!isOpen);
+              }}
             >
               Open PR
             </GitButton>
           )}
         </span>
       </div>
-      {pr.isOpen && !prUrl && (
+      {isOpen && !prUrl && (
         <form className="flex flex-col gap-1.5" onSubmit={submit}>
+          <DraftNote draft={draft} />
           <Input
             autoFocus
             aria-label="Pull request title"
             placeholder="Pull request title"
             value={pr.title}
             disabled={locked}
-            onChange={(event) => setPr({ ...pr, title: event.target.value })}
+            onChange={(event) => draft.change({ title: event.target.value })}
           />
           <Textarea
             rows={2}
@@ -194,7 +206,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
             placeholder="Description"
             value={pr.body}
             disabled={locked}
-            onChange={(event) => setPr({ ...pr, body: event.target.value })}
+            onChange={(event) => draft.change({ body: event.target.value })}
           />
           <div className="flex items-center gap-3">
             <p className="min-w-0 flex-1 text-xs wrap-anywhere text-muted">

@@ -1,15 +1,17 @@
-import { useState } from 'react';
 import { commitWorkspaceGit, discardWorkspaceGit, stashWorkspaceGit } from '../../api/agent-workspace';
 import { Textarea } from '../../kit/textarea';
 import { useConfirm } from '../../kit/use-confirm';
+import { NO_TEXT, useDraft } from '../../state/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { ApprovalWait, GitButton, useGitActions } from './git-action';
 
 const QUIET_DANGER = 'text-danger-text hover:bg-danger-soft hover:text-danger-text';
 
 export function GitCommitForm() {
-  const { snapshot, locked, run } = useGitActions();
+  const { place, snapshot, locked, run } = useGitActions();
   const { changes, stashCount } = snapshot;
-  const [message, setMessage] = useState('');
+  const draft = useDraft(`${place}:commit`, NO_TEXT);
+  const message = draft.value.text;
   const { ask, dialog } = useConfirm();
   const hasChanges = changes.length > 0;
   const canCommit = hasChanges && message.trim() !== '';
@@ -18,7 +20,7 @@ export function GitCommitForm() {
     run(
       'commit',
       (room, agent) => commitWorkspaceGit(room, agent, message, mode),
-      () => setMessage(''),
+      () => draft.discard(),
     );
   const stash = (op: 'push' | 'pop') =>
     run('stash', (room, agent, confirmed) => stashWorkspaceGit(room, agent, op, confirmed));
@@ -36,13 +38,14 @@ export function GitCommitForm() {
         if (canCommit) commit('all');
       }}
     >
+      <DraftNote draft={draft} />
       <Textarea
         rows={2}
         aria-label="Commit message"
         placeholder="Commit message"
         value={message}
         disabled={locked}
-        onChange={(event) => setMessage(event.target.value)}
+        onChange={(event) => draft.change({ text: event.target.value })}
       />
       <div className="flex flex-wrap gap-1.5">
         <GitButton

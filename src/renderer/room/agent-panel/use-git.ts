@@ -27,6 +27,8 @@ export type GitBusyKind =
 type GitRequest = (roomId: string, agentId: string, confirmed: string[]) => Promise<WorkspaceGit>;
 
 export interface Git {
+  /** Names the folder's agent among places where text is written. */
+  place: string;
   snapshot: WorkspaceGit | null;
   loading: boolean;
   error: string;
@@ -82,6 +84,7 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
     setLoadError('');
   };
   return {
+    place: `room:${roomId}:git:${agentId}`,
     snapshot,
     loading: loads > 0 || (!snapshot && !loadError),
     error: action.error || loadError,

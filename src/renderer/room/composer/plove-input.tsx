@@ -8,8 +8,9 @@ import { Badge } from '../../kit/badge';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { useAuth } from '../../state/auth';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { type ModelProvider, ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
-import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useDraft } from '../context/drafts';
+import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useRoomDraft } from '../context/drafts';
 import { followMentions, type Meant, type MentionOption, type MentionTarget } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
@@ -132,7 +133,8 @@ export const PloveInput = memo(function PloveInput({
   const { user } = useAuth();
   const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
   const key = keyOf(chat);
-  const { text, attachments, docs, meant } = useDraft(key);
+  const draft = useRoomDraft(key);
+  const { text, attachments, docs, meant } = draft.value;
   const beforeAgents = keyOf('');
   useEffect(() => {
     if (key !== beforeAgents) adoptDraft(beforeAgents, key);
@@ -298,6 +300,7 @@ export const PloveInput = memo(function PloveInput({
           onClose={closePanel}
         />
       )}
+      <DraftNote key={key} draft={draft} what="Unsent text" className="px-1 pb-1" />
       {dictation.listening && (
         <VoiceRecordingBar
           compact={compact}

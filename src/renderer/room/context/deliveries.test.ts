@@ -15,6 +15,7 @@ const to = (agentId: string, text: string) => ({ agentId, text, extras: {} });
 test.each<[string, (socket: ReturnType<typeof line>) => void, boolean]>([
   ['the room shows it', (socket) => socket.emit('chat-message', said('Go', 5)), false],
   ['the server refuses it', (socket) => socket.emit('error', 'Busy'), true],
+  ['the window closes before anybody knows', () => window.dispatchEvent(new Event('pagehide')), true],
   ['the server refuses something else', (socket) => socket.emit('error', 'No', 'ack-review'), false],
   [
     'the line is lost after it arrived',

@@ -31,7 +31,10 @@ export function createDeliveries(socket: RoomSocket, userId: string | undefined)
     if (!isShown) delivery.undelivered.push(message);
     if (delivery.waiting.length > 0) return;
     deliveries = deliveries.filter((other) => other !== delivery);
-    if (deliveries.length === 0) for (const [event, handler] of EVENTS) socket.off(event, handler);
+    if (deliveries.length === 0) {
+      for (const [event, handler] of EVENTS) socket.off(event, handler);
+      window.removeEventListener('pagehide', giveAllBack);
+    }
     if (delivery.undelivered.length > 0) delivery.giveBack(delivery.undelivered, delivery.refusal);
   }
 
@@ -73,10 +76,19 @@ export function createDeliveries(socket: RoomSocket, userId: string | undefined)
   } satisfies Partial<RoomServerEvents>;
   const EVENTS = Object.entries(handlers) as [keyof typeof handlers, never][];
 
+  /** A window that closes learns no more whether they arrived. */
+  function giveAllBack(): void {
+    for (const { waiting, undelivered, giveBack } of deliveries) giveBack([...undelivered, ...waiting]);
+    deliveries = [];
+  }
+
   return {
     /** Call it before the messages go out. */
     follow(messages: Outgoing[], after: number, giveBack: Delivery['giveBack']): void {
-      if (deliveries.length === 0) for (const [event, handler] of EVENTS) socket.on(event, handler);
+      if (deliveries.length === 0) {
+        for (const [event, handler] of EVENTS) socket.on(event, handler);
+        window.addEventListener('pagehide', giveAllBack);
+      }
       const socketId = socket.connected ? socket.id : undefined;
       deliveries = [...deliveries, { waiting: messages, undelivered: [], socketId, after, giveBack }];
     },

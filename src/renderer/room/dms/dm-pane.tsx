@@ -1,5 +1,5 @@
 import { Lock, X } from 'lucide-react';
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
 import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
@@ -13,7 +13,8 @@ import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
 import { moveCaretToEnd } from '../../lib/replace-as-typed';
-import { changeDraft, clearDraft, draftKey, prependDraft, useDraft } from '../context/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
+import { clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
 import { useRoomContext } from '../context/room-context';
 import { trimPrompt } from '../prompt/prompt-text';
 import { SendButton } from '../prompt/send-button';
@@ -154,7 +155,8 @@ interface ComposerProps {
 
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
 function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
-  const { text } = useDraft(draft);
+  const written = useRoomDraft(draft);
+  const { text } = written.value;
   /** They go out one after the other, so that they arrive in their order. */
   const waiting = useRef<string[]>([]);
   const [isSending, setSending] = useState(false);
@@ -164,6 +166,17 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
     element.focus();
     moveCaretToEnd(element);
   }, []);
+
+  /** In front of what was typed on. */
+  const returnWaiting = useCallback(() => {
+    if (waiting.current.length === 0) return;
+    prependDraft(draft, { text: waiting.current.splice(0).join('\n\n'), attachments: [], docs: [], meant: [] });
+  }, [draft]);
+  useEffect(() => {
+    // A window that closes learns no more whether they arrived.
+    window.addEventListener('pagehide', returnWaiting);
+    return () => window.removeEventListener('pagehide', returnWaiting);
+  }, [returnWaiting]);
 
   const send = async () => {
     field.current?.focus();
@@ -175,8 +188,8 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
     setSending(true);
     while (waiting.current[0] !== undefined) {
       if (await onSend(waiting.current[0])) waiting.current.shift();
-      // None of them may overtake it, so they all return, in front of what was typed on.
-      else prependDraft(draft, { text: waiting.current.splice(0).join('\n\n'), attachments: [], docs: [], meant: [] });
+      // None of them may overtake it.
+      else returnWaiting();
     }
     setSending(false);
   };
@@ -189,6 +202,7 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
       }}
     >
       <SendError error={error} />
+      <DraftNote draft={written} what="Unsent text" />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <textarea
           ref={field}
@@ -196,7 +210,7 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
           aria-label={`Message ${peerName}`}
           placeholder={`Message ${peerName}`}
           value={text}
-          onChange={({ target }) => changeDraft(draft, () => ({ text: target.value }))}
+          onChange={({ target }) => written.change({ text: target.value })}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();

@@ -9,6 +9,8 @@ import { RadioCards } from '../../kit/radio-cards';
 import { StatusLine } from '../../kit/settings/status-line';
 import { Textarea } from '../../kit/textarea';
 import { showToast } from '../../kit/toast';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { listedMembers } from '../context/room-view';
 import { useRoomEvent } from '../context/use-live-resource';
@@ -19,17 +21,12 @@ const AUDIENCES = [
 ] as const;
 
 const MAX_NOTE = 2000;
-const BLANK = {
-  note: '',
-  audience: 'everyone' as 'everyone' | 'selected',
-  ticked: [] as string[],
-  error: '',
-  isSending: false,
-};
+const NO_FLAG = { note: '', audience: 'everyone' as 'everyone' | 'selected', ticked: [] as string[] };
 
 /** Asks the room's people to have a look. It closes once the server has stored the request. */
 export function FlagForReviewDialog() {
   const room = useRoomContext(
+    'roomId',
     'userId',
     'connected',
     'flagOpen',
@@ -41,40 +38,44 @@ export function FlagForReviewDialog() {
   const { flagOpen, connected, reloadRoomInfo } = room;
   const hasSlack = useRoomValue(({ roomInfo }) => roomInfo?.slackNotifyConfigured);
   const members = useRoomValue(listedMembers);
-  const [form, setForm] = useState({ ...BLANK, isOpen: false });
-  const change = (patch: Partial<typeof BLANK>) => setForm((form) => ({ ...form, ...patch }));
-  if (form.isOpen !== flagOpen) setForm({ ...(flagOpen ? BLANK : form), isSending: false, isOpen: flagOpen });
-  if (form.isSending && !connected) {
-    change({ isSending: false, error: 'The connection was lost before the flag arrived. Send it again.' });
-  }
+  const draft = useDraft(`room:${room.roomId}:flag`, NO_FLAG);
+  const { note, audience, ticked } = draft.value;
+  const [sending, setSending] = useState({ error: '', isSending: false, isOpen: false });
+  const { error, isSending } = sending;
+  const show = (error: string, isSending = false) => setSending((now) => ({ ...now, error, isSending }));
+  if (sending.isOpen !== flagOpen) setSending({ error: flagOpen ? '' : error, isSending: false, isOpen: flagOpen });
+  if (isSending && !connected) show('The connection was lost before the flag arrived. Send it again.');
   useEffect(() => {
     if (flagOpen) void reloadRoomInfo();
   }, [flagOpen, reloadRoomInfo]);
 
   const close = () => room.setFlagOpen(false);
   useRoomEvent('review-flagged', ({ actorUserId }) => {
-    if (form.isSending && actorUserId === room.userId) close();
+    if (!isSending || actorUserId !== room.userId) return;
+    draft.discard();
+    close();
   });
   useRoomEvent('error', (sentence, refused) => {
     if (refused !== 'flag-review') return;
     // Slack's failure comes after the ping, when the dialog is gone.
-    if (form.isSending) change({ isSending: false, error: sentence });
+    if (isSending) show(sentence);
     else showToast(sentence, 'danger');
   });
 
   function send(): void {
-    const isSelected = form.audience === 'selected';
+    const isSelected = audience === 'selected';
     // Who has left has no box to untick any more.
-    const ticked = form.ticked.filter((id) => members.some(({ userId }) => userId === id));
-    if (isSelected && ticked.length < form.ticked.length) {
-      change({ ticked, error: 'Somebody you picked has left the session. Check the list and send it again.' });
+    const present = ticked.filter((id) => members.some(({ userId }) => userId === id));
+    if (isSelected && present.length < ticked.length) {
+      draft.change({ ticked: present });
+      show('Somebody you picked has left the session. Check the list and send it again.');
     } else if (isSelected && ticked.length === 0) {
-      change({ error: 'Select at least one member, or choose everyone.' });
+      show('Select at least one member, or choose everyone.');
     } else if (!connected) {
-      change({ error: 'Not connected to the session, so nothing was sent. Try again in a moment.' });
+      show('Not connected to the session, so nothing was sent. Try again in a moment.');
     } else {
-      change({ error: '', isSending: true });
-      room.flagReview({ note: form.note.trim() || undefined, targetUserIds: isSelected ? ticked : undefined });
+      show('', true);
+      room.flagReview({ note: note.trim() || undefined, targetUserIds: isSelected ? ticked : undefined });
     }
   }
   const openSettings = () => {
@@ -90,9 +91,9 @@ export function FlagForReviewDialog() {
       description="Interrupt the room and optionally notify Slack. Teammates can open the link to acknowledge."
       footer={
         <>
-          <StatusLine error={form.error} className="w-full" />
+          <StatusLine error={error} className="w-full" />
           <Button onClick={close}>Cancel</Button>
-          <Button variant="primary" busy={form.isSending} onClick={send}>
+          <Button variant="primary" busy={isSending} onClick={send}>
             Flag for review
           </Button>
         </>
@@ -111,6 +112,7 @@ export function FlagForReviewDialog() {
             Slack isn’t set up yet. Open Settings to connect a webhook. In-room ping still works.
           </Banner>
         )}
+        <DraftNote draft={draft} what="Unsent text" />
         <Field label="Note (optional)">
           {(control) => (
             <Textarea
@@ -119,8 +121,8 @@ export function FlagForReviewDialog() {
               rows={3}
               maxLength={MAX_NOTE}
               placeholder="What needs eyes?"
-              value={form.note}
-              onChange={(event) => change({ note: event.target.value })}
+              value={note}
+              onChange={(event) => draft.change({ note: event.target.value })}
             />
           )}
         </Field>
@@ -129,12 +131,10 @@ export function FlagForReviewDialog() {
           <RadioCards
             label="Audience"
             options={AUDIENCES}
-            value={form.audience}
-            onChange={(audience) => change({ audience })}
+            value={audience}
+            onChange={(audience) => draft.change({ audience })}
           />
-          {form.audience === 'selected' && (
-            <MemberTicks ticked={form.ticked} onChange={(ticked) => change({ ticked })} />
-          )}
+          {audience === 'selected' && <MemberTicks ticked={ticked} onChange={(ticked) => draft.change({ ticked })} />}
         </div>
       </div>
     </Dialog>

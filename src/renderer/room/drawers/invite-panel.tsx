@@ -103,6 +103,7 @@ function InviteDialog() {
               <InviteMethodToggle value={method} onChange={setMethod} mailEnabled={mailEnabled} />
               {method === 'email' ? (
                 <InviteEmailForm
+                  place={roomId}
                   compact
                   onSend={(emails) => sendInviteEmails(roomId, { emails, role })}
                   onSent={reload}

@@ -14,6 +14,7 @@ import { Select } from '../../kit/select';
 import { cn } from '../../lib/cn';
 import { failureText, useResource } from '../../lib/resource';
 import { Link } from '../../navigation/router';
+import { NO_TEXT, useDraft } from '../../state/drafts';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
@@ -87,7 +88,10 @@ export function AddAgentForm({
   onCreated,
   onCancel,
 }: Props) {
-  const [form, setForm] = useState(() => newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath }));
+  const draft = useDraft(`room:${roomId}:new-agent`, NO_TEXT);
+  const [form, setForm] = useState(() =>
+    withName(newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath }), draft.value.text),
+  );
   const [refusal, setRefusal] = useState<Refusal | null>(null);
   const [busy, setBusy] = useState(false);
   const [choosingFace, setChoosingFace] = useState(false);
@@ -143,7 +147,10 @@ export function AddAgentForm({
       const place = { roomId, orgId, machines, keys: keyStatus(status, amHost) };
       const outcome = await submitAgent(form, place, () => isOpen.current);
       if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
-      else if (outcome) onCreated(outcome.agentId);
+      else if (outcome) {
+        draft.discard();
+        onCreated(outcome.agentId);
+      }
     } catch (error) {
       showError(failureText(error, 'Failed to add agent'));
     }
@@ -180,7 +187,10 @@ export function AddAgentForm({
               autoFocus
               placeholder="e.g. backend"
               value={form.label}
-              onChange={({ target }) => setForm((form) => withName(form, target.value))}
+              onChange={({ target }) => {
+                setForm((form) => withName(form, target.value));
+                draft.change({ text: target.value });
+              }}
               className={fieldClass}
             />
           </span>

@@ -1,20 +1,23 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { docPath } from '../../../common/docs';
 import { fetchRooms } from '../../api/rooms';
 import { Breadcrumb } from '../../kit/breadcrumb';
 import { Select } from '../../kit/select';
 import { useResource } from '../../lib/resource';
 import { useRouter } from '../../navigation/router';
-import { DocEditor } from '../../widgets/docs/doc-editor';
+import { useDraft } from '../../state/drafts';
+import { DocEditor, newDocPlace } from '../../widgets/docs/doc-editor';
 import { ArtifactsFrame, useArtifactsWorkspace } from './artifacts-frame';
+
+const NO_ROOM = { roomId: '' };
 
 export function DocCreateScreen() {
   const { workspace, teamId, orgQuery } = useArtifactsWorkspace();
   const { scope } = workspace;
   const router = useRouter();
   const rooms = useResource(scope, (orgId) => fetchRooms({ orgId }));
-  const [choice, setChoice] = useState({ scope, roomId: '' });
-  if (choice.scope !== scope) setChoice({ scope, roomId: '' });
+  const choice = useDraft(newDocPlace(teamId), NO_ROOM);
+  const roomId = rooms.data?.find(({ id }) => id === choice.value.roomId)?.id;
   const roomField = useId();
   const listHref = `/artifacts${orgQuery}`;
 
@@ -30,9 +33,9 @@ export function DocCreateScreen() {
         </label>
         <Select
           id={roomField}
-          value={choice.roomId}
+          value={roomId ?? ''}
           disabled={rooms.loading}
-          onChange={(event) => setChoice({ scope, roomId: event.target.value })}
+          onChange={(event) => choice.change({ roomId: event.target.value })}
           boxClassName="w-60 shrink-0"
         >
           <option value="">No room</option>
@@ -51,7 +54,7 @@ export function DocCreateScreen() {
       </div>
       <div className="min-h-0 flex-1 overflow-hidden rounded-lg border border-line">
         <DocEditor
-          roomId={choice.roomId || undefined}
+          roomId={roomId}
           orgId={teamId}
           onSaved={({ id }) => router.push(docPath(id))}
           onCancel={() => router.push(listHref)}

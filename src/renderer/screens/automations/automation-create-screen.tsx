@@ -20,6 +20,7 @@ export function AutomationCreateScreen() {
         <AutomationCreateForm
           // Not by the id: that of the personal workspace may arrive while the person is typing.
           key={workspace.scope}
+          scope={workspace.scope}
           orgId={workspace.orgId}
           onCancel={() => router.push(listHref)}
           onCreated={({ automation }) => router.push(automationHref(automation.id))}

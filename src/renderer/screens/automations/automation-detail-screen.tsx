@@ -1,5 +1,4 @@
 import { X } from 'lucide-react';
-import { useState } from 'react';
 import { type AutomationSnapshot, isLiveRun, isOpenDraft } from '../../../common/automations';
 import { useParams } from '../../api/tab-nav';
 import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
@@ -12,6 +11,7 @@ import { PageLoading } from '../../kit/page-loading';
 import { Tabs } from '../../kit/tabs';
 import { composeHref } from '../../navigation/compose-href';
 import { useRouter } from '../../navigation/router';
+import { useHasDraft } from '../../state/drafts';
 import { useOrgs } from '../../state/orgs-store';
 import { scopeOf } from '../../state/scope-of';
 import { useSelectWorkspaceOnce } from '../../state/use-select-workspace-once';
@@ -22,8 +22,7 @@ import { AutomationHeader } from './detail/automation-header';
 import { DraftsPanel } from './detail/drafts-panel';
 import { LatestResult, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
 import { RunsPanel } from './detail/runs-panel';
-import { createSettingsEdits, type SettingsEdits } from './detail/settings-form';
-import { AutomationSettingsPanel } from './detail/settings-panel';
+import { AutomationSettingsPanel, settingsPlace } from './detail/settings-panel';
 import { TriggersPanel } from './detail/triggers-panel';
 import { type AutomationControls, useAutomation } from './detail/use-automation';
 import { useDetailView } from './detail/use-detail-view';
@@ -38,20 +37,19 @@ function AutomationDetailBody({ id }: { id: string }) {
   const router = useRouter();
   const { resource, controls, dialog } = useAutomation(id);
   const snapshot = resource.data;
-  // Held here, so that they outlast a look at another tab.
-  const [edits] = useState(createSettingsEdits);
+  const hasEdits = useHasDraft(settingsPlace(id));
   useSelectWorkspaceOnce(snapshot ? scopeOf(snapshot.automation.orgId) : undefined);
   if (resource.loading) return <PageLoading>Loading automation…</PageLoading>;
 
   const selectScope = (scope: WorkspaceScope) => {
     writeSelectedWorkspace(scope);
-    if (Object.keys(edits.get()).length === 0) router.push('/automations');
+    if (!hasEdits) router.push('/automations');
   };
   return (
     <RecordShell onSelectScope={selectScope} createHref={composeHref(snapshot?.automation.orgId ?? undefined)}>
       <div className="mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8">
         {snapshot ? (
-          <Details snapshot={snapshot} controls={controls} edits={edits} />
+          <Details snapshot={snapshot} controls={controls} />
         ) : (
           <DeadEnd title="Automation unavailable" reason={resource.error}>
             <ButtonLink href="/automations">Back to automations</ButtonLink>
@@ -66,10 +64,9 @@ function AutomationDetailBody({ id }: { id: string }) {
 interface DetailsProps {
   snapshot: AutomationSnapshot;
   controls: AutomationControls;
-  edits: SettingsEdits;
 }
 
-function Details({ snapshot, controls, edits }: DetailsProps) {
+function Details({ snapshot, controls }: DetailsProps) {
   const { automation, runs, triggers, approvals, drafts = [] } = snapshot;
   const view = useDetailView(runs[0]?.id);
   const personalId = useOrgs().find(({ isPersonal }) => isPersonal)?.id;
@@ -111,7 +108,7 @@ function Details({ snapshot, controls, edits }: DetailsProps) {
             <SkillUpdates {...panel} />
             {snapshot.trackingDoc && <TrackingDocCard doc={snapshot.trackingDoc} />}
             <LatestResult runs={runs} onOpenRun={view.openRun} />
-            <AutomationSettingsPanel {...panel} orgId={orgId} edits={edits} />
+            <AutomationSettingsPanel {...panel} orgId={orgId} />
           </>
         )}
         {view.tab === 'runs' && (

@@ -227,6 +227,8 @@ describe('an automation’s page', () => {
     await press('Overview', 'tab');
     expect([typed('Name'), typed(PROMPT)]).toEqual(['Renamed', 'Mine.']);
 
+    expect(isDisabled('Save changes')).toBe(true);
+    await press('Keep mine');
     const save = serveLater(PATCH);
     await press('Save changes');
     type('Tool scopes', 'linear');

@@ -17,6 +17,8 @@ import { trackSessionCreated } from '../../lib/analytics';
 import { useAction } from '../../lib/use-action';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
+import { NO_TEXT, useDraft } from '../../state/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { ComposeTitle } from '../../widgets/page/compose-title';
 
 const CONTROL_MODES: { value: ControlMode; label: string }[] = [
@@ -50,7 +52,8 @@ interface Props {
 /** Asks for the name and settings of a new session, makes it and goes on to its first agent. */
 export function SessionComposeModal({ startingWorkspace, workspaceName, onClose }: Props) {
   const router = useRouter();
-  const [name, setName] = useState('');
+  const draft = useDraft('session:new', NO_TEXT);
+  const name = draft.value.text;
   const [workspace, setWorkspace] = useState<WorkspaceScope>(startingWorkspace ?? 'personal');
   const [visibility, setVisibility] = useState<RoomVisibility>('team');
   const [controlMode, setControlMode] = useState<ControlMode>('open');
@@ -103,6 +106,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       (room) => {
         trackSessionCreated({ roomId: room.id, controlMode, approvalMode, ...inTeam });
         setCreated(true);
+        draft.discard();
         router.push(`${roomHref(room.id)}?addAgent=1`);
       },
     );
@@ -133,6 +137,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       }
     >
       <form id="new-session" onSubmit={submit} className="flex flex-col gap-4">
+        <DraftNote draft={draft} />
         <Input
           autoFocus
           aria-label="Session name"
@@ -140,7 +145,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
           className="h-9 text-base"
           value={name}
           onChange={(event) => {
-            setName(event.target.value);
+            draft.change({ text: event.target.value });
             setError('');
           }}
           onKeyDown={submitByKey}

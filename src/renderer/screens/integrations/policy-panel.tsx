@@ -1,5 +1,5 @@
 import { Wallet } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { type IntegrationPolicy, MAX_LEASE_MINUTES, MIN_LEASE_MINUTES } from '../../../common/integrations';
 import { savePolicy } from '../../api/integrations';
 import { fetchEntitlements } from '../../api/keys';
@@ -13,6 +13,8 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { Textarea } from '../../kit/textarea';
 import { Toggle } from '../../kit/toggle';
 import { failureText, useResource } from '../../lib/resource';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 
 const WRITES = [
   { value: 'allow', label: 'Allow' },
@@ -53,8 +55,12 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
       (saved) => {
         onSaved(saved);
         setMessage({ notice: 'Policy saved' });
+        return true;
       },
-      (failure) => setMessage({ error: failureText(failure, 'Failed') }),
+      (failure) => {
+        setMessage({ error: failureText(failure, 'Failed') });
+        return false;
+      },
     );
 
   const toggle = (field: 'instantEnabled' | 'allowLeasing' | 'leaseSlackNotify' | 'allowCustomMcp', label: string) => (
@@ -133,6 +139,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
           <ListCard
             key={field}
             {...texts}
+            place={`policy:${orgId}:${field}`}
             initial={policy[field]}
             disabled={!canManage}
             onSave={(list) => save({ [field]: list })}
@@ -146,19 +153,26 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
 interface ListCardProps {
   title: string;
   description: string;
+  place: string;
   initial: string[];
   disabled: boolean;
-  onSave: (list: string[]) => void;
+  onSave: (list: string[]) => Promise<unknown>;
 }
 
-function ListCard({ title, description, initial, disabled, onSave }: ListCardProps) {
-  const [text, setText] = useState(initial.join('\n'));
+function ListCard({ title, description, place, initial, disabled, onSave }: ListCardProps) {
+  const stored = initial.join('\n');
+  const draft = useDraft(
+    place,
+    useMemo(() => ({ text: stored }), [stored]),
+  );
+  const { text } = draft.value;
   return (
     <Panel className="flex flex-col gap-2 p-4">
       <div className="grow">
         <h3 className="text-ink">{title}</h3>
         <p className="text-sm break-words text-muted">{description}</p>
       </div>
+      {!disabled && <DraftNote draft={draft} saved={stored} />}
       <Textarea
         aria-label={title}
         rows={5}
@@ -166,13 +180,15 @@ function ListCard({ title, description, initial, disabled, onSave }: ListCardPro
         className="font-mono text-sm"
         disabled={disabled}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => draft.change({ text: event.target.value })}
       />
       <Button
         size="sm"
         className="self-end"
-        disabled={disabled}
-        onClick={() => onSave(text.split(/[\n,]/).flatMap((piece) => piece.trim() || []))}
+        disabled={disabled || draft.isOutdated}
+        onClick={async () => {
+          if (await onSave(text.split(/[\n,]/).flatMap((piece) => piece.trim() || []))) draft.discard();
+        }}
       >
         Save
       </Button>

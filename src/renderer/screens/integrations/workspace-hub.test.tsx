@@ -7,7 +7,11 @@ import * as calls from '../../api/integrations';
 import { platformConfig } from '../../api/platform';
 import { WorkspaceHub } from './workspace-hub';
 
-vi.mock('../../api/platform', () => ({ platformConfig: { openExternal: vi.fn() }, apiUrl: (path: string) => path }));
+vi.mock('../../api/platform', () => ({
+  desktop: { auth: { onChange: vi.fn() } },
+  platformConfig: { openExternal: vi.fn() },
+  apiUrl: (path: string) => path,
+}));
 vi.mock('../../api/integrations');
 vi.mock('../../state/use-workspace-socket');
 

@@ -1,4 +1,5 @@
-import { memo, useEffect, useRef, useState } from 'react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { fingerprintsOf } from '../../../common/fingerprint';
 import { type Issue, issueStatusIsActive } from '../../../common/issues';
 import { updateIssue } from '../../api/issues';
 import { useParams } from '../../api/tab-nav';
@@ -9,6 +10,7 @@ import { PageLoading } from '../../kit/page-loading';
 import { SectionHeader } from '../../kit/section-header';
 import { usePoll } from '../../lib/on-view';
 import { useAction } from '../../lib/use-action';
+import { useDraft } from '../../state/drafts';
 import { IssueActions } from './detail/issue-actions';
 import { IssueActivity } from './detail/issue-activity';
 import { IssueDetailSidebar } from './detail/issue-detail-sidebar';
@@ -36,26 +38,46 @@ export function IssueDetailPage() {
   const { id = '' } = useParams();
   const { data: issue, loading, error: loadError, reload, update } = useIssue(id);
   const action = useAction(id, 'Action failed');
-  /** The text in the writeup's editor; null while that is closed. */
-  const [writeupDraft, setWriteupDraft] = useState<string | null>(null);
+  const writeupMd = issue?.writeupMd ?? '';
+  const draft = useDraft(
+    `issue:${id}:writeup`,
+    useMemo(() => ({ writeupMd, isClosed: false }), [writeupMd]),
+  );
+  const [isEditing, setEditing] = useState<boolean>();
+  // Whoever left in the middle of an edit comes back to it.
+  const isWriteupOpen = isEditing ?? (draft.isUnsent && !draft.value.isClosed);
   usePoll(reload, !issue || issueStatusIsActive(issue.status) ? POLL_MS : 0, id, { later: true });
   useReloadOnChange(issue?.status, reload);
-  useReloadOnChange(writeupDraft === null, reload);
+  useReloadOnChange(isWriteupOpen, reload);
   if (loading) return <PageLoading>Loading issue…</PageLoading>;
 
   const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
-  const saveWriteup = async (writeupMd: string) => {
-    show(await updateIssue(id, { writeupMd }));
-    // What was typed while it was being saved keeps the editor open.
-    setWriteupDraft((draft) => (draft === writeupMd ? null : draft));
+  const openWriteup = (isOpen: boolean) => {
+    if (draft.isUnsent) draft.change({ isClosed: !isOpen });
+    setEditing(isOpen);
   };
-  const hasUnsentText = writeupDraft !== null && writeupDraft !== issue?.writeupMd;
+  const saveWriteup = async () => {
+    const { writeupMd } = draft.value;
+    try {
+      show(await updateIssue(id, { writeupMd, editedFrom: fingerprintsOf(issue!, ['writeupMd']) }));
+    } catch (failure) {
+      // Somebody else may have saved: their text is shown beside this one.
+      void reload();
+      throw failure;
+    }
+    // What was typed while it was being saved keeps the editor open.
+    if (draft.saved({ writeupMd })) setEditing(false);
+  };
   const saveEdits = async () => {
-    if (hasUnsentText) await saveWriteup(writeupDraft);
+    if (draft.isUnsent) await saveWriteup();
   };
 
   return (
-    <IssueFrame orgId={issue?.orgId} crumbs={issue ? [{ label: issueKey(issue) }] : []} hasUnsentText={hasUnsentText}>
+    <IssueFrame
+      orgId={issue?.orgId}
+      crumbs={issue ? [{ label: issueKey(issue) }] : []}
+      hasUnsentText={isWriteupOpen && draft.isUnsent}
+    >
       {issue && (
         <IssueHeader issue={issue} branch={issue.startingRef}>
           <IssueActions issue={issue} action={action} saveEdits={saveEdits} onChanged={show} />
@@ -76,10 +98,11 @@ export function IssueDetailPage() {
             <IssueDescription issue={issue} />
             <IssueWriteup
               issue={issue}
-              draft={writeupDraft}
+              draft={draft}
+              isEditing={isWriteupOpen}
               busy={action.pending}
-              onDraftChange={setWriteupDraft}
-              onSave={(writeupMd) => action.run(() => saveWriteup(writeupMd))}
+              onOpenChange={openWriteup}
+              onSave={() => action.run(saveWriteup)}
             />
             {issue.orgId && <IssueMemory orgId={issue.orgId} issueId={issue.id} repoUrl={issue.repoUrl} />}
             {issue.events && issue.events.length > 0 && <IssueActivity events={issue.events} />}

@@ -1,5 +1,4 @@
 import { ArrowLeft } from 'lucide-react';
-import { useState } from 'react';
 import { useParams } from '../../api/tab-nav';
 import { ButtonLink } from '../../kit/button-link';
 import { LoadError } from '../../kit/load-error';
@@ -10,6 +9,7 @@ import { IssueHeader } from './frame/issue-header';
 import { issueKey } from './frame/issue-labels';
 import { useIssue } from './frame/use-issue';
 import { PullRequestPanel } from './pull-request/pull-request-panel';
+import { useReviewDraft } from './pull-request/use-review';
 
 const POLL_MS = 10_000;
 
@@ -17,7 +17,7 @@ const POLL_MS = 10_000;
 export function IssuePrScreen() {
   const { id = '' } = useParams();
   const { data: issue, loading, error, reload } = useIssue(id, { every: POLL_MS });
-  const [hasUnsentText, setHasUnsentText] = useState(false);
+  const { isUnsent: hasUnsentText } = useReviewDraft(id);
   if (loading) return <PageLoading>Loading pull request…</PageLoading>;
   return (
     <IssueFrame
@@ -33,12 +33,7 @@ export function IssuePrScreen() {
               Back to issue
             </ButtonLink>
           </IssueHeader>
-          <PullRequestPanel
-            issueId={id}
-            prUrl={issue.prUrl || null}
-            onMerged={reload}
-            onUnsentChange={setHasUnsentText}
-          />
+          <PullRequestPanel issueId={id} prUrl={issue.prUrl || null} onMerged={reload} />
         </>
       ) : (
         <LoadError message={error} onRetry={reload} />

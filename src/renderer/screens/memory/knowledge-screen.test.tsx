@@ -131,7 +131,10 @@ describe('the browser', () => {
     type('Title', ' New ');
     await press('Save changes');
     expect(writes()).toEqual([
-      ['PATCH /memories/m', { title: 'New', content: 'All of m', kind: 'decision', pinned: false }],
+      [
+        'PATCH /memories/m',
+        { title: 'New', content: 'All of m', kind: 'decision', pinned: false, editedFrom: expect.any(Object) },
+      ],
     ]);
   });
 

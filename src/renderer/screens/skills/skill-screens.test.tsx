@@ -114,7 +114,7 @@ test('what is typed during a save stays; else the answer becomes the draft', asy
   expect(field('Skill name').value).toBe('Sent and more');
 });
 
-test('what is typed while a skill is created reaches its own page, once', async () => {
+test('what is typed while a skill is created reaches its own page, and stays there until it is discarded', async () => {
   await show(<SkillCreateScreen />);
   const save = pending<Skill>();
   api.createSkill.mockReturnValue(save.promise);
@@ -124,12 +124,12 @@ test('what is typed while a skill is created reaches its own page, once', async 
   await type('SKILL.md content', 'Typed on');
   await save.answer(SKILL);
   expect(navigate).toHaveBeenCalledWith('/skills/s1?org=team');
-  for (const content of ['Typed on', 'Stored']) {
-    cleanup();
-    await show(<SkillDetailScreen />);
-    await press('Contents · 1', 'tab');
-    expect(field('SKILL.md content').value).toBe(content);
-  }
+  cleanup();
+  await show(<SkillDetailScreen />);
+  await press('Contents · 1', 'tab');
+  expect(field('SKILL.md content').value).toBe('Typed on');
+  await press('Discard');
+  expect(field('SKILL.md content').value).toBe('Stored');
 });
 
 test('a refused path stays for another try, and removing the last file selects the one before', async () => {

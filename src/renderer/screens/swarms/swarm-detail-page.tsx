@@ -12,7 +12,7 @@ import { useRouter } from '../../navigation/router';
 import { RecordShell } from '../../widgets/page/dashboard-shell';
 import { SceneLayout } from './detail/scene-layout';
 import { SettingsPanel } from './detail/settings-panel';
-import { SwarmBanner } from './detail/swarm-banners';
+import { SwarmBanner, useApprovalNote } from './detail/swarm-banners';
 import { swarmCounts } from './detail/swarm-counts';
 import { SwarmHeader } from './detail/swarm-header';
 import { Mission, StatTiles } from './detail/swarm-overview';
@@ -20,6 +20,7 @@ import { type SwarmTab, SwarmTabs } from './detail/swarm-tabs';
 import { useSwarm } from './detail/use-swarm';
 import { useTimeTicks } from './model/relative-time';
 import type { SwarmLayout } from './model/swarm-marks';
+import { useHasDirective } from './tabs/board-composer';
 
 const LIST = { label: 'Swarms', href: '/swarms' };
 
@@ -34,16 +35,16 @@ export function SwarmDetailPage() {
   const [tab, setTab] = useState<SwarmTab>('board');
   const [isMissionOpen, setMissionOpen] = useState(false);
   const [isSettingsOpen, setSettingsOpen] = useState(false);
-  const [note, setNote] = useState('');
-  const [hasUnsentPost, setHasUnsentPost] = useState(false);
+  const hasUnsentPost = useHasDirective(id);
+  const hasUnsentNote = useApprovalNote(id).isUnsent;
   const tabs = useRef<HTMLDivElement>(null);
   useTimeTicks();
   if (resource.loading) return <PageLoading>Loading swarm…</PageLoading>;
 
   const selectScope = (scope: WorkspaceScope) => {
     writeSelectedWorkspace(scope);
-    const hasUnsentNote = snapshot?.swarm.status === 'awaiting_approval' && note.trim() !== '';
-    if (!hasUnsentPost && !hasUnsentNote) router.push(LIST.href);
+    const awaitsNote = snapshot?.swarm.status === 'awaiting_approval';
+    if (!hasUnsentPost && !(awaitsNote && hasUnsentNote)) router.push(LIST.href);
   };
   const openTab = (next: SwarmTab) => {
     flushSync(() => setTab(next));
@@ -84,13 +85,7 @@ export function SwarmDetailPage() {
                   onDelete={controls.remove}
                 />
               )}
-              <SwarmBanner
-                snapshot={snapshot}
-                controls={controls}
-                note={note}
-                onNoteChange={setNote}
-                onOpenTab={openTab}
-              />
+              <SwarmBanner snapshot={snapshot} controls={controls} onOpenTab={openTab} />
               <Mission
                 goal={snapshot.swarm.goal}
                 isOpen={isMissionOpen}
@@ -106,7 +101,6 @@ export function SwarmDetailPage() {
                 // One that has ended takes no posts. What is being written stays, to be copied.
                 canPost={snapshot.canEdit && (canStopSwarm(snapshot.swarm.status) || hasUnsentPost)}
                 onPosted={resource.reload}
-                onUnsentChange={setHasUnsentPost}
               />
             </div>
           ) : (

@@ -13,6 +13,7 @@ import { splitHref, type TabNav, TabNavContext } from '../../api/tab-nav';
 import { TabLoading } from '../../kit/brand/nuvra-loading';
 import { cn } from '../../lib/cn';
 import { focusHome, LayerHostContext } from '../../lib/layers';
+import { TabIdContext } from '../../lib/leaving';
 import { TabActiveProvider } from '../../lib/on-view';
 import { takesInput, useTakesInput } from '../../lib/takes-input';
 import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
@@ -116,15 +117,17 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
   return (
     <TabNavContext value={nav}>
       <TabActiveProvider active={active}>
-        <LayerHostContext value={layerHost}>
-          <div aria-hidden={!active || undefined} onFocus={onFocus}>
-            {/* Ahead of the screen: what opens with it finds its place in the page already. */}
-            <div ref={addLayerHost} className={cn('contain-style', !active && SKIPPED)} />
-            <div className={cn('absolute inset-0 contain-strict', !active && SKIPPED, !active && '-z-1')}>
-              <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
+        <TabIdContext value={tab.id}>
+          <LayerHostContext value={layerHost}>
+            <div aria-hidden={!active || undefined} onFocus={onFocus}>
+              {/* Ahead of the screen: what opens with it finds its place in the page already. */}
+              <div ref={addLayerHost} className={cn('contain-style', !active && SKIPPED)} />
+              <div className={cn('absolute inset-0 contain-strict', !active && SKIPPED, !active && '-z-1')}>
+                <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
+              </div>
             </div>
-          </div>
-        </LayerHostContext>
+          </LayerHostContext>
+        </TabIdContext>
       </TabActiveProvider>
     </TabNavContext>
   );

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useMemo, useState } from 'react';
 import { removeProfilePhoto, updateProfileName, uploadProfilePhoto } from '../../api/profile';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
@@ -7,6 +7,8 @@ import { SettingsBlock, SettingsCard } from '../../kit/settings/settings-card';
 import { UserAvatar } from '../../kit/user-avatar';
 import { useAction } from '../../lib/use-action';
 import { useAuth } from '../../state/auth';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../drafts/draft-note';
 import { PicturePanel } from './picture-panel';
 
 const PHOTO_PX = 80;
@@ -15,12 +17,16 @@ const PHOTO_PX = 80;
 export function ProfileEditCard() {
   const { user, avatarUrl, refresh } = useAuth();
   // Null while the field follows the account's name.
-  const [typed, setTyped] = useState<string | null>(null);
   const [saved, setSaved] = useState(false);
   const save = useAction(null, "Couldn't update your name");
+  const storedName = user?.name ?? '';
+  const draft = useDraft(
+    'profile',
+    useMemo(() => ({ name: storedName }), [storedName]),
+  );
   if (!user) return null;
 
-  const name = typed ?? user.name;
+  const { name } = draft.value;
   const isChanged = name.trim() !== '' && name.trim() !== user.name;
   const andRefresh = async (change: Promise<unknown>): Promise<undefined> => {
     await change;
@@ -33,8 +39,7 @@ export function ProfileEditCard() {
     void save.run(
       () => andRefresh(updateProfileName(name.trim())),
       () => {
-        // What was typed meanwhile stays.
-        setTyped((now) => (now === name ? null : now));
+        draft.saved({ name });
         setSaved(true);
       },
     );
@@ -64,6 +69,7 @@ export function ProfileEditCard() {
       >
         <form onSubmit={saveName}>
           <SettingsBlock>
+            <DraftNote draft={draft} />
             <Field label="Display name" error={save.error}>
               {(control) => (
                 <div className="flex gap-2">
@@ -73,7 +79,7 @@ export function ProfileEditCard() {
                     autoComplete="name"
                     value={name}
                     onChange={(event) => {
-                      setTyped(event.target.value);
+                      draft.change({ name: event.target.value });
                       setSaved(false);
                     }}
                   />

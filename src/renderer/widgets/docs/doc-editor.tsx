@@ -1,5 +1,5 @@
 import { Eye, Pencil } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { DOC_SUMMARY_MAX, DOC_TITLE_MAX, type Doc } from '../../../common/docs';
 import { createDoc, updateDoc } from '../../api/docs';
 import { uploadRoomFile } from '../../api/room-files';
@@ -7,9 +7,12 @@ import { DocContent } from '../../content/markdown/doc-content';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
 import { Input } from '../../kit/input';
+import { useLeaveGuard } from '../../kit/use-leave-guard';
 import { replaceAsTyped } from '../../lib/replace-as-typed';
 import { failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../drafts/draft-note';
 import { DocToolbar, type MarkdownForm } from './doc-toolbar';
 import { type UploadedImage, withImagesIn } from './uploaded-images';
 
@@ -22,20 +25,29 @@ interface Props {
   orgId?: string | null;
   onSaved: (doc: Doc) => void;
   onCancel: () => void;
-  onUnsavedChange?: (unsaved: boolean) => void;
+  /** The server knows a later text of it. */
+  onOutdated?: () => void;
 }
+
+export const docPlace = (docId: string) => `doc:${docId}`;
+export const newDocPlace = (orgId?: string | null) => `doc:new:${orgId ?? ''}`;
+
+export const docText = ({ title, summary, content }: Partial<Doc> = {}) => ({
+  title: title ?? '',
+  summary: summary ?? '',
+  content: content ?? '',
+});
 
 const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts\nconst ready = true;\n```';
 
 /**
- * Writes or changes a doc, filling its parent. A refused save leaves everything as it was typed. A save ends the editor,
- * so it waits for uploads, and while it runs nothing can be changed or cancelled.
+ * Writes or changes a doc, filling its parent. Whatever ends it, only a save or "Discard" ends the draft. A save waits for
+ * uploads, and while it runs nothing can be changed or cancelled.
  */
-export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChange }: Props) {
-  const [start] = useState(doc ?? { title: '', summary: '', content: '', version: 0 });
-  const [title, setTitle] = useState(start.title);
-  const [summary, setSummary] = useState(start.summary);
-  const [content, setContent] = useState(start.content);
+export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }: Props) {
+  const start = useMemo(() => docText(doc), [doc]);
+  const draft = useDraft(doc ? docPlace(doc.id) : newDocPlace(orgId), start);
+  const { title, summary, content } = draft.value;
   const [isPreview, setPreview] = useState(false);
   const [uploads, setUploads] = useState(0);
   const { run, pending: isSaving, error, setError } = useAction(null, 'Failed to save doc');
@@ -43,12 +55,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
   const picker = useRef<HTMLInputElement>(null);
   const images = useRef<UploadedImage[]>([]);
 
-  const unsaved = title !== start.title || summary !== start.summary || content !== start.content || uploads > 0;
-  useEffect(() => {
-    onUnsavedChange?.(unsaved);
-    return () => onUnsavedChange?.(false);
-  }, [unsaved, onUnsavedChange]);
-
+  const leaving = useLeaveGuard(uploads > 0 ? 'An image is still on its way into this doc.' : '');
   const insert = ([before, after = '', placeholder = '']: MarkdownForm) => {
     if (!field.current) return;
     const { selectionStart: from, selectionEnd: to, value } = field.current;
@@ -75,16 +82,24 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
   const save = () => {
     if (!title.trim()) return setError('Add a title.');
     if (!content.trim()) return setError('Add some content.');
-    void run(async () => {
-      const text = {
-        title: title.trim(),
-        summary: summary.trim(),
-        content: await withImagesIn(roomId, content, images.current),
-      };
-      return doc
-        ? updateDoc(doc.id, { ...text, expectedVersion: start.version })
-        : createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
-    }, onSaved);
+    void run(
+      async () => {
+        const text = {
+          title: title.trim(),
+          summary: summary.trim(),
+          content: await withImagesIn(roomId, content, images.current),
+        };
+        if (!doc) return createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
+        return updateDoc(doc.id, { ...text, expectedVersion: doc.version }).catch((failure) => {
+          onOutdated?.();
+          throw failure;
+        });
+      },
+      (saved) => {
+        draft.discard();
+        onSaved(saved);
+      },
+    );
   };
 
   return (
@@ -97,15 +112,16 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
         <Button variant="ghost" icon={isPreview ? Pencil : Eye} onClick={() => setPreview(!isPreview)}>
           {isPreview ? 'Edit' : 'Preview'}
         </Button>
-        <Button disabled={isSaving} onClick={onCancel}>
+        <Button disabled={isSaving} onClick={async () => (await leaving.guard()) && onCancel()}>
           Cancel
         </Button>
-        <Button variant="primary" busy={isSaving} disabled={uploads > 0} onClick={save}>
+        <Button variant="primary" busy={isSaving} disabled={uploads > 0 || draft.isOutdated} onClick={save}>
           {isSaving ? 'Saving…' : doc ? 'Save changes' : 'Create doc'}
         </Button>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex min-h-full max-w-205 flex-col gap-4 p-5">
+          <DraftNote draft={draft} saved={doc?.content} />
           <Field label="Title">
             {(control) => (
               <Input
@@ -115,7 +131,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
                 value={title}
                 maxLength={DOC_TITLE_MAX}
                 placeholder="e.g. Competitor pricing — Q4"
-                onChange={(event) => setTitle(event.target.value)}
+                onChange={(event) => draft.change({ title: event.target.value })}
               />
             )}
           </Field>
@@ -127,7 +143,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
                 value={summary}
                 maxLength={DOC_SUMMARY_MAX}
                 placeholder="One or two sentences shown under the title"
-                onChange={(event) => setSummary(event.target.value)}
+                onChange={(event) => draft.change({ summary: event.target.value })}
               />
             )}
           </Field>
@@ -147,7 +163,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
               value={content}
               placeholder={SAMPLE}
               spellCheck={false}
-              onChange={(event) => setContent(event.target.value)}
+              onChange={(event) => draft.change({ content: event.target.value })}
               className="min-h-80 w-full grow resize-y px-4 py-3 font-mono text-base leading-[21px]"
             />
             {isPreview && (
@@ -180,6 +196,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onUnsavedChan
           if (file) void uploadImage(file);
         }}
       />
+      {leaving.dialog}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { ArrowLeft, ExternalLink, History, LoaderCircle, Pencil, Trash2, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { type Doc, docPath } from '../../../common/docs';
 import { isFailure } from '../../../common/failure-codes';
 import { deleteDoc, fetchDoc, fetchPublicDoc } from '../../api/docs';
@@ -20,7 +20,9 @@ import { useAction } from '../../lib/use-action';
 import { automationHref } from '../../navigation/automation-href';
 import { roomHref } from '../../navigation/room-href';
 import { Link, useRouter } from '../../navigation/router';
-import { DocEditor } from './doc-editor';
+import { useDraft } from '../../state/drafts';
+import { DraftNote, StrandedText } from '../drafts/draft-note';
+import { DocEditor, docPlace, docText } from './doc-editor';
 import { DocShareMenu } from './doc-share-menu';
 import { DocVersionsPanel } from './doc-versions-panel';
 import { visibilityLook } from './visibility';
@@ -32,17 +34,19 @@ interface Props {
   onClose?: () => void;
   /** Reads the public copy and offers no actions. */
   publicMode?: boolean;
-  /** Whether the editor holds changes that closing would lose. */
-  onUnsavedChange?: (unsaved: boolean) => void;
 }
 
 /** One doc as a reading page that fills its parent, with its editor, sharing and version history. */
 export const DocReader = (props: Props) => <Reader key={`${props.publicMode} ${props.docId}`} {...props} />;
 
-function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) {
+function Reader({ docId, onClose, publicMode = false }: Props) {
   const load = useResource(docId, publicMode ? fetchPublicDoc : fetchDoc);
   const { data: doc, reload, update } = load;
-  const [view, setView] = useState<'read' | 'edit' | 'versions'>('read');
+  const start = useMemo(() => ({ ...docText(doc ?? undefined), isClosed: false }), [doc]);
+  const draft = useDraft(docPlace(doc?.id ?? docId), start);
+  const [chosen, setView] = useState<'read' | 'edit' | 'versions' | null>(null);
+  // Whoever left in the middle of an edit comes back to it.
+  const view = chosen ?? (draft.isUnsent && !draft.value.isClosed && doc?.canEdit ? 'edit' : 'read');
   const [isScrolled, setScrolled] = useState(false);
   const router = useRouter();
   const { ask, dialog } = useConfirm();
@@ -62,7 +66,12 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
     setScrolled(false);
     setView('read');
   };
+  const edit = () => {
+    draft.change({ isClosed: false });
+    setView('edit');
+  };
   const cancelEdit = (before: Doc) => {
+    if (draft.isUnsent) draft.change({ isClosed: true });
     readAgain(before);
     // Somebody else's save may have been why: the next edit has to start from it. Without an answer the copy stays.
     fetchDoc(docId).then(
@@ -87,7 +96,7 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
         roomId={doc.roomId}
         onSaved={readAgain}
         onCancel={() => cancelEdit(doc)}
-        onUnsavedChange={onUnsavedChange}
+        onOutdated={reload}
       />
     );
   }
@@ -120,7 +129,7 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
           )}
           {doc && !publicMode && (
             <div className="flex items-center justify-end gap-0.5">
-              {doc.canEdit && <IconButton icon={Pencil} label="Edit doc" onClick={() => setView('edit')} />}
+              {doc.canEdit && <IconButton icon={Pencil} label="Edit doc" onClick={edit} />}
               <IconButton icon={History} label="Version history" onClick={() => setView('versions')} />
               {doc.canManage && (
                 <IconButton
@@ -137,8 +146,12 @@ function Reader({ docId, onClose, publicMode = false, onUnsavedChange }: Props) 
           )}
         </header>
         <div className="mx-auto max-w-195 px-5 pt-6 pb-24 sm:px-8">
+          {doc?.canEdit && <DraftNote draft={draft} className="mb-4" />}
           {error ? (
-            <Unavailable error={error} onRetry={isGone ? undefined : retry} />
+            <>
+              <Unavailable error={error} onRetry={isGone ? undefined : retry} />
+              {!doc && <StrandedText draft={draft} text={draft.value.content} />}
+            </>
           ) : doc ? (
             <Article doc={doc} />
           ) : (

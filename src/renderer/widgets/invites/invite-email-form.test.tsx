@@ -3,6 +3,8 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { InviteEmailForm } from './invite-email-form';
 
+vi.mock('../../api/platform', () => ({ desktop: { auth: { onChange: vi.fn() } }, platformConfig: {} }));
+
 afterEach(cleanup);
 
 function type(text: string) {
@@ -16,7 +18,7 @@ test('each address is sent once, and only those that failed stay for another try
   const failed = [{ email: 'nonsense', error: 'That isn’t an e-mail address' }];
   const onSend = vi.fn(async () => ({ sent: ['a@example.com'], failed }));
   const onSent = vi.fn();
-  render(<InviteEmailForm onSend={onSend} onSent={onSent} />);
+  render(<InviteEmailForm place="r" onSend={onSend} onSent={onSent} />);
   type(' ,; ');
   const field = type('A@example.com; nonsense,a@example.com');
   fireEvent.keyDown(field, { key: 'Enter' });
@@ -28,7 +30,7 @@ test('each address is sent once, and only those that failed stay for another try
 
 test('a send that fails as a whole keeps what was typed', async () => {
   const onSent = vi.fn();
-  render(<InviteEmailForm onSend={() => Promise.reject(new Error('No mail today.'))} onSent={onSent} />);
+  render(<InviteEmailForm place="r" onSend={() => Promise.reject(new Error('No mail today.'))} onSent={onSent} />);
   const field = type('a@example.com b@example.com');
   expect((await screen.findByRole('alert')).textContent).toBe('No mail today.');
   await screen.findByRole('button', { name: 'Send 2 invites' });

@@ -4,9 +4,13 @@ import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useAction } from '../../lib/use-action';
+import { NO_TEXT, useDraft } from '../../state/drafts';
+import { DraftNote } from '../drafts/draft-note';
 import { splitEmails, summarize } from './invite-emails';
 
 interface Props {
+  /** What the people are invited to. */
+  place: string;
   onSend: (emails: string[]) => Promise<InviteEmailResult>;
   /** At least one address was sent its invite. */
   onSent?: () => void;
@@ -14,8 +18,10 @@ interface Props {
 }
 
 /** Mails each typed address its own invite; the caller knows to what. No `form`, so that it can stand inside one. */
-export function InviteEmailForm({ onSend, onSent, compact = false }: Props) {
-  const [text, setText] = useState('');
+export function InviteEmailForm({ place, onSend, onSent, compact = false }: Props) {
+  const draft = useDraft(`invites:${place}`, NO_TEXT);
+  const { text } = draft.value;
+  const setText = (text: string) => draft.change({ text });
   const [notice, setNotice] = useState('');
   const { run, pending, error, setError } = useAction(null, 'Failed to send invites');
   const emails = splitEmails(text);
@@ -38,6 +44,7 @@ export function InviteEmailForm({ onSend, onSent, compact = false }: Props) {
   const height = compact ? 'h-8' : 'h-9';
   return (
     <div className="flex flex-col gap-1.5">
+      <DraftNote draft={draft} what="Unsent text" />
       <div className="flex gap-2">
         <Input
           aria-label="Email addresses to invite"

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import type { MemoryInput } from '../../../common/api/memory';
 import { MAX_MEMORY_CONTENT, MAX_MEMORY_TITLE, type MemoryItem } from '../../../common/memory';
 import { Button } from '../../kit/button';
@@ -10,14 +10,18 @@ import { Textarea } from '../../kit/textarea';
 import { Toggle } from '../../kit/toggle';
 import { useAction } from '../../lib/use-action';
 import { useOpening } from '../../lib/use-opening';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../drafts/draft-note';
 import { KindChip } from './kind-chip';
 import { EDITABLE_KINDS, kindMeta } from './memory-badges';
-import { RepositoryField, ScopeCards, type ScopeChoice } from './scope-fields';
+import { idOf, RepositoryField, ScopeCards, type ScopeChoice } from './scope-fields';
 
 const WORKSPACE: ScopeChoice = { scope: 'shared', label: 'Workspace' };
 
 interface Props {
   open: boolean;
+  /** Where new ones are written: each has a draft of its own. */
+  place: string;
   onClose: () => void;
   /** Its failure shows in the dialog, which keeps the text. */
   onSubmit: (input: MemoryInput) => Promise<unknown>;
@@ -34,13 +38,21 @@ export function MemoryEditor(props: Props) {
   return shown && <EditorDialog key={key} {...props} initial={shown === 'new' ? undefined : shown} />;
 }
 
-function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl }: Props) {
-  const [kind, setKind] = useState(initial?.kind ?? 'decision');
-  const [title, setTitle] = useState(initial?.title ?? '');
-  const [content, setContent] = useState(initial?.content ?? initial?.preview ?? '');
-  const [pinned, setPinned] = useState(initial?.pinned ?? false);
-  const [repoUrl, setRepoUrl] = useState(initial?.repoUrl || defaultRepoUrl || '');
-  const [choice, setChoice] = useState(scopes[0] ?? WORKSPACE);
+function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, defaultRepoUrl }: Props) {
+  const start = useMemo(
+    () => ({
+      kind: initial?.kind ?? 'decision',
+      title: initial?.title ?? '',
+      content: initial?.content ?? initial?.preview ?? '',
+      pinned: initial?.pinned ?? false,
+      repoUrl: initial?.repoUrl || defaultRepoUrl || '',
+      home: idOf(scopes[0] ?? WORKSPACE),
+    }),
+    [initial, defaultRepoUrl, scopes],
+  );
+  const draft = useDraft(`memory:${initial?.id ?? `new:${place}`}`, start);
+  const { kind, title, content, pinned, repoUrl, home } = draft.value;
+  const choice = scopes.find((scope) => idOf(scope) === home) ?? scopes[0] ?? WORKSPACE;
   const { run, pending, error, setError } = useAction(null, 'Failed to save');
   const needsRepo = !initial && choice.scope === 'repo' && !choice.scopeId;
 
@@ -57,7 +69,10 @@ function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl
       content: content.trim(),
       pinned,
     };
-    void run(() => onSubmit(input), onClose);
+    void run(async () => {
+      await onSubmit(input);
+      draft.discard();
+    }, onClose);
   };
 
   return (
@@ -71,27 +86,39 @@ function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl
         <>
           <StatusLine error={error} className="flex-1 self-center" />
           <Button onClick={onClose}>Cancel</Button>
-          <Button variant="primary" busy={pending} onClick={save}>
+          <Button variant="primary" busy={pending} disabled={draft.isOutdated} onClick={save}>
             {pending ? 'Saving…' : initial ? 'Save changes' : 'Save memory'}
           </Button>
         </>
       }
     >
       <div className="flex flex-col gap-4">
+        <DraftNote draft={draft} saved={initial?.content} />
         <Choices label="Kind">
           <div className="flex flex-wrap gap-1.5">
             {EDITABLE_KINDS.map((each) => (
-              <KindChip key={each} kind={each} withIcon chosen={each === kind} onClick={() => setKind(each)} />
+              <KindChip
+                key={each}
+                kind={each}
+                withIcon
+                chosen={each === kind}
+                onClick={() => draft.change({ kind: each })}
+              />
             ))}
           </div>
           <p className="mt-1.5 text-sm text-muted">{kindMeta(kind).hint}</p>
         </Choices>
         {!initial && scopes.length > 1 && (
           <Choices label="Where it lives">
-            <ScopeCards label="Where it lives" choices={scopes} chosen={choice} onChange={setChoice} />
+            <ScopeCards
+              label="Where it lives"
+              choices={scopes}
+              chosen={choice}
+              onChange={(choice) => draft.change({ home: idOf(choice) })}
+            />
           </Choices>
         )}
-        {needsRepo && <RepositoryField value={repoUrl} onChange={setRepoUrl} />}
+        {needsRepo && <RepositoryField value={repoUrl} onChange={(repoUrl) => draft.change({ repoUrl })} />}
         <Field label="Title">
           {(control) => (
             <Input
@@ -100,7 +127,7 @@ function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl
               value={title}
               maxLength={MAX_MEMORY_TITLE}
               placeholder="e.g. Keep SQLite and Postgres adapters equivalent"
-              onChange={({ target }) => setTitle(target.value)}
+              onChange={({ target }) => draft.change({ title: target.value })}
             />
           )}
         </Field>
@@ -119,7 +146,7 @@ function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl
               value={content}
               maxLength={MAX_MEMORY_CONTENT}
               placeholder="Markdown supported. Include the why, evidence (files, PRs), and what agents should do differently."
-              onChange={({ target }) => setContent(target.value)}
+              onChange={({ target }) => draft.change({ content: target.value })}
             />
           )}
         </Field>
@@ -128,7 +155,7 @@ function EditorDialog({ open, onClose, onSubmit, initial, scopes, defaultRepoUrl
             <p className="text-ui font-medium text-secondary">Pin</p>
             <p className="text-sm text-muted">Always include in runs that can read this scope, ahead of search hits</p>
           </div>
-          <Toggle label="Pin" checked={pinned} onChange={setPinned} />
+          <Toggle label="Pin" checked={pinned} onChange={(pinned) => draft.change({ pinned })} />
         </div>
       </div>
     </Dialog>

@@ -19,7 +19,7 @@ interface CardsProps {
   onChange: (choice: ScopeChoice) => void;
 }
 
-const idOf = ({ scope, scopeId = '' }: ScopeChoice) => `${scope}:${scopeId}`;
+export const idOf = ({ scope, scopeId = '' }: ScopeChoice) => `${scope}:${scopeId}`;
 
 export const ScopeCards = ({ label, choices, chosen, onChange }: CardsProps) => (
   <RadioCards

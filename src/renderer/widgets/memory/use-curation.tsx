@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { MemoryInput } from '../../../common/api/memory';
+import { fingerprintsOf } from '../../../common/fingerprint';
 import type { MemoryItem } from '../../../common/memory';
 import { createMemory, updateMemory } from '../../api/memories';
 import type { CardActions } from './memory-card';
@@ -49,9 +50,18 @@ export function useCuration(options: Options) {
 
   const save = async (input: MemoryInput) => {
     const { title, content, kind, pinned } = input;
-    options.onSaved?.(
-      await (edited ? updateMemory(orgId, edited.id, { title, content, kind, pinned }) : createMemory(orgId, input)),
-    );
+    const request = () => {
+      if (!edited) return createMemory(orgId, input);
+      const editedFrom = fingerprintsOf(edited, ['title', 'content', 'kind', 'pinned']);
+      return updateMemory(orgId, edited.id, { title, content, kind, pinned, editedFrom });
+    };
+    try {
+      options.onSaved?.(await request());
+    } catch (failure) {
+      // Somebody else may have saved: their text is shown beside this one.
+      if (edited) void loadWhole(edited, (latest) => setEditing((open) => open && latest));
+      throw failure;
+    }
     await reload();
   };
   const accept = async (memory: MemoryItem, supersedesId?: string) => {
@@ -64,6 +74,7 @@ export function useCuration(options: Options) {
     <>
       <MemoryEditor
         open={editing !== null}
+        place={`${orgId}:${scopes[0]?.scopeId ?? ''}`}
         initial={edited}
         scopes={scopes}
         defaultRepoUrl={defaultRepoUrl}

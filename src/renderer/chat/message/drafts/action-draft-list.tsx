@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useMemo } from 'react';
 import type { ActionDraft } from '../../../../common/chat';
 import { discardActionDraft, sendActionDraft } from '../../../api/action-drafts';
 import { Button } from '../../../kit/button';
@@ -7,8 +7,9 @@ import { failureText } from '../../../lib/resource';
 import { useStore } from '../../../lib/store';
 import { useAction } from '../../../lib/use-action';
 import { useAuth } from '../../../state/auth';
+import { changeDraft, getDraft, useDraftAt, useDraftKey } from '../../../state/drafts';
 import { ActionDraftCard } from './action-draft-card';
-import { applyDraftEdits, type DraftArgs, type DraftEdits, isActionDraftOpen } from './draft-fields';
+import { applyDraftEdits, type DraftArgs, isActionDraftOpen } from './draft-fields';
 
 export interface DraftActions {
   send: (draftId: string, args: DraftArgs) => Promise<ActionDraft>;
@@ -26,13 +27,15 @@ interface Props {
 }
 
 interface CardState {
-  edits: DraftEdits;
   busy: boolean;
   error: string;
 }
 
 /** By draft. */
-const cardOf = createKeptState<CardState>({ edits: new Map(), busy: false, error: '' });
+const cardOf = createKeptState<CardState>({ busy: false, error: '' });
+
+/** The edited texts by field. */
+const NO_EDITS = { edits: {} as Record<string, string> };
 
 function update(id: string, change: Partial<CardState>): void {
   const card = cardOf(id);
@@ -48,6 +51,7 @@ const roomActions = (roomId: string): DraftActions => ({
 export function ActionDraftList({ drafts, canSend, roomId, actions: given, onChange }: Props) {
   const userId = useAuth().user?.id;
   const all = useAction();
+  const mine = useDraftKey('action:');
   const actions = given ?? (roomId ? roomActions(roomId) : undefined);
   if (drafts.length === 0 || !actions) return null;
 
@@ -56,13 +60,16 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
     try {
       const answer = await request();
       onChange?.(answer);
+      if (!isActionDraftOpen(answer.status)) changeDraft(mine + id, NO_EDITS, NO_EDITS);
       update(id, { busy: false });
     } catch (failure) {
       update(id, { busy: false, error: failureText(failure, fallback) });
     }
   };
   const send = ({ id, args }: ActionDraft) =>
-    attempt(id, 'Failed to send', () => actions.send(id, applyDraftEdits(args, cardOf(id).get().edits)));
+    attempt(id, 'Failed to send', () =>
+      actions.send(id, applyDraftEdits(args, new Map(Object.entries(getDraft(mine + id, NO_EDITS).edits)))),
+    );
 
   const isForOthers = ({ accountOf }: ActionDraft) => accountOf !== undefined && accountOf.userId !== userId;
   const open = drafts.filter((draft) => isActionDraftOpen(draft.status) && !isForOthers(draft));
@@ -83,6 +90,7 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
       {drafts.map((draft) => (
         <KeptCard
           key={draft.id}
+          editsKey={mine + draft.id}
           draft={draft}
           onSend={() => send(draft)}
           onDiscard={() => attempt(draft.id, 'Failed to discard', () => actions.discard(draft.id))}
@@ -101,11 +109,21 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
   );
 }
 
-type KeptCardProps = Omit<ComponentProps<typeof ActionDraftCard>, 'edits' | 'onEdit' | 'error'>;
+type KeptCardProps = Omit<ComponentProps<typeof ActionDraftCard>, 'edits' | 'onEdit' | 'error'> & { editsKey: string };
 
 /** Only the card that is written in is drawn at each key. */
-function KeptCard({ draft, busy, ...rest }: KeptCardProps) {
+function KeptCard({ editsKey, draft, busy, ...rest }: KeptCardProps) {
   const card = useStore(cardOf(draft.id), (state) => state);
-  const edit = (field: string, text: string) => update(draft.id, { edits: new Map(card.edits).set(field, text) });
-  return <ActionDraftCard {...rest} {...card} draft={draft} onEdit={edit} busy={busy || card.busy} />;
+  const written = useDraftAt(editsKey, NO_EDITS);
+  const { edits } = written.value;
+  return (
+    <ActionDraftCard
+      {...rest}
+      {...card}
+      draft={draft}
+      edits={useMemo(() => new Map(Object.entries(edits)), [edits])}
+      onEdit={(field, text) => written.change((now) => ({ edits: { ...now.edits, [field]: text } }))}
+      busy={busy || card.busy}
+    />
+  );
 }

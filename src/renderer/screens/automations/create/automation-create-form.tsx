@@ -7,26 +7,29 @@ import {
   MAX_AUTOMATION_NAME_LENGTH,
 } from '../../../../common/automations';
 import { createAutomation } from '../../../api/automations';
+import type { WorkspaceScope } from '../../../api/workspace-scope';
 import { Button } from '../../../kit/button';
 import { Disclosure } from '../../../kit/disclosure';
 import { Input } from '../../../kit/input';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { Section } from '../../../widgets/automations/form-section';
 import { InputField } from '../../../widgets/automations/input-field';
 import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
 import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
 import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { AFTER_RUN_NOTE, parseToolScopes } from '../form/form-texts';
 import { LimitField } from '../form/limit-field';
 import { ModePicker } from '../form/mode-picker';
 import { AutomationPromptField, type PromptFieldHandle } from '../prompt/automation-prompt-field';
 import { RunnerFields } from './runner-fields';
-import { useRunner } from './use-runner';
+import { type RunnerPicks, useRunner } from './use-runner';
 
-const blankEntries = () => ({
+const BLANK = {
   name: '',
   prompt: '',
   mode: 'approval' as AutomationMode,
@@ -35,45 +38,57 @@ const blankEntries = () => ({
   maxRunsPerDay: DEFAULT_AUTOMATION_POLICY.maxRunsPerDay,
   maxRunMinutes: DEFAULT_AUTOMATION_POLICY.maxRunMinutes,
   tools: '',
-});
-type Entries = ReturnType<typeof blankEntries>;
+  runner: { kind: 'fresh' } as RunnerPicks,
+};
+type Entries = typeof BLANK;
 
 interface Props {
+  /** The workspace as the window names it, known at once. */
+  scope: WorkspaceScope;
   /** Absent until the personal workspace's id is known. */
   orgId?: string;
   onCancel: () => void;
   onCreated: (snapshot: AutomationSnapshot) => void;
 }
 
-export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
-  const [entries, setEntries] = useState(blankEntries);
+export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Props) {
+  const draft = useDraft(`automation:new:${scope}`, BLANK);
+  const entries = draft.value;
   const [sample, setSample] = useState<unknown>(null);
-  const runner = useRunner(orgId);
+  const runner = useRunner(orgId, entries.runner, (patch) =>
+    draft.change((now) => ({ runner: { ...now.runner, ...patch } })),
+  );
   const create = useAction(null, 'Failed to create automation');
   const promptField = useRef<PromptFieldHandle>(null);
   // The editor loads late, and must not take the focus from a field that is in use by then.
   const [isTouched, setTouched] = useState(false);
-  const edit = (patch: Partial<Entries>) => setEntries((held) => ({ ...held, ...patch }));
+  const edit: (patch: Partial<Entries>) => void = draft.change;
   const { name, prompt, mode, trigger, actions, maxRunsPerDay, maxRunMinutes, tools } = entries;
 
   const submit = () =>
-    create.run(async () => {
-      if (!prompt.trim()) {
-        promptField.current?.focus();
-        throw new Error('Describe what the automation should do.');
-      }
-      return createAutomation({
-        orgId,
-        name: name.trim() || undefined,
-        prompt: prompt.trim(),
-        mode,
-        ...runner.input(),
-        toolScopes: parseToolScopes(tools),
-        policy: { maxRunsPerDay, maxRunMinutes },
-        triggers: [triggerInputFromDraft(trigger)],
-        actions,
-      });
-    }, onCreated);
+    create.run(
+      async () => {
+        if (!prompt.trim()) {
+          promptField.current?.focus();
+          throw new Error('Describe what the automation should do.');
+        }
+        return createAutomation({
+          orgId,
+          name: name.trim() || undefined,
+          prompt: prompt.trim(),
+          mode,
+          ...runner.input(),
+          toolScopes: parseToolScopes(tools),
+          policy: { maxRunsPerDay, maxRunMinutes },
+          triggers: [triggerInputFromDraft(trigger)],
+          actions,
+        });
+      },
+      (created) => {
+        draft.discard();
+        onCreated(created);
+      },
+    );
   // Before the editor, which would make a line break of it; not from the editor's link dialog.
   const submitByKey = (event: KeyboardEvent) => {
     if (!isSubmitKey(event) || !event.currentTarget.contains(event.target as Node)) return;
@@ -84,6 +99,7 @@ export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
 
   return (
     <div onKeyDownCapture={submitByKey} onFocusCapture={() => setTouched(true)}>
+      <DraftNote draft={draft} className="pb-3" />
       {/* The margin keeps a field that takes the focus clear of the footer. */}
       <div className="@container pb-6 **:scroll-mb-20">
         <Section title="Name">
@@ -100,7 +116,7 @@ export function AutomationCreateForm({ orgId, onCancel, onCreated }: Props) {
             autoFocus={!isTouched}
             orgId={orgId}
             value={prompt}
-            onChange={(change) => setEntries((held) => ({ ...held, prompt: change(held.prompt) }))}
+            onChange={(change) => draft.change((now) => ({ prompt: change(now.prompt) }))}
           />
         </Section>
         <Section title="When does it run?">

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { AutomationInput } from '../../../../common/api/automations';
 import type { AgentBackendKind } from '../../../../common/worker';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
@@ -10,7 +9,7 @@ import { useRunMachines } from '../../../widgets/machines/use-machines';
 import type { FreshAgent } from '../form/fresh-agent-fields';
 
 /** What the person has picked. The lists only fill the gaps, however late they arrive. */
-interface Picks extends Partial<FreshAgent> {
+export interface RunnerPicks extends Partial<FreshAgent> {
   kind: 'room' | 'fresh';
   roomId?: string;
   roomAgentId?: string;
@@ -19,12 +18,15 @@ interface Picks extends Partial<FreshAgent> {
 export type Runner = ReturnType<typeof useRunner>;
 
 /** Who does the work of a new automation. */
-export function useRunner(orgId: string | undefined) {
+export function useRunner(
+  orgId: string | undefined,
+  picks: RunnerPicks,
+  onPick: (patch: Partial<RunnerPicks>) => void,
+) {
   const backends = useCloudBackends(orgId);
   const { options } = backends;
   const machines = useRunMachines(orgId);
   const rooms = useRunTargets(orgId);
-  const [picks, setPicks] = useState<Picks>({ kind: 'fresh' });
 
   const ready = pickReadyBackend(options);
   const local = machineForLackOfCloud(options, machines);
@@ -50,7 +52,7 @@ export function useRunner(orgId: string | undefined) {
 
   return {
     kind: picks.kind,
-    pick: (patch: Partial<Picks>) => setPicks((held) => ({ ...held, ...patch })),
+    pick: onPick,
     options,
     optionsError: backends.error,
     machines,

@@ -1,21 +1,29 @@
 import type { AutomationPatch } from '../../../../common/api/automations';
 import type { Automation, AutomationPolicy } from '../../../../common/automations';
 import type { AgentBackendKind } from '../../../../common/worker';
-import { createStore, type Store } from '../../../lib/store';
+import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { parseToolScopes } from '../form/form-texts';
-import type { FreshAgent } from '../form/fresh-agent-fields';
 
-export interface SettingsForm
-  extends Pick<Automation, 'name' | 'prompt' | 'mode' | 'actions'>,
-    FreshAgent,
-    AutomationPolicy {
+export interface SettingsForm extends Pick<Automation, 'name' | 'prompt' | 'mode' | 'actions'>, AutomationPolicy {
+  /** A model belongs to its backend: the two are changed as one. */
+  agent: AgentBackendChoice;
+  /** Null is the cloud. */
+  machineId: string | null;
   toolScopes: string;
 }
 
-/** Only the fields that the person has changed. All others show what is stored, whoever stored it meanwhile. */
-export type SettingsEdits = Store<Partial<SettingsForm>>;
-
-export const createSettingsEdits = (): SettingsEdits => createStore({});
+/** What a save replaces. */
+export const SAVED_FIELDS = [
+  'name',
+  'prompt',
+  'mode',
+  'actions',
+  'policy',
+  'executorBackend',
+  'executorModelId',
+  'executorMachineId',
+  'toolScopes',
+] as const satisfies (keyof Automation)[];
 
 export const storedForm = ({
   name,
@@ -31,34 +39,26 @@ export const storedForm = ({
   mode,
   actions,
   ...policy,
-  backend: runner.executorBackend,
-  modelId: runner.executorModelId,
+  agent: { backend: runner.executorBackend, modelId: runner.executorModelId },
   machineId: runner.executorMachineId,
   toolScopes: toolScopes.join(', '),
 });
 
-/** The edits that differ from `form`. */
-export function editsBeyond(edits: Partial<SettingsForm>, form: SettingsForm): Partial<SettingsForm> {
-  const differs = (field: keyof SettingsForm) => JSON.stringify(edits[field]) !== JSON.stringify(form[field]);
-  // A model belongs to its backend: the two are kept or dropped as one.
-  const kept = (field: keyof SettingsForm) =>
-    field === 'backend' || field === 'modelId' ? differs('backend') || differs('modelId') : differs(field);
-  return Object.fromEntries(Object.entries(edits).filter(([field]) => kept(field as keyof SettingsForm)));
-}
-
 export function isDirty(form: SettingsForm, stored: SettingsForm): boolean {
   const trimmed = { ...form, name: form.name.trim(), toolScopes: form.toolScopes.trim() };
-  return Object.keys(editsBeyond(trimmed, stored)).length > 0;
+  return JSON.stringify(trimmed) !== JSON.stringify(stored);
 }
 
 /** Throws a sentence for what is missing. */
-export function patchOf({ maxRunsPerDay, approvalTtlHours, maxRunMinutes, ...form }: SettingsForm): AutomationPatch {
+export function patchOf(settings: SettingsForm): AutomationPatch {
+  const { agent, maxRunsPerDay, approvalTtlHours, maxRunMinutes, ...form } = settings;
   if (!form.name.trim()) throw new Error('Name cannot be empty.');
   if (!form.prompt.trim()) throw new Error('Automation instructions cannot be empty.');
   return {
     ...form,
     name: form.name.trim(),
-    backend: form.backend as AgentBackendKind,
+    backend: agent.backend as AgentBackendKind,
+    modelId: agent.modelId,
     toolScopes: parseToolScopes(form.toolScopes),
     policy: { maxRunsPerDay, approvalTtlHours, maxRunMinutes },
   };

@@ -1,12 +1,15 @@
+import { useMemo } from 'react';
 import { MAX_AUTOMATION_NAME_LENGTH } from '../../../../common/automations';
+import { fingerprintsOf } from '../../../../common/fingerprint';
 import { updateAutomation } from '../../../api/automations';
 import { Button } from '../../../kit/button';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { cn } from '../../../lib/cn';
-import { useStore } from '../../../lib/store';
+import { useDraft } from '../../../state/drafts';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { InputField } from '../../../widgets/automations/input-field';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 import { AFTER_RUN_NOTE } from '../form/form-texts';
@@ -15,8 +18,10 @@ import { LimitField } from '../form/limit-field';
 import { ModePicker } from '../form/mode-picker';
 import { AutomationPromptField } from '../prompt/automation-prompt-field';
 import { RoomLink } from '../room-link';
-import { editsBeyond, isDirty, patchOf, type SettingsEdits, type SettingsForm, storedForm } from './settings-form';
+import { isDirty, patchOf, SAVED_FIELDS, type SettingsForm, storedForm } from './settings-form';
 import type { PanelProps } from './use-automation';
+
+export const settingsPlace = (automationId: string) => `automation:${automationId}`;
 
 const CAPTION = '-mb-1.5 text-ui font-medium text-secondary';
 
@@ -27,32 +32,36 @@ interface FormProps extends PanelProps {
   changePrompt: (change: (held: string) => string) => void;
 }
 
-export function AutomationSettingsPanel({ edits, ...props }: PanelProps & { orgId?: string; edits: SettingsEdits }) {
+export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) {
   const { snapshot, controls, orgId } = props;
   const { automation, canManage } = snapshot;
   const rooms = useRunTargets(orgId);
-  const stored = storedForm(automation);
-  const form = { ...stored, ...useStore(edits, (held) => held) };
+  const stored = useMemo(() => storedForm(automation), [automation]);
+  const draft = useDraft(settingsPlace(automation.id), stored);
+  const form = draft.value;
+  const edit: FormProps['edit'] = draft.change;
   const isSaving = controls.isBusy('save');
-  const edit = (patch: Partial<SettingsForm>) => {
-    const next = { ...edits.get(), ...patch };
-    // During a save, going back to the stored value is an edit too.
-    edits.set(isSaving ? next : editsBeyond(next, stored));
-  };
   const save = () =>
     controls.act(
       'save',
-      async () => updateAutomation(automation.id, patchOf(form)),
-      // What was typed while it was under way stays.
-      () => edits.set(editsBeyond(edits.get(), form)),
+      async () => {
+        const editedFrom = fingerprintsOf(automation, SAVED_FIELDS);
+        return updateAutomation(automation.id, { ...patchOf(form), editedFrom }).catch((failure) => {
+          // Somebody else may have saved: their text is shown beside this one.
+          void controls.reload();
+          throw failure;
+        });
+      },
+      () => draft.saved(form),
     );
-  const canSave = canManage && isDirty(form, stored);
+  const canSave = canManage && !draft.isOutdated && isDirty(form, stored);
   const changePrompt: FormProps['changePrompt'] = (change) =>
-    edit({ prompt: change({ ...stored, ...edits.get() }.prompt) });
+    draft.change(({ prompt }) => ({ prompt: change(prompt) }));
   const card = { ...props, form, edit, changePrompt };
 
   return (
     <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4 **:scroll-mb-20">
+      {canManage && <DraftNote draft={draft} saved={automation.prompt} />}
       <InstructionsCard {...card} />
       <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
         <RunnerCard {...card} />
@@ -139,7 +148,14 @@ function RunnerCard({ snapshot: { automation, runsAs }, controls, orgId, form, e
             </Button>
           </div>
         ) : (
-          <FreshAgentFields options={options} machines={machines} value={form} onChange={edit} />
+          <FreshAgentFields
+            options={options}
+            machines={machines}
+            value={{ ...form.agent, machineId: form.machineId }}
+            onChange={({ machineId = form.machineId, ...agent }) =>
+              edit({ machineId, agent: { ...form.agent, ...agent } })
+            }
+          />
         )}
         <InputField
           label="Tool scopes"

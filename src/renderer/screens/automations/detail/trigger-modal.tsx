@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo } from 'react';
 import type { Automation, AutomationSnapshot, AutomationTrigger } from '../../../../common/automations';
 import { addAutomationTrigger, updateAutomationTrigger } from '../../../api/automations';
 import { Button } from '../../../kit/button';
@@ -7,10 +7,12 @@ import { Dialog } from '../../../kit/dialog';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
 import { CheckboxRow } from '../../../widgets/automations/checkbox-row';
 import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
 import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
 import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 
 interface Props {
   automation: Automation;
@@ -22,14 +24,22 @@ interface Props {
 }
 
 export function AutomationTriggerModal({ automation, trigger, orgId, onClose, onSaved }: Props) {
-  const [draft, setDraft] = useState(() => draftFromTrigger(trigger));
+  const start = useMemo(() => draftFromTrigger(trigger), [trigger]);
+  const unsaved = useDraft(`automation:${automation.id}:trigger:${trigger?.id ?? 'new'}`, start);
+  const { value: draft, change } = unsaved;
   const save = useAction(null, 'Failed to save trigger');
   const submit = () =>
-    save.run(async () => {
-      const { kind, ...fields } = triggerInputFromDraft(draft);
-      if (!trigger) return addAutomationTrigger(automation.id, { kind, ...fields });
-      return updateAutomationTrigger(automation.id, trigger.id, fields);
-    }, onSaved);
+    save.run(
+      async () => {
+        const { kind, ...fields } = triggerInputFromDraft(draft);
+        if (!trigger) return addAutomationTrigger(automation.id, { kind, ...fields });
+        return updateAutomationTrigger(automation.id, trigger.id, fields);
+      },
+      (saved) => {
+        unsaved.discard();
+        onSaved(saved);
+      },
+    );
 
   const label = trigger ? 'Edit trigger' : 'Add trigger';
   const title = (
@@ -46,7 +56,7 @@ export function AutomationTriggerModal({ automation, trigger, orgId, onClose, on
       <Button disabled={save.pending} onClick={onClose}>
         Cancel
       </Button>
-      <Button variant="primary" busy={save.pending} onClick={submit}>
+      <Button variant="primary" busy={save.pending} disabled={unsaved.isOutdated} onClick={submit}>
         {save.pending ? 'Saving…' : trigger ? 'Save trigger' : 'Add trigger'}
       </Button>
     </>
@@ -68,9 +78,10 @@ export function AutomationTriggerModal({ automation, trigger, orgId, onClose, on
         className="w-[min(680px,calc(100vw-32px))]"
       >
         <div className="@container flex flex-col gap-4">
-          {!trigger && <TriggerKindPicker value={draft.kind} onChange={(kind) => setDraft({ ...draft, kind })} />}
-          <TriggerFields draft={draft} onChange={setDraft} orgId={orgId} />
-          <CheckboxRow checked={draft.enabled} onChange={(enabled) => setDraft({ ...draft, enabled })}>
+          <DraftNote draft={unsaved} />
+          {!trigger && <TriggerKindPicker value={draft.kind} onChange={(kind) => change({ kind })} />}
+          <TriggerFields draft={draft} onChange={change} orgId={orgId} />
+          <CheckboxRow checked={draft.enabled} onChange={(enabled) => change({ enabled })}>
             Trigger enabled
           </CheckboxRow>
         </div>

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { providerName } from '../../../../common/integration-catalog';
 import type { IntegrationConnection, IntegrationPolicy } from '../../../../common/integrations';
 import { requestLease } from '../../../api/integrations';
@@ -7,6 +7,8 @@ import { Dialog } from '../../../kit/dialog';
 import { Input } from '../../../kit/input';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 
 interface Props {
   orgId: string;
@@ -17,19 +19,19 @@ interface Props {
   onSent: () => void;
 }
 
-/** What was typed outlasts closing it, until a request has been sent. */
+const NO_REQUEST = { reason: '', roomId: '' };
+
 export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSent }: Props) {
   const formId = useId();
-  const [reason, setReason] = useState('');
-  const [roomId, setRoomId] = useState('');
+  const draft = useDraft(`access:${connection.id}`, NO_REQUEST);
+  const { reason, roomId } = draft.value;
   const { run, error } = useAction(isOpen ? connection.id : null, 'Failed');
 
   const send = () =>
     run(
       () => requestLease(orgId, { connectionId: connection.id, reason, roomId }),
       () => {
-        setReason('');
-        setRoomId('');
+        draft.discard();
         onClose();
         onSent();
       },
@@ -58,17 +60,18 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
           void send();
         }}
       >
+        <DraftNote draft={draft} what="Unsent text" />
         <Input
           aria-label="Reason"
           placeholder="Why? e.g. file the incident follow-up in Linear"
           value={reason}
-          onChange={(event) => setReason(event.target.value)}
+          onChange={(event) => draft.change({ reason: event.target.value })}
         />
         <Input
           aria-label="Room id"
           placeholder="Limit to room id (optional)"
           value={roomId}
-          onChange={(event) => setRoomId(event.target.value)}
+          onChange={(event) => draft.change({ roomId: event.target.value })}
         />
         <StatusLine error={error} />
       </form>

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { TriggerInput } from '../../../../common/api/automations';
 import {
   type AutomationAction,
@@ -20,12 +20,14 @@ import { useConfirm } from '../../../kit/use-confirm';
 import { useLayer } from '../../../lib/layers';
 import type { Resource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { Section } from '../../../widgets/automations/form-section';
 import { InputField } from '../../../widgets/automations/input-field';
 import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
 import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
 import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { DeliveryLog } from './delivery-log';
 
 const DEFAULT_NAME = 'Event notification';
@@ -75,9 +77,17 @@ interface Props {
 }
 
 export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChanged }: Props) {
-  const [name, setName] = useState(rule?.automation.name ?? '');
-  const [draft, setDraft] = useState(() => draftFromTrigger(rule?.triggers[0], 'composio_event'));
-  const [actions, setActions] = useState(rule?.automation.actions ?? []);
+  const start = useMemo(
+    () => ({
+      name: rule?.automation.name ?? '',
+      trigger: draftFromTrigger(rule?.triggers[0], 'composio_event'),
+      actions: rule?.automation.actions ?? [],
+    }),
+    [rule],
+  );
+  const unsaved = useDraft(`rule:${rule?.automation.id ?? `new:${orgId}`}`, start);
+  const { change } = unsaved;
+  const { name, trigger: draft, actions } = unsaved.value;
   const [sample, setSample] = useState<unknown>(null);
   const action = useAction(null, 'Failed to save rule');
   const confirm = useConfirm();
@@ -87,6 +97,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
       if (actions.length === 0) throw new Error('Add at least one notification action.');
       const entries = { name: name.trim(), trigger: triggerInputFromDraft(draft), actions };
       await (rule ? updateRule(rule, entries) : createRule(orgId, entries)).finally(onChanged);
+      unsaved.discard();
     }, onClose);
   const remove = async ({ automation }: EventNotificationRule) => {
     if (!(await confirm.ask({ title: `Delete “${automation.name}”?`, action: 'Delete', danger: true }))) return;
@@ -102,7 +113,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
         </Button>
       )}
       <Button onClick={onClose}>Cancel</Button>
-      <Button variant="primary" busy={action.pending} onClick={save}>
+      <Button variant="primary" busy={action.pending} disabled={unsaved.isOutdated} onClick={save}>
         {action.pending ? 'Saving…' : rule ? 'Save rule' : 'Create rule'}
       </Button>
     </>
@@ -119,23 +130,29 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
       >
         <IgnoreEscape />
         <div className="@container">
+          <DraftNote draft={unsaved} className="pb-3" />
           <div className="pb-5">
             <InputField
               label="Name"
               placeholder="e.g. Sentry alerts"
               maxLength={MAX_AUTOMATION_NAME_LENGTH}
               value={name}
-              onChange={setName}
+              onChange={(name) => change({ name })}
             />
           </div>
           <Section title="When does it fire?">
-            <TriggerKindPicker value={draft.kind} onChange={(kind) => setDraft({ ...draft, kind })} />
-            <TriggerFields draft={draft} onChange={setDraft} orgId={orgId} onSamplePayload={setSample} />
+            <TriggerKindPicker value={draft.kind} onChange={(kind) => change({ trigger: { ...draft, kind } })} />
+            <TriggerFields
+              draft={draft}
+              onChange={(trigger) => change({ trigger })}
+              orgId={orgId}
+              onSamplePayload={setSample}
+            />
           </Section>
           <Section title="What happens?">
             <AutomationActionsFields
               actions={actions}
-              onChange={setActions}
+              onChange={(actions) => change({ actions })}
               orgId={orgId}
               rooms={rooms}
               samplePayload={sample}

@@ -9,13 +9,14 @@ import { Switch } from '../../../kit/switch';
 import { Textarea } from '../../../kit/textarea';
 import { fileToBase64 } from '../../../lib/read-file';
 import { isSubmitKey } from '../../../lib/submit-key';
-import { typedSince } from '../../../lib/typed-since';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { parseCloudBackend } from '../../../widgets/machines/agent-backends';
 import { ComposeTitle } from '../../../widgets/page/compose-title';
 import { IssueChips } from './issue-chips';
 import { AttachButton, FileChips } from './issue-files';
-import { type IssueChoices, useIssueChoices } from './use-issue-choices';
+import { type IssueChoices, type IssuePicks, useIssueChoices } from './use-issue-choices';
 
 interface Props {
   orgId?: string;
@@ -31,13 +32,15 @@ const toAttachment = async (file: File) => ({
   data: await fileToBase64(file),
 });
 
+const NEW_ISSUE = { title: '', description: '', picks: {} as IssuePicks };
+
 export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: Props) {
-  const [title, setTitle] = useState('');
-  const [description, setDescription] = useState('');
+  const draft = useDraft(`issue:new:${orgId ?? ''}`, NEW_ISSUE);
+  const { title, description, picks } = draft.value;
   const [files, setFiles] = useState<File[]>([]);
   const [createMore, setCreateMore] = useState(false);
   const titleField = useRef<HTMLInputElement>(null);
-  const choices = useIssueChoices(orgId);
+  const choices = useIssueChoices(orgId, picks, (update) => draft.change((now) => ({ picks: update(now.picks) })));
   const { run, pending, error, setError } = useAction(null, 'Failed to create issue');
 
   const submit = () => {
@@ -64,13 +67,10 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
         orgId,
         attachments: await Promise.all(files.map(toAttachment)),
       });
-      if (createMore) {
-        // The next issue may have been begun while this one was on its way.
-        if (titleField.current?.value === title) titleField.current.focus();
-        setTitle((now) => typedSince(now, title));
-        setDescription((now) => typedSince(now, description));
-        setFiles((now) => now.filter((file) => !files.includes(file)));
-      }
+      // The next issue may have been begun while this one was on its way.
+      if (createMore && titleField.current?.value === title) titleField.current.focus();
+      draft.sent(createMore ? { title, description } : draft.value);
+      setFiles((now) => now.filter((file) => !files.includes(file)));
       onCreated(id, createMore);
     });
   };
@@ -84,6 +84,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
       onClose={onClose}
       label="New issue"
       backdropLabel="Close new issue"
+      lost={files.length > 0 ? 'The text of the issue is kept, but its files have to be attached again.' : ''}
       className="w-[min(680px,calc(100vw-32px))]"
       title={<ComposeTitle workspaceName={workspaceName}>New issue</ComposeTitle>}
       footer={
@@ -103,6 +104,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
       }
     >
       <div className="flex flex-col gap-3">
+        <DraftNote draft={draft} />
         <Input
           ref={titleField}
           autoFocus
@@ -110,7 +112,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
           placeholder="Issue title"
           className="h-9 text-md font-medium"
           value={title}
-          onChange={(event) => setTitle(event.target.value)}
+          onChange={(event) => draft.change({ title: event.target.value })}
           onKeyDown={submitByKey}
         />
         <Textarea
@@ -119,7 +121,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
           placeholder="Add description..."
           className="text-base"
           value={description}
-          onChange={(event) => setDescription(event.target.value)}
+          onChange={(event) => draft.change({ description: event.target.value })}
           onKeyDown={submitByKey}
         />
         <IssueChips orgId={orgId} choices={choices} />

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { DEFAULT_PICKUP_DELAY_MS, type IssuePriority } from '../../../../common/issues';
 import { fetchWorkspaceGithub, fetchWorkspaceGithubRepos } from '../../../api/github';
 import { fetchIssueSettings } from '../../../api/issues';
@@ -11,7 +10,7 @@ import { useRunMachines } from '../../../widgets/machines/use-machines';
 import { machineProblem, type PickupMode, preselectedAgent } from './issue-draft';
 
 /** What the person has picked. The workspace's defaults only fill the gaps, however late they arrive. */
-interface Picks {
+export interface IssuePicks {
   mode?: PickupMode;
   priority?: IssuePriority;
   agent?: AgentBackendChoice;
@@ -23,14 +22,17 @@ interface Picks {
 export type IssueChoices = ReturnType<typeof useIssueChoices>;
 
 /** When, by whom and where a new issue is worked on. */
-export function useIssueChoices(orgId: string | undefined) {
+export function useIssueChoices(
+  orgId: string | undefined,
+  picks: IssuePicks,
+  onPick: (update: (picks: IssuePicks) => IssuePicks) => void,
+) {
   const scope = scopeOf(orgId);
   const settings = useResource(scope, () => fetchIssueSettings({ orgId })).data;
   const github = useResource(scope, () => fetchWorkspaceGithub({ orgId })).data;
   const repos = useResource(scope, () => fetchWorkspaceGithubRepos({ orgId }));
   const { options } = useCloudBackends(orgId);
   const machines = useRunMachines(orgId);
-  const [picks, setPicks] = useState<Picks>({});
 
   const mode = picks.mode ?? (settings?.autoStart === false ? 'draft' : 'todo');
   const local = settings && !settings.machineId ? machineForLackOfCloud(options, machines) : null;
@@ -47,7 +49,7 @@ export function useIssueChoices(orgId: string | undefined) {
     : unready && (unready.reason || "That agent isn't set up yet — save the issue as a draft for now");
 
   return {
-    pick: (patch: Picks) => setPicks((picks) => ({ ...picks, ...patch })),
+    pick: (patch: IssuePicks) => onPick((picks) => ({ ...picks, ...patch })),
     mode,
     pickupDelayMs: mode === 'now' ? 0 : (settings?.defaultPickupDelayMs ?? DEFAULT_PICKUP_DELAY_MS),
     priority: picks.priority ?? 'medium',

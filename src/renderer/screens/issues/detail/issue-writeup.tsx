@@ -4,15 +4,17 @@ import { Button } from '../../../kit/button';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { Textarea } from '../../../kit/textarea';
+import type { Draft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { IssueText } from './issue-text';
 
 interface Props {
   issue: Issue;
-  /** Null while the editor is closed. */
-  draft: string | null;
+  draft: Draft<{ writeupMd: string }>;
+  isEditing: boolean;
   busy: boolean;
-  onDraftChange: (draft: string | null) => void;
-  onSave: (writeupMd: string) => void;
+  onOpenChange: (isOpen: boolean) => void;
+  onSave: () => void;
 }
 
 /** That is where a question waits for its answer. */
@@ -24,19 +26,20 @@ function focusAtEnd(field: HTMLTextAreaElement | null): void {
 export function IssueWriteup({
   issue: { id, writeupMd, writeupFiles = [], status },
   draft,
+  isEditing,
   busy,
-  onDraftChange,
+  onOpenChange,
   onSave,
 }: Props) {
-  const isEditing = draft !== null;
   const toggle = (isEditing || writeupMd) && (
-    <Button size="sm" variant="ghost" className="-my-1" onClick={() => onDraftChange(isEditing ? null : writeupMd!)}>
+    <Button size="sm" variant="ghost" className="-my-1" onClick={() => onOpenChange(!isEditing)}>
       {isEditing ? 'Cancel' : 'Edit'}
     </Button>
   );
   return (
     <section aria-label="Writeup">
       <SectionHeader title="Writeup" actions={toggle} />
+      <DraftNote draft={draft} saved={writeupMd} className="mb-2" />
       {isEditing ? (
         <>
           <Textarea
@@ -44,10 +47,10 @@ export function IssueWriteup({
             rows={12}
             aria-label="Writeup text"
             className="block font-mono text-sm"
-            value={draft}
-            onChange={(event) => onDraftChange(event.target.value)}
+            value={draft.value.writeupMd}
+            onChange={(event) => draft.change({ writeupMd: event.target.value })}
           />
-          <Button className="mt-2" disabled={busy} onClick={() => onSave(draft)}>
+          <Button className="mt-2" disabled={busy || draft.isOutdated} onClick={onSave}>
             Save writeup
           </Button>
         </>

@@ -13,7 +13,9 @@ import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
 import { scopeOf } from '../../../state/scope-of';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { LinearSearch } from './linear-search';
 
 interface Props {
@@ -32,14 +34,14 @@ function identifiersOf(text: string, selection: LinearIssuePreview[]): string[] 
   return [...new Set([...typed, ...ticked].filter(Boolean))];
 }
 
+const NO_IMPORT = { text: '', selection: [] as LinearIssuePreview[], pickedRepo: '', startingRef: 'main' };
+
 export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImported }: Props) {
   const titleId = useId();
   const settings = useResource(scopeOf(orgId), () => fetchIssueSettings({ orgId })).data;
   const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId })).data ?? [];
-  const [text, setText] = useState('');
-  const [selection, setSelection] = useState<LinearIssuePreview[]>([]);
-  const [pickedRepo, setPickedRepo] = useState('');
-  const [startingRef, setStartingRef] = useState('main');
+  const draft = useDraft(`linear:${orgId ?? ''}`, NO_IMPORT);
+  const { text, selection, pickedRepo, startingRef } = draft.value;
   const [pickedAutoStart, setPickedAutoStart] = useState<boolean>();
   const [result, setResult] = useState<LinearImportResult | null>(null);
   const { run, pending, error, setError } = useAction(null, 'Failed to import Linear issues');
@@ -57,6 +59,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
       (answer) => {
         const imported = answer.created.length + answer.skipped.length > 0;
         if (imported) onImported();
+        if (imported && answer.errors.length === 0) draft.discard();
         if (answer.errors.length > 0) setResult(answer);
         else if (imported) onClose();
         else setError('Nothing imported');
@@ -92,6 +95,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
         }
       >
         <div className="flex flex-col gap-4">
+          <DraftNote draft={draft} />
           <Field label="Identifiers or URLs">
             {(control) => (
               <Textarea
@@ -100,16 +104,20 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
                 rows={3}
                 placeholder="PER-9 PER-10"
                 value={text}
-                onChange={(event) => setText(event.target.value)}
+                onChange={(event) => draft.change({ text: event.target.value })}
               />
             )}
           </Field>
-          <LinearSearch orgId={orgId} selection={selection} onChange={setSelection} />
-          <RepoField repos={repos} value={repoUrl} onChange={setPickedRepo} />
+          <LinearSearch orgId={orgId} selection={selection} onChange={(selection) => draft.change({ selection })} />
+          <RepoField repos={repos} value={repoUrl} onChange={(pickedRepo) => draft.change({ pickedRepo })} />
           <div className="grid grid-cols-2 items-end gap-4">
             <Field label="Base branch">
               {(control) => (
-                <Input {...control} value={startingRef} onChange={(event) => setStartingRef(event.target.value)} />
+                <Input
+                  {...control}
+                  value={startingRef}
+                  onChange={(event) => draft.change({ startingRef: event.target.value })}
+                />
               )}
             </Field>
             {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside */}

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type Dispatch, memo, type SetStateAction, useCallback, useMemo, useRef } from 'react';
+import { memo, useCallback, useMemo, useRef } from 'react';
 import type { PullRequestBundle, PullRequestFile } from '../../../../common/pull-requests';
 import { PatchView } from '../../../content/code/patch-view';
 import { IconButton } from '../../../kit/icon-button';
@@ -7,6 +7,7 @@ import { LongList } from '../../../kit/long-list';
 import { Panel } from '../../../kit/panel';
 import { Textarea } from '../../../kit/textarea';
 import { cn } from '../../../lib/cn';
+import type { Draft } from '../../../state/drafts';
 import { noDiffText, splitPath, unifiedPatch } from './changed-file';
 import { CommentableLines } from './commentable-lines';
 import { DiffStat, PlaceChip } from './pull-request-marks';
@@ -28,7 +29,7 @@ interface Props {
   selectedPath: string | null;
   onSelect: (path: string) => void;
   comments: PendingLineComment[];
-  setDraft: Dispatch<SetStateAction<ReviewDraft>>;
+  setDraft: Draft<ReviewDraft>['change'];
 }
 
 export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect, comments, setDraft }: Props) {

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { PullRequestBundle } from '../../../../common/pull-requests';
 import { fetchIssuePullRequest } from '../../../api/issues';
 import { Banner } from '../../../kit/banner';
@@ -12,7 +12,6 @@ import { ConversationTab } from './conversation-tab';
 import { FilesTab } from './files-tab';
 import { PullRequestHeader } from './pull-request-header';
 import { ReviewBox } from './review-box';
-import { hasText } from './review-draft';
 import { buildTimeline } from './timeline';
 import { type Review, useReview } from './use-review';
 
@@ -22,17 +21,13 @@ interface Props {
   issueId: string;
   prUrl: string | null;
   onMerged: () => void;
-  /** Whether there is a review text or a line comment that leaving would lose. */
-  onUnsentChange: (hasUnsentText: boolean) => void;
 }
 
-export function PullRequestPanel({ issueId, prUrl, onMerged, onUnsentChange }: Props) {
+export function PullRequestPanel({ issueId, prUrl, onMerged }: Props) {
   const pull = useResource(prUrl, () => fetchIssuePullRequest(issueId));
   const state = pull.data?.detail.state;
   usePoll(pull.reload, state === 'merged' || state === 'closed' ? 0 : POLL_MS, prUrl, { later: true });
   const review = useReview(issueId, pull.reload, onMerged);
-  const hasUnsentText = review.draft.text.trim() !== '' || review.draft.comments.some(hasText);
-  useEffect(() => onUnsentChange(hasUnsentText), [hasUnsentText, onUnsentChange]);
 
   if (!prUrl) {
     return <p className="text-muted">This issue has no pull request yet. The agent opens one when the run finishes.</p>;
@@ -88,8 +83,8 @@ function PullRequestView({ bundle, pull, review }: ViewProps) {
           bundle={bundle}
           selectedPath={selectedPath}
           onSelect={setSelectedPath}
-          comments={review.draft.comments}
-          setDraft={review.setDraft}
+          comments={review.draft.value.comments}
+          setDraft={review.draft.change}
         />
       )}
       {tab === 'conversation' && <ConversationTab detail={detail} description={description} timeline={timeline} />}

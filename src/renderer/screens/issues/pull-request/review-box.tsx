@@ -14,6 +14,7 @@ import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { useConfirm } from '../../../kit/use-confirm';
 import { counted } from '../../../lib/counted';
+import { DraftNote, StrandedText } from '../../../widgets/drafts/draft-note';
 import { hasText, isOnFileOf } from './review-draft';
 import { timeAgo } from './timeline';
 import type { Review } from './use-review';
@@ -44,33 +45,45 @@ interface Props {
 /** Verdict and merge while the pull request is open, else how it ended. */
 export function ReviewBox({ bundle, review }: Props) {
   const { detail, reviewer, files } = bundle;
-  const { draft, setDraft } = review;
+  const { draft } = review;
+  const { text, comments } = draft.value;
+  const written = [text, ...comments.map(({ path, line, body }) => body.trim() && `${path}:${line}\n${body}`)];
+  const stranded = <StrandedText draft={draft} text={written.filter(Boolean).join('\n\n')} />;
   if (detail.state === 'closed') {
-    return <Panel className="px-4 py-3 text-secondary">This pull request was closed without merging.</Panel>;
+    return (
+      <>
+        <Panel className="px-4 py-3 text-secondary">This pull request was closed without merging.</Panel>
+        {stranded}
+      </>
+    );
   }
   if (detail.state === 'merged') {
     return (
-      <Panel className="flex items-center gap-2 px-4 py-3 text-secondary">
-        <GitMerge size={14} strokeWidth={1.75} aria-hidden className="text-accent" />
-        {`Merged ${timeAgo(detail.mergedAt)}`.trim()}.
-      </Panel>
+      <>
+        <Panel className="flex items-center gap-2 px-4 py-3 text-secondary">
+          <GitMerge size={14} strokeWidth={1.75} aria-hidden className="text-accent" />
+          {`Merged ${timeAgo(detail.mergedAt)}`.trim()}.
+        </Panel>
+        {stranded}
+      </>
     );
   }
-  const attached = draft.comments.filter((comment) => hasText(comment) && isOnFileOf(files, comment));
+  const attached = comments.filter((comment) => hasText(comment) && isOnFileOf(files, comment));
   return (
     <Panel className="flex flex-col gap-2.5 p-4">
       <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Label>Review</Label>
         <p className="text-sm text-muted">{reviewerLine(reviewer)}</p>
       </div>
+      <DraftNote draft={draft} what="Unsent text" />
       <Textarea
         rows={3}
         aria-label="Review comment"
         placeholder="Leave a review comment…"
-        value={draft.text}
-        onChange={({ target: { value } }) => setDraft((draft) => ({ ...draft, text: value }))}
+        value={text}
+        onChange={({ target: { value } }) => draft.change({ text: value })}
       />
-      {draft.comments.length > 0 && (
+      {comments.length > 0 && (
         <p className="text-sm text-muted">{counted(attached.length, 'inline comment')} attached</p>
       )}
       <div className="flex flex-wrap gap-2">

@@ -15,7 +15,7 @@ export interface ReviewDraft {
   comments: PendingLineComment[];
 }
 
-export const EMPTY_DRAFT: ReviewDraft = { text: '', comments: [] };
+export const EMPTY_REVIEW: ReviewDraft = { text: '', comments: [] };
 
 /** One for each line. */
 export function addPendingComment(draft: ReviewDraft, path: string, line: number): ReviewDraft {

@@ -2,13 +2,16 @@ import { useState } from 'react';
 import type { MergeMethod, PullRequestFile, ReviewVerdict } from '../../../../common/pull-requests';
 import { mergeIssuePullRequest, submitIssuePullRequestReview } from '../../../api/issues';
 import { useAction } from '../../../lib/use-action';
-import { EMPTY_DRAFT, hasText, isOnFileOf, withoutSent } from './review-draft';
+import { useDraft } from '../../../state/drafts';
+import { EMPTY_REVIEW, hasText, isOnFileOf, withoutSent } from './review-draft';
+
+export const useReviewDraft = (issueId: string) => useDraft(`issue:${issueId}:review`, EMPTY_REVIEW);
 
 export type Review = ReturnType<typeof useReview>;
 
 /** The review that is being written, and the two requests that end it. Each lasts until `reload` has shown its effect. */
 export function useReview(issueId: string, reload: () => Promise<void>, onMerged: () => void) {
-  const [draft, setDraft] = useState(EMPTY_DRAFT);
+  const draft = useReviewDraft(issueId);
   const [notice, setNotice] = useState('');
   const submitting = useAction(issueId, 'Failed to submit review');
   const merging = useAction(issueId, 'Failed to merge pull request');
@@ -22,7 +25,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
 
   const submitReview = (verdict: ReviewVerdict, files: PullRequestFile[]) => {
     begin();
-    const sent = { ...draft, comments: draft.comments.filter((comment) => isOnFileOf(files, comment)) };
+    const sent = { ...draft.value, comments: draft.value.comments.filter((comment) => isOnFileOf(files, comment)) };
     const body = sent.text.trim();
     const comments = sent.comments
       .filter(hasText)
@@ -30,7 +33,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     if (!body && comments.length === 0) return submitting.setError('Write a review comment before submitting.');
     void submitting.run(async () => {
       const { postedAs } = await submitIssuePullRequestReview(issueId, { verdict, body, comments });
-      setDraft((draft) => withoutSent(draft, sent));
+      draft.change((draft) => withoutSent(draft, sent));
       setNotice(
         postedAs === 'nuvra'
           ? 'Review posted as Nuvra (GitHub does not allow approving your own pull request).'
@@ -53,7 +56,6 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
 
   return {
     draft,
-    setDraft,
     notice,
     /** Tells a repeated sentence from the one before. */
     presses,

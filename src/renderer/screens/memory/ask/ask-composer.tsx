@@ -9,13 +9,16 @@ import { useStore } from '../../../lib/store';
 import { useTakesInput } from '../../../lib/takes-input';
 import { PromptInput } from '../../../room/prompt/prompt-input';
 import type { PromptText } from '../../../room/prompt/prompt-text';
+import { NO_TEXT, useDraftAt } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { questionsLeft } from './ask-state';
 import type { AskStore } from './ask-store';
 
 const LOCKED_POLL_MS = 60_000;
 
 export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; ask: AskStore }) {
-  const question = useStore(ask, (state) => state.question);
+  const threadId = useStore(ask, (state) => state.threadId);
+  const draft = useDraftAt(ask.questionIn(threadId), NO_TEXT);
   const response = useStore(ask, (state) => state.settings);
   const isBusy = useStore(ask, ({ live }) => live !== null);
   const isOpening = useStore(ask, ({ opening }) => opening);
@@ -56,13 +59,14 @@ export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; a
           />
         </div>
       )}
+      <DraftNote key={threadId} draft={draft} what="Unsent text" className="px-1 pb-1" />
       <PromptInput
         ref={ref}
         collapsible
         aria-label="Ask Ardix"
         placeholder={lockReason || 'Ask anything…'}
         maxLength={MAX_QUESTION_CHARS}
-        value={question}
+        value={draft.value.text}
         onValueChange={ask.setQuestion}
         onSubmit={ask.send}
         loading={isBusy}

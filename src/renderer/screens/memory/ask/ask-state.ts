@@ -31,8 +31,6 @@ export interface AskState {
   opening: boolean;
   messages: AskMessage[];
   live: LiveAnswer | null;
-  /** The composer's text. */
-  question: string;
   /** How often the person has chosen a conversation, after which the composer takes the focus. */
   choices: number;
   error: string;
@@ -49,7 +47,6 @@ export const FIRST_STATE: AskState = {
   opening: false,
   messages: [],
   live: null,
-  question: '',
   choices: 0,
   error: '',
   notice: '',

@@ -13,11 +13,13 @@ import type { ArdixContext } from '../../../chat/ardix/ardix-context';
 import { isAway } from '../../../lib/no-answer';
 import { createLoadFor, failureText } from '../../../lib/resource';
 import { createStore, type Store } from '../../../lib/store';
+import { changeDraft, getDraft, NO_TEXT } from '../../../state/drafts';
 import { type AskState, askRequestFor, FIRST_STATE, type LiveAnswer, tempMessage, withThread } from './ask-state';
 
 /** A question whose answer is being streamed. */
 interface Run {
   controller: AbortController;
+  threadId: string | null;
   /** Keeps its temporary id. */
   asked: AskMessage;
   isStored: boolean;
@@ -29,10 +31,12 @@ export type AskStore = ReturnType<typeof createAskStore>;
 
 /**
  * The Ask screen of one workspace. Each part subscribes to what it shows, so a piece of an answer renders the live row
- * and a key the composer. `showInAddress` is called when another conversation, or none, is open.
+ * and a key the composer. `questions` names what this person asks there, in each conversation. `showInAddress` is called
+ * when another conversation, or none, is open.
  */
 export function createAskStore(
   orgId: string,
+  questions: string,
   pinned: Store<ArdixContext | null>,
   showInAddress: (threadId: string | null) => void,
 ) {
@@ -43,6 +47,9 @@ export function createAskStore(
   const changeMessage = (id: string, patch: Partial<AskMessage>) =>
     change({ messages: get().messages.map((message) => (message.id === id ? { ...message, ...patch } : message)) });
   const fail = (fallback: string) => (error: unknown) => change({ error: failureText(error, fallback) });
+
+  const questionIn = (threadId: string | null) => `${questions}:${threadId ?? 'new'}`;
+  const setQuestion = (text: string, threadId = get().threadId) => changeDraft(questionIn(threadId), NO_TEXT, { text });
 
   const loadThread = createLoadFor((threadId) => threadId === get().threadId);
   const loadThreads = createLoadFor();
@@ -135,7 +142,12 @@ export function createAskStore(
       },
     });
     pinned.set(null);
-    if (!threadId) showInAddress(thread.id);
+    if (threadId) return;
+    // What was typed on meanwhile belongs to the conversation that this has become.
+    const typedOn = getDraft(questionIn(null), NO_TEXT).text;
+    setQuestion('', null);
+    setQuestion(typedOn, thread.id);
+    showInAddress(thread.id);
   }
 
   /** Ends the running ask at once: whatever its stream still brings is dropped. */
@@ -147,24 +159,30 @@ export function createAskStore(
     change({ live: null, ...(run.failure && { error: run.failure }) });
     if (run.isDone) return;
     if (!run.isStored) {
-      const { messages, question } = get();
-      change({
-        messages: messages.filter((message) => message !== run.asked),
-        question: [run.asked.content, question].filter(Boolean).join('\n'),
-      });
+      change({ messages: get().messages.filter((message) => message !== run.asked) });
+      const since = getDraft(questionIn(run.threadId), NO_TEXT).text;
+      setQuestion([run.asked.content, since].filter(Boolean).join('\n'), run.threadId);
     }
     if (isMounted) refresh();
   }
 
   async function send(): Promise<void> {
     const { threadId, messages, live, opening } = get();
-    const question = get().question.trim();
+    const question = getDraft(questionIn(threadId), NO_TEXT).text.trim();
     if (!question || live || opening) return;
     const asked = tempMessage(question, threadId);
-    const run: Run = { controller: new AbortController(), asked, isStored: false, isDone: false, failure: '' };
+    const run: Run = {
+      controller: new AbortController(),
+      threadId,
+      asked,
+      isStored: false,
+      isDone: false,
+      failure: '',
+    };
     running = run;
     const first = { stage: 'searching', text: '', sources: [] };
-    change({ messages: [...messages, asked], live: first, question: '', error: '', notice: '' });
+    setQuestion('', threadId);
+    change({ messages: [...messages, asked], live: first, error: '', notice: '' });
     try {
       const request = askRequestFor(question, threadId, pinned.get());
       await streamAsk(orgId, request, (event) => running === run && apply(run, event), run.controller.signal);
@@ -218,7 +236,7 @@ export function createAskStore(
     /** Null starts a new conversation. */
     selectThread(threadId: string | null): void {
       open(threadId);
-      change({ question: '', choices: get().choices + 1 });
+      change({ choices: get().choices + 1 });
       showInAddress(threadId);
     },
     removeThread: (threadId: string): Promise<void> =>
@@ -248,7 +266,8 @@ export function createAskStore(
       loadSettings.dropPending(orgId);
       change({ settings });
     },
-    setQuestion: (question: string) => change({ question }),
+    questionIn,
+    setQuestion: (text: string) => setQuestion(text),
     dismiss: () => change({ error: '', notice: '' }),
   };
 }

@@ -11,6 +11,7 @@ import { RETRY_MS } from '../../../lib/resource';
 import { type Store, useStore } from '../../../lib/store';
 import { useRouter } from '../../../navigation/router';
 import type { PromptText } from '../../../room/prompt/prompt-text';
+import { useDraftKey } from '../../../state/drafts';
 import { AskComposer } from './ask-composer';
 import { ErrorLine, SetupNotes } from './ask-notes';
 import { AskSettingsDialog } from './ask-settings-dialog';
@@ -30,8 +31,9 @@ interface Props {
 
 export function AskView({ orgId, threadId, canManage, pinned }: Props) {
   const router = useRouter();
+  const questions = useDraftKey(`ask:${orgId}`);
   const [ask] = useState(() =>
-    createAskStore(orgId, pinned, (thread) => router.replace(`/ask${query({ org: orgId, thread })}`)),
+    createAskStore(orgId, questions, pinned, (thread) => router.replace(`/ask${query({ org: orgId, thread })}`)),
   );
   useEffect(() => ask.mount(), [ask]);
   useEffect(() => ask.followAddress(threadId), [ask, threadId]);

@@ -63,7 +63,11 @@ export function Conversation({ ask, notes }: { ask: AskStore; notes: ReactNode }
       />
       {explained && <AskReceiptPanel message={explained} onClose={() => setExplained(null)} />}
       {corrected && (
-        <CorrectionDialog onSave={(text) => ask.correct(corrected.id, text)} onClose={() => setCorrected(null)} />
+        <CorrectionDialog
+          messageId={corrected.id}
+          onSave={(text) => ask.correct(corrected.id, text)}
+          onClose={() => setCorrected(null)}
+        />
       )}
     </>
   );

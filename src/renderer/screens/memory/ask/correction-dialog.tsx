@@ -1,20 +1,22 @@
-import { useState } from 'react';
 import { Button } from '../../../kit/button';
 import { Dialog } from '../../../kit/dialog';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { Textarea } from '../../../kit/textarea';
 import { useAction } from '../../../lib/use-action';
+import { NO_TEXT, useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 
 interface Props {
+  messageId: string;
   onSave: (correction: string) => Promise<void>;
   onClose: () => void;
 }
 
-/** Only its buttons close it, so no stray click loses what was written. */
-export function CorrectionDialog({ onSave, onClose }: Props) {
-  const [text, setText] = useState('');
+/** Only its buttons close it. */
+export function CorrectionDialog({ messageId, onSave, onClose }: Props) {
+  const draft = useDraft(`correction:${messageId}`, NO_TEXT);
   const saving = useAction(null, "Couldn't save the correction");
-  const correction = text.trim();
+  const correction = draft.value.text.trim();
   return (
     <Dialog
       open
@@ -27,19 +29,25 @@ export function CorrectionDialog({ onSave, onClose }: Props) {
             variant="primary"
             disabled={!correction}
             busy={saving.pending}
-            onClick={() => saving.run(() => onSave(correction), onClose)}
+            onClick={() =>
+              saving.run(async () => {
+                await onSave(correction);
+                draft.discard();
+              }, onClose)
+            }
           >
             Save correction
           </Button>
         </>
       }
     >
+      <DraftNote draft={draft} className="mb-1.5" />
       <Textarea
         autoFocus
         aria-label="Correction"
         placeholder="The pricing decision was X, not Y…"
-        value={text}
-        onChange={(event) => setText(event.target.value)}
+        value={draft.value.text}
+        onChange={(event) => draft.change({ text: event.target.value })}
       />
       <StatusLine error={saving.error} className="mt-1" />
     </Dialog>

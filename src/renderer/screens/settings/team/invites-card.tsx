@@ -90,6 +90,7 @@ export function InvitesCard({ org, members, canManage, action }: Team) {
         <SettingsBlock className="gap-1.5">
           <h4 className="text-ui font-medium text-secondary">Invite by email as {orgRoleLabel(role)}</h4>
           <InviteEmailForm
+            place={org.id}
             compact
             onSend={(emails) => sendOrgInviteEmails(org.id, { emails, role })}
             onSent={invites.reload}

@@ -1,22 +1,26 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useMemo } from 'react';
 import { updateOrg } from '../../../api/orgs';
 import { Button } from '../../../kit/button';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { StatusLine } from '../../../kit/settings/status-line';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { useMailEnabled } from '../../../widgets/invites/use-mail-enabled';
 import type { Team } from './team';
 
 export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
-  const [name, setName] = useState(org.name);
-  const [domains, setDomains] = useState(org.allowedDomains.join(', '));
+  const start = useMemo(() => ({ name: org.name, domains: org.allowedDomains.join(', ') }), [org]);
+  const draft = useDraft(`team:${org.id}:profile`, start);
+  const { name, domains } = draft.value;
   const mailEnabled = useMailEnabled();
 
   const save = (event: FormEvent) => {
     event.preventDefault();
     void action.run('profile', 'Failed to save', async () => {
       setOrg(await updateOrg(org.id, { name: name.trim(), allowedDomains: domains.split(/[\s,]+/).filter(Boolean) }));
+      draft.saved(draft.value);
       return 'Workspace settings saved';
     });
   };
@@ -32,13 +36,14 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
         }
       >
         <SettingsBlock>
+          {canManage && <DraftNote draft={draft} />}
           <Field label="Workspace name">
             {(control) => (
               <Input
                 {...control}
                 disabled={!canManage}
                 value={name}
-                onChange={(event) => setName(event.target.value)}
+                onChange={(event) => draft.change({ name: event.target.value })}
               />
             )}
           </Field>
@@ -62,7 +67,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
                 spellCheck={false}
                 placeholder="example.com, example.org"
                 value={domains}
-                onChange={(event) => setDomains(event.target.value)}
+                onChange={(event) => draft.change({ domains: event.target.value })}
               />
             )}
           </Field>
@@ -70,7 +75,12 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
         {canManage && (
           <SettingsBlock className="flex-row items-center py-3">
             <StatusLine {...action.statusAt('profile')} />
-            <Button type="submit" variant="primary" className="ml-auto" disabled={action.pending !== null}>
+            <Button
+              type="submit"
+              variant="primary"
+              className="ml-auto"
+              disabled={action.pending !== null || draft.isOutdated}
+            >
               Save changes
             </Button>
           </SettingsBlock>

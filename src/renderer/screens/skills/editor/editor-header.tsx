@@ -56,7 +56,12 @@ export function EditorHeader({ editing, onSaved, onDeleted, onCancel }: EditorCa
         </Button>
       )}
       {canEdit && (
-        <Button variant="primary" busy={isSaving} disabled={!draft.name.trim()} onClick={() => editing.save(onSaved)}>
+        <Button
+          variant="primary"
+          busy={isSaving}
+          disabled={!draft.name.trim() || editing.unsaved.isOutdated}
+          onClick={() => editing.save(onSaved)}
+        >
           {skill ? 'Save' : 'Create skill'}
         </Button>
       )}

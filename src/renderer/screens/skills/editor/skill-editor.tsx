@@ -8,6 +8,7 @@ import { Spinner } from '../../../kit/spinner';
 import { Tabs } from '../../../kit/tabs';
 import { useResource } from '../../../lib/resource';
 import { useOrgs } from '../../../state/orgs-store';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { type EditorCallbacks, EditorHeader } from './editor-header';
 import { SkillContents } from './skill-contents';
 import { SkillOverview } from './skill-overview';
@@ -71,6 +72,10 @@ function OpenSkill({ editing, catalog, isElsewhere, ...callbacks }: OpenProps) {
           you opened it.
         </Banner>
       )}
+      <DraftNote
+        draft={editing.unsaved}
+        saved={skill?.files?.map(({ path, content }) => `${path}\n\n${content}`).join('\n\n')}
+      />
       {error && <Banner tone="danger">{error}</Banner>}
       <Activity mode={view === 'overview' ? 'visible' : 'hidden'}>
         <SkillOverview editing={editing} catalog={catalog} />

@@ -1,45 +1,47 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
+import { fingerprintsOf } from '../../../../common/fingerprint';
 import type { Skill } from '../../../../common/skills';
 import { createSkill, deleteSkill, fetchSkill, updateSkill } from '../../../api/skills';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
-import { draftFromSkill, inputOf, NEW_DRAFT, type SkillDraft } from './draft';
+import { useDraft } from '../../../state/drafts';
+import { draftFromSkill, inputOf, NEW_DRAFT } from './draft';
 
-/** What was typed while a skill was being created, by its id, on the way to that skill's own page. */
-const typedMeanwhile = new Map<string, SkillDraft>();
+const EDITED_FIELDS = ['name', 'description', 'visibility', 'categoryId', 'tags', 'files'] as const;
+
+const skillPlace = (skillId: string | undefined, org: string) => `skill:${skillId ?? `new:${org}`}`;
 
 export type SkillEditing = ReturnType<typeof useSkillDraft>;
 
 /** One skill, or a new one, with the changes that aren't saved yet. `skillId` stays the same for the caller's life. */
 export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
-  // Null while nothing differs from what is stored.
-  const [edited, setEdited] = useState(() => typedMeanwhile.get(skillId ?? '') ?? null);
-  useEffect(() => void typedMeanwhile.delete(skillId ?? ''), [skillId]);
-  const latest = useRef(edited);
-  useLayoutEffect(() => {
-    latest.current = edited;
-  });
-
-  // The sidebar's switch reaches hidden tabs too, so a changed draft stays with the workspace that it was opened in.
   const [{ org, chosen }, setOrgs] = useState({ org: chosenOrg, chosen: chosenOrg });
-  if (chosen !== chosenOrg) setOrgs({ org: edited ? org : chosenOrg, chosen: chosenOrg });
 
   const stored = useResource(skillId ? org : null, () => fetchSkill(skillId!, org));
   const skill = stored.data;
   const action = useAction(org, 'Failed to save skill');
   const saved = useMemo(() => (skill ? draftFromSkill(skill) : NEW_DRAFT), [skill]);
-  const draft = edited ?? saved;
+  const unsaved = useDraft(skillPlace(skillId, org), saved);
+  const draft = unsaved.value;
+  // The sidebar's switch reaches hidden tabs too, so a changed draft stays with the workspace that it was opened in.
+  if (chosen !== chosenOrg) setOrgs({ org: unsaved.isUnsent ? org : chosenOrg, chosen: chosenOrg });
 
   const save = (onSaved?: (skill: Skill, org: string) => void) =>
     action.run(
-      () => (skillId ? updateSkill(skillId, org, inputOf(draft)) : createSkill(org, inputOf(draft))),
+      async () => {
+        if (!skillId) return createSkill(org, inputOf(draft));
+        const editedFrom = fingerprintsOf(skill!, EDITED_FIELDS);
+        return updateSkill(skillId, org, { ...inputOf(draft), editedFrom }).catch((failure) => {
+          // Somebody else may have saved: their text is shown beside this one.
+          void stored.reload();
+          throw failure;
+        });
+      },
       (answer) => {
-        if (skillId) {
-          stored.update(() => answer);
-          setEdited((held) => (held === edited ? null : held));
-        } else if (latest.current && latest.current !== edited) {
-          typedMeanwhile.set(answer.id, latest.current);
-        }
+        const isDone = unsaved.saved(draft);
+        if (skillId) stored.update(() => answer);
+        // What was typed meanwhile belongs to the skill that this has become.
+        else if (!isDone) unsaved.moveTo(skillPlace(answer.id, org), draftFromSkill(answer));
         onSaved?.(answer, org);
       },
     );
@@ -50,11 +52,12 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
     skill,
     stored,
     draft,
+    unsaved,
     canEdit: !skillId || Boolean(skill?.canManage),
     isSaving: action.pending,
     error: action.error,
     setError: action.setError,
-    change: (change: Partial<SkillDraft>) => setEdited((held) => ({ ...(held ?? saved), ...change })),
+    change: unsaved.change,
     save,
     remove: (onDeleted?: () => void) => action.run(() => deleteSkill(skillId!, org), onDeleted),
   };

@@ -16,6 +16,7 @@ import { Textarea } from '../../../kit/textarea';
 import { moneyText } from '../../../lib/money';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
 import { RunTargetPicker } from '../../../widgets/machines/run-target-picker';
 import { ComposeTitle } from '../../../widgets/page/compose-title';
@@ -47,11 +48,15 @@ interface Props {
 
 export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: Props) {
   const form = useSwarmForm(orgId);
-  const { input, set, startNow } = form;
+  const { input, set, startNow, draft } = form;
   const { run, pending, error } = useAction(null, 'Failed to create swarm');
   const submit = () => {
     if (!input) return;
-    void run(async () => onCreated((await createSwarm(input)).swarm.id));
+    void run(async () => {
+      const { id } = (await createSwarm(input)).swarm;
+      draft.discard();
+      onCreated(id);
+    });
   };
 
   return (
@@ -86,6 +91,7 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
         }
       >
         <div className="flex flex-col gap-4">
+          <DraftNote draft={draft} />
           <MissionFields form={form} />
           <RepositoryField form={form} />
           <LimitFields form={form} />

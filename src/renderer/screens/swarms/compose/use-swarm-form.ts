@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { SwarmInput } from '../../../../common/api/swarms';
 import {
   DEFAULT_SWARM_BUDGET_USD,
@@ -9,6 +8,7 @@ import {
 import { fetchWorkspaceGithubRepos } from '../../../api/github';
 import { readMoney } from '../../../lib/money';
 import { useResource } from '../../../lib/resource';
+import { useDraft } from '../../../state/drafts';
 import { scopeOf } from '../../../state/scope-of';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { parseCloudBackend, pickReadyBackend } from '../../../widgets/machines/agent-backends';
@@ -34,7 +34,8 @@ export type SwarmForm = ReturnType<typeof useSwarmForm>;
 
 /** The fields of a new swarm with what they can be chosen from. `input` is null until they make one. */
 export function useSwarmForm(orgId: string | undefined) {
-  const [fields, setFields] = useState(DEFAULTS);
+  const draft = useDraft(`swarm:new:${orgId ?? ''}`, DEFAULTS);
+  const fields = draft.value;
   const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId }));
   const { options } = useCloudBackends(orgId);
   const machines = useRunMachines(orgId);
@@ -74,7 +75,8 @@ export function useSwarmForm(orgId: string | undefined) {
   };
   return {
     ...fields,
-    set: (change: Partial<typeof DEFAULTS>) => setFields((fields) => ({ ...fields, ...change })),
+    draft,
+    set: draft.change,
     repos,
     repo,
     options,

@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useMemo } from 'react';
 import type { SwarmPatch } from '../../../../common/api/swarms';
 import {
   canDeleteSwarm,
@@ -14,6 +14,8 @@ import { Input } from '../../../kit/input';
 import { Select } from '../../../kit/select';
 import { cn } from '../../../lib/cn';
 import { moneyText, readMoney } from '../../../lib/money';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { relativeTime } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
 
@@ -26,10 +28,13 @@ interface Props {
 }
 
 export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
-  // Only what was changed here and isn't saved yet: the rest follows the swarm, so that Save undoes no raise.
-  const [edits, setEdits] = useState<{ budget?: string; maxWorkers?: number; maxRunning?: number }>({});
-  const [hours, setHours] = useState('');
-  const { budget = String(swarm.budgetUsd), maxWorkers = swarm.maxWorkers, maxRunning = swarm.maxRunning } = edits;
+  const { id, budgetUsd } = swarm;
+  const start = useMemo(
+    () => ({ budget: String(budgetUsd), maxWorkers: swarm.maxWorkers, maxRunning: swarm.maxRunning, hours: '' }),
+    [budgetUsd, swarm.maxWorkers, swarm.maxRunning],
+  );
+  const draft = useDraft(`swarm:${id}:settings`, start);
+  const { budget, maxWorkers, maxRunning, hours } = draft.value;
 
   const hasEnded = !canStopSwarm(swarm.status);
   const isUnreadable = budget !== '' && Number.isNaN(readMoney(budget));
@@ -38,11 +43,12 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
     event.preventDefault();
     const budgetUsd = readMoney(budget) || swarm.budgetUsd;
     const isSaved = await onSave({ budgetUsd, maxWorkers, maxRunning, ...(hours && { deadlineHours: Number(hours) }) });
-    if (isSaved) setEdits((now) => (now === edits ? {} : now));
+    if (isSaved) draft.saved(draft.value);
   };
 
   return (
     <form aria-label="Limits" onSubmit={save} className={cn(CARD, 'flex animate-rise flex-col gap-4 p-4')}>
+      <DraftNote draft={draft} />
       <fieldset disabled={hasEnded} className="grid grid-cols-2 gap-3 @4xl:grid-cols-4">
         <Field label="Budget (USD)">
           {(control) => (
@@ -50,7 +56,7 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
               {...control}
               inputMode="decimal"
               value={budget}
-              onChange={(event) => setEdits({ ...edits, budget: moneyText(event.target.value) })}
+              onChange={(event) => draft.change({ budget: moneyText(event.target.value) })}
             />
           )}
         </Field>
@@ -61,7 +67,7 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
               inputMode="numeric"
               placeholder={swarm.deadlineAt ? relativeTime(swarm.deadlineAt) : 'e.g. 24'}
               value={hours}
-              onChange={(event) => setHours(event.target.value.replace(/\D/g, ''))}
+              onChange={(event) => draft.change({ hours: event.target.value.replace(/\D/g, '') })}
             />
           )}
         </Field>
@@ -69,17 +75,17 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
           label="Max workers"
           max={MAX_SWARM_WORKERS}
           value={maxWorkers}
-          onChange={(maxWorkers) => setEdits({ ...edits, maxWorkers })}
+          onChange={(maxWorkers) => draft.change({ maxWorkers })}
         />
         <CountField
           label="Run in parallel"
           max={MAX_SWARM_RUNNING}
           value={maxRunning}
-          onChange={(maxRunning) => setEdits({ ...edits, maxRunning })}
+          onChange={(maxRunning) => draft.change({ maxRunning })}
         />
       </fieldset>
       <div className="flex justify-between gap-2">
-        <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable}>
+        <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable || draft.isOutdated}>
           {busy ? 'Saving…' : 'Save'}
         </Button>
         {canDeleteSwarm(swarm.status) && (

@@ -11,6 +11,8 @@ import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { Input } from '../../../kit/input';
 import { cn } from '../../../lib/cn';
+import { NO_TEXT, useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { formatUsd } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
 import type { SwarmControls } from './use-swarm';
@@ -30,6 +32,8 @@ const STOP_REASONS: Record<string, string> = {
   completed: 'Finished — the verifier passed the report.',
 } satisfies Record<SwarmEndReason, string>;
 
+export const useApprovalNote = (swarmId: string) => useDraft(`swarm:${swarmId}:note`, NO_TEXT);
+
 const BUDGET_RAISE = 1.5;
 
 /** Cycles that still ran may have spent more than one raise gives, which would change nothing. */
@@ -41,8 +45,6 @@ function raisedBudget(budget: number, spent: number): number {
 interface Props {
   snapshot: SwarmSnapshot;
   controls: SwarmControls;
-  note: string;
-  onNoteChange: (note: string) => void;
   onOpenTab: (tab: 'board' | 'artifacts') => void;
 }
 
@@ -54,10 +56,12 @@ export function SwarmBanner(props: Props) {
   return isTerminalSwarmStatus(status) && stopReason ? <EndBanner {...props} /> : null;
 }
 
-function BuildApproval({ snapshot: { swarm, canEdit }, controls, note, onNoteChange }: Props) {
+function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
+  const draft = useApprovalNote(swarm.id);
+  const note = draft.value.text;
   const isBusy = controls.busy.length > 0;
   const decide = async (action: 'approve' | 'reject') => {
-    if (await controls.act(action, { note })) onNoteChange('');
+    if (await controls.act(action, { note })) draft.discard();
   };
   return (
     <section aria-label="Build phase approval" className={cn(CARD, 'flex flex-col gap-3 border-warning-line p-4')}>
@@ -74,6 +78,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls, note, onNoteCha
         </div>
       </div>
       {swarm.approvalNote && <Markdown content={swarm.approvalNote} />}
+      <DraftNote draft={draft} what="Unsent text" />
       {canEdit && (
         <div className="flex gap-2">
           <Input
@@ -81,7 +86,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls, note, onNoteCha
             placeholder="Optional note for the swarm"
             readOnly={isBusy}
             value={note}
-            onChange={(event) => onNoteChange(event.target.value)}
+            onChange={(event) => draft.change({ text: event.target.value })}
           />
           <Button variant="primary" disabled={isBusy} onClick={() => decide('approve')}>
             Approve build

@@ -21,11 +21,10 @@ interface Props {
   onTabChange: (tab: SwarmTab) => void;
   canPost: boolean;
   onPosted: () => void;
-  onUnsentChange: (hasUnsentText: boolean) => void;
 }
 
 export function SwarmTabs(props: Props) {
-  const { ref, snapshot, counts, tab, onTabChange, canPost, onPosted, onUnsentChange } = props;
+  const { ref, snapshot, counts, tab, onTabChange, canPost, onPosted } = props;
   const { swarm, agents, tasks } = snapshot;
   const tabs: TabItem<SwarmTab>[] = [
     { id: 'board', label: 'Board', count: counts.posts },
@@ -46,14 +45,7 @@ export function SwarmTabs(props: Props) {
       {/* High enough that a short tab doesn't pull the tab bar from under the pointer. */}
       <div role="tabpanel" className="min-h-[60vh] pt-4">
         {tab === 'board' && (
-          <SwarmBoard
-            swarmId={swarm.id}
-            posts={snapshot.posts}
-            agents={agents}
-            canPost={canPost}
-            onPosted={onPosted}
-            onUnsentChange={onUnsentChange}
-          />
+          <SwarmBoard swarmId={swarm.id} posts={snapshot.posts} agents={agents} canPost={canPost} onPosted={onPosted} />
         )}
         {tab === 'agents' && <SwarmAgents swarmId={swarm.id} agents={agents} tasks={tasks} />}
         {tab === 'tasks' && <SwarmTasks tasks={tasks} agents={agents} />}

@@ -1,13 +1,13 @@
 import { Send } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import type { SwarmDirective } from '../../../../common/api/swarms';
 import { postSwarmDirective } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { isSubmitKey } from '../../../lib/submit-key';
-import { typedSince } from '../../../lib/typed-since';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 
 const PLACEHOLDERS = {
   plan: 'Plove the swarm — e.g. “Drop speculative decoding, go deeper on KV-cache offload.” @mention agents to wake them.',
@@ -17,40 +17,40 @@ const PLACEHOLDERS = {
 export interface BoardComposerProps {
   swarmId: string;
   onPosted: () => void;
-  onUnsentChange: (hasUnsentText: boolean) => void;
 }
 
-export function BoardComposer({ swarmId, onPosted, onUnsentChange }: BoardComposerProps) {
-  const [draft, setDraft] = useState('');
-  const [channel, setChannel] = useState<SwarmDirective['channel']>('plan');
+const NO_POST = { text: '', channel: 'plan' as SwarmDirective['channel'] };
+
+export const directivePlace = (swarmId: string) => `swarm:${swarmId}:directive`;
+/** Whether there is an unsent post to the board of that swarm. */
+export const useHasDirective = (swarmId: string): boolean =>
+  useDraft(directivePlace(swarmId), NO_POST).value.text.trim() !== '';
+
+export function BoardComposer({ swarmId, onPosted }: BoardComposerProps) {
+  const draft = useDraft(directivePlace(swarmId), NO_POST);
+  const { channel } = draft.value;
   const { run, pending, error } = useAction(swarmId, 'Failed to post');
-  const text = draft.trim();
+  const text = draft.value.text.trim();
   const hasText = text !== '';
-  useEffect(() => {
-    onUnsentChange(hasText);
-    return () => onUnsentChange(false);
-  }, [hasText, onUnsentChange]);
 
   const post = () => {
     if (!hasText) return;
-    void run(
-      () => postSwarmDirective(swarmId, text, channel),
-      () => {
-        setDraft((now) => typedSince(now, draft));
-        onPosted();
-      },
-    );
+    void run(async () => {
+      await postSwarmDirective(swarmId, text, channel);
+      draft.sent(draft.value);
+    }, onPosted);
   };
 
   return (
     <div className="flex flex-col gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
+      <DraftNote draft={draft} what="Unsent text" className="px-1" />
       <Textarea
         rows={2}
         aria-label="Post to the board"
         placeholder={PLACEHOLDERS[channel]}
         className="field-sizing-content max-h-60 min-h-10 resize-none rounded-none border-0 bg-transparent px-1 py-0 text-base"
-        value={draft}
-        onChange={(event) => setDraft(event.target.value)}
+        value={draft.value.text}
+        onChange={(event) => draft.change({ text: event.target.value })}
         onKeyDown={(event) => isSubmitKey(event) && post()}
       />
       <div className="flex items-center gap-3">
@@ -58,7 +58,7 @@ export function BoardComposer({ swarmId, onPosted, onUnsentChange }: BoardCompos
           aria-label="Channel"
           boxClassName="w-auto shrink-0"
           value={channel}
-          onChange={(event) => setChannel(event.target.value === 'questions' ? 'questions' : 'plan')}
+          onChange={(event) => draft.change({ channel: event.target.value === 'questions' ? 'questions' : 'plan' })}
         >
           <option value="plan">Directive → #plan</option>
           <option value="questions">Answer → #questions</option>

@@ -1,0 +1,44 @@
+import { createContext } from 'react';
+
+/** The tab that a component is in. */
+export const TabIdContext = createContext<string | undefined>(undefined);
+
+/** What can't be kept for a person who leaves, such as a file under upload. Everything else waits for them in its place. */
+interface Hold {
+  /** The tab that it is in; without one, only closing the window loses it. */
+  tabId?: string;
+  /** The sentence that asks. */
+  lost: string;
+}
+
+const holds = new Set<Hold>();
+
+/** The answer lets go again. */
+export function holdPage(hold: Hold): () => void {
+  holds.add(hold);
+  return () => holds.delete(hold);
+}
+
+/** What leaving the tab would lose, or without `tabId` closing the window; "" when nothing would be. */
+export const lostByLeaving = (tabId?: string): string =>
+  [...holds].find((hold) => !tabId || hold.tabId === tabId)?.lost ?? '';
+
+let onHeld = () => {};
+
+/** Calls `ask` when the window was about to close and something held it. */
+export function onClosingHeld(ask: () => void): () => void {
+  onHeld = ask;
+  return () => {
+    onHeld = () => {};
+  };
+}
+
+window.addEventListener('beforeunload', (event) => {
+  if (holds.size === 0) return;
+  event.preventDefault();
+  // Once the browser has been told to stay.
+  setTimeout(() => onHeld());
+});
+
+/** The person has agreed to lose it. */
+export const dropHolds = (): void => holds.clear();

@@ -1,0 +1,113 @@
+// @vitest-environment jsdom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+
+const auth = { onChange: vi.fn(), signOut: vi.fn() };
+vi.mock('../api/platform', () => ({ desktop: { auth }, platformConfig: { apiBase: '' } }));
+vi.mock('./auth', () => ({ useAuth: () => ({ user: { id: person } }) }));
+let person = 'mia';
+
+type Drafts = typeof import('./drafts');
+/** Each has a memory of its own, as windows have; the storage is shared. */
+async function openWindow(): Promise<Drafts> {
+  vi.resetModules();
+  return import('./drafts');
+}
+/** What the browser does in the other windows. */
+const tellOthers = () =>
+  Object.keys(localStorage)
+    .concat(PLACE)
+    .forEach((key) => {
+      window.dispatchEvent(new StorageEvent('storage', { key }));
+    });
+const PLACE = 'nuvra:draft:mia:doc:1';
+const leave = () => window.dispatchEvent(new Event('pagehide'));
+
+const NOTHING = { title: '', text: '' };
+const write = <T extends object>({ useDraft }: Drafts, start: T) =>
+  renderHook(({ start }) => useDraft('doc:1', start), { initialProps: { start } });
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  localStorage.clear();
+  person = 'mia';
+});
+
+test('a text is there for its person in the next window, and what one sends is gone in the other', async () => {
+  const first = write(await openWindow(), NOTHING);
+  act(() => first.result.current.change({ text: 'Half a sentence' }));
+  expect(first.result.current.foundFrom).toBeNull();
+  leave();
+
+  const second = write(await openWindow(), NOTHING);
+  expect(second.result.current.value.text).toBe('Half a sentence');
+  expect(second.result.current.foundFrom).not.toBeNull();
+  person = 'tom';
+  expect(write(await openWindow(), NOTHING).result.current.value).toBe(NOTHING);
+  person = 'mia';
+
+  // What was typed on while it went out stays.
+  const sent = first.result.current;
+  act(() => first.result.current.change({ text: 'Half a sentence, and more' }));
+  act(() => void sent.sent(sent.value));
+  leave();
+  act(tellOthers);
+  expect(second.result.current.value.text).toBe(', and more');
+  act(() => void first.result.current.discard());
+  act(tellOthers);
+  expect(second.result.current.value).toBe(NOTHING);
+});
+
+test('an edit takes in what others saved elsewhere, and tells where they saved the same', async () => {
+  const stored = { title: 'Plan', text: 'One' };
+  const { result, rerender } = write(await openWindow(), stored);
+  act(() => result.current.change({ text: 'Two' }));
+  rerender({ start: { title: 'The plan', text: 'One' } });
+  expect([result.current.value, result.current.isOutdated]).toEqual([{ title: 'The plan', text: 'Two' }, false]);
+  rerender({ start: { title: 'The plan', text: 'Theirs' } });
+  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two', true]);
+  act(() => result.current.overrule());
+  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two', false]);
+  act(() => result.current.change({ text: 'Theirs' }));
+  expect(result.current.isUnsent).toBe(false);
+});
+
+test('a full storage gives up texts of long ago first, and one that fits nowhere lasts as long as the page', async () => {
+  const old = (days: number) => JSON.stringify({ fields: { text: 'x' }, from: {}, at: Date.now() - days * 86_400_000 });
+  localStorage.setItem('nuvra:draft:mia:old', old(90));
+  localStorage.setItem('nuvra:draft:mia:recent', old(2));
+  const setItem = Storage.prototype.setItem;
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (value.length > 10_000 || (localStorage.length > 1 && !localStorage.getItem(key)))
+      throw new DOMException('full', 'QuotaExceededError');
+    setItem.call(this, key, value);
+  });
+  const { result } = write(await openWindow(), NOTHING);
+  act(() => result.current.change({ text: 'New' }));
+  leave();
+  expect(Object.keys(localStorage).sort()).toEqual([PLACE, 'nuvra:draft:mia:recent']);
+  act(() => result.current.change({ text: 'x'.repeat(20_000) }));
+  leave();
+  expect(result.current.value.text).toHaveLength(20_000);
+  const closing = new Event('beforeunload', { cancelable: true });
+  window.dispatchEvent(closing);
+  expect(closing.defaultPrevented).toBe(true);
+});
+
+test.each([
+  ['no JSON', '{'],
+  ['another shape', '{"fields":{"text":["a"],"gone":1},"from":{}}'],
+  ['no fields', '{"fields":null}'],
+])('a stored draft that is %s counts as none', async (_, stored) => {
+  localStorage.setItem(PLACE, stored);
+  expect(write(await openWindow(), NOTHING).result.current.value).toBe(NOTHING);
+});
+
+test('secrets among the settings of a tool never reach the disk', async () => {
+  const start = { config: {} as object, text: '' };
+  const { result } = write(await openWindow(), start);
+  act(() => result.current.change({ config: { apiKey: 'sk-1', url: 'here' }, text: 'token' }));
+  leave();
+  expect(JSON.parse(localStorage.getItem(PLACE)!).fields).toEqual({ config: { url: 'here' }, text: 'token' });
+});

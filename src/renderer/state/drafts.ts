@@ -1,0 +1,288 @@
+import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
+import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';
+import { holdPage } from '../lib/leaving';
+import { readStoredRecord, removeStored, storedKeys, tryWriteStored } from '../lib/page-storage';
+import { typedSince } from '../lib/typed-since';
+import { useAuth } from './auth';
+
+/**
+ * What people have written and not yet sent or saved. It belongs to a person and a place, lies in the storage that all
+ * windows share, and stays there until it is sent, saved or discarded. Passwords, keys and tokens never come here.
+ */
+interface Entry {
+  /** Only what differs from what the place holds by itself. */
+  fields: Record<string, unknown>;
+  /** What these fields held when the person began to change them. */
+  from: EditedFrom;
+  /** When it was last changed. */
+  at: number;
+  /** Its turn among all that was begun in this page; 0 for what was here before, or comes from another window. */
+  begun: number;
+}
+
+const PREFIX = 'nuvra:draft:';
+/** In a pause of typing, as a long text takes time to store; but nobody loses more than the last second. */
+const PAUSE_MS = 300;
+const LONGEST_MS = 1000;
+/** Where storage is full, older ones make room. */
+const OLD_MS = 30 * 24 * 60 * 60_000;
+
+const entries = new Map<string, Entry | null>();
+const listeners = new Set<() => void>();
+/** Since when a change waits to be stored. */
+const unsaved = new Map<string, number>();
+/** Too long for the storage: they last as long as the page, whose person is asked before it closes. */
+const unstorable = new Map<string, () => void>();
+let saving: ReturnType<typeof setTimeout> | undefined;
+let turns = 0;
+
+function load(key: string): Entry | null {
+  const { fields, from, at } = readStoredRecord(PREFIX + key) ?? {};
+  if (typeof fields !== 'object' || fields === null || typeof from !== 'object' || from === null) return null;
+  return { fields: { ...fields }, from: { ...from }, at: Number(at) || 0, begun: 0 };
+}
+
+function entryOf(key: string): Entry | null {
+  let entry = entries.get(key);
+  if (entry === undefined) {
+    entry = load(key);
+    entries.set(key, entry);
+  }
+  return entry;
+}
+
+/** Removes the oldest ones until there is room for `text`. */
+function writeInPlaceOfOld(key: string, text: string): boolean {
+  const old = storedKeys(PREFIX)
+    .map((stored) => ({ stored, at: Number(readStoredRecord(stored)?.at) || 0 }))
+    .filter(({ stored, at }) => stored !== key && at < Date.now() - OLD_MS)
+    .sort((a, b) => a.at - b.at);
+  return old.some(({ stored }) => {
+    removeStored(stored);
+    return tryWriteStored(key, text);
+  });
+}
+
+/** The settings of a connected tool may ask for one. */
+const SECRET = /passw|secret|token|credential|api_?key/i;
+const withoutSecrets = (name: string, value: unknown) =>
+  SECRET.test(name) && typeof value === 'string' ? undefined : value;
+
+function save(): void {
+  clearTimeout(saving);
+  for (const key of unsaved.keys()) {
+    const entry = entryOf(key);
+    unstorable.get(key)?.();
+    unstorable.delete(key);
+    if (!entry) {
+      removeStored(PREFIX + key);
+      continue;
+    }
+    const { fields, from, at } = entry;
+    const text = JSON.stringify({ fields, from, at }, withoutSecrets);
+    if (tryWriteStored(PREFIX + key, text) || writeInPlaceOfOld(PREFIX + key, text)) continue;
+    unstorable.set(
+      key,
+      holdPage({ lost: 'A text that you are writing is too long to be kept. Send or save it first.' }),
+    );
+  }
+  unsaved.clear();
+}
+// In another window the person finds what they have just typed in this one.
+window.addEventListener('blur', save);
+/** No timer runs any more. */
+let isEnding = false;
+window.addEventListener('pagehide', () => {
+  isEnding = true;
+  save();
+});
+window.addEventListener('pageshow', () => {
+  isEnding = false;
+});
+
+const notify = () => {
+  for (const listener of listeners) listener();
+};
+
+function setEntry(key: string, entry: Entry | null): void {
+  entries.set(key, entry);
+  const now = Date.now();
+  const since = unsaved.get(key) ?? now;
+  unsaved.set(key, since);
+  // What was sent must not come back, whatever happens next.
+  if (!entry || isEnding) save();
+  else {
+    clearTimeout(saving);
+    saving = setTimeout(save, Math.min(PAUSE_MS, Math.max(0, since + LONGEST_MS - now)));
+  }
+  notify();
+}
+
+window.addEventListener('storage', ({ key }) => {
+  if (key !== null && !key.startsWith(PREFIX)) return;
+  const changed = key === null ? [...entries.keys()] : [key.slice(PREFIX.length)];
+  for (const each of changed) if (!unsaved.has(each)) entries.delete(each);
+  notify();
+});
+
+const subscribe = (listener: () => void) => {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+};
+
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false;
+  const [one, other] = [a, b] as Record<string, unknown>[];
+  const fields = Object.keys(one!);
+  return fields.length === Object.keys(other!).length && fields.every((field) => isSame(one![field], other![field]));
+}
+
+/** An earlier version of the app may have stored another kind of value there. */
+const fits = (value: unknown, example: unknown) =>
+  example === null ||
+  example === undefined ||
+  (typeof value === typeof example && Array.isArray(value) === Array.isArray(example));
+
+/** The fields that differ from `start` now, which others may have changed since. */
+function changedFields<T extends object>(entry: Entry | null, start: T): Partial<T> | null {
+  const changed = Object.entries(entry?.fields ?? {}).filter(([field, value]) => {
+    const before = start[field as keyof T];
+    return field in start && fits(value, before) && !isSame(value, before);
+  });
+  return changed.length > 0 ? (Object.fromEntries(changed) as Partial<T>) : null;
+}
+
+function textOf<T extends object>(entry: Entry | null, start: T): T {
+  const changed = changedFields(entry, start);
+  return changed ? { ...start, ...changed } : start;
+}
+
+/** Of long texts, which are looked at with each key. */
+const fingerprints = new WeakMap<object, EditedFrom>();
+
+function fingerprintIn<T extends object>(start: T, field: string): string {
+  const known = fingerprints.get(start) ?? {};
+  fingerprints.set(start, known);
+  known[field] ??= fingerprint(start[field as keyof T]);
+  return known[field];
+}
+
+/** Whether others have saved something else in a field that the person has changed. */
+const isBehind = <T extends object>(entry: Entry | null, start: T): boolean =>
+  Object.keys(changedFields(entry, start) ?? {}).some((field) => {
+    const before = entry!.from[field];
+    return before !== undefined && fingerprintIn(start, field) !== before;
+  });
+
+/** What somebody has written at a place, where `start` is what it holds by itself. */
+export const getDraft = <T extends object>(key: string, start: T): T => textOf(entryOf(key), start);
+
+export function changeDraft<T extends object>(key: string, start: T, change: Partial<T>): void {
+  const entry = entryOf(key);
+  const fields = { ...entry?.fields };
+  const from = { ...entry?.from };
+  for (const [field, value] of Object.entries(change)) {
+    const before = start[field as keyof T];
+    if (isSame(value, before)) {
+      delete fields[field];
+      delete from[field];
+    } else {
+      fields[field] = value;
+      from[field] ??= fingerprintIn(start, field);
+    }
+  }
+  if (isSame(fields, entry?.fields ?? {})) return;
+  const isEmpty = Object.keys(fields).length === 0;
+  setEntry(key, isEmpty ? null : { fields, from, at: Date.now(), begun: entry?.begun ?? ++turns });
+}
+
+type Rest = (now: unknown, sent: unknown) => unknown;
+
+const typedOn: Rest = (now, sent) => {
+  if (typeof now === 'string' && typeof sent === 'string') return typedSince(now, sent) || undefined;
+  return isSame(now, sent) ? undefined : now;
+};
+const changedOn: Rest = (now, saved) => (isSame(now, saved) ? undefined : now);
+
+/** `sent` has left `start` behind. What was written since stays, and `rest` says what that is. */
+function takeSent<T extends object>(key: string, start: T, sent: Partial<T>, rest: Rest): boolean {
+  const entry = entryOf(key);
+  const now = { ...entry?.fields, ...(getDraft(key, start) as Entry['fields']) };
+  const fields = Object.entries(now).flatMap(([field, value]) => {
+    const left = field in sent ? rest(value, sent[field as keyof T]) : entry?.fields[field];
+    return left === undefined ? [] : [[field, left]];
+  });
+  const isDone = fields.length === 0;
+  const { at = Date.now(), begun = ++turns } = entry ?? {};
+  if (entry || !isDone) setEntry(key, isDone ? null : { fields: Object.fromEntries(fields), from: {}, at, begun });
+  return isDone;
+}
+
+export interface Draft<T> {
+  /** As the person has it on screen. */
+  value: T;
+  change: (change: Partial<T> | ((now: T) => Partial<T>)) => void;
+  isUnsent: boolean;
+  /** Since when it lies here, for a text that the person finds again rather than writes now: "Discard" stands beside it. */
+  foundFrom: number | null;
+  /** Somebody has saved another text since this one was begun. Nothing may replace it before the person has seen that. */
+  isOutdated: boolean;
+  /** They have, and want their own. */
+  overrule: () => void;
+  /** It went out as a message or a new thing: only what was typed on stays. Tells whether nothing is left. */
+  sent: (value: Partial<T>) => boolean;
+  /** It is what the place now holds; what was changed since stays whole. Tells whether nothing is left. */
+  saved: (value: Partial<T>) => boolean;
+  /** The answer brings it back. */
+  discard: () => () => void;
+  /** What is left belongs to another place by now, which holds `start`. */
+  moveTo: <P extends object>(place: string, start: P) => void;
+}
+
+/** For a single text. */
+export const NO_TEXT = { text: '' };
+
+/** Names what this person writes at `place`. */
+export const useDraftKey = (place: string): string => `${useAuth().user?.id ?? ''}:${place}`;
+
+export function useHasDraft(place: string): boolean {
+  const key = useDraftKey(place);
+  return useSyncExternalStore(subscribe, () => entryOf(key) !== null);
+}
+
+/** What the person writes at `place`. `start` is what stands there without them: nothing, or the record that they edit. */
+export const useDraft = <T extends object>(place: string, start: T): Draft<T> => useDraftAt(useDraftKey(place), start);
+
+/** For a place whose person is known: `key` names both. */
+export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
+  const entry = useSyncExternalStore(subscribe, () => entryOf(key));
+  const [opened, setOpened] = useState({ key, turn: turns });
+  if (opened.key !== key) setOpened({ key, turn: turns });
+
+  const value = useMemo(() => textOf(entry, start), [entry, start]);
+  const isOutdated = useMemo(() => isBehind(entry, start), [entry, start]);
+  const change = useCallback<Draft<T>['change']>(
+    (change) => changeDraft(key, start, typeof change === 'function' ? change(getDraft(key, start)) : change),
+    [key, start],
+  );
+  return {
+    value,
+    change,
+    isUnsent: value !== start,
+    foundFrom: entry && value !== start && entry.begun <= opened.turn ? entry.at : null,
+    isOutdated,
+    overrule: () =>
+      entry && setEntry(key, { ...entry, from: fingerprintsOf(start as Entry['fields'], Object.keys(entry.fields)) }),
+    sent: (value) => takeSent(key, start, value, typedOn),
+    saved: (value) => takeSent(key, start, value, changedOn),
+    discard() {
+      setEntry(key, null);
+      return () => entryOf(key) ?? setEntry(key, entry);
+    },
+    moveTo(place, there) {
+      changeDraft(key.replace(/:.*/s, `:${place}`), there, (entryOf(key)?.fields ?? {}) as typeof there);
+      setEntry(key, null);
+    },
+  };
+}

@@ -1,0 +1,77 @@
+import { useState } from 'react';
+import { Banner } from '../../kit/banner';
+import { Button } from '../../kit/button';
+import { Disclosure } from '../../kit/disclosure';
+import { cn } from '../../lib/cn';
+import { timeAgo } from '../../lib/time-ago';
+import type { Draft } from '../../state/drafts';
+
+interface Props {
+  draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'isOutdated' | 'overrule' | 'discard'>;
+  what?: 'Unsaved text' | 'Unsent text';
+  /** What has been saved meanwhile, to be read beside one's own. */
+  saved?: string;
+  className?: string;
+}
+
+const ReadOnly = ({ children }: { children: string }) => (
+  <pre className="max-h-60 overflow-y-auto rounded-md border border-line bg-sunken px-3 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap">
+    {children}
+  </pre>
+);
+
+/** A text whose place is gone, or takes none any more: it can still be copied. */
+export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: string }) =>
+  text.trim() && (
+    <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
+      <DraftNote draft={draft} />
+      <ReadOnly>{text}</ReadOnly>
+    </section>
+  );
+
+/** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
+export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Props) {
+  const [restore, setRestore] = useState<(() => void) | null>(null);
+  if (restore && draft.isUnsent) setRestore(null);
+  const discard = () => {
+    const undo = draft.discard();
+    setRestore(() => undo);
+  };
+
+  if (draft.isOutdated) {
+    return (
+      <div className={cn('flex flex-col gap-1', className)}>
+        <Banner
+          tone="warning"
+          action={
+            <>
+              <Button size="sm" onClick={draft.overrule}>
+                Keep mine
+              </Button>
+              <Button size="sm" onClick={discard}>
+                Discard mine
+              </Button>
+            </>
+          }
+        >
+          Somebody has saved this since you began to change it.
+        </Banner>
+        {saved && (
+          <Disclosure label="What they saved">
+            <ReadOnly>{saved}</ReadOnly>
+          </Disclosure>
+        )}
+      </div>
+    );
+  }
+  const isFound = draft.foundFrom !== null;
+  if (!isFound && !restore) return null;
+  return (
+    <p className={cn('flex items-center gap-1 text-xs text-muted', className)}>
+      {isFound ? `${what} · ${timeAgo(draft.foundFrom)}` : 'Discarded'}
+      <Button size="sm" variant="ghost" className="-my-1 h-6 px-1.5 text-xs" onClick={isFound ? discard : restore!}>
+        {isFound ? 'Discard' : 'Undo'}
+      </Button>
+    </p>
+  );
+}
