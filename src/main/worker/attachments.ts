@@ -1,6 +1,6 @@
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
-import { execCli } from './process';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { addExcludeRule, excludeFileOf } from './git-exclude';
 import { isWithin, realPath } from './work-roots';
 import { assertFolder } from './workspace/git';
 
@@ -24,25 +24,11 @@ export async function writeWorkerAttachments(cwd: string, attachments: RunAttach
     await mkdir(dirname(path), { recursive: true });
     await writeFile(path, typeof data === 'string' ? Buffer.from(data, 'base64') : data);
   }
-  await excludeFromGit(cwd);
+  const exclude = await excludeFileOf(cwd);
+  if (exclude) addExcludeRule(exclude, `${ATTACHMENT_DIR}/`);
 }
 
 function isSafeAttachmentRelPath(relPath: unknown): relPath is string {
   if (typeof relPath !== 'string' || relPath.includes('\0')) return false;
   return relPath.replaceAll('\\', '/').startsWith(`${ATTACHMENT_DIR}/`) && !relPath.includes('..');
-}
-
-/** Has this clone ignore the attachments, without a change to any file of the project. */
-async function excludeFromGit(cwd: string): Promise<void> {
-  try {
-    const { stdout } = await execCli('git', ['rev-parse', '--git-path', 'info/exclude'], { cwd });
-    const exclude = resolve(cwd, stdout.trimEnd());
-    const lines = await readFile(exclude, 'utf8').catch(() => '');
-    const rule = `${ATTACHMENT_DIR}/`;
-    if (lines.split(/\r?\n/).includes(rule)) return;
-    await mkdir(dirname(exclude), { recursive: true });
-    await appendFile(exclude, `${lines && !lines.endsWith('\n') ? '\n' : ''}${rule}\n`);
-  } catch {
-    // Not a repository: there is nothing to commit.
-  }
 }

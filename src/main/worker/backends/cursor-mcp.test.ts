@@ -165,6 +165,21 @@ describe('tool servers in the project of a Cursor run', () => {
   });
 });
 
+it('keeps both files out of what an agent commits meanwhile, and no longer', async () => {
+  const git = (...args: string[]) => spawnSync('git', args, { cwd: project, encoding: 'utf8' }).stdout;
+  git('init', '-q');
+  const gate = { url: 'http://127.0.0.1/gate', token: 'secret' };
+  const run = { cwd: project, runDir: root, gate, mcpServers: server('room') };
+  const runs = [await mountCursorProjectMcp(run), await mountCursorProjectMcp(run)];
+  writeFileSync(join(project, 'work.txt'), 'work');
+  await runs[0]!.restore();
+  git('add', '-A');
+  expect(git('ls-files')).toBe('work.txt\n');
+  await runs[1]!.restore();
+  writeFileSync(file, '{}');
+  expect(git('status', '--porcelain', '-uall')).toContain('?? .cursor/mcp.json');
+});
+
 it('adds the gate to the hooks of the project once for all runs', async () => {
   const hooks = join(project, '.cursor', 'hooks.json');
   const text = JSON.stringify({ version: 1, hooks: { beforeShellExecution: [{ command: './check' }], stop: [] } });

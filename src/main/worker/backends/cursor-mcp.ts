@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { BackendBuildOptions, McpServerSpec } from '../backend';
 import { asRecord, compactJson } from '../events/json';
+import { excludeFileOf } from '../git-exclude';
 import { cursorGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { headerVariable } from './mcp-headers';
 import { holdProjectFile, parseRecord } from './project-file';
@@ -26,8 +27,9 @@ export async function mountCursorProjectMcp(
   const restore = async () => {
     for (const release of releases.splice(0)) release();
   };
+  const exclude = gate || Object.keys(mcpServers).length > 0 ? await excludeFileOf(cwd) : null;
   const hold = (name: string, change: (text: string | null) => string) => {
-    releases.push(holdProjectFile(join(cwd, '.cursor', name), change));
+    releases.push(holdProjectFile(join(cwd, '.cursor', name), change, exclude));
   };
   try {
     if (Object.keys(mcpServers).length > 0) {

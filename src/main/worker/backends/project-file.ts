@@ -19,6 +19,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { JsonRecord } from '../../../common/json-record';
 import { getConfigDir } from '../config-dir';
 import { asRecord, compactJson } from '../events/json';
+import { addExcludeRule, removeExcludeRule } from '../git-exclude';
 import { isRunning } from '../process';
 
 /**
@@ -34,6 +35,8 @@ interface Note {
   before: { data: string; mode: number } | { link: string } | null;
   /** What we wrote last. */
   ours: string;
+  /** Where git is told to pass over the file meanwhile: an agent that commits everything would take ours along. */
+  exclude?: string | null;
   /** One entry for each run, of this process and of others: the server runs agents of its own. */
   holders: Holder[];
 }
@@ -46,8 +49,17 @@ interface Holder {
 
 let restoresOnExit = false;
 
-/** Changes a file of the project for one run; the answer takes the run's hold off it again. */
-export function holdProjectFile(path: string, change: (text: string | null) => string): () => void {
+const ruleFor = ({ file }: Pick<Note, 'file'>) => `**/${basename(dirname(file))}/${basename(file)}`;
+
+/**
+ * Changes a file of the project for one run; the answer takes the run's hold off it again. `exclude` is the list of what
+ * git ignores in this clone.
+ */
+export function holdProjectFile(
+  path: string,
+  change: (text: string | null) => string,
+  exclude: string | null,
+): () => void {
   if (!restoresOnExit) process.once('exit', restoreProjectFiles);
   restoresOnExit = true;
 
@@ -58,9 +70,11 @@ export function holdProjectFile(path: string, change: (text: string | null) => s
   const note = readNote(notePath(file));
   const ours = change(now);
   const holder: Holder = { id: randomUUID(), pid: process.pid, since: Date.now() };
-  writeNote({ file, before: note ? withoutOurs(note, now) : found, ours, holders: [...(note?.holders ?? []), holder] });
+  const before = note ? withoutOurs(note, now) : found;
+  writeNote({ file, before, ours, exclude, holders: [...(note?.holders ?? []), holder] });
   const drop = () => release(notePath(file), (held) => held.id !== holder.id);
   try {
+    if (exclude) addExcludeRule(exclude, ruleFor({ file }));
     if (found && 'link' in found) rmSync(file);
     writeFileSync(file, ours);
   } catch (error) {
@@ -91,6 +105,10 @@ function release(notedAt: string, stays: (holder: Holder) => boolean): void {
   } else {
     putBack(note.file, withoutOurs(note, readText(note.file)));
     rmSync(notedAt, { force: true });
+    // Worktrees of one repository share the list.
+    const others = readdirSync(notesFolder()).map((name) => readNote(join(notesFolder(), name)));
+    const isShared = others.some((other) => other?.exclude === note.exclude && ruleFor(other!) === ruleFor(note));
+    if (note.exclude && !isShared) removeExcludeRule(note.exclude, ruleFor(note));
   }
 }
 
