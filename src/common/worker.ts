@@ -278,7 +278,9 @@ export interface CursorChatSession {
 /** One git action of the agent panel, as the worker takes it. */
 export type WorkerGitAction =
   | { action: 'commit'; message: string; mode: 'all' | 'staged' }
-  | { action: 'push' | 'pull' | 'fetch' | 'abort' | 'continue' }
+  | { action: 'push' | 'pull' | 'abort' | 'continue' }
+  /** With `history` also what a clone of the latest commits lacks, for a merge. */
+  | { action: 'fetch'; history?: boolean }
   | { action: 'checkout' | 'create' | 'sync'; branch: string }
   | { action: 'discard'; path: string }
   | { action: 'stage' | 'unstage'; paths: string[] }
@@ -337,14 +339,50 @@ export interface WorkerRequests {
     result: { ok: true; diff?: string };
   };
   'worker:prepare-repo': {
-    payload: { dir: string; repoUrl?: string; ref?: string; branch?: string; token?: string };
+    payload: {
+      dir: string;
+      repoUrl?: string;
+      ref?: string;
+      branch?: string;
+      token?: string;
+      /** Whoever merges there needs more than the latest commits. */
+      history?: boolean;
+    };
     answer: 'worker:repo-prepared';
     result: { path: string };
   };
   'worker:finalize-git': {
-    payload: { repoPath: string; branch: string; message?: string; token?: string };
+    payload: {
+      repoPath: string;
+      branch: string;
+      message?: string;
+      token?: string;
+      /** The branch that the work is to go into. While there is nothing that it lacks, nothing is pushed. */
+      base?: string;
+      /** Has the branch that is checked out pushed instead, unless it is one of these or came from GitHub. */
+      shared?: string[];
+      /** What has gone into the base already, up to this commit: the rest begins again there, on the branch `next`. */
+      merged?: { commit: string; next: string };
+    };
     answer: 'worker:git-finalized';
-    result: { pushed: boolean; branch: string };
+    /** `sha` is the commit that the branch ends with now. Older workers don't tell it, and push to `branch` always. */
+    result: { pushed: boolean; branch: string; sha?: string };
+  };
+  /** Of a folder that is about to be removed. Only asked of this server's own workers. */
+  'worker:push-leftovers': {
+    payload: {
+      repoPath: string;
+      /** The branch that the folder was made for. */
+      branch: string;
+      /** What the new branches are called. */
+      name: string;
+      message: string;
+      /** Whether that includes what no commit has. */
+      uncommitted: boolean;
+      token?: string;
+    };
+    answer: 'worker:leftovers-pushed';
+    result: { branches: { branch: string; sha: string }[] };
   };
 }
 
@@ -367,6 +405,7 @@ export const WORKER_ANSWERS: { [K in WorkerRequestName]: WorkerRequests[K]['answ
   'worker:workspace-git-action': 'worker:workspace-git-action-result',
   'worker:prepare-repo': 'worker:repo-prepared',
   'worker:finalize-git': 'worker:git-finalized',
+  'worker:push-leftovers': 'worker:leftovers-pushed',
 };
 
 type AnswerEvents = {

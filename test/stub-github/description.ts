@@ -48,10 +48,11 @@ function buildOn(example: Json, ours: Json): Json {
   return { ...example, ...Object.fromEntries(own) };
 }
 
-/** The description says `nullable` beside lists of values, and ajv wants the null in the list too. */
+/** The description says `nullable` beside lists of values, where ajv wants the null too, and where it wants a type. */
 function allowNulls(node: Json): void {
   if (typeof node !== 'object' || node === null) return;
   if (node.nullable === true && node.enum?.includes(null) === false) node.enum.push(null);
+  if (node.nullable === true && !node.type) delete node.nullable;
   for (const child of Object.values(node)) allowNulls(child);
 }
 

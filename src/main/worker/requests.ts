@@ -20,7 +20,7 @@ import { listWorkspaceDir, readWorkspaceFile } from './workspace/files';
 import { maskCredentials } from './workspace/git';
 import { runWorkspaceGitAction } from './workspace/git-actions';
 import { getWorkspaceGit } from './workspace/git-snapshot';
-import { finalizeGit, prepareRepo } from './workspace/repos';
+import { finalizeGit, prepareRepo, saveLeftovers } from './workspace/repos';
 import { searchWorkspaceFiles } from './workspace/search';
 
 type RevertRequest = Parameters<ServerToWorker['worker:revert-files']>[0];
@@ -134,6 +134,11 @@ export function createRequests({ roots, startOfRuns, log, pickFolder, toolsFound
       },
       needsTools: true,
       fallback: "Couldn't push changes",
+      failed: '',
+    },
+    'worker:push-leftovers': {
+      answer: (request) => saveLeftovers(roots, request),
+      fallback: "Couldn't push what the folder still holds",
       failed: '',
     },
   };

@@ -31,6 +31,7 @@ beforeAll(async () => {
 
   github = await startStubGithub();
   github.issueToken('team', 'github-token-0123456789');
+  github.repositories.push({ fullName: 'team/project' });
   const githubApi = github.url;
   vi.stubEnv('NUVRA_GITHUB_API', githubApi);
 

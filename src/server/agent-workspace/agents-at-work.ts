@@ -1,8 +1,8 @@
 import type { WorkerGitAction } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
-import { seatFolder, seatsOf } from '../rooms/seat';
-import { liveRunsOn } from '../runs/live-run';
+import { agentsAtWork } from '../rooms/at-work';
+import { seatFolder } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 
 /** What takes files away under an agent that works with them, as a question; null for all else. */
@@ -21,8 +21,6 @@ function questionOf(action: WorkerGitAction): string | null {
   }
 }
 
-const withoutEnd = (folder: string) => `${folder.replaceAll('\\', '/').replace(/\/+$/, '')}/`;
-
 /** Asks first where an agent is at work in the folder, of whatever session. */
 export function confirmWhileAgentsWork(
   ctx: ServerContext,
@@ -34,13 +32,8 @@ export function confirmWhileAgentsWork(
   if (!question) return;
   // A branch belongs to the whole repository, also where the agent works in one of its folders.
   const isWhole = action.action === 'checkout' || action.action === 'abort';
-  const place = withoutEnd((isWhole ? seat.repo_path : seatFolder(seat)) ?? '');
-  const seats = seatsOf(ctx.db, room.id);
-  const names = liveRunsOn(ctx, machine.id)
-    .map(({ row }) => ({ ...row, folder: withoutEnd(row.folder) }))
-    .filter(({ folder }) => folder.startsWith(place) || place.startsWith(folder))
-    // What agents of other sessions are called is for the people there.
-    .map((run) => seats.find(({ id }) => run.room_id === room.id && id === run.agent_id)?.label ?? 'Another agent');
+  const folder = (isWhole ? seat.repo_path : seatFolder(seat)) ?? '';
+  const names = agentsAtWork(ctx, room.id, machine.id, folder).map(({ label }) => label);
   if (names.length === 0) return;
   const who = names.length === 1 ? `${names[0]} is` : `${names.slice(0, -1).join(', ')} and ${names.at(-1)} are`;
   const sentence = `${who} working in this folder. ${question}`;

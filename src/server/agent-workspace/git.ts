@@ -7,9 +7,10 @@ import { perServer } from '../core/per-server';
 import { pullRequestsOf } from '../github/pull-requests';
 import { readPullRequest } from '../github/read-pull-request';
 import { workspaceRepository } from '../github/repository';
+import { baseOf } from '../rooms/base-of';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
-import { baseOf, seatOf, setBranchPullRequest } from '../rooms/seat';
+import { seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { confirmWhileAgentsWork } from './agents-at-work';
 import { githubTokenOn } from './github-token-on';
@@ -95,10 +96,11 @@ export async function openPullRequest(
   text: { title: string; body: string },
 ): Promise<void> {
   const { room, seat } = folder;
-  const base = room.integration_branch ?? baseOf(seat);
   // First of all, since a machine that is away says so here.
   const { branch: head, remoteUrl } = await readGit(ctx, folder);
-  const github = pullRequestsOf(ctx, room.org_id, seat.repo_url ?? remoteUrl ?? '');
+  const repoUrl = seat.repo_url ?? remoteUrl ?? '';
+  const github = pullRequestsOf(ctx, room.org_id, repoUrl);
+  const base = room.integration_branch ?? (await baseOf(ctx, room.org_id, seat, repoUrl));
   if (!head) throw conflict('Checkout a branch before opening a pull request');
   if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
   await actOnGit(ctx, folder, { action: 'push' });

@@ -1,6 +1,7 @@
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
+import { startIfKnown } from '../github/check-base';
 import { machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
 import { githubTokenOn } from './github-token-on';
@@ -30,7 +31,7 @@ export async function prepareRepo(
 ): Promise<string> {
   const id = newId().slice(0, 8);
   const repoUrl = wanted.repoUrl.trim();
-  const startingRef = wanted.startingRef.trim();
+  const startingRef = await startIfKnown(ctx, wanted.orgId, repoUrl, wanted.startingRef);
   const name = /([\w.-]+?)(?:\.git)?\/*$/.exec(repoUrl)?.[1]?.replace(/^\.+/, '') || 'repository';
   const branch = `nuvra/${id}`;
   const { path } = await machineLink(ctx).request(machine.id, 'worker:prepare-repo', {

@@ -1,9 +1,8 @@
-import { z } from 'zod';
 import { parseGithubHttpsRepo } from '../../common/github-repo';
 import { isRefName } from '../../main/worker/workspace/git-input';
 import type { ServerContext } from '../core/app';
-import { badInput } from '../core/failure';
-import { repositoryOnGithub, workspaceRepository } from './repository';
+import { badInput, Failure } from '../core/failure';
+import { type GithubRepository, repositoryOnGithub, workspaceRepository } from './repository';
 
 /** Where unattended work begins. */
 export interface WorkBase {
@@ -22,8 +21,25 @@ export async function checkBase(ctx: ServerContext, orgId: string, url: string, 
   const wanted = ref.trim();
   if (wanted && (wanted.length > MAX_REF || !isRefName(wanted))) throw badInput('That isn’t the name of a branch.');
   const repository = workspaceRepository(ctx, orgId, repoUrl);
-  const branch = (await repository.read('', z.object({ default_branch: z.string() }))).default_branch;
-  const startingRef = wanted || branch;
+  const startingRef = await startOf(repository, wanted);
   await repository.requireReached(startingRef);
   return { repo_url: repoUrl, starting_ref: startingRef };
+}
+
+/** The branch that work begins at and goes into. Pages say "main" where nobody has chosen one. */
+export async function startOf(repository: GithubRepository, wanted: string): Promise<string> {
+  if (wanted && wanted !== 'main') return wanted;
+  const own = await repository.defaultBranch();
+  return wanted && wanted !== own && (await repository.hasBranch(wanted)) ? wanted : own;
+}
+
+/** The same for a clone, which may also be of a repository that the workspace has no connection to. */
+export async function startIfKnown(ctx: ServerContext, orgId: string, url: string, ref: string): Promise<string> {
+  if (ref.trim() && ref.trim() !== 'main') return ref.trim();
+  try {
+    return await startOf(workspaceRepository(ctx, orgId, url), ref.trim());
+  } catch (error) {
+    if (error instanceof Failure) return ref.trim();
+    throw error;
+  }
 }

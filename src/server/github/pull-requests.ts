@@ -20,6 +20,7 @@ const MAX_TITLE = 256;
 const MAX_BODY = 65_000;
 
 const pullRequest = z.object({ html_url: z.string().startsWith('https://') });
+const branchPull = z.object({ merged_at: z.string().nullish(), head: z.object({ sha: z.string() }) });
 
 /** The pull requests of a repository, by the workspace's GitHub connection. Fails with a sentence without one. */
 export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: string) {
@@ -41,6 +42,14 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
         if (found) return found.html_url;
       }
       throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
+    },
+
+    /** The last commit that was merged from a branch; null unless its latest pull request was merged. */
+    async mergedFrom(branch: string): Promise<string | null> {
+      const query = { state: 'all', head: `${fullName.split('/')[0]}:${branch}`, direction: 'desc', per_page: '1' };
+      const path = `/pulls?${new URLSearchParams(query)}`;
+      const [latest] = await repository.read(path, z.array(branchPull), { fresh: true });
+      return latest?.merged_at ? latest.head.sha : null;
     },
   };
 }

@@ -16,6 +16,9 @@ const ADDRESS =
 /** Owner and name of a repository on GitHub, from any address that git takes; null for another host's. */
 export const repositoryOnGithub = (url: string): string | null => ADDRESS.exec(url.trim())?.[1] ?? null;
 
+const gitRef = z.object({ object: z.object({ sha: z.string() }) });
+const comparison = z.object({ commits: z.array(z.unknown()) });
+
 export type GithubRepository = ReturnType<typeof githubRepository>;
 
 /** One repository as one token sees it. Paths count from the repository's own; refusals are sentences. */
@@ -51,13 +54,20 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     return items.slice(0, max);
   }
 
-  async function hasBranch(branch: string): Promise<boolean> {
+  /** The commit that a branch ends with right now; null where there is no such branch. */
+  async function headOf(branch: string): Promise<string | null> {
     const response = await get(`/git/ref/heads/${branch.split('/').map(encodeURIComponent).join('/')}`, {
       fresh: true,
     });
-    if (isDenied(response)) return false;
-    parse(response, z.unknown());
-    return true;
+    return isDenied(response) ? null : parse(response, gitRef).object.sha;
+  }
+  const hasBranch = async (branch: string) => (await headOf(branch)) !== null;
+
+  /** Whether a branch or commit has another commit with all that came before it. */
+  async function contains(base: string, commit: string): Promise<boolean> {
+    const range = [base, commit].map(encodeURIComponent).join('...');
+    const response = await get(`/compare/${range}`, { fresh: true });
+    return !isDenied(response) && parse(response, comparison).commits.length === 0;
   }
 
   return {
@@ -83,7 +93,10 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
       const response = await get('');
       return response.status === 200;
     },
+    headOf,
     hasBranch,
+    contains,
+    defaultBranch: async () => parse(await get(''), z.object({ default_branch: z.string() })).default_branch,
 
     /** Refuses unless the token reaches the repository, and `branch` in it, right now. */
     async requireReached(branch?: string): Promise<void> {

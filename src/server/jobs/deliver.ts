@@ -1,17 +1,15 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { githubTokenOn } from '../agent-workspace/github-token-on';
-import { type Checkout, pushCheckout, readCheckoutWork } from '../agent-workspace/push-checkout';
+import { type Delivered, pushCheckout, readCheckout } from '../agent-workspace/push-checkout';
 import type { ServerContext } from '../core/app';
 import type { Failure } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
-import { workspaceRepository } from '../github/repository';
 import { MachineAway, machineLink } from '../machines/link';
 import { runIdsOf } from '../runs/run';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
 import { listPublished } from '../uploads/artifacts';
 import { explainGitFailure, isGithubAway } from './git-failure';
-import { updateJob } from './job';
+import { jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, ownerOf } from './owner';
 import { type PlaceRow, placeOf, updatePlace } from './place';
@@ -58,26 +56,12 @@ async function deliver(ctx: ServerContext, step: Step): Promise<string | undefin
   const delivery = await wait(ownerOf(ctx, job).delivery(job, { reply, readFile, listArtifacts }));
   if (!delivery || !job.repo_url) return undefined;
 
-  const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder!, branch: job.branch! };
-  if ((await wait(readCheckoutWork(ctx, checkout))) === 'new') {
-    transaction(ctx, () => {
-      updatePlace(ctx.db, place.id, { has_work: 1 });
-      updateJob(ctx.db, job.id, { has_changes: 1 });
-    });
-    const pushed = pushCheckout(ctx, checkout, job.org_id, withoutSecrets(ctx, job, delivery.commitMessage));
-    await wait(pushed.catch((error) => explainGitFailure(ctx, job, error)));
-    transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'pushed' }));
-  } else if (place.has_work) {
-    if (!(await restoreBranch(ctx, step, checkout))) return undefined;
-  } else {
-    return undefined;
-  }
-
-  if (!delivery.pullRequest) return undefined;
+  const pushed = await push(ctx, step, place, delivery.commitMessage);
+  if (!pushed.hasWork || !delivery.pullRequest) return undefined;
   const { title, body } = delivery.pullRequest;
   return wait(
     pullRequestsOf(ctx, job.org_id, job.repo_url).open({
-      head: checkout.branch,
+      head: pushed.branch,
       base: job.starting_ref!,
       title: withoutSecrets(ctx, job, title),
       body: withoutSecrets(ctx, job, body),
@@ -85,14 +69,32 @@ async function deliver(ctx: ServerContext, step: Step): Promise<string | undefin
   );
 }
 
-/** Pushes earlier work again whose branch was deleted on GitHub. False when this checkout never had that work. */
-async function restoreBranch(ctx: ServerContext, { job, wait }: Step, checkout: Checkout): Promise<boolean> {
-  if (await wait(workspaceRepository(ctx, job.org_id, job.repo_url!).hasBranch(checkout.branch))) return true;
-  if ((await wait(readCheckoutWork(ctx, checkout))) === 'none') return false;
-  const { machine, folder } = checkout;
-  const push = { repoPath: folder, action: 'push' as const, ...githubTokenOn(ctx, machine, job.org_id) };
-  await wait(machineLink(ctx).request(machine.id, 'worker:workspace-git-action', push));
-  return true;
+async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: string): Promise<Delivered> {
+  const { db } = ctx;
+  const { job, wait } = step;
+  const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder! };
+  await wait(readCheckout(ctx, checkout));
+  // Noted before, since an earlier try may have pushed and not come to say so.
+  const hadChanges = jobById(db, job.id)!.has_changes;
+  updateJob(db, job.id, { has_changes: 1 });
+  const pushed = await wait(
+    pushCheckout(ctx, checkout, {
+      orgId: job.org_id,
+      repoUrl: job.repo_url!,
+      branch: job.branch!,
+      base: job.starting_ref!,
+      message: withoutSecrets(ctx, job, message),
+    }).catch((error) => {
+      if (!isGithubAway(error)) updateJob(db, job.id, { has_changes: hadChanges });
+      return explainGitFailure(ctx, job, error);
+    }),
+  );
+  transaction(ctx, () => {
+    updateJob(db, job.id, { has_changes: hadChanges || +pushed.isNew });
+    if (pushed.hasWork) updatePlace(db, place.id, { has_work: 1 });
+    if (pushed.isNew) emitJobEvent(ctx, job, { kind: 'pushed' });
+  });
+  return pushed;
 }
 
 async function readPlaceFile(ctx: ServerContext, step: Step, place: PlaceRow, path: string) {

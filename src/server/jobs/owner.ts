@@ -81,6 +81,8 @@ export interface JobOwner {
   restartsLostRuns: boolean;
   /** Whether the run goes on with the place's last conversation. Without it each begins a new one. */
   continuesConversation?(job: JobRow): boolean;
+  /** Whether the agent merges what others have done, which takes the whole history. */
+  mergesBranches?(job: JobRow): boolean;
   /** Of an automation's job: what is kept with its run, and holds for it. */
   termsOf?(job: JobRow): AutomationTerms;
   /** Asked right before the run, and never stored. */

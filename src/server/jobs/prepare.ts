@@ -65,6 +65,7 @@ async function updateFolder(ctx: ServerContext, { job, wait }: Step, place: Plac
   const prepared = machineLink(ctx).request(machine.id, 'worker:prepare-repo', {
     dir: place.is_hosted ? 'project' : `${name}-${place.id.slice(-8)}`,
     ...(repoUrl && { repoUrl, ref, branch: branch!, ...githubTokenOn(ctx, machine, job.org_id) }),
+    ...((isPushed || ownerOf(ctx, job).mergesBranches?.(job)) && { history: true }),
   });
   const { path } = await wait(prepared.catch((error) => explainGitFailure(ctx, job, error, ref)));
   return path;

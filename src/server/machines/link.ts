@@ -84,6 +84,7 @@ const PATIENCE: Record<WorkerRequestName, number> = {
   'worker:workspace-git-action': 30 * MINUTE,
   'worker:prepare-repo': 20 * MINUTE,
   'worker:finalize-git': 30 * MINUTE,
+  'worker:push-leftovers': 30 * MINUTE,
 };
 
 const answerHead = z.object({

@@ -8,6 +8,7 @@ import type { Database } from '../core/database';
 import { badInput, conflict } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { startIfKnown } from '../github/check-base';
 import { createHostedMachine, requireHosting } from '../hosted/hosted';
 import { storeKey } from '../keys/provider-keys';
 import { machineLink } from '../machines/link';
@@ -51,7 +52,7 @@ const KEY_FIELDS: Record<KeyProvider, keyof NewAgent & `${string}piKey`> = {
 };
 
 /** Where the agent works: on a machine of the person or the team, or on this server. */
-async function findPlace(ctx: ServerContext, person: Person, agentId: string, wanted: NewAgent) {
+async function findPlace(ctx: ServerContext, person: Person, orgId: string, agentId: string, wanted: NewAgent) {
   const scope = readScope(wanted.scopePath);
   if (wanted.runtime === 'cloud') {
     if (!wanted.repoUrl && isCliBackend(wanted.backend)) {
@@ -66,7 +67,7 @@ async function findPlace(ctx: ServerContext, person: Person, agentId: string, wa
       repoPath: null,
       scope: null,
       repoUrl: wanted.repoUrl ?? null,
-      startingRef: wanted.startingRef ?? null,
+      startingRef: wanted.repoUrl && (await startIfKnown(ctx, orgId, wanted.repoUrl, wanted.startingRef ?? '')),
       branch: wanted.repoUrl ? `nuvra/${agentId.slice(-8)}` : null,
     };
   }
@@ -96,10 +97,11 @@ export async function addAgent(
   wanted: NewAgent,
 ): Promise<RoomAgent> {
   const { db } = ctx;
-  requireActive(requireRoomRole(db, person, roomId, 'manage'));
+  const access = requireRoomRole(db, person, roomId, 'manage');
+  requireActive(access);
   requireFreeScope(db, roomId, wanted.runtime === 'local' ? readScope(wanted.scopePath) : null);
   const id = newId('agt_');
-  const place = await findPlace(ctx, person, id, wanted);
+  const place = await findPlace(ctx, person, access.room.org_id, id, wanted);
   return transaction(ctx, () => {
     // The machine may have taken its time to answer.
     requireActive(requireRoomRole(db, person, roomId, 'manage'));

@@ -1,64 +1,61 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type StubGithub, startStubGithub } from '../../../test/stub-github';
-import type { IntegrationJob } from '../../common/rooms';
-import type { AgentEvent, WorkspaceGitSnapshot } from '../../common/worker';
-import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
-import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import type { PullRequest } from '../../../test/stub-github/pulls';
+import type { IntegrationJob, RoomAgent } from '../../common/rooms';
+import type { AgentEvent, RunPromptPayload } from '../../common/worker';
+import { type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
+import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
 import { settleIntegrations } from './integrate';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
-const REPOSITORY = 'https://github.com/team/project';
 
-let github: StubGithub;
-let pulls: StubGithub['pulls'];
-let server: TestServer;
-let owner: TestPerson;
+let world: IssueWorld;
+let owner: IssueWorld['owner'];
 let machine: PlayedMachine;
+let repository: string;
 let roomId: string;
 let window: TestWindow;
-/** Branches that the machine pushed. */
-let pushed: string[];
-/** How every checkout stands. */
-let checkout: Partial<WorkspaceGitSnapshot>;
 
 beforeAll(async () => {
-  github = await startStubGithub();
-  pulls = github.pulls;
-  server = await startTestServer({ config: { githubApi: github.url } });
-  owner = await server.person('Owner');
-  await owner.call('POST', '/workspace/github', { token: github.issueToken('team') });
-  let checkouts = 0;
-  machine = await playAgents(owner, 'laptop', {
-    maxConcurrent: 16,
-    answers: {
-      'worker:prepare-repo': () => ({ path: `/work/checkout-${++checkouts}` }),
-      'worker:workspace-git': () => ({ snapshot: { ...EMPTY_GIT, branch: null, ...checkout } }),
-      'worker:finalize-git': ({ branch }: { branch: string }) => {
-        pushed.push(branch);
-        return { pushed: true, branch };
-      },
-    },
-  });
+  world = await startIssueWorld();
+  owner = world.owner;
+  machine = await playCheckouts(owner, 'studio', join(world.home.path, 'studio'), { maxConcurrent: 16 });
 });
-afterAll(async () => {
-  await server.close();
-  github.stop();
-});
+afterAll(() => world.close());
 beforeEach(async () => {
-  pulls.length = 0;
-  pushed = [];
-  checkout = { ahead: 1 };
-  roomId = (await owner.call('POST', '/rooms', { name: 'Session' })).body.id;
+  repository = world.repository();
+  world.github.commitFiles(repository, 'develop', { 'b.txt': 'one\n' });
+  roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId: world.orgId })).body.id;
   window = await enter(owner, roomId);
 });
 
-/** An agent with a clone of its own; gives its id and its branch. */
-async function addAgent(label: string): Promise<{ id: string; branch: string }> {
-  const wanted = { repoUrl: REPOSITORY, startingRef: 'develop' };
+const git = ({ repoPath }: { repoPath?: string }, ...args: string[]) =>
+  execFileSync('git', args, { cwd: repoPath, encoding: 'utf8', stdio: 'pipe' });
+const pulls = () =>
+  world.github.pulls
+    .filter((pull) => pull.repository === repository)
+    .map(({ number: _, ...pull }: PullRequest) => pull);
+const filesOn = (branch: string) =>
+  world.github.git(repository, 'ls-tree', '--name-only', branch).split('\n').filter(Boolean);
+
+/** An agent with a clone of its own, in which it has changed a file that is named after it. */
+async function addAgent(label: string): Promise<Required<RoomAgent>> {
+  const wanted = { repoUrl: `https://github.com/${repository}`, startingRef: 'develop', orgId: world.orgId };
   const repoPath = (await owner.call('POST', `/machines/${machine.id}/prepare-repo`, wanted)).body.path;
   const seat = { ...NEW_AGENT, label, machineId: machine.id, repoPath };
+  appendFileSync(join(repoPath, `${label}.txt`), 'new\n');
   return (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body;
 }
+
+/** What a good integrator does. */
+function merge(run: RunPromptPayload): void {
+  git(run, 'fetch', '-q', 'origin');
+  git(run, 'merge', '-q', '--no-edit', /merge (origin\/\S+)/.exec(run.prompt)![1]!);
+  machine.say(run, DONE);
+}
+
 /** Has the machine take its time with pushing. */
 function holdPushes() {
   const answer = machine.socket.listeners('worker:finalize-git')[0]!;
@@ -80,12 +77,12 @@ const integrate = async ({ id }: { id: string }) =>
 
 test('the work of a single agent becomes its own pull request', async () => {
   const only = await addAgent('Bolt');
-  expect(await integrate(only)).toMatchObject({ status: 'pr_ready', prUrl: `${REPOSITORY}/pull/1` });
-  expect([pushed, pulls]).toMatchObject([[only.branch], [{ head: only.branch, base: 'develop' }]]);
-  await vi.waitFor(() => expect(window.agents).toMatchObject([{ prUrl: `${REPOSITORY}/pull/1` }]));
-  await vi.waitFor(() =>
-    expect(window.chat()).toEqual([`* The work of Bolt is in its pull request: ${REPOSITORY}/pull/1`]),
-  );
+  const prUrl = `https://github.com/${repository}/pull/1`;
+  expect(await integrate(only)).toMatchObject({ status: 'pr_ready', prUrl });
+  expect(pulls()).toMatchObject([{ head: only.branch, base: 'develop' }]);
+  expect(filesOn(only.branch)).toContain('Bolt.txt');
+  await vi.waitFor(() => expect(window.agents).toMatchObject([{ prUrl }]));
+  await vi.waitFor(() => expect(window.chat()).toEqual([`* The work of Bolt is in its pull request: ${prUrl}`]));
 });
 
 test('the work of several comes together in one branch, one after the other', async () => {
@@ -93,8 +90,8 @@ test('the work of several comes together in one branch, one after the other', as
   const first = machine.nextPrompt();
   const begun = await integrate(one);
   expect(begun).toMatchObject({ status: 'running', job: { status: 'running', sourceAgentId: one.id } });
-  const merge = await first;
-  expect(merge).toMatchObject({
+  const run = await first;
+  expect(run).toMatchObject({
     agentId: begun.integratorAgentId,
     prompt: expect.stringContaining(`origin/${one.branch}`),
   });
@@ -104,17 +101,17 @@ test('the work of several comes together in one branch, one after the other', as
 
   expect(await integrate(two)).toMatchObject({ status: 'queued', queuedBehind: { label: 'Bolt' } });
   const second = machine.nextPrompt();
-  machine.say(merge, DONE);
+  merge(run);
   const next = await second;
   expect(next).toMatchObject({
     agentId: begun.integratorAgentId,
     prompt: expect.stringContaining(`origin/${two.branch}`),
   });
-  machine.say(next, DONE);
+  merge(next);
   const job = () => window.last<{ job: IntegrationJob }>('integration-updated')?.job;
   await vi.waitFor(() => expect(job()).toEqual({ status: 'idle', queue: [] }));
-  expect(pushed).toEqual([one.branch, begun.integrationBranch, two.branch, begun.integrationBranch]);
-  expect(pulls.at(-1)).toMatchObject({ head: begun.integrationBranch, base: 'develop', title: 'Session' });
+  expect(filesOn(begun.integrationBranch)).toEqual(expect.arrayContaining(['Bolt.txt', 'Sage.txt']));
+  expect(pulls()).toMatchObject([{ head: begun.integrationBranch, base: 'develop', title: 'Session' }]);
   expect((await owner.call('GET', `/rooms/${roomId}`)).body).toMatchObject({
     integrationPrUrl: expect.stringContaining('/pull/'),
     integrationJob: { status: 'idle' },
@@ -125,7 +122,7 @@ test('what people have the integrator do meanwhile doesn’t count as the merge'
   const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
   const first = machine.nextPrompt();
   const { integratorAgentId } = await integrate(one);
-  machine.say(await first, DONE);
+  merge(await first);
   await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
 
   const talk = machine.nextPrompt();
@@ -134,15 +131,15 @@ test('what people have the integrator do meanwhile doesn’t count as the merge'
   const release = holdPushes();
   const integrating = integrate(two);
   await vi.waitFor(() => expect(release.held).toBe(1));
-  const asked = () => github.requests.filter(({ method }) => method === 'POST');
+  const asked = () => world.github.requests.filter(({ method }) => method === 'POST');
   const before = asked().length;
   machine.say(await talk, DONE);
   await vi.waitFor(() => expect(window.statuses[integratorAgentId]).toBe('idle'));
-  const merge = machine.nextPrompt();
+  const run = machine.nextPrompt();
   release.all();
   expect(await integrating).toMatchObject({ status: 'running' });
   expect(asked()).toHaveLength(before);
-  machine.say(await merge, DONE);
+  merge(await run);
   await vi.waitFor(() => expect(asked()).toHaveLength(before + 1));
 });
 
@@ -154,13 +151,13 @@ test('a new integrator takes the place of one that somebody stopped', async () =
   await owner.call('POST', `/rooms/${roomId}/agents/${before.integratorAgentId}/stop`);
   await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
 
-  const merge = machine.nextPrompt();
+  const run = machine.nextPrompt();
   const after = await integrate(two);
   expect(after).toMatchObject({ status: 'running' });
   expect(after.integratorAgentId).not.toBe(before.integratorAgentId);
-  expect(await merge).toMatchObject({ agentId: after.integratorAgentId });
-  machine.say(await merge, DONE);
-  await vi.waitFor(() => expect(pulls).toMatchObject([{ head: after.integrationBranch, base: 'develop' }]));
+  expect(await run).toMatchObject({ agentId: after.integratorAgentId });
+  merge(await run);
+  await vi.waitFor(() => expect(pulls()).toMatchObject([{ head: after.integrationBranch, base: 'develop' }]));
 });
 
 test('nothing is merged in a session that was stopped meanwhile', async () => {
@@ -183,7 +180,7 @@ test('a restart of the server ends what was waiting, with a word', async () => {
   await vi.waitFor(() => expect(release.held).toBe(1));
   expect(await integrate(two)).toMatchObject({ status: 'queued' });
   // As if it had been killed: nothing ends in good order.
-  const { integration_job: job } = server.ctx.db
+  const { integration_job: job } = world.server.ctx.db
     .prepare('SELECT integration_job FROM rooms WHERE id = ?')
     .get(roomId) as {
     integration_job: string;
@@ -191,8 +188,8 @@ test('a restart of the server ends what was waiting, with a word', async () => {
   release.all();
   await lost;
   await owner.call('POST', `/rooms/${roomId}/stop`);
-  server.ctx.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
-  settleIntegrations(server.ctx);
+  world.server.ctx.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
+  settleIntegrations(world.server.ctx);
   const { room, messages } = (await owner.call('GET', `/rooms/${roomId}/export`)).body;
   expect(room.integrationJob).toEqual({ status: 'idle', queue: [] });
   expect(messages.slice(-2).map(({ content }: { content: string }) => content)).toEqual([
@@ -213,11 +210,25 @@ test('an agent that can’t be merged says why, and nothing stays busy', async (
 });
 
 test.each([
-  ['without commits', { ahead: 0, upstream: 'origin/develop' }, 'Bolt has changed nothing yet.'],
-  ['with conflicts', { conflicts: ['a.txt'] }, 'Nothing was pushed: the agent left conflicts in a.txt.'],
-])('a checkout %s isn’t pushed', async (_what, state, error) => {
-  const { id } = await addAgent('Bolt');
-  checkout = state;
-  expect((await owner.call('POST', `/rooms/${roomId}/agents/${id}/integrate`)).body).toEqual({ error });
-  expect([pushed, pulls]).toEqual([[], []]);
+  ['without changes', 'Bolt has changed nothing yet.', ['clean', '-fdq']],
+  ['with conflicts', 'Nothing was pushed: the agent left conflicts in a.txt.', ['merge', 'other']],
+])('a checkout %s isn’t pushed', async (_what, error, last) => {
+  const bolt = await addAgent('Bolt');
+  const commit = (content: string) => {
+    appendFileSync(join(bolt.repoPath, 'a.txt'), content);
+    git(bolt, 'commit', '-qam', content);
+  };
+  if (last[0] === 'merge') {
+    git(bolt, 'checkout', '-q', '-b', 'other');
+    commit('other');
+    git(bolt, 'checkout', '-q', bolt.branch);
+    commit('own');
+  }
+  try {
+    git(bolt, ...last);
+  } catch {
+    // The conflict.
+  }
+  expect(await integrate(bolt)).toEqual({ error });
+  expect([pulls(), world.github.headOf(repository, bolt.branch)]).toEqual([[], '']);
 });

@@ -1,28 +1,34 @@
+import { once } from 'node:events';
 import type { IntegrationResult } from '../../common/api/room-agents';
+import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
-import { type CheckoutWork, pushCheckout, readCheckoutWork } from '../agent-workspace/push-checkout';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
+import { workspaceRepository } from '../github/repository';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
+import { machineLink } from '../machines/link';
+import { type AtWork, agentsAtWork } from '../rooms/at-work';
+import { baseOf } from '../rooms/base-of';
 import { broadcastAgents } from '../rooms/info';
 import { type StoredJob, shownJob } from '../rooms/integration-job';
 import { personBehind } from '../rooms/person-behind';
 import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById, updateRoom } from '../rooms/room';
-import { baseOf, insertSeat, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
+import { insertSeat, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, roomChannel, toChannel } from '../runs/messages';
 import type { RunEnd } from '../runs/run';
 import { requireFree, startAgent } from './messaging';
+import { type PushedWork, pushWork } from './push-work';
 
 /** What a page is told about bringing an agent's work together with the others'. */
 const IDLE: StoredJob = { status: 'idle', queue: [] };
 const jobOf = (room: RoomRow): StoredJob => (room.integration_job ? JSON.parse(room.integration_job) : IDLE);
 
-function keepJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
+function saveJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
   const text = JSON.stringify(job);
   updateRoom(ctx.db, roomId, { integration_job: text });
   const room = roomById(ctx.db, roomId)!;
@@ -35,18 +41,11 @@ function keepJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
   });
 }
 
-/** Commits and pushes what the agent has done. Answers whether that was new, pushed before, or nothing at all. */
-async function pushWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<CheckoutWork> {
-  if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
-  const checkout = { machine: seatMachine(ctx.db, seat, room), folder: seat.repo_path!, branch: seat.branch! };
-  const work = await readCheckoutWork(ctx, checkout);
-  if (work === 'new') await pushCheckout(ctx, checkout, room.org_id, message);
+/** Pushes what the agent has done, where there must be something to go on with. */
+async function pushSomeWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<PushedWork> {
+  const work = await pushWork(ctx, room, seat, message);
+  if (!work.hasWork) throw conflict(`${seat.label} has changed nothing yet.`);
   return work;
-}
-
-/** The same, where there must be something to go on with. */
-async function pushSomeWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<void> {
-  if ((await pushWork(ctx, room, seat, message)) === 'none') throw conflict(`${seat.label} has changed nothing yet.`);
 }
 
 interface PullRequestText {
@@ -58,10 +57,10 @@ async function openPullRequest(
   ctx: ServerContext,
   room: RoomRow,
   seat: SeatRow,
+  { branch: head, base }: PushedWork,
   text: PullRequestText,
 ): Promise<string> {
-  const github = pullRequestsOf(ctx, room.org_id, seat.repo_url!);
-  const prUrl = await github.open({ ...text, head: seat.branch!, base: baseOf(seat) });
+  const prUrl = await pullRequestsOf(ctx, room.org_id, seat.repo_url!).open({ ...text, head, base });
   updateSeat(ctx.db, seat.id, { pr_url: prUrl });
   broadcastAgents(ctx, room.id);
   return prUrl;
@@ -73,18 +72,18 @@ const ownWork = (room: RoomRow, seat: SeatRow): PullRequestText => ({
 });
 
 /** Opens the agent's own pull request, or finds it. Its chat says where a new one is, and any that somebody asks for. */
-async function offerOwnWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, isAskedFor: boolean): Promise<string> {
-  const prUrl = await openPullRequest(ctx, room, seat, ownWork(room, seat));
+async function offerOwnWork(
+  ctx: ServerContext,
+  room: RoomRow,
+  seat: SeatRow,
+  work: PushedWork,
+  isAskedFor: boolean,
+): Promise<string> {
+  const prUrl = await openPullRequest(ctx, room, seat, work, ownWork(room, seat));
   if (isAskedFor || prUrl !== seat.pr_url) {
     note(ctx, seat, `The work of ${seat.label} is in its pull request: ${prUrl}`);
   }
   return prUrl;
-}
-
-/** Opens the pull request of an agent in the cloud that is to have one when it is done. */
-async function offerCloudWork(ctx: ServerContext, room: RoomRow, seat: SeatRow): Promise<void> {
-  const work = await pushWork(ctx, room, seat, seat.focus || ownWork(room, seat).title);
-  if (work === 'new') await offerOwnWork(ctx, room, seat, false);
 }
 
 /** What follows from an agent having ended its work: the cloud's pull request, or the next branch to bring in. */
@@ -92,9 +91,11 @@ export async function afterWork(ctx: ServerContext, seat: SeatRow, end: RunEnd):
   const room = roomById(ctx.db, seat.room_id)!;
   if (seat.kind === 'integrator') return afterMerge(ctx, room, seat, end);
   const isWanted = seat.runtime === 'cloud' && seat.auto_create_pr && seat.repo_url && seat.branch;
-  if (!isWanted || end.outcome !== 'done') return;
+  // Whatever works there by now ends with a delivery of its own.
+  if (!isWanted || end.outcome !== 'done' || atWorkIn(ctx, seat).length > 0) return;
   try {
-    await offerCloudWork(ctx, room, seat);
+    const work = await pushWork(ctx, room, seat, seat.focus || ownWork(room, seat).title);
+    if (work.hasWork && (work.isNew || !seat.pr_url)) await offerOwnWork(ctx, room, seat, work, false);
   } catch (error) {
     if (!(error instanceof Failure)) throw error;
     note(ctx, seat, `The pull request couldn’t be opened. ${error.message}`);
@@ -117,21 +118,25 @@ export async function integrateAgent(
   if (seat.kind === 'integrator') throw conflict('This agent brings the others’ work together itself.');
   if (!seat.repo_url || !seat.branch) throw conflict(`${seat.label} has no repository with a branch of its own.`);
   requireFree(seat);
-  const others = seatsOf(ctx.db, roomId).filter(({ kind, status }) => kind === null && status !== 'stopped');
-  if (others.length === 1) {
-    await pushSomeWork(ctx, access.room, seat, ownWork(access.room, seat).title);
-    const prUrl = await offerOwnWork(ctx, access.room, seat, true);
-    return { ...shownState(ctx, roomId), status: 'pr_ready', prUrl };
-  }
-
   const job = jobOf(roomById(ctx.db, roomId)!);
   const entry = { sourceAgentId: seat.id, sourceLabel: seat.label, personId: person.id };
   if (job.status === 'running') {
     const isThere = job.sourceAgentId === seat.id || job.queue.some(({ sourceAgentId }) => sourceAgentId === seat.id);
-    if (!isThere) keepJob(ctx, roomId, { ...job, queue: [...job.queue, entry] });
+    if (!isThere) saveJob(ctx, roomId, { ...job, queue: [...job.queue, entry] });
     return { status: 'queued', queuedBehind: { label: job.sourceLabel! }, ...shownState(ctx, roomId) };
   }
-  keepJob(ctx, roomId, { ...entry, status: 'running', queue: job.queue });
+  const [neighbour] = atWorkIn(ctx, seat);
+  if (neighbour) {
+    saveJob(ctx, roomId, { ...IDLE, queue: [entry] });
+    nextJob(ctx, roomId).catch((error) => console.error('[server] integration', error));
+    return { status: 'queued', queuedBehind: { label: neighbour.label }, ...shownState(ctx, roomId) };
+  }
+  if (isAlone(ctx, roomId)) {
+    const work = await pushSomeWork(ctx, access.room, seat, ownWork(access.room, seat).title);
+    const prUrl = await offerOwnWork(ctx, access.room, seat, work, true);
+    return { ...shownState(ctx, roomId), status: 'pr_ready', prUrl };
+  }
+  saveJob(ctx, roomId, { ...entry, status: 'running', queue: job.queue });
   try {
     await merge(ctx, person, access, seat);
   } catch (error) {
@@ -139,6 +144,24 @@ export async function integrateAgent(
     throw error;
   }
   return { status: 'running', ...shownState(ctx, roomId) };
+}
+
+const isAlone = ({ db }: ServerContext, roomId: string): boolean =>
+  seatsOf(db, roomId).filter(({ kind, status }) => kind === null && status !== 'stopped').length === 1;
+
+/** Everybody whose half-finished files would be pushed along with the agent's. */
+const atWorkIn = (ctx: ServerContext, seat: SeatRow): AtWork[] =>
+  seat.machine_id ? agentsAtWork(ctx, seat.room_id, seat.machine_id, seat.repo_path!) : [];
+
+/** Waits for everybody who works in the agent's folder, and says so. */
+async function untilFolderIsFree(ctx: ServerContext, seat: SeatRow): Promise<void> {
+  for (let tries = 0; ; tries++) {
+    const [neighbour] = atWorkIn(ctx, seat);
+    if (!neighbour) return;
+    const who = neighbour.agentId === seat.id ? 'its end' : `${neighbour.label}, who works in the same folder`;
+    if (tries === 0) note(ctx, seat, `Bringing in the work of ${seat.label} waits for ${who}.`);
+    await once(ctx.events, 'run-ended');
+  }
 }
 
 function shownState({ db }: ServerContext, roomId: string): Omit<IntegrationResult, 'status'> {
@@ -155,34 +178,54 @@ function shownState({ db }: ServerContext, roomId: string): Omit<IntegrationResu
 async function merge(ctx: ServerContext, person: Person, access: RoomAccess, source: SeatRow): Promise<void> {
   const { db } = ctx;
   const { room } = access;
-  await pushSomeWork(ctx, room, source, `Work of ${source.label}`);
+  const work = await pushSomeWork(ctx, room, source, `Work of ${source.label}`);
   // One that somebody stopped never works again, so another takes its place.
   const known = seatsOf(db, room.id).find(({ id, status }) => id === room.integration_agent_id && status !== 'stopped');
-  const integrator = known ?? (await createIntegrator(ctx, person, room, source));
-  if (integrator.repo_url !== source.repo_url) {
+  if (known && known.repo_url !== source.repo_url) {
     throw conflict(`${source.label} works on another repository than the session’s integration branch.`);
   }
+  const integrator = known ?? (await createIntegrator(ctx, person, room, source));
   runEngine(ctx).requireMachine(integrator.machine_id);
   requireFree(integrator);
+  const branch = await readyToMerge(ctx, room, integrator);
   // The machines may have taken their time.
   requireActive(requireRoomRole(db, person, room.id, 'manage'));
+  requireFree(seatOf(db, room.id, integrator.id));
   transaction(ctx, () => {
-    note(ctx, integrator, `Bringing in the work of ${source.label} (\`${source.branch}\`).`);
-    keepJob(ctx, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true });
+    note(ctx, integrator, `Bringing in the work of ${source.label} (\`${work.branch}\`).`);
+    saveJob(ctx, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true, sourceSha: work.sha });
     startAgent(ctx, person, access, integrator, {
-      prompt: `Merge the work of another agent into the branch ${integrator.branch}, on which you are.
+      prompt: `Merge the work of another agent into the branch ${branch}, on which you are.
 
-1. Fetch from origin, and merge origin/${source.branch} into ${integrator.branch}.
+1. Fetch from origin, and merge origin/${work.branch} into ${branch}. If an earlier merge was left unfinished, finish or abort that first.
 2. Where the two conflict, keep what both sides meant to do. Read the code around it before you decide.
 3. Check that the result still builds and passes its tests, as far as the repository tells how.
-4. Commit the merge. Don’t push, and change nothing that has to do with neither side.
+4. Commit the merge. Don’t squash or rebase, don’t push, and change nothing that has to do with neither side.
 
-Then say in a few sentences what came together and what you had to decide.`,
+If the two can’t be brought together, abort the merge. Then say in a few sentences what came together and what you had to decide.`,
       mode: 'agent',
       details: {},
       focus: `Merging ${source.label}`,
     });
   });
+}
+
+/**
+ * Gives the integrator's clone the history that a merge needs. Once its pull request was merged, it begins again from the
+ * base. Answers the branch that it is on.
+ */
+async function readyToMerge(ctx: ServerContext, room: RoomRow, integrator: SeatRow): Promise<string> {
+  const { db } = ctx;
+  const branch = integrator.branch!;
+  if (integrator.runtime === 'cloud') await wakeHosted(ctx, integrator, room.org_id);
+  const machine = seatMachine(db, integrator, room);
+  const fetch = { repoPath: integrator.repo_path!, action: 'fetch' as const, history: true };
+  const token = githubTokenOn(ctx, machine, room.org_id);
+  await machineLink(ctx).request(machine.id, 'worker:workspace-git-action', { ...fetch, ...token });
+  if (!(await pullRequestsOf(ctx, room.org_id, integrator.repo_url!).mergedFrom(branch))) return branch;
+  const next = await pushWork(ctx, room, integrator, 'What the last merge left');
+  updateRoom(db, room.id, { integration_branch: next.branch, integration_pr_url: null });
+  return next.branch;
 }
 
 /** A place of the integrator's own: a checkout of the same repository on the same machine, or on the server. */
@@ -192,8 +235,8 @@ async function placeFor(ctx: ServerContext, person: Person, room: RoomRow, sourc
     return { machineId, path: folder, branch: `nuvra/${agentId.slice(-8)}` };
   }
   const machine = seatMachine(ctx.db, source, room);
-  const wanted = { repoUrl: source.repo_url!, startingRef: baseOf(source), orgId: room.org_id };
-  const path = await prepareRepo(ctx, machine, wanted);
+  const startingRef = await baseOf(ctx, room.org_id, source);
+  const path = await prepareRepo(ctx, machine, { repoUrl: source.repo_url!, startingRef, orgId: room.org_id });
   return { machineId: machine.id, path, branch: preparedRepo(ctx.db, machine.id, path)!.branch };
 }
 
@@ -226,20 +269,29 @@ async function createIntegrator(ctx: ServerContext, person: Person, room: RoomRo
 }
 
 /** The integrator is done with a branch: what came of it is pushed and offered, and the next one follows. */
-async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { outcome }: RunEnd): Promise<void> {
+async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { outcome, error }: RunEnd): Promise<void> {
   const job = jobOf(room);
   // People may also talk to it.
   if (!job.isMerging) return;
+  const leaveOut = (why: string) => note(ctx, seat, `The work of ${job.sourceLabel} was left out. ${why}`);
   try {
-    if (outcome !== 'done') return;
-    await pushSomeWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
+    if (outcome !== 'done') {
+      leaveOut(error ?? `${seat.label} was stopped before it had merged it.`);
+      return;
+    }
+    const work = await pushWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
+    const github = workspaceRepository(ctx, room.org_id, seat.repo_url!);
+    if (!(await github.contains(work.branch, job.sourceSha ?? ''))) {
+      leaveOut(`${seat.label} ended without having merged it into ${work.branch}.`);
+      return;
+    }
     const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
-    const prUrl = await openPullRequest(ctx, room, seat, text);
-    updateRoom(ctx.db, room.id, { integration_pr_url: prUrl });
+    const prUrl = await openPullRequest(ctx, room, seat, work, text);
+    updateRoom(ctx.db, room.id, { integration_branch: work.branch, integration_pr_url: prUrl });
     note(ctx, seat, `The work of ${job.sourceLabel} is in: ${prUrl}`);
   } catch (error) {
     if (!(error instanceof Failure)) throw error;
-    note(ctx, seat, `The merge couldn’t be offered as a pull request. ${error.message}`);
+    leaveOut(error.message);
   } finally {
     await nextJob(ctx, room.id);
   }
@@ -249,15 +301,22 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
 async function nextJob(ctx: ServerContext, roomId: string): Promise<void> {
   const { db } = ctx;
   const [next, ...queue] = jobOf(roomById(db, roomId)!).queue;
-  if (!next) return keepJob(ctx, roomId, IDLE);
-  keepJob(ctx, roomId, { ...next, status: 'running', queue });
+  if (!next) return saveJob(ctx, roomId, IDLE);
+  saveJob(ctx, roomId, { ...next, status: 'running', queue });
   try {
+    await untilFolderIsFree(ctx, seatOf(db, roomId, next.sourceAgentId));
     const person = personBehind(db, next.personId);
     const access = requireRoomRole(db, person, roomId, 'manage');
     requireActive(access);
     const seat = seatOf(db, roomId, next.sourceAgentId);
     requireFree(seat);
-    await merge(ctx, person, access, seat);
+    if (isAlone(ctx, roomId)) {
+      const work = await pushSomeWork(ctx, access.room, seat, ownWork(access.room, seat).title);
+      await offerOwnWork(ctx, access.room, seat, work, true);
+      await nextJob(ctx, roomId);
+    } else {
+      await merge(ctx, person, access, seat);
+    }
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] integration', error);
     const reason = error instanceof Failure ? error.message : 'Try it again.';
@@ -285,6 +344,6 @@ export function settleIntegrations(ctx: ServerContext): void {
       const content = `The work of ${lost.sourceLabel} couldn’t be brought in: the server was restarted. Try it again.`;
       note(ctx, { room_id: room.id, id: lost.sourceAgentId }, content);
     }
-    keepJob(ctx, room.id, IDLE);
+    saveJob(ctx, room.id, IDLE);
   }
 }

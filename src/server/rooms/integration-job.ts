@@ -5,6 +5,8 @@ export interface StoredJob extends IntegrationJob {
   personId?: string;
   /** The integrator is at it; until then what it does is something else. */
   isMerging?: true;
+  /** The commit that it is to take in. */
+  sourceSha?: string;
   queue: (IntegrationJob['queue'][number] & { personId: string })[];
 }
 

@@ -145,9 +145,6 @@ export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
   return repo_path.replace(/[/\\]+$/, '') + separator + scope_path;
 }
 
-/** The branch into which the agent's work is to go. */
-export const baseOf = ({ starting_ref }: SeatRow) => starting_ref || 'main';
-
 export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
   // Where this server keeps the agents that it runs itself is nobody's business.
   const isLocal = seat.runtime === 'local';

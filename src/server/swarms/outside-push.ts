@@ -1,6 +1,5 @@
 /** People push to the swarm's branch too, and only GitHub knows of that. */
 
-import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { workspaceRepository } from '../github/repository';
@@ -10,14 +9,11 @@ import { addSwarmEvent } from './event';
 import type { Verification } from './gates';
 import { type SwarmRow, swarmById, updateSwarm } from './swarm';
 
-const ref = z.object({ object: z.object({ sha: z.string() }) });
-
 /** The newest commit of the swarm's branch. Null while there is none, as after a merge, or GitHub doesn't say. */
 export async function headOnGithub(ctx: ServerContext, swarm: SwarmRow): Promise<string | null> {
   if (!swarm.head) return null;
   try {
-    const repository = workspaceRepository(ctx, swarm.org_id, swarm.repo_url!);
-    return (await repository.read(`/git/ref/heads/${swarmBranch(swarm)}`, ref, { fresh: true })).object.sha;
+    return await workspaceRepository(ctx, swarm.org_id, swarm.repo_url!).headOf(swarmBranch(swarm));
   } catch (error) {
     if (error instanceof Failure) return null;
     throw error;

@@ -18,6 +18,7 @@ import { taskHeldBy } from './task';
 export const swarmRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (swarmId) => swarmById(ctx.db, swarmId)?.max_running ?? 1,
   restartsLostRuns: true,
+  mergesBranches: (job) => delivers(agentById(ctx.db, job.agent_id)!),
 
   async brief(job) {
     const { db } = ctx;

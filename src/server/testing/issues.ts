@@ -23,10 +23,15 @@ import { startTestServer, type TestPerson } from './server';
 export const PATIENT = { interval: 25 };
 
 /** A machine whose checkouts are real, and whose agents the test plays. */
-export async function playCheckouts(person: TestPerson, id: string, folder: string): Promise<PlayedMachine> {
+export async function playCheckouts(
+  person: TestPerson,
+  id: string,
+  folder: string,
+  more?: { maxConcurrent: number },
+): Promise<PlayedMachine> {
   mkdirSync(folder, { recursive: true });
   const roots = new WorkRoots([folder]);
-  const machine = await playAgents(person, id);
+  const machine = await playAgents(person, id, more);
   const answers: { [K in WorkerRequestName]?: (request: never) => Promise<object> } = {
     'worker:prepare-repo': (request) => prepareRepo(roots, request),
     'worker:finalize-git': (request) => finalizeGit(roots, request),

@@ -20,9 +20,10 @@ export async function startTestMachine(
   person: TestPerson,
   options: Partial<WorkerOptions> = {},
 ): Promise<TestMachine> {
-  const { events } = machineLink(server.ctx);
+  // After a restart it is another server's.
+  const events = () => machineLink(server.ctx).events;
   const quiet = () => {};
-  const connected = once(events, 'ready');
+  const connected = once(events(), 'ready');
   const worker = createWorker({
     serverUrl: server.url,
     token: person.token,
@@ -38,14 +39,14 @@ export async function startTestMachine(
     id,
     worker,
     async reconnect() {
-      const back = once(events, 'ready');
+      const back = once(events(), 'ready');
       for (const socket of workers(server.ctx).sockets.values()) {
         if (socket.rooms.has(machineRoom(id))) socket.conn.close();
       }
       await back;
     },
     async stop() {
-      const left = machineLink(server.ctx).online(id) ? once(events, 'gone') : null;
+      const left = machineLink(server.ctx).online(id) ? once(events(), 'gone') : null;
       worker.stop();
       await left;
     },

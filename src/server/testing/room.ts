@@ -130,6 +130,7 @@ export const EMPTY_GIT = {
 const ANSWERS: { [K in WorkerRequestName]?: (request: never) => object } = {
   'worker:list-dirs': ({ path }: { path: string }) => ({ listing: { path, parent: null, roots: [], entries: [] } }),
   'worker:workspace-git': () => ({ snapshot: EMPTY_GIT }),
+  'worker:finalize-git': ({ branch }: { branch: string }) => ({ pushed: false, branch }),
   'worker:workspace-dir': () => ({ entries: [] }),
   'worker:list-models': () => ({ models: [{ id: 'auto', displayName: 'Auto' }] }),
 };

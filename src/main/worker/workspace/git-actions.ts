@@ -19,6 +19,7 @@ import {
   readNewFiles,
   readRepositoryChanges,
 } from './git-status';
+import { fetchWholeHistory } from './own-branch';
 import { popStash, pushStash } from './stash';
 import { fetchRemote, pull, sync } from './update';
 
@@ -59,6 +60,7 @@ async function act(
       case 'discard':
         return await discard(folder, request.path ?? '');
       case 'fetch':
+        if (request.history) await fetchWholeHistory({ folder, signIn: [] });
         return await fetchRemote(folder);
       case 'pull':
         return await pull(folder);

@@ -132,11 +132,11 @@ describe('finalizeGit', () => {
     const { path } = await prepareRepo(roots, { dir: 'done', repoUrl, token: TOKEN, branch: 'agent/done' });
     const request = { repoPath: path, branch: 'agent/done', token: TOKEN };
     writeFiles(path, { '結果.txt': 'done' });
-    expect(await finalizeGit(roots, request)).toEqual({ pushed: true, branch: 'agent/done' });
+    expect(await finalizeGit(roots, request)).toMatchObject({ pushed: true, branch: 'agent/done' });
     expect(runGit(join(home.path, 'remotes/team/app.git'), 'log', '-1', '--format=%s %an', 'agent/done')).toBe(
       'Changes from Nuvra agent agent-owner',
     );
-    expect(await finalizeGit(roots, request)).toEqual({ pushed: false, branch: 'agent/done' });
+    expect(await finalizeGit(roots, request)).toMatchObject({ pushed: false, branch: 'agent/done' });
     expect(await finalizeGit(roots, { ...request, branch: 'agent/copy' })).toMatchObject({ pushed: true });
     expect(read(path, '.git/config')).not.toMatch(/s3cret/);
   });

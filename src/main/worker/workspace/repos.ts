@@ -4,6 +4,7 @@ import { dirname, isAbsolute, join } from 'node:path';
 import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
+import { currentBranch } from './branches';
 import {
   type CommitIdentity,
   FALLBACK_IDENTITY,
@@ -11,9 +12,13 @@ import {
   resolveCommitIdentity,
 } from './commit-identity';
 import { commitStaged } from './commit-staged';
-import { assertFolder, gitChecked, gitIfAny, gitSoFar, maskCredentials } from './git';
-import { assertGitRef, assertRepoUrl } from './git-input';
+import { commitAt, contains, countCommits } from './commits';
+import { assertFolder, gitChecked, gitIfAny, gitSoFar, maskCredentials, WITH_HOOK } from './git';
+import { assertGitRef, assertGitSha, assertRepoUrl } from './git-input';
 import { readGitStatus } from './git-status';
+import { assertNoInnerWork, dropOldPointers, stageEverything } from './inner-repositories';
+import { pushLeftovers } from './leftovers';
+import { bringOnto, type Checkout, fetchWholeHistory, followGithub, headOnGithub, startAgain } from './own-branch';
 
 const LOCAL = { timeout: 120_000 };
 const REMOTE = { timeout: 300_000 };
@@ -50,13 +55,13 @@ async function prepareCheckout(path: string, request: Prepare['payload'] & { rep
   const url = assertRepoUrl(request.repoUrl);
   const ref = request.ref?.trim() ? assertGitRef(request.ref) : null;
   const branch = request.branch?.trim() ? assertGitRef(request.branch) : null;
-  const identity = githubIdentityFromToken(request.token);
   await withGithubToken(request.token, async (signIn) => {
     if (existsSync(join(path, '.git'))) await refresh(path, url, ref, signIn);
     else await clone(path, url, ref, signIn);
+    if (request.history) await fetchWholeHistory({ folder: path, signIn });
+    const author = await findAuthor(path, request.token);
+    if (branch) await startBranch({ folder: path, signIn, author }, branch, ref ?? DEFAULT_REF);
   });
-  await saveIdentity(path, await identity);
-  if (branch) await startBranch(path, branch, ref ?? DEFAULT_REF);
 }
 
 async function clone(path: string, url: string, ref: string | null, signIn: string[]): Promise<void> {
@@ -95,47 +100,129 @@ async function followAllBranches(path: string): Promise<void> {
   await gitChecked(path, ['config', '--replace-all', 'remote.origin.fetch', all], LOCAL);
 }
 
-/** Checks out the agent's branch. One that is there already keeps its commits. */
-async function startBranch(path: string, branch: string, ref: string): Promise<void> {
-  const start = (await commitAt(path, `refs/remotes/origin/${ref}`)) ? `refs/remotes/origin/${ref}` : null;
-  if (await commitAt(path, `refs/heads/${branch}`)) {
-    await gitChecked(path, ['checkout', branch, '--'], LOCAL);
-    if (start) await gitChecked(path, ['merge', '--ff-only', start], LOCAL).catch(() => {});
+/**
+ * Checks out the agent's branch with what an earlier run has left in the folder, on whatever branch that was. `start` is
+ * where a new branch begins, and where one that GitHub has goes on.
+ */
+async function startBranch(checkout: Checkout, branch: string, ref: string): Promise<void> {
+  const { folder } = checkout;
+  const onGithub = await commitAt(folder, `refs/remotes/origin/${ref}`);
+  // A tag or a commit that was fetched into an older checkout has no name there.
+  const start = onGithub || (await commitAt(folder, 'FETCH_HEAD')) || (await commitAt(folder, ref));
+  const known = await commitAt(folder, `refs/heads/${branch}`);
+  const head = await commitAt(folder, 'HEAD');
+  const hasWork = head && start && (await countCommits(folder, head, '--not', '--remotes', '--tags', start)) > 0;
+  if (!known && !hasWork) {
+    const create = ['checkout', '-b', branch];
+    if (start) {
+      const from = onGithub ? `refs/remotes/origin/${ref}` : start;
+      await gitChecked(folder, [...create, from, '--'], LOCAL).catch(() => gitChecked(folder, create, LOCAL));
+    } else {
+      await gitChecked(folder, create, LOCAL);
+    }
     return;
   }
-  // A tag or a commit that was fetched into an older checkout has no name there.
-  const from = start ?? ((await commitAt(path, 'FETCH_HEAD')) || (await commitAt(path, ref)));
-  const create = ['checkout', '-b', branch];
-  if (from) await gitChecked(path, [...create, from, '--'], LOCAL).catch(() => gitChecked(path, create, LOCAL));
-  else await gitChecked(path, create, LOCAL);
+  // What doesn't fit together stays as it is: the agent finds it there, and its delivery says what is wrong.
+  try {
+    await bringOnto(checkout, branch, async () => {});
+    if (ref === branch) await followGithub(checkout, branch, true);
+    else if (onGithub) await gitChecked(folder, ['merge', '--ff-only', onGithub], LOCAL).catch(() => {});
+  } catch (error) {
+    console.warn(`The work in ${folder} stays where it is: ${(error as Error).message}`);
+  }
 }
 
-/** Commits everything in the folder and pushes it to the branch. */
+/** Commits everything in the folder and pushes it to the agent's branch, wherever the agent has left it. */
 export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']): Promise<Finalize['result']> {
-  const { token, message } = request;
+  const { token } = request;
   const folder = roots.allowed(request.repoPath);
   if (!folder) throw new Error(OUTSIDE_ROOTS);
   await assertFolder(folder);
   const branch = assertGitRef(request.branch);
-  const pushed = await inTurn(folder, token, async () => {
-    await gitChecked(folder, ['add', '-A', '--', '.'], LOCAL);
-    const { changes, hasCommits } = await readGitStatus(folder);
-    if (changes.length > 0) {
-      const identity = await githubIdentityFromToken(token);
-      await saveIdentity(folder, identity);
-      const author = identity ?? (await resolveCommitIdentity(folder).catch(() => FALLBACK_IDENTITY));
-      await commitStaged(folder, message?.trim() || 'Changes from Nuvra agent', author);
-    } else {
-      const ahead = await gitSoFar(folder, ['rev-list', '--count', `refs/remotes/origin/${branch}..HEAD`, '--']);
-      if (!hasCommits || ahead.trim() === '0') return false;
+  return inTurn(folder, token, () =>
+    withGithubToken(token, async (signIn) => {
+      await dropOldPointers(folder);
+      await assertNoInnerWork(folder);
+      return deliver({ folder, signIn, author: await findAuthor(folder, token) }, { ...request, branch });
+    }),
+  );
+}
+
+type Leftovers = WorkerRequests['worker:push-leftovers'];
+
+/** Pushes what only this folder has to branches of its own. One that came from nowhere has nowhere to go. */
+export async function saveLeftovers(roots: WorkRoots, request: Leftovers['payload']): Promise<Leftovers['result']> {
+  const { token } = request;
+  const folder = roots.allowed(request.repoPath);
+  if (!folder) throw new Error(OUTSIDE_ROOTS);
+  if (!existsSync(join(folder, '.git')) || !(await originUrl(folder))) return { branches: [] };
+  const [branch, name] = [assertGitRef(request.branch), assertGitRef(request.name)];
+  return inTurn(folder, token, () =>
+    withGithubToken(token, async (signIn) => {
+      const checkout = { folder, signIn, author: await findAuthor(folder, token) };
+      return { branches: await pushLeftovers(checkout, { ...request, branch, name }) };
+    }),
+  );
+}
+
+async function deliver(checkout: Checkout, request: Finalize['payload']): Promise<Finalize['result']> {
+  const { folder, signIn, author } = checkout;
+  const { base, merged } = request;
+  let branch = await branchFor(checkout, request);
+  const commit = async () => {
+    await stageEverything(folder);
+    const { changes } = await readGitStatus(folder);
+    if (changes.some(({ staged }) => staged)) {
+      await commitStaged(folder, request.message?.trim() || 'Changes from Nuvra agent', author);
     }
-    await forgetRemoteToken(folder);
-    await withGithubToken(token, (signIn) =>
-      gitChecked(folder, [...signIn, 'push', '-u', 'origin', `HEAD:refs/heads/${branch}`], REMOTE),
-    );
-    return true;
-  });
-  return { pushed, branch };
+  };
+  const next = merged && {
+    base: assertGitRef(base ?? DEFAULT_REF),
+    commit: assertGitSha(merged.commit),
+    branch: assertGitRef(merged.next),
+  };
+  // An agent that has left its merged branch doesn't go back to it.
+  if (next && (await currentBranch(folder)) !== branch && (await isMerged(folder, branch, next.commit))) {
+    branch = next.branch;
+  }
+  await bringOnto(checkout, branch, commit);
+  await commit();
+  if (!(await commitAt(folder, 'HEAD'))) return { pushed: false, branch };
+
+  await forgetRemoteToken(folder);
+  if (next && (await startAgain(checkout, next))) branch = next.branch;
+  else await followGithub(checkout, branch, false);
+  const sha = await commitAt(folder, 'HEAD');
+  const before = await headOnGithub(checkout, branch);
+  const isEmpty = !before && base && (await contains(folder, `refs/remotes/origin/${assertGitRef(base)}`, sha));
+  if (before === sha || isEmpty) return { pushed: false, branch, sha };
+  const limits = { ...WITH_HOOK, tooLong: 'The push took too long' };
+  await gitChecked(folder, [...signIn, 'push', '-u', 'origin', `HEAD:refs/heads/${branch}`], limits);
+  return { pushed: true, branch, sha };
+}
+
+async function isMerged(folder: string, branch: string, merged: string): Promise<boolean> {
+  const head = await commitAt(folder, `refs/heads/${branch}`);
+  return !head || ((await commitAt(folder, merged)) !== '' && (await contains(folder, merged, head)));
+}
+
+/**
+ * The branch to push to. With `shared` that is the one that is checked out, unless it is one of those or came from
+ * GitHub: there it is somebody else's.
+ */
+async function branchFor(checkout: Checkout, { branch, shared }: Finalize['payload']): Promise<string> {
+  const { folder } = checkout;
+  const current = await currentBranch(folder);
+  if (!shared || !current || current === branch || shared.includes(current)) return branch;
+  const pushes = await gitSoFar(folder, ['log', '-g', '--format=%gs', `refs/remotes/origin/${current}`, '--']);
+  const isOwn = pushes.includes('update by push') || !(await headOnGithub(checkout, current));
+  return isOwn ? current : branch;
+}
+
+async function findAuthor(folder: string, token: string | undefined): Promise<CommitIdentity> {
+  const identity = await githubIdentityFromToken(token);
+  await saveIdentity(folder, identity);
+  return identity ?? (await resolveCommitIdentity(folder).catch(() => FALLBACK_IDENTITY));
 }
 
 /** The last request of each folder that has one under way. */
@@ -190,9 +277,4 @@ async function saveIdentity(folder: string, identity: CommitIdentity | null): Pr
 /** The address as it is written down, before git replaces parts of it. */
 async function originUrl(folder: string): Promise<string> {
   return (await gitIfAny(folder, ['config', '--get', 'remote.origin.url'])).trim();
-}
-
-/** The id of the commit that a name stands for, or nothing. */
-async function commitAt(folder: string, name: string): Promise<string> {
-  return (await gitIfAny(folder, ['rev-parse', '-q', '--verify', `${name}^{commit}`])).trim();
 }

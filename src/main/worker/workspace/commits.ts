@@ -1,0 +1,13 @@
+import { gitIfAny, queryGit } from './git';
+
+/** The id of the commit that a name stands for, or nothing. */
+export const commitAt = async (folder: string, name: string): Promise<string> =>
+  (await gitIfAny(folder, ['rev-parse', '-q', '--verify', `${name}^{commit}`])).trim();
+
+/** How many commits a range has, such as "HEAD", "--not", "--remotes". */
+export const countCommits = async (folder: string, ...range: string[]): Promise<number> =>
+  Number(await queryGit(folder, ['rev-list', '--count', ...range, '--']));
+
+/** Whether `name` has every commit of `other`. */
+export const contains = async (folder: string, name: string, other: string): Promise<boolean> =>
+  (await countCommits(folder, other, '--not', name)) === 0;

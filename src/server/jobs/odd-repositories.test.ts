@@ -1,0 +1,147 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Issue } from '../../common/issues';
+import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
+
+let world: DeliveryWorld;
+beforeAll(async () => {
+  world = await startDeliveryWorld();
+});
+afterAll(() => world.close());
+
+const START = { 'a.txt': 'one\ntwo\nthree\n' };
+
+interface Attempt {
+  /** What the agent does in its folder. */
+  does: string;
+  /** Why nothing was delivered. Without it the issue is in review. */
+  error?: RegExp;
+  /** What the branch on GitHub has beside the files of the base; none where there is no such branch. */
+  has?: Record<string, string>;
+  /** What others have done on GitHub before. */
+  meanwhile?: (repository: string, branch: string) => void;
+  /** What the agent has printed. */
+  prints?: string;
+}
+
+/** Somebody else's forced push to the agent's branch. */
+const rewrite = (repository: string, branch: string, ...commands: string[][]) =>
+  world.github.changeBranch(repository, branch, (git) => {
+    for (const command of commands) git(...command);
+    git('push', '-q', '--force', 'origin', `HEAD:refs/heads/${branch}`);
+  });
+
+/** Has GitHub's repository run a hook. */
+const hook = (repository: string, name: string, text: string) =>
+  writeFileSync(join(world.github.barePath(repository), 'hooks', name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+
+const ISSUES: Record<string, Attempt[]> = {
+  'edits on the default branch': [{ does: 'git checkout -q main; echo x > x', has: { x: 'x\n' } }],
+  'commits on another branch, and goes on where it left off': [
+    { does: 'git checkout -q -b other; echo x > x; commit x; false', error: /script failed/ },
+    { does: 'ls; git rm -q x; echo y > y', prints: 'a.txt\nx\n', has: { y: 'y\n' } },
+    { does: 'git checkout -q main; echo z > z', has: { y: 'y\n', z: 'z\n' } },
+  ],
+  'commits on no branch, and leaves something uncommitted': [
+    { does: 'git checkout -q --detach; echo x > x; commit x; echo y > y', has: { x: 'x\n', y: 'y\n' } },
+  ],
+  'goes back to the base after its commits': [
+    { does: 'echo x > x; commit x; git checkout -q main', has: { x: 'x\n' } },
+  ],
+  'makes a repository in a subfolder, and mends that': [
+    { does: 'git init -q lib; cd lib; echo x > x; commit x', error: /pointer to “lib” \(a repository of its own\)/ },
+    { does: 'rm -rf lib/.git', has: { 'lib/x': 'x\n' } },
+  ],
+  'commits the pointer to a repository that it has cloned': [
+    {
+      does: 'git clone -q https://github.com/team/library deep/lib; commit lib',
+      error: /pointer to “deep\/lib” \(a repository/,
+    },
+    { does: 'rm -rf deep/lib/.git', has: { 'deep/lib/code': 'code\n' } },
+  ],
+  'commits in a submodule, which nobody else has': [
+    {
+      does: 'git submodule -q add https://github.com/team/library part; commit part; cd part; echo x > x; commit x; cd ..; commit part',
+      error: /pointer to “part” \(a submodule/,
+    },
+    { does: 'cd part; echo y > y; git checkout -q HEAD~1 -- .', error: /pointer to “part” \(a submodule/ },
+    {
+      does: 'cd part; git reset -q --hard origin/main; git clean -fdq',
+      has: { '.gitmodules': expect.any(String), part: 'commit' },
+    },
+  ],
+  'leaves a worktree whose work it has merged': [
+    {
+      does: 'git worktree add -q -b side side; cd side; echo x > x; commit x; cd ..; git merge -q side',
+      has: { x: 'x\n' },
+    },
+  ],
+  'had a password that a reviewer took out with a forced push': [
+    { does: 'echo x > x; echo secret > password', has: { x: 'x\n', password: 'secret\n' } },
+    {
+      meanwhile: (repository, branch) =>
+        rewrite(repository, branch, ['rm', '-q', 'password'], ['commit', '-q', '--amend', '-m', 'Without']),
+      does: 'ls; echo y > y',
+      prints: 'a.txt\nx\n',
+      has: { x: 'x\n', y: 'y\n' },
+    },
+    { does: 'echo z > z; commit z; false', error: /script failed/ },
+    {
+      // Now its last commit was pushed and is gone, and one that wasn't pushed came after it.
+      meanwhile: (repository, branch) => rewrite(repository, branch, ['reset', '-q', '--hard', 'HEAD~1']),
+      does: 'ls',
+      prints: 'a.txt\nx\nz\n',
+      has: { x: 'x\n', z: 'z\n' },
+    },
+  ],
+  'gets a colleague’s commit while it has some that were never pushed': [
+    { does: 'echo x > x', has: { x: 'x\n' } },
+    { does: 'echo y > y; commit y; false', error: /script failed/ },
+    {
+      meanwhile: (repository, branch) => world.github.commitFiles(repository, branch, { theirs: 'theirs\n' }),
+      does: 'ls; echo z > z',
+      prints: 'a.txt\ntheirs\nx\ny\n',
+      has: { x: 'x\n', y: 'y\n', z: 'z\n', theirs: 'theirs\n' },
+    },
+  ],
+  'is refused by GitHub': [
+    {
+      meanwhile: (repository) => hook(repository, 'pre-receive', 'echo Protected >&2; exit 1'),
+      does: 'echo x > x',
+      error: /Protected/,
+    },
+    { meanwhile: (repository) => hook(repository, 'pre-receive', ''), does: '', has: { x: 'x\n' } },
+  ],
+  'pushes well, and GitHub has nothing of it': [
+    {
+      meanwhile: (repository) =>
+        hook(repository, 'post-receive', 'while read old new ref; do git update-ref -d "$ref"; done'),
+      does: 'echo x > x',
+      error: /GitHub’s branch doesn’t have/,
+    },
+  ],
+  'changes nothing on the way through other branches': [
+    { does: 'git checkout -q -b other; git checkout -q --detach', error: /changed nothing/ },
+  ],
+};
+
+test.each(Object.entries(ISSUES))('an agent that %s', async (_, attempts) => {
+  const { github } = world;
+  if (!github.hasGit('team/library')) github.createRepository('team/library', { code: 'code\n' });
+  const repository = world.repository();
+  let issue: Issue | undefined;
+  for (const { does, error, has, meanwhile, prints } of attempts) {
+    meanwhile?.(repository, issue?.branch ?? '');
+    issue = await world.attempt(issue ?? repository, does);
+    expect([issue.status, issue.error ?? ''], world.printed()).toEqual(
+      error ? ['failed', expect.stringMatching(error)] : ['in_review', ''],
+    );
+    if (prints !== undefined) expect(world.printed()).toContain(prints);
+    if (has) expect(world.filesOn(repository, issue.branch!)).toEqual({ ...START, ...has });
+    else if (!error?.source.includes('script')) expect(github.headOf(repository, issue.branch!)).toBe('');
+    // Nothing else was pushed anywhere.
+    expect(world.filesOn(repository, 'main')).toEqual(START);
+    expect(world.branchesOf(repository).length).toBeLessThanOrEqual(2);
+  }
+});

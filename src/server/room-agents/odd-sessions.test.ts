@@ -1,0 +1,124 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
+
+let world: DeliveryWorld;
+beforeAll(async () => {
+  world = await startDeliveryWorld();
+});
+afterAll(() => world.close());
+
+const START = { 'a.txt': 'one\ntwo\nthree\n' };
+const pullsOf = (repository: string) =>
+  world.github.pulls
+    .filter((pull) => pull.repository === repository)
+    .map((pull) => ({ ...pull, hasConflicts: world.github.compare(pull).hasConflicts }));
+
+test('a cloud agent that works on main has its work on a branch of its own, also where everything is approved first', async () => {
+  const repository = world.repository();
+  const session = await world.session({ approvalMode: 'all' });
+  const bolt = await session.add(repository, 'Bolt', { autoCreatePR: true });
+  await session.work(bolt, 'git checkout -q main; echo x > x');
+  await session.said(/pull request/);
+  expect(pullsOf(repository)).toMatchObject([{ head: bolt.branch, base: 'main' }]);
+  expect(world.filesOn(repository, bolt.branch!)).toEqual({ ...START, x: 'x\n' });
+  expect(world.filesOn(repository, 'main')).toEqual(START);
+
+  await session.work(bolt, 'git checkout -q main; echo y > y; commit y');
+  await vi.waitFor(() => expect(world.filesOn(repository, bolt.branch!)).toEqual({ ...START, x: 'x\n', y: 'y\n' }));
+  expect(pullsOf(repository)).toHaveLength(1);
+  expect(world.filesOn(repository, 'main')).toEqual(START);
+});
+
+test('after a squash merge the next pull request has only what came since, and no conflict', async () => {
+  const repository = world.repository();
+  const session = await world.session();
+  const bolt = await session.add(repository, 'Bolt', await session.clone(repository));
+  const next = async (text: string) => {
+    await session.work(bolt, text);
+    expect(await session.integrate(bolt)).toMatchObject({ status: 'pr_ready' });
+    return pullsOf(repository).at(-1)!;
+  };
+  const first = await next("printf 'one\\n2\\nthree\\n' > a.txt");
+  world.github.mergePull(world.github.pulls.find(({ repository: of }) => of === repository)!, 'squash', 'team');
+  expect((await session.integrate(bolt)).error).toBe('Bolt has changed nothing yet.');
+
+  const second = await next("printf 'one\\n2 and more\\nthree\\n' > a.txt");
+  expect(second).toMatchObject({ number: first.number + 1, base: 'main', state: 'open', hasConflicts: false });
+  expect(world.github.compare(second).files).toMatchObject([{ filename: 'a.txt', additions: 1, deletions: 1 }]);
+  // Its branch was merged and left, so work that began again at the base doesn't go back to it.
+  world.github.mergePull(world.github.pulls.findLast(({ repository: of }) => of === repository)!, 'squash', 'team');
+  const third = await next("git checkout -q main; git pull -q; printf 'one\\n3\\nthree\\n' > a.txt");
+  expect(third).toMatchObject({ number: second.number + 1, hasConflicts: false });
+  expect(world.filesOn(repository, 'main')).toEqual({ 'a.txt': 'one\n2 and more\nthree\n' });
+});
+
+test('the base is asked of GitHub where nobody chose one', async () => {
+  const repository = 'team/old-names';
+  world.github.createRepository(repository, START, { defaultBranch: 'master' });
+  const session = await world.session();
+  // What the page sends then.
+  const bolt = await session.add(repository, 'Bolt', await session.clone(repository, 'main'));
+  await session.work(bolt, 'echo x > x');
+  expect(await session.integrate(bolt)).toMatchObject({ status: 'pr_ready' });
+  expect(pullsOf(repository)).toMatchObject([{ base: 'master' }]);
+});
+
+test('integrating waits for everybody who works in the folder', async () => {
+  const repository = world.repository();
+  const session = await world.session();
+  const place = await session.clone(repository);
+  const [bolt, sage] = [await session.add(repository, 'Bolt', place), await session.add(repository, 'Sage', place)];
+  await session.work(bolt, 'echo x > x');
+  const go = join(world.home.path, 'go');
+  await session.start(sage, `echo half > y; while [ ! -e '${go}' ]; do sleep 0.1; done; echo whole > y`);
+  await vi.waitUntil(() => existsSync(join(place.repoPath, 'y')));
+  expect(await session.integrate(bolt)).toMatchObject({ status: 'queued', queuedBehind: { label: 'Sage' } });
+  await session.said(/waits for Sage/);
+  expect(world.branchesOf(repository)).toEqual(['main']);
+
+  world.play('git fetch -q; git merge -q --no-edit "$(echo "$PROMPT" | grep -o "origin/nuvra/[^ ]*" | head -1)"');
+  writeFileSync(go, '');
+  await session.said(/^\* The work of Bolt is in: /);
+  expect(world.filesOn(repository, pullsOf(repository)[0]!.head)).toEqual({ ...START, x: 'x\n', y: 'whole\n' });
+});
+
+test('an old clone’s work is merged across many new commits; what isn’t merged is named', async () => {
+  const repository = world.repository();
+  const session = await world.session();
+  const add = async (label: string) => session.add(repository, label, await session.clone(repository));
+  const bolt = await add('Bolt');
+  const sage = await add('Sage');
+  await session.work(bolt, 'echo x > x');
+  await session.work(sage, 'echo y > y');
+  world.github.changeBranch(repository, 'main', (git) => {
+    for (let at = 0; at < 60; at++) git('commit', '-q', '--allow-empty', '-m', `Step ${at}`);
+  });
+  const merging = 'git merge -q --no-edit "$(echo "$PROMPT" | grep -o "origin/nuvra/[^ ]*" | head -1)"';
+  world.play(merging);
+  expect(await session.integrate(bolt)).toMatchObject({ status: 'running' });
+  await session.said(/^\* The work of Bolt is in: /);
+
+  world.play('echo "It cannot be merged."');
+  await session.integrate(sage);
+  await session.said(/^\* The work of Sage was left out\. Integrator ended without/);
+  world.play('false');
+  await session.integrate(sage);
+  await session.said(/^\* The work of Sage was left out\. The script failed/);
+  const { head } = pullsOf(repository)[0]!;
+  expect(world.filesOn(repository, head)).toEqual({ ...START, x: 'x\n' });
+  world.play(merging);
+  await session.integrate(sage);
+  await session.said(/^\* The work of Sage is in: /);
+
+  // Once all of it was merged as one commit, both begin again from there.
+  world.github.mergePull(world.github.pulls.find(({ repository: of }) => of === repository)!, 'squash', 'team');
+  await session.work(bolt, 'echo more > x');
+  world.play(merging);
+  await session.integrate(bolt);
+  await vi.waitFor(() => expect(pullsOf(repository)).toHaveLength(2));
+  const last = pullsOf(repository)[1]!;
+  expect(last).toMatchObject({ base: 'main', hasConflicts: false });
+  expect(world.github.compare(last).files).toMatchObject([{ filename: 'x' }]);
+});

@@ -1,0 +1,65 @@
+import { preparedRepo } from '../agent-workspace/prepared-repos';
+import { type Delivered, pushCheckout, readCheckout } from '../agent-workspace/push-checkout';
+import type { ServerContext } from '../core/app';
+import { pullRequestsOf } from '../github/pull-requests';
+import { workspaceRepository } from '../github/repository';
+import { wakeHosted } from '../hosted/hosted';
+import { baseOf } from '../rooms/base-of';
+import { followBranch } from '../rooms/follow-branch';
+import type { RoomRow } from '../rooms/room';
+import type { SeatRow } from '../rooms/seat';
+import { seatMachine } from '../rooms/seat-machine';
+
+export interface PushedWork extends Delivered {
+  /** The branch that it is to go into. */
+  base: string;
+}
+
+/**
+ * Commits and pushes what an agent of a room has done. That goes to the branch that the agent is on, or to its own when
+ * it is on the base, the default branch or somebody else's. After a merge it begins again from the base.
+ */
+export async function pushWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<PushedWork> {
+  const { org_id: orgId, integration_branch: integrationBranch } = room;
+  const repoUrl = seat.repo_url!;
+  const [github, pulls] = [workspaceRepository(ctx, orgId, repoUrl), pullRequestsOf(ctx, orgId, repoUrl)];
+  if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, orgId);
+  const checkout = { machine: seatMachine(ctx.db, seat, room), folder: seat.repo_path! };
+  const { branch: current, branches } = await readCheckout(ctx, checkout);
+  const [base, defaultBranch] = [await baseOf(ctx, orgId, seat), await github.defaultBranch()];
+  const others = seat.kind === 'integrator' || !integrationBranch ? [] : [integrationBranch];
+  const shared = [base, defaultBranch, ...others];
+  const first = preparedRepo(ctx.db, checkout.machine.id, checkout.folder)?.branch ?? `nuvra/${seat.id.slice(-8)}`;
+  const own = latestOf(first, branches);
+
+  const isShared = !current || current === 'HEAD' || shared.includes(current);
+  let merged = await pulls.mergedFrom(isShared ? own : current);
+  if (!merged && others[0]) merged = await pulls.mergedFrom(others[0]);
+  const isTaken = async (name: string) => branches.includes(name) || (await github.hasBranch(name));
+  const delivered = await pushCheckout(ctx, checkout, {
+    orgId,
+    repoUrl,
+    branch: own,
+    base,
+    message,
+    shared,
+    ...(merged && { merged: { commit: merged, next: await nextName(first, isTaken) } }),
+  });
+  followBranch(ctx, seat, delivered.branch);
+  return { ...delivered, base };
+}
+
+const numbered = (first: string, count: number) => (count === 1 ? first : `${first}-${count}`);
+
+/** Each merge has the agent go on with another branch of its own. */
+function latestOf(first: string, names: string[]): string {
+  let count = 1;
+  while (names.includes(numbered(first, count + 1))) count++;
+  return numbered(first, count);
+}
+
+async function nextName(first: string, isTaken: (name: string) => Promise<boolean>): Promise<string> {
+  let count = 2;
+  while (await isTaken(numbered(first, count))) count++;
+  return numbered(first, count);
+}

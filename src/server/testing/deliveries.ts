@@ -1,0 +1,128 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import type { Issue } from '../../common/issues';
+import type { RoomAgent } from '../../common/rooms';
+import { startIssueWorld } from './issues';
+import { startTestMachine } from './machine';
+import { enter, NEW_AGENT } from './room';
+
+export type DeliveryWorld = Awaited<ReturnType<typeof startDeliveryWorld>>;
+
+/**
+ * A team whose agents are shell scripts. They run in real workers, in a folder that the product prepared: on this server,
+ * or on the owner's computer "desk".
+ */
+export async function startDeliveryWorld() {
+  vi.stubEnv('IS_SANDBOX', '1');
+  const world = await startIssueWorld();
+  const { home, owner, orgId, github, server } = world;
+  const script = join(home.path, 'agent.sh');
+  home.program(
+    'claude',
+    `[ "$1" = auth ] && exit
+for PROMPT; do :; done
+export PROMPT GIT_ALLOW_PROTOCOL=file:https
+commit() { git add -A; git -c user.name=Agent -c user.email=agent@example.com commit -qm "$1"; }
+eval "$(cat '${script}')" >'${home.path}/agent.log' 2>&1
+if [ $? = 0 ]
+then echo '{"type":"result","subtype":"success","is_error":false,"result":"Done."}'
+else echo '{"type":"result","subtype":"error_during_execution","is_error":true,"result":"The script failed."}'
+fi`,
+  );
+  await owner.call('PUT', `/orgs/${orgId}/anthropic-key`, { apiKey: 'team-key-0123456789' });
+  const desk = await startTestMachine(server, owner);
+
+  const branchesOf = (repository: string) =>
+    github.git(repository, 'for-each-ref', '--format=%(refname:short)', 'refs/heads').split('\n').filter(Boolean);
+
+  return {
+    ...world,
+    desk,
+    /** What every run does from now on; \`commit "Message"\` commits everything. */
+    play: (text: string) => writeFileSync(script, text),
+    /** What the last run has printed. */
+    printed: () => readFileSync(join(home.path, 'agent.log'), 'utf8'),
+    branchesOf,
+    /** The files of a branch on GitHub, with their content; of another repository only a pointer. */
+    filesOn: (repository: string, branch: string): Record<string, string> =>
+      Object.fromEntries(
+        [...github.git(repository, 'ls-tree', '-r', '-z', branch).matchAll(/\d+ (\w+) (\w+)\t([^\0]+)\0/g)].map(
+          ([, type, sha, path]) => [path, type === 'blob' ? github.git(repository, 'cat-file', 'blob', sha!) : type],
+        ),
+      ),
+
+    /** Plays one attempt at the issue and answers how it stands then. */
+    async attempt(issue: Issue | string, text: string, machineId: string | null = desk.id): Promise<Issue> {
+      writeFileSync(script, text);
+      const isNew = typeof issue === 'string';
+      const { id } = isNew ? await world.file(issue, { machineId }) : issue;
+      const before = isNew ? 0 : issue.attempt;
+      if (!isNew) {
+        const again = issue.status === 'in_review' ? 'run-now' : 'retry';
+        if (issue.machineId !== machineId) await owner.call('PATCH', `/issues/${id}`, { machineId });
+        const { body } = await world.act({ id }, again, again === 'retry' ? { pickupDelayMs: 0 } : {});
+        if (body.error) throw new Error(body.error);
+      }
+      return vi.waitUntil(
+        async () => {
+          const now = await world.read({ id });
+          return now.attempt > before && now.finishedAt && now;
+        },
+        { interval: 50 },
+      );
+    },
+
+    /** A session, with agents of which each works where `seat` says, else on this server. */
+    async session(more: object = {}) {
+      const wanted = { name: 'Session', orgId, controlMode: 'open', approvalMode: 'off', ...more };
+      const roomId: string = (await owner.call('POST', '/rooms', wanted)).body.id;
+      const window = await enter(owner, roomId);
+      const statusOf = ({ id }: { id: string }) => window.statuses[id] ?? '';
+      return {
+        roomId,
+        window,
+        async add(repository: string, label = 'Bolt', seat: object = {}): Promise<RoomAgent> {
+          const repoUrl = `https://github.com/${repository}`;
+          const { body } = await owner.call('POST', `/rooms/${roomId}/agents`, {
+            ...{ ...NEW_AGENT, label, runtime: 'cloud', authMode: 'server', repoPath: undefined, repoUrl },
+            ...seat,
+          });
+          if (body.error) throw new Error(body.error);
+          return body;
+        },
+        /** A clone on the owner's computer, for an agent there. */
+        async clone(repository: string, startingRef = '') {
+          const repoUrl = `https://github.com/${repository}`;
+          const { body } = await owner.call('POST', `/machines/${desk.id}/prepare-repo`, {
+            repoUrl,
+            startingRef,
+            orgId,
+          });
+          if (body.error) throw new Error(body.error);
+          return { runtime: 'local', authMode: 'cli', machineId: desk.id, repoPath: body.path, repoUrl: undefined };
+        },
+        start(agent: { id: string }, text: string): Promise<boolean> {
+          writeFileSync(script, text);
+          window.statuses[agent.id] = '';
+          window.socket.emit('plove-message', agent.id, 'Work', null);
+          return vi.waitUntil(() => statusOf(agent).startsWith('running'));
+        },
+        ended: (agent: { id: string }) => vi.waitUntil(() => /^(idle|error)/.test(statusOf(agent))),
+        /** Has the agent do one run, and waits for its end. */
+        async work(agent: { id: string }, text: string) {
+          await this.start(agent, text);
+          await this.ended(agent);
+        },
+        integrate: async ({ id }: { id: string }) =>
+          (await owner.call('POST', `/rooms/${roomId}/agents/${id}/integrate`)).body,
+        said: (pattern: RegExp) => vi.waitUntil(() => window.chat().find((line) => pattern.test(line))),
+      };
+    },
+
+    async close() {
+      await desk.stop();
+      await world.close();
+    },
+  };
+}
