@@ -256,14 +256,18 @@ export function removeHosted(ctx: ServerContext, agents: { id: string; machine_i
   });
 }
 
+/** Ends the agent's worker and waits until it has: nothing writes in its folder afterwards. */
+export async function endWorker(ctx: ServerContext, machineId: string): Promise<void> {
+  const worker = workers(ctx).get(machineId);
+  if (!worker) return;
+  const left = once(worker.child, 'exit');
+  worker.child.kill();
+  await left;
+}
+
 async function removeFolders(ctx: ServerContext, agents: { id: string; machine_id: string }[]): Promise<void> {
   for (const { id, machine_id } of agents) {
-    const worker = workers(ctx).get(machine_id);
-    if (worker) {
-      const left = once(worker.child, 'exit');
-      worker.child.kill();
-      await left;
-    }
+    await endWorker(ctx, machine_id);
     // A tool that is still ending may write a last file.
     await rm(folderOf(ctx, id), { recursive: true, force: true, maxRetries: 5 });
   }

@@ -197,6 +197,15 @@ export const filedIssue = ({ id, title, status, backend, model_id, linear_key }:
   ...(linear_key && { identifier: linear_key }),
 });
 
+/** The event that names a branch with work which an attempt left behind. */
+export const UNFINISHED = 'unfinished_work_pushed';
+
+export const unfinishedBranches = (db: Database, id: string) =>
+  db
+    .prepare<string[], string>('SELECT message FROM issue_events WHERE issue_id = ? AND kind = ? ORDER BY id')
+    .pluck()
+    .all(id, UNFINISHED);
+
 /** Why the last attempt that came to an end failed; undefined when it didn't. */
 export const lastFailure = (db: Database, id: string) =>
   db

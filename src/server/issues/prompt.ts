@@ -4,7 +4,7 @@ import { readCache } from '../github/read-cache';
 import { readDiscussion } from '../github/read-pull-request';
 import type { Brief } from '../jobs/owner';
 import { attachmentFor } from '../uploads/run-attachment';
-import { type IssueRow, issueById, lastFailure, updateIssue } from './issue';
+import { type IssueRow, issueById, lastFailure, unfinishedBranches, updateIssue } from './issue';
 import { filesOf } from './issue-file';
 import { loadPullRequest } from './pull-request';
 import { withOwnReviews } from './review';
@@ -69,6 +69,7 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
   const feedback = prUrl ? await readFeedback(ctx, issue) : [];
   const failure = lastFailure(ctx.db, id);
+  const unfinished = unfinishedBranches(ctx.db, id);
   const task = `# ${title}\n\n${description}`.trim();
   const parts = [
     `Settle this issue in ${issue.repo_url}. Your folder is a checkout of it, on the branch ${issue.branch}, made from ${issue.starting_ref}.`,
@@ -77,6 +78,8 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
       `These files were attached, and lie in your folder:\n${attachments.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
     attempt > 1 &&
       `This is attempt ${attempt}. Go on from what is on the branch${prUrl ? `; its pull request is ${prUrl}` : ''}.`,
+    unfinished.length > 0 &&
+      `An earlier attempt left unfinished work, which isn’t on your branch: ${unfinished.map((branch) => `origin/${branch}`).join(', ')}. Fetch it, and take over what is of use.`,
     writeup && `The writeup as it stands. People may have edited it, and answer questions there:\n\n${writeup}`,
     failure && `The last attempt failed: ${quote(failure)}`,
     feedback.length > 0 &&

@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
-import { addIssueEvent, eventsOf, type IssueRow, issueById, updateIssue, updateWriteup } from './issue';
+import { addIssueEvent, eventsOf, type IssueRow, issueById, UNFINISHED, updateIssue, updateWriteup } from './issue';
 import { learnFromAttempt } from './issue-lessons';
 import { notifyCreator } from './issue-notices';
 import { composeIssuePrompt } from './prompt';
@@ -32,6 +32,13 @@ export const issueRunner = (ctx: ServerContext): JobOwner => ({
     if (issue.pr_url) await loadPullRequest(ctx, issue, { fresh: true });
     const { title, linear_key: key } = issue;
     return { commitMessage: key ? `${title} (${key})` : title, pullRequest: { title, body: pullRequestText(issue) } };
+  },
+
+  onLeftovers(issueId, left) {
+    if (!issueById(ctx.db, issueId)) return false;
+    if ('error' in left) addIssueEvent(ctx.db, issueId, 'unfinished_work_stays', `On the server. ${left.error}`);
+    else for (const branch of left.branches) addIssueEvent(ctx.db, issueId, UNFINISHED, branch);
+    return true;
   },
 
   onEvent(job, event) {

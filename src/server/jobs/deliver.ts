@@ -12,7 +12,7 @@ import { explainGitFailure, isGithubAway } from './git-failure';
 import { jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, ownerOf } from './owner';
-import { type PlaceRow, placeOf, updatePlace } from './place';
+import { type PlaceRow, placeOf, updatePlace } from './place-row';
 import { reachMachine, type Step } from './step';
 import { endJob, replyOf } from './transitions';
 import { jobPatience } from './wake';

@@ -6,7 +6,7 @@ import { deleteMessagesIn } from '../runs/messages';
 import { runOrigins } from '../runs/run';
 import { countPreparingOn, type JobOrigin, jobOwnerIdsIn, waitingJobIdsOf } from './job';
 import { jobRuns } from './job-runs';
-import { removePlacesIn } from './place';
+import { removeLeavingPlaces, removePlacesIn } from './place';
 import { jobQueue } from './queue';
 import { notAMember } from './rights';
 import { jobMigrations } from './schema';
@@ -26,6 +26,7 @@ export const jobs: Feature = {
     runBooks(ctx).push({ countOn: (machineId) => countPreparingOn(db, machineId) });
 
     const wake = () => wakeJobs(ctx);
+    events.on('listening', () => removeLeavingPlaces(ctx));
     machineLink(ctx).events.on('ready', wake);
     for (const event of ['run-ended', 'machine-changed', 'machine-removed', 'member-gone'] as const) {
       events.on(event, wake);

@@ -14,7 +14,7 @@ import { issueRunToken } from '../runs/token';
 import { type JobRow, jobOfRun, updateJob } from './job';
 import { jobKeys, withoutSecrets } from './keys';
 import { emitJobEvent, type FailureCause, ownerOf } from './owner';
-import { placeOf, updatePlace } from './place';
+import { placeOf, updatePlace } from './place-row';
 import { endJob, holdJob } from './transitions';
 import { jobPatience, wakeJobs } from './wake';
 

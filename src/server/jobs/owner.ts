@@ -73,6 +73,9 @@ export interface FinishedRun {
   listArtifacts(): Promise<string[]>;
 }
 
+/** It is on branches of its own now, or still on this server because pushing it failed. */
+export type Leftovers = { branches: string[] } | { error: string };
+
 /** What a feature that has work done says about it, and hears of it. Machines, git and keys aren't its business. */
 export interface JobOwner {
   /** How many jobs of the group may be under way at once. Call `wakeJobs` when that changes. */
@@ -89,6 +92,10 @@ export interface JobOwner {
   brief(job: JobRow): Promise<Brief>;
   /** Asked when the run has ended well, and again whenever the delivery begins anew. Null delivers nothing. */
   delivery(job: JobRow, run: FinishedRun): Promise<Delivery | null>;
+  /** Whether nothing in the job's folder is ever delivered. */
+  isScratch?(job: JobRow): boolean;
+  /** Notes what became of work that GitHub lacked in a folder that was given up. False where the owner is gone. */
+  onLeftovers?(ownerId: string, left: Leftovers): boolean;
   /** Called within the transaction that stores what happened; the end comes exactly once. */
   onEvent(job: JobRow, event: JobEvent): void;
 }

@@ -1,65 +1,127 @@
 import type { ServerContext } from '../core/app';
-import type { Database } from '../core/database';
+import { sentenceFor } from '../core/failure';
+import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
-import { updateRow } from '../core/update-row';
+import { repositoryOnGithub } from '../github/repository';
 import { createHostedMachine, removeHosted, restHosted } from '../hosted/hosted';
+import { machineById } from '../machines/machine';
+import { notify } from '../notices/notify';
+import { roleIn } from '../workspaces/workspace-of';
 import { branchHasWork, type JobRow, openJobsOf } from './job';
-
-/** Where one agent of one owner works, from job to job. */
-export interface PlaceRow {
-  id: string;
-  owner_id: string;
-  agent_id: string;
-  org_id: string;
-  machine_id: string;
-  is_hosted: number;
-  folder: string | null;
-  repo_url: string | null;
-  branch: string | null;
-  has_work: number;
-  session_id: string | null;
-  session_backend: string | null;
-  is_released: number;
-}
-
-type PlaceName = Pick<JobRow, 'owner_id' | 'agent_id'>;
-
-export const placeOf = (db: Database, { owner_id, agent_id }: PlaceName) =>
-  db
-    .prepare<string[], PlaceRow>('SELECT * FROM job_places WHERE owner_id = ? AND agent_id = ?')
-    .get(owner_id, agent_id);
-
-export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>) =>
-  updateRow(db, 'job_places', id, changes);
+import { saveLeftovers } from './leftovers';
+import { jobOwners, ownerOf } from './owner';
+import {
+  deletePlaceRow,
+  insertPlace,
+  leavingPlaceIds,
+  type PlaceName,
+  type PlaceRow,
+  placeById,
+  placeOf,
+  updatePlace,
+} from './place-row';
+import { jobPatience } from './wake';
 
 /** The job's place: the one that its agent has, unless the job wants another machine, repository or branch. */
-export function assignPlace(ctx: ServerContext, job: JobRow): PlaceRow {
+export async function assignPlace(ctx: ServerContext, job: JobRow): Promise<PlaceRow> {
   const { db } = ctx;
   const known = placeOf(db, job);
   const hasSameBranch = known?.repo_url === job.repo_url && known.branch === job.branch;
   if (hasSameBranch && (known.is_hosted ? null : known.machine_id) === job.machine_id) return known;
-  return transaction(ctx, () => {
+  const place = transaction(ctx, () => {
     if (known) removePlace(ctx, known);
     const id = newId('plc_');
-    db.prepare(
-      `INSERT INTO job_places (id, owner_id, agent_id, org_id, machine_id, is_hosted, repo_url, branch, has_work)
-       VALUES (@id, @owner_id, @agent_id, @org_id, @machine_id, @is_hosted, @repo_url, @branch, @has_work)`,
-    ).run({
+    insertPlace(db, {
       ...job,
       id,
       machine_id: job.machine_id ?? createHostedMachine(ctx, id, job.person_id).machineId,
       is_hosted: +(job.machine_id === null),
       has_work: +branchHasWork(db, job),
+      is_scratch: +(ownerOf(ctx, job).isScratch?.(job) ?? false),
     });
     return placeOf(db, job)!;
   });
+  // The next agent is told where the work of the one before it is.
+  if (known) await removal(ctx, known.id);
+  return place;
 }
 
-/** A folder on a machine stays: it is somebody's own disk. */
+/**
+ * Removes a place for good. One on this server first has what GitHub lacks pushed to a branch of its own; while that
+ * fails it stays. A folder on a machine stays anyway: it is somebody's own disk.
+ */
 function removePlace(ctx: ServerContext, place: PlaceRow): void {
-  ctx.db.prepare('DELETE FROM job_places WHERE id = ?').run(place.id);
-  if (place.is_hosted) removeHosted(ctx, [place]);
+  if (!place.is_hosted) {
+    deletePlaceRow(ctx.db, place.id);
+  } else if (place.folder && place.repo_url) {
+    updatePlace(ctx.db, place.id, { agent_id: place.id, is_released: 1 });
+    afterCommit(ctx, () => void removal(ctx, place.id));
+  } else {
+    dropPlace(ctx, place);
+  }
+}
+
+function dropPlace(ctx: ServerContext, place: PlaceRow): void {
+  if (deletePlaceRow(ctx.db, place.id) && place.is_hosted) removeHosted(ctx, [place]);
+}
+
+const removals = perServer((ctx) => {
+  const running = new Map<string, Promise<void>>();
+  const timer = setInterval(() => removeLeavingPlaces(ctx), jobPatience(ctx).removalMs).unref();
+  ctx.onClose(() => clearInterval(timer));
+  /** Those whose owner knows why they are still there. */
+  return { running, told: new Set<string>() };
+});
+
+/** Goes on with what a restart or a failure has held up. */
+export function removeLeavingPlaces(ctx: ServerContext): void {
+  for (const id of leavingPlaceIds(ctx.db)) removal(ctx, id);
+}
+
+/** Ends, and never fails, once the place is gone or has to stay for now. */
+function removal(ctx: ServerContext, id: string): Promise<void> {
+  const { running } = removals(ctx);
+  const known = running.get(id);
+  if (known) return known;
+  const work = takeDown(ctx, id).finally(() => running.delete(id));
+  running.set(id, work);
+  return work;
+}
+
+async function takeDown(ctx: ServerContext, id: string): Promise<void> {
+  const { told } = removals(ctx);
+  const place = placeById(ctx.db, id);
+  if (place?.agent_id !== id) return;
+  const owner = place.origin ? jobOwners(ctx).get(place.origin) : undefined;
+  try {
+    const branches = await saveLeftovers(ctx, place);
+    if (!ctx.db.open) return;
+    transaction(ctx, () => {
+      if (!placeById(ctx.db, id)) return;
+      if (branches.length > 0 && !owner?.onLeftovers?.(place.owner_id, { branches }))
+        notifyStarter(ctx, place, branches);
+      dropPlace(ctx, place);
+    });
+  } catch (error) {
+    if (!ctx.db.open || !placeById(ctx.db, id)) return;
+    restHosted(ctx, place.machine_id);
+    if (!told.has(id)) transaction(ctx, () => owner?.onLeftovers?.(place.owner_id, { error: sentenceFor(error) }));
+    told.add(id);
+  }
+}
+
+/** With what the work belonged to gone, only whoever started it can be told. */
+function notifyStarter(ctx: ServerContext, place: PlaceRow, branches: string[]): void {
+  const { person_id: personId } = machineById(ctx.db, place.machine_id)!;
+  if (!roleIn(ctx.db, place.org_id, personId)) return;
+  notify(ctx, [personId], {
+    kind: 'run_finished',
+    title: 'Unfinished work was pushed',
+    body: `What an agent had not delivered is in ${repositoryOnGithub(place.repo_url!)} on ${branches.join(', ')}.`,
+    roomName: '',
+    orgId: place.org_id,
+  });
 }
 
 /** Once no job needs the place: removes it if it was given up, else lets its worker on this server rest. */
@@ -75,14 +137,16 @@ export function releasePlaces(ctx: ServerContext, ownerId: string, agentId?: str
   transaction(ctx, () => {
     const places = ctx.db
       .prepare<unknown[], PlaceRow>(
-        'UPDATE job_places SET is_released = 1 WHERE owner_id = ? AND agent_id = ifnull(?, agent_id) RETURNING *',
+        `UPDATE job_places SET is_released = 1 WHERE owner_id = ? AND agent_id = ifnull(?, agent_id) AND agent_id <> id
+         RETURNING *`,
       )
       .all(ownerId, agentId ?? null);
     for (const place of places) settlePlace(ctx, place);
   });
 }
 
+/** The end of a workspace takes everything. */
 export function removePlacesIn(ctx: ServerContext, orgId: string): void {
   const places = ctx.db.prepare<[string], PlaceRow>('SELECT * FROM job_places WHERE org_id = ?').all(orgId);
-  for (const place of places) removePlace(ctx, place);
+  for (const place of places) dropPlace(ctx, place);
 }

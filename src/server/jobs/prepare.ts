@@ -10,7 +10,8 @@ import { explainGitFailure } from './git-failure';
 import { type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
 import { emitJobEvent, JobFailure, ownerOf } from './owner';
-import { assignPlace, type PlaceRow, updatePlace } from './place';
+import { assignPlace } from './place';
+import { type PlaceRow, updatePlace } from './place-row';
 import { requireJobRights } from './rights';
 import { reachMachine, type Step } from './step';
 
@@ -23,7 +24,7 @@ export async function prepareJob(ctx: ServerContext, step: Step): Promise<void> 
     // Fails before anything is cloned.
     jobKeys(ctx, job);
   }
-  const place = assignPlace(ctx, job);
+  const place = await wait(assignPlace(ctx, job));
   const machine = await reachMachine(ctx, step, place);
   const foundChanges = await wait(hasChanges(ctx, place));
   const folder = foundChanges ? place.folder! : await updateFolder(ctx, step, place, machine);

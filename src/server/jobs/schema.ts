@@ -60,4 +60,8 @@ export const jobMigrations = [
      UNIQUE (owner_id, agent_id)
    ) STRICT;
    CREATE INDEX job_places_of_org ON job_places (org_id);`,
+  `ALTER TABLE job_places ADD COLUMN origin TEXT NOT NULL DEFAULT '';
+   -- Nothing there is ever delivered: only commits are worth keeping.
+   ALTER TABLE job_places ADD COLUMN is_scratch INTEGER NOT NULL DEFAULT 0;
+   UPDATE job_places SET origin = ifnull((SELECT origin FROM jobs WHERE owner_id = job_places.owner_id LIMIT 1), '');`,
 ];

@@ -4,7 +4,7 @@ import { conflict } from '../core/failure';
 import { startHosted } from '../hosted/hosted';
 import { machineById } from '../machines/machine';
 import type { JobRow } from './job';
-import type { PlaceRow } from './place';
+import type { PlaceRow } from './place-row';
 
 /** A step that takes its time. The job may be cancelled, or the server stopped, at each of its waits. */
 export interface Step {

@@ -16,4 +16,6 @@ export const jobPatience = perServer(() => ({
   /** A delivery is tried for this long, first after `retryMs`. */
   deliveryMs: 10 * 60_000,
   retryMs: 1000,
+  /** What a folder that is to go still holds is tried to be pushed as often as this. */
+  removalMs: 10 * 60_000,
 }));

@@ -19,6 +19,15 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (swarmId) => swarmById(ctx.db, swarmId)?.max_running ?? 1,
   restartsLostRuns: true,
   mergesBranches: (job) => delivers(agentById(ctx.db, job.agent_id)!),
+  isScratch: (job) => !delivers(agentById(ctx.db, job.agent_id)!),
+
+  onLeftovers(swarmId, left) {
+    if (!swarmById(ctx.db, swarmId)) return false;
+    if ('error' in left) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_stays', `On the server. ${left.error}`);
+    else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
+    touchSwarm(ctx.db, swarmId);
+    return true;
+  },
 
   async brief(job) {
     const { db } = ctx;

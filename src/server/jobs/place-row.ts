@@ -1,0 +1,55 @@
+import type { Database } from '../core/database';
+import { updateRow } from '../core/update-row';
+import type { JobOrigin, JobRow } from './job';
+
+/** Where one agent of one owner works, from job to job. */
+export interface PlaceRow {
+  id: string;
+  origin: JobOrigin | '';
+  owner_id: string;
+  /** Of a place that is being removed its own id: its agent may have another one by then. */
+  agent_id: string;
+  org_id: string;
+  machine_id: string;
+  is_hosted: number;
+  folder: string | null;
+  repo_url: string | null;
+  branch: string | null;
+  has_work: number;
+  is_scratch: number;
+  session_id: string | null;
+  session_backend: string | null;
+  is_released: number;
+}
+
+export type PlaceName = Pick<JobRow, 'owner_id' | 'agent_id'>;
+
+export const placeById = (db: Database, id: string) =>
+  db.prepare<[string], PlaceRow>('SELECT * FROM job_places WHERE id = ?').get(id);
+
+export const placeOf = (db: Database, { owner_id, agent_id }: PlaceName) =>
+  db
+    .prepare<string[], PlaceRow>('SELECT * FROM job_places WHERE owner_id = ? AND agent_id = ?')
+    .get(owner_id, agent_id);
+
+export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>) =>
+  updateRow(db, 'job_places', id, changes);
+
+export const insertPlace = (
+  db: Database,
+  place: Omit<PlaceRow, 'folder' | 'session_id' | 'session_backend' | 'is_released'>,
+) =>
+  db
+    .prepare(
+      `INSERT INTO job_places (id, origin, owner_id, agent_id, org_id, machine_id, is_hosted, repo_url, branch, has_work,
+         is_scratch)
+       VALUES (@id, @origin, @owner_id, @agent_id, @org_id, @machine_id, @is_hosted, @repo_url, @branch, @has_work,
+         @is_scratch)`,
+    )
+    .run(place);
+
+export const deletePlaceRow = (db: Database, id: string): boolean =>
+  db.prepare('DELETE FROM job_places WHERE id = ?').run(id).changes > 0;
+
+export const leavingPlaceIds = (db: Database) =>
+  db.prepare<[], string>('SELECT id FROM job_places WHERE agent_id = id').pluck().all();

@@ -1,0 +1,132 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Issue } from '../../common/issues';
+import { insertAgent } from '../swarms/agent';
+import { lookAtSwarms } from '../swarms/engine';
+import { updateSwarm } from '../swarms/swarm';
+import { saveTask } from '../swarms/task';
+import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
+import { jobPatience } from './wake';
+
+let world: DeliveryWorld;
+beforeAll(async () => {
+  world = await startDeliveryWorld();
+});
+afterAll(() => world.close());
+
+const agents = () => join(world.server.ctx.config.dataDir, 'agents');
+const homes = () => readdirSync(agents());
+/** Whether an agent on the server has made a file "ready" beside its checkout. */
+const isReady = () => homes().some((home) => existsSync(join(agents(), home, 'work/ready')));
+const gone = () => vi.waitUntil(() => homes().length === 0);
+const unfinished = async (issue: Issue) =>
+  (await world.read(issue))
+    .events!.filter(({ kind }) => kind === 'unfinished_work_pushed')
+    .map(({ message }) => message!)
+    .reverse();
+/** What each branch adds to the repository's first commit. */
+const added = (repository: string, branches: string[]) =>
+  branches.map((branch) => {
+    const { 'a.txt': _, ...files } = world.filesOn(repository, branch);
+    return files;
+  });
+
+test('work that was left on the server is pushed when the issue goes on elsewhere, and the next agent is told', async () => {
+  const repository = world.repository();
+  const mess = `echo x > x; commit x
+git checkout -q -b idea main; echo idea > idea; commit idea
+git checkout -q -; echo stashed > x; git -c user.name=A -c user.email=a@example.com stash -q
+git init -q lib; (cd lib; echo lib > lib)
+echo half > y; false`;
+  const first = await world.attempt(repository, mess, null);
+  expect(first).toMatchObject({ status: 'failed', error: 'The script failed.' });
+  const second = await world.attempt(first, 'git fetch -q; echo "$PROMPT"; ls; echo z > z');
+  expect(second.status).toBe('in_review');
+  const branches = await unfinished(second);
+  expect(added(repository, branches)).toEqual([
+    { x: 'x\n', y: 'half\n' },
+    { idea: 'idea\n' },
+    { x: 'stashed\n' },
+    { lib: 'lib\n' },
+  ]);
+  expect(world.printed()).toContain(
+    `An earlier attempt left unfinished work, which isn’t on your branch: origin/${branches[0]}`,
+  );
+  expect(added(repository, [second.branch!])).toEqual([{ z: 'z\n' }]);
+  await gone();
+});
+
+test('while it can’t be pushed the folder stays, also across a restart; a deleted issue’s owner is told where it went', async () => {
+  const { server, owner, github } = world;
+  const repository = world.repository();
+  const issue = await world.attempt(repository, 'echo x > x; false', null);
+  const hook = join(github.barePath(repository), 'hooks/pre-receive');
+  writeFileSync(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  expect((await owner.call('DELETE', `/issues/${issue.id}`)).status).toBe(204);
+  await server.restart();
+  expect([homes().length, world.branchesOf(repository)]).toEqual([1, ['main']]);
+  writeFileSync(hook, '#!/bin/sh\n');
+  jobPatience(server.ctx).removalMs = 500;
+  await server.restart();
+  await gone();
+  const [branch] = world.branchesOf(repository).filter((name) => name !== 'main');
+  expect(added(repository, [branch!])).toEqual([{ x: 'x\n' }]);
+  const { items } = (await owner.call('GET', '/notifications')).body;
+  expect(items[0].body).toContain(`in ${repository} on ${branch}`);
+});
+
+test('a pull request that is merged while another attempt works takes none of its work along', async () => {
+  const repository = world.repository();
+  const first = await world.attempt(repository, 'echo x > x', null);
+  world.play('echo y > y; commit y; echo z > z; touch ../ready; sleep 600');
+  await world.act(first, 'run-now');
+  await vi.waitUntil(isReady);
+  expect((await world.act(first, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
+  await gone();
+  expect(added(repository, await unfinished(first))).toEqual([{ x: 'x\n', y: 'y\n', z: 'z\n' }]);
+  expect(added(repository, ['main'])).toEqual([{ x: 'x\n' }]);
+});
+
+test('an engineer’s work outlives its swarm', async () => {
+  const { owner, orgId, server } = world;
+  const { db } = server.ctx;
+  const repository = world.repository();
+  world.play('case "$PROMPT" in *"the engineer of"*) echo x > x; commit x; touch ../ready;; esac; sleep 600');
+  const wanted = {
+    orgId,
+    goal: 'Build the thing that we need.',
+    backend: 'claude-code',
+    repoUrl: `https://github.com/${repository}`,
+  };
+  const { id } = (await owner.call('POST', '/swarms', { ...wanted, deadlineHours: 1 })).body.swarm;
+  updateSwarm(db, id, { status: 'building', phase: 'build' });
+  insertAgent(db, {
+    ...{ swarm_id: id, role: 'engineer', label: 'smith', brief: '', spawned_by: null },
+    ...{ backend: 'claude-code', model_id: 'auto' },
+  });
+  saveTask(db, {
+    ...{
+      swarm_id: id,
+      id: 't1',
+      status: 'pending',
+      priority: 1,
+      role_hint: 'engineer',
+      blocked_by: [],
+      owner_id: null,
+    },
+    ...{ cycles: 0, kind: 'work', title: 'Build', spec: 'Build it.', result_md: null },
+  });
+  lookAtSwarms(server.ctx);
+  await vi.waitUntil(isReady);
+  await owner.call('POST', `/swarms/${id}/stop`, {});
+  await gone();
+  const { events } = (await owner.call('GET', `/swarms/${id}`)).body;
+  const named = events.filter(({ kind }: { kind: string }) => kind === 'unfinished_work_pushed');
+  expect(
+    added(
+      repository,
+      named.map(({ message }: { message: string }) => message),
+    ),
+  ).toEqual([{ x: 'x\n' }]);
+});
