@@ -194,13 +194,14 @@ describe('a run', () => {
   it('tells the change of an edit and takes it back, keeps attachments out of commits and resumes the conversation', async () => {
     execFileSync('git', ['init', '-q'], { cwd: folder });
     const edit = { type: 'tool_use', id: 't1', name: 'Write', input: { file_path: `${folder}/a.txt`, content: 'x' } };
+    const told = { filePath: `${folder}/a.txt`, originalFile: null, content: 'from the note\n' };
     home.program(
       'claude',
       `echo "$*" >> ../calls
        ${line({ type: 'system', subtype: 'init', session_id: 's1' })}
        ${line({ type: 'assistant', message: { id: 'm1', content: [edit] } })}
        cat .plove-uploads/note > a.txt
-       ${line({ type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 't1', content: 'ok' }] } })}
+       ${line({ type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 't1', content: 'ok' }] }, tool_use_result: told })}
        ${result('Written')}`,
     );
     await connect();

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../../../common/json-record';
 import type { EditReport } from '../edits/told-edit';
-import { asCount, asRecord, asText } from '../events/json';
+import { asRecord, asText } from '../events/json';
 
 const textIn = (record: JsonRecord, keys: string[]) =>
   keys.map((key) => record[key]).find((value) => typeof value === 'string');
@@ -13,7 +13,7 @@ export function claudeEdit(value: unknown): EditReport | undefined {
   const before = (textIn(result, names) as string | undefined) ?? null;
   const whole = textIn(result, ['content', 'updated_file']) as string | undefined;
   const after = whole ?? replaced(before ?? '', result);
-  return { before, after, ...(before !== null && { patch: patchOf(result.structuredPatch) }) };
+  return { before, after };
 }
 
 function replaced(before: string, result: JsonRecord): string {
@@ -25,20 +25,4 @@ function replaced(before: string, result: JsonRecord): string {
     // A function, since a text could hold signs that mean something to "replace".
     return isAll ? text.replaceAll(old, () => now) : text.replace(old, () => now);
   }, before);
-}
-
-/** Its lines have lost their tabs. */
-function patchOf(hunks: unknown): string {
-  if (!Array.isArray(hunks)) return '';
-  return hunks
-    .map(asRecord)
-    .filter((hunk) => Array.isArray(hunk?.lines))
-    .map((hunk) => {
-      const [oldStart, oldLines, newStart, newLines] = ['oldStart', 'oldLines', 'newStart', 'newLines'].map((name) =>
-        asCount(hunk![name]),
-      );
-      const lines = (hunk!.lines as unknown[]).map(asText);
-      return [`@@ -${oldStart},${oldLines} +${newStart},${newLines} @@`, ...lines].join('\n');
-    })
-    .join('\n');
 }

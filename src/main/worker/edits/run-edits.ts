@@ -69,9 +69,16 @@ export function trackEdits(folder: string, idOf: (callId: string) => string) {
   const placeOf = (path: string) => realPath(resolve(folder, path));
   const nameOf = (path: string) => resolveInRepo(folder, path) ?? path;
 
+  async function copyAtStart(callId: string, place: string): Promise<Copy | undefined> {
+    const copy = await begun.get(callId);
+    // An empty file may be one that the call had just begun to write.
+    const isNew = copy?.bytes?.length === 0 && !latest.has(place) && (await textAtStart(place)) === null;
+    return copy && isNew ? { ...copy, bytes: null } : copy;
+  }
+
   /** What the file may have held before the edit, the likeliest first. */
   async function earlierTexts(edit: EndedEdit, place: string, report: EditReport): Promise<(Buffer | null)[]> {
-    const copy = report.copy ?? (await begun.get(edit.callId));
+    const copy = report.copy ?? (await copyAtStart(edit.callId, place));
     // Taken from outside, it may have come too late.
     const after = typeof report.after === 'string' ? Buffer.from(report.after) : (await edit.disk)?.bytes;
     const isLate = !report.copy && after && copy?.bytes?.equals(after);

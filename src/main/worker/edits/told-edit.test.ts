@@ -43,9 +43,9 @@ test.each<[what: string, Case]>([
     },
   ],
   [
-    'other quotes than the tool told',
+    'other quotes than the tool told, or a formatter at work',
     {
-      told: { before: '\tb\n', after: '\t"B"\n', patch: '@@ -1,1 +1,1 @@\n-  b\n+  “B”' },
+      told: { before: '\tb\n', after: '\t"B"\n' },
       disk: Buffer.from('\t“B”\n').toString('latin1'),
       expected: { before: '\tb\n', after: Buffer.from('\t“B”\n').toString('latin1') },
     },

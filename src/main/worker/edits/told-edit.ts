@@ -43,8 +43,9 @@ export function settleEdit(told: ToldEdit, copies: (Buffer | null)[], disk: Buff
   if (told.before !== undefined) {
     // Some tools take a missing file for an empty one.
     const before = told.before === '' && copies[0] === null ? null : bytesOf(told.before, [...copies, disk]);
-    const isDisk = told.after === undefined || isResult(told, disk);
-    return { before, after: isDisk ? disk : bytesOf(told.after!, [disk, before]) };
+    const { after = null } = told;
+    const isDisk = told.after === undefined || (after && disk && saysTheSame(after, readableText(disk)));
+    return { before, after: isDisk ? disk : bytesOf(after, [disk, before]) };
   }
   const change = told.patch === undefined ? null : settlePatch(told.patch, copies, disk);
   if (change || (told.patch !== undefined && told.after === undefined)) return change;
@@ -53,13 +54,10 @@ export function settleEdit(told: ToldEdit, copies: (Buffer | null)[], disk: Buff
   return { before, after: told.after === undefined ? disk : bytesOf(told.after, [disk, before]) };
 }
 
-/** Whether this is the file after the edit, though the tool has written something else than it told. */
-function isResult({ before, patch }: ToldEdit, disk: Buffer | null): boolean {
-  if (!before || !patch || !disk) return false;
-  // Claude Code writes tabs as blanks.
-  const loose = (text: string) => plain(text).replaceAll('\t', '  ');
-  return applyPatch(loose(before), loose(patch), 'forward') === loose(readableText(disk));
-}
+const MARKS = /[\s'"`“”‘’,;()]/g;
+
+/** Tools mend quotes and blanks that the model got wrong, and people have a formatter run after each edit. */
+const saysTheSame = (a: string, b: string) => a.replace(MARKS, '') === b.replace(MARKS, '');
 
 function settlePatch(patch: string, copies: (Buffer | null)[], disk: Buffer | null): FileChange | null {
   const raw = Buffer.from(patch).toString('latin1');
