@@ -12,12 +12,20 @@ const PROGRAM = resolve(import.meta.dirname, '..', 'dist', 'node', 'server.js');
 
 export type ServerProcess = Awaited<ReturnType<typeof startServerProcess>>;
 
-/** The built server in a process that can be killed, with one account and a machine of it in this process. */
-export async function startServerProcess(dataDir: string) {
+/**
+ * The built server in a process that can be killed, with one account and a machine of it in this process. That and its
+ * agents' tools reach the server over `line`, if there is one.
+ */
+export async function startServerProcess(dataDir: string, line?: { url: string; leadTo(url: string): void }) {
   let child: ChildProcess;
   function start(port: string): Promise<string> {
     child = spawn(process.execPath, [PROGRAM], {
-      env: { ...process.env, NUVRA_SERVER_DATA: dataDir, NUVRA_SERVER_PORT: port },
+      env: {
+        ...process.env,
+        NUVRA_SERVER_DATA: dataDir,
+        NUVRA_SERVER_PORT: port,
+        ...(line && { PLOVE_SERVER_URL: line.url }),
+      },
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     let output = '';
@@ -29,6 +37,7 @@ export async function startServerProcess(dataDir: string) {
 
   // Its usual port is contested whenever it is down.
   const url = await start(String(await freePort()));
+  line?.leadTo(url);
   const db = openDatabase(join(dataDir, 'server.db'));
   const { id, email } = createPerson(db, { email: 'owner@example.com', name: 'Owner', password: 'none' })!;
   const token = issueToken(db, id);
@@ -36,7 +45,7 @@ export async function startServerProcess(dataDir: string) {
 
   const quiet = () => {};
   const worker: WorkerHandle = createWorker({
-    serverUrl: url,
+    serverUrl: line?.url ?? url,
     token,
     email,
     client: 'desktop',

@@ -1,0 +1,92 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Socket } from 'socket.io-client';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { AgentBackendKind } from '../src/common/worker';
+import { enter } from '../src/server/testing/room';
+import { clientOf } from '../src/server/testing/server';
+import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { startCuttableLine } from '../test/cuttable-line';
+import { createStandInHome, type StandInHome } from '../test/stand-in-home';
+import { type ServerProcess, startServerProcess } from './server-process';
+
+let bin: string | null;
+let model: Awaited<ReturnType<typeof startStubModel>>;
+let line: Awaited<ReturnType<typeof startCuttableLine>>;
+let home: StandInHome;
+let server: ServerProcess | undefined;
+const sockets: Socket[] = [];
+/** Lets the model give its last answer. */
+let answer = () => {};
+
+beforeAll(async () => {
+  bin = await agentToolsBin();
+  model = await startStubModel(async ({ results, prompt }) => {
+    if (results.length === 0) return { say: 'I write it.', shell: 'echo written >> a.txt' };
+    await new Promise<void>((done) => {
+      answer = done;
+    });
+    return `All done with “${prompt.split('\n')[0]}”.`;
+  });
+}, 600_000);
+afterAll(() => model?.stop());
+
+beforeEach(async ({ skip }) => {
+  if (!bin) skip('no registry to install the agent tools from');
+  home = createStandInHome();
+  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  line = await startCuttableLine();
+});
+afterEach(() => {
+  for (const socket of sockets.splice(0)) socket.disconnect();
+  server?.stop();
+  line?.close();
+  home?.remove();
+});
+
+it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
+  '%s works on over a line that is lost at its start, while a call waits and while it answers',
+  async (backend) => {
+    const folder = join(home.path, 'project');
+    mkdirSync(folder);
+    execFileSync('git', ['init', '-q'], { cwd: folder });
+    Object.assign(process.env, useStubModel(home.path, model.url));
+    server = await startServerProcess(join(home.path, 'server'), line);
+    const { url, token, call, worker } = server;
+    const { id: roomId } = await call('POST', '/rooms', { name: 'Session', approvalMode: 'all' });
+    const seat = { label: 'Bolt', backend, runtime: 'local', authMode: 'cli', modelId: 'auto', repoPath: folder };
+    const { id: agent } = await call('POST', `/rooms/${roomId}/agents`, { ...seat, machineId: worker.workerId });
+    const page = await enter(clientOf(url, token, sockets), roomId);
+
+    line.cut();
+    await vi.waitUntil(() => worker.status().state !== 'connected');
+    page.socket.emit('plove-message', agent, 'Write', null);
+    line.mend();
+    worker.wake();
+    await vi.waitFor(() => expect(page.approvals).toHaveLength(1));
+
+    line.cut();
+    await server.kill();
+    await server.startAgain();
+    await vi.waitUntil(() => page.socket.connected);
+    await vi.waitFor(() => expect(page.snapshot.pendingApprovals).toHaveLength(1));
+    expect(existsSync(join(folder, 'a.txt'))).toBe(false);
+    page.socket.emit('tool-approval-decision', page.approvals[0]!.id, true, null);
+    await vi.waitFor(() => expect(page.chat()).toContain('{approval approved}'));
+    line.mend();
+    await vi.waitFor(() => expect(existsSync(join(folder, 'a.txt'))).toBe(true));
+
+    line.cut();
+    await vi.waitFor(() => {
+      answer();
+      expect(worker.status().activeRuns).toEqual([]);
+    });
+    line.mend();
+    worker.wake();
+    await vi.waitFor(() => expect(page.statuses[agent]).toBe('idle'));
+    expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('written\n');
+    expect(page.chat().filter((text) => text.includes('approval'))).toEqual(['{approval approved}']);
+    expect(page.chat().at(-1)).toContain('All done with “Write”.');
+  },
+);
