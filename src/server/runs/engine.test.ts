@@ -56,6 +56,19 @@ test('a machine that closes its socket itself has killed its runs, and they end 
   expect(window.chat().slice(1)).toEqual(['Half', 'error! Nuvra on laptop was quit or paused while the agent worked.']);
 });
 
+test('an agent goes on when its machine wakes up, and its status says so meanwhile', async () => {
+  runPatience(server.ctx).quietMs = 100;
+  const run = await instruct('Work');
+  machine.say(run, reply('Half'));
+  await vi.waitFor(() => expect(window.chat()).toHaveLength(2));
+  machine.socket.io.engine.close();
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^running: laptop is offline/));
+  await comeBack([{ roomId, agentId }]);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('running'));
+  machine.say(run, reply('Half a sentence'), DONE);
+  await vi.waitFor(() => expect(window.chat().at(-1)).toBe('Half a sentence'));
+});
+
 test('a machine that stays away ends its runs, and is told to stop when it comes back', async () => {
   runPatience(server.ctx).awayMs = 200;
   const run = await instruct('Work');

@@ -20,6 +20,8 @@ export interface LiveRun {
   pendingAcks: (() => void)[];
   /** Since when its machine is back without it. */
   missingSince: number | null;
+  /** Its status line says that its machine is away. */
+  isOutOfSight?: boolean;
   isLaunching: boolean;
   /** Its status line says why its tool is waiting. */
   isWaiting: boolean;

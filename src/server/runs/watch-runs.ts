@@ -3,7 +3,7 @@ import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
 import { machineById } from '../machines/machine';
 import { type LiveRun, liveRunOn, liveRuns, liveRunsOn } from './live-run';
-import { latestRunOf } from './run';
+import { latestRunOf, runOrigins } from './run';
 import { endLostRun } from './save-run';
 import { launchRun, machineName } from './start-run';
 
@@ -11,8 +11,10 @@ import { launchRun, machineName } from './start-run';
 export const runPatience = perServer(() => ({
   /** A machine is back and doesn't name the run any more; its last events may still be on their way. */
   missingMs: 5000,
-  /** A machine stays away. */
-  awayMs: 3 * 60_000,
+  /** A machine stays away. A laptop may sleep over a weekend, and its agents go on when it wakes. */
+  awayMs: 3 * 24 * 3600_000,
+  /** Until then nobody needs to know that it is away. */
+  quietMs: 10_000,
 }));
 
 const CHECK_MS = 500;
@@ -29,6 +31,8 @@ export function watchRuns(ctx: ServerContext): () => void {
     const active = new Set(activeRuns.map((each) => liveRunOn(ctx, machineId, each)));
     for (const run of liveRunsOn(ctx, machineId)) {
       if (run.row.state !== 'starting') run.missingSince = active.has(run) ? null : Date.now();
+      if (run.isOutOfSight) tellActivity(ctx, run, '');
+      run.isOutOfSight = false;
     }
     for (const each of activeRuns) {
       if (liveRunOn(ctx, machineId, each)) continue;
@@ -59,10 +63,13 @@ export function watchRuns(ctx: ServerContext): () => void {
   return () => clearInterval(timer);
 }
 
+const tellActivity = (ctx: ServerContext, { row }: LiveRun, text: string) =>
+  runOrigins(ctx).get(row.origin)?.onEvent(row, { kind: 'activity', text });
+
 /** `awaySince` counts while the machine is offline. */
 function checkRun(ctx: ServerContext, run: LiveRun, awaySince: number): void {
   const { machine_id, state } = run.row;
-  const { missingMs, awayMs } = runPatience(ctx);
+  const { missingMs, awayMs, quietMs } = runPatience(ctx);
   const now = Date.now();
   if (run.isLaunching) return;
   if (machineLink(ctx).online(machine_id)) {
@@ -74,5 +81,12 @@ function checkRun(ctx: ServerContext, run: LiveRun, awaySince: number): void {
     endLostRun(ctx, run, 'The agent’s machine was removed while it worked.');
   } else if (now - awaySince > awayMs) {
     endLostRun(ctx, run, `${machineName(ctx, machine_id)} went offline while the agent worked.`);
+  } else if (now - awaySince > quietMs && !run.isOutOfSight) {
+    run.isOutOfSight = true;
+    tellActivity(
+      ctx,
+      run,
+      `${machineName(ctx, machine_id)} is offline. What the agent does there shows when it is back.`,
+    );
   }
 }
