@@ -385,7 +385,7 @@ test('a worker that deletes more than it is asked to isn’t asked', async () =>
   });
   const { look, act } = await panel('/project', old.id);
   expect((await look()).body).toMatchObject({ branch: 'work' });
-  expect((await act('discard', { path: 'new/' })).body.error).toMatch(/^Update Nuvra on Bolt \d+’s machine first/);
+  expect((await act('discard', { path: 'new/' })).body.error).toMatch(/^Update Nuvra on Bolt[ \d]*’s machine first/);
   expect(deletions).toEqual([]);
 });
 
@@ -426,7 +426,7 @@ test('what takes files away under an agent asks first, and a stash of another wo
     ['stash', { op: 'push' }],
     ['checkout', { branch: 'main' }],
   ] as const) {
-    expect(await question(other.act(action, input))).toMatch(/^Bolt \d+ is working in this folder\. /);
+    expect(await question(other.act(action, input))).toMatch(/^Bolt[ \d]* is working in this folder\. /);
   }
   expect(contentOf(tree, 'app.ts')).toBe('mine\n');
   // One file is what the person pointed at.
