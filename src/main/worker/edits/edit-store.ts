@@ -19,7 +19,7 @@ export interface StoredEdit extends FileChange {
 }
 
 /** The largest file whose edits are kept. */
-export const MAX_EDIT_BYTES = 10 * 1024 * 1024;
+export const MAX_EDIT_BYTES = 5 * 1024 * 1024;
 /** Bytes of all edits together. */
 const MAX_STORED = 300 * 1024 * 1024;
 

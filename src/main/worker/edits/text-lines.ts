@@ -20,7 +20,16 @@ export const readableText = (bytes: Buffer): string => bytes.toString(isUtf16(by
 export const isBinary = (text: string): boolean => text.includes('\0');
 
 /** Each line with its end; only the last may lack one. */
-export const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+export function linesOf(text: string): string[] {
+  const lines: string[] = [];
+  let start = 0;
+  for (let end = text.indexOf('\n') + 1; end > 0; end = text.indexOf('\n', start) + 1) {
+    lines.push(text.slice(start, end));
+    start = end;
+  }
+  if (start < text.length) lines.push(text.slice(start));
+  return lines;
+}
 
 export type LineEnd = '\n' | '\r\n';
 
@@ -36,4 +45,7 @@ export function usualEnd(text: string): LineEnd | undefined {
 }
 
 /** A line without its end. */
-export const bareLine = (line: string): string => line.replace(/\r?\n$/, '');
+export function bareLine(line: string): string {
+  if (!line.endsWith('\n')) return line;
+  return line.slice(0, line.endsWith('\r\n') ? -2 : -1);
+}

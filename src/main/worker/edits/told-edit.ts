@@ -44,8 +44,9 @@ export function settleEdit(told: ToldEdit, copies: (Buffer | null)[], disk: Buff
     // Some tools take a missing file for an empty one.
     const before = told.before === '' && copies[0] === null ? null : bytesOf(told.before, [...copies, disk]);
     const { after = null } = told;
-    const isDisk = told.after === undefined || (after && disk && saysTheSame(after, readableText(disk)));
-    return { before, after: isDisk ? disk : bytesOf(after, [disk, before]) };
+    if (told.after === undefined) return { before, after: disk };
+    const isMended = after && disk && !sameText(after, [disk]) && saysTheSame(after, readableText(disk));
+    return { before, after: isMended ? disk : bytesOf(after, [disk, before]) };
   }
   const change = told.patch === undefined ? null : settlePatch(told.patch, copies, disk);
   if (change || (told.patch !== undefined && told.after === undefined)) return change;
@@ -77,11 +78,18 @@ function settlePatch(patch: string, copies: (Buffer | null)[], disk: Buffer | nu
   return null;
 }
 
+/** The copy that reads the same. */
+function sameText(text: string, copies: Buffer[]): Buffer | undefined {
+  const bytes = Buffer.from(text);
+  const wanted = plain(text);
+  return copies.find((copy) => copy.equals(bytes)) ?? copies.find((copy) => plain(readableText(copy)) === wanted);
+}
+
 /** The bytes behind a text: those of the copy that reads the same, or else written as the first copy is. */
 function bytesOf(text: string | null, copies: (Buffer | null)[]): Buffer | null {
   if (text === null) return null;
   const known = copies.filter((copy) => copy !== null);
-  const same = known.find((copy) => plain(readableText(copy)) === plain(text));
+  const same = sameText(text, known);
   if (same) return same;
   const like = known[0];
   if (!like) return Buffer.from(text);
