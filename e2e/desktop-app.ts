@@ -51,6 +51,8 @@ export interface AppOptions {
   prepare?: (home: string) => void;
   /** Writes files into the app's folder before its first start; `file` gives their paths. */
   prepareUserData?: (file: (name: string) => string) => void;
+  /** The address of a running app's server, which this one is to use too. */
+  serverUrl?: string;
 }
 
 async function until<T>(what: string, probe: () => T | Promise<T>): Promise<NonNullable<T>> {
@@ -114,7 +116,7 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   let server: ChildProcess | null = null;
   let host: ChildProcess | null = null;
   let browser: Browser | null = null;
-  let serverUrl = '';
+  let serverUrl = options.serverUrl ?? '';
 
   async function startServer(settings?: Record<string, string>) {
     const child = program('dist/node/server.js', [], settings);
@@ -150,7 +152,7 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   }
 
   try {
-    await startServer();
+    if (!serverUrl) await startServer();
     await startHost();
   } catch (error) {
     await stopHost();

@@ -2,11 +2,13 @@ import { type ComponentProps, useImperativeHandle, useLayoutEffect, useRef } fro
 import { cn } from '../lib/cn';
 import { moveCaretToEnd } from '../lib/replace-as-typed';
 import { inputClass } from './input';
+import { useAutoFocus } from './use-auto-focus';
 
 export function Textarea({ ref, className, rows = 4, ...rest }: ComponentProps<'textarea'>) {
   const field = useRef<HTMLTextAreaElement>(null);
-  useImperativeHandle(ref, () => field.current!);
+  useImperativeHandle(ref, () => field.current!, []);
   useLayoutEffect(() => moveCaretToEnd(field.current!), []);
+  useAutoFocus(field, rest.autoFocus);
   return (
     <textarea
       ref={field}
