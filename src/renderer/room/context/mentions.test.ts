@@ -50,6 +50,7 @@ test('a mention means whoever was picked for it, whatever is written around it a
   write('Ask @Bolt 2 tests fail');
   write('Ask @Bolt 2 tests fail, @Bolt ', first);
   expect(addressed().agentIds).toEqual(['second', 'first']);
+  expect(findMentions(draft.text, agents, draft.meant)).toEqual([second, first]);
   write('Ask 2 tests fail, @Bolt ');
   expect(addressed().agentIds).toEqual(['first']);
   expect(

@@ -68,7 +68,16 @@ export function BoardComposer({ swarmId, onPosted }: BoardComposerProps) {
             {error}
           </p>
         )}
-        <Button variant="primary" icon={Send} busy={pending} disabled={!hasText} className="ml-auto" onClick={post}>
+        <Button
+          variant="primary"
+          icon={Send}
+          busy={pending}
+          disabled={!hasText}
+          className="ml-auto"
+          // The next words go into the text too.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={post}
+        >
           Post
         </Button>
       </div>
