@@ -1,7 +1,8 @@
-import { cp } from 'node:fs/promises';
+import { cp, readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defineConfig, type Plugin } from 'vite';
+import { defineConfig, type Plugin, transformWithOxc } from 'vite';
 
 /** The drawing board fetches its fonts from us, never from elsewhere; its 13 MB of Chinese glyphs stay out. */
 const drawingFonts: Plugin = {
@@ -37,11 +38,36 @@ const firstPaint: Plugin = {
   },
 };
 
+/**
+ * The frame in which diagrams are drawn. It has no origin, so it can load only classic scripts. With the styles of the
+ * pages it measures words as they will be shown.
+ */
+const diagramFrame: Plugin = {
+  name: 'diagram-frame',
+  apply: 'build',
+  enforce: 'post',
+  async generateBundle(_, bundle) {
+    const own = resolve(import.meta.dirname, 'src/renderer/content/markdown/diagram-frame.ts');
+    const scripts = {
+      mermaid: await readFile(resolve(import.meta.dirname, 'node_modules/mermaid/dist/mermaid.min.js'), 'utf8'),
+      diagram: (await transformWithOxc(await readFile(own, 'utf8'), own)).code.replace(/^export .*;$/m, ''),
+    };
+    const tags = Object.entries(scripts).map(([name, source]) => {
+      const script = this.emitFile({ type: 'asset', name: `${name}.js`, source });
+      return `<script src="/${this.getFileName(script)}"></script>`;
+    });
+    const styles = Object.keys(bundle).filter((file) => /^assets\/(?:index|main)-.+\.css$/.test(file));
+    const links = styles.map((file) => `<link rel="stylesheet" href="/${file}">`);
+    const source = `<!doctype html><html lang="en"><head><meta charset="UTF-8"><title>Diagrams</title>${[...links, ...tags].join('')}</head><body></body></html>`;
+    this.emitFile({ type: 'asset', fileName: 'diagram.html', source });
+  },
+};
+
 /** The pages. Host, server and bridge are built by the configurations beside this one. */
 export default defineConfig({
   root: 'src/renderer',
   publicDir: 'public',
-  plugins: [react(), tailwindcss(), drawingFonts, firstPaint],
+  plugins: [react(), tailwindcss(), drawingFonts, firstPaint, diagramFrame],
   build: {
     outDir: '../../dist/pages',
     emptyOutDir: true,

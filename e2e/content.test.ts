@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BuiltPage, buildPage } from '../test/built-page';
 
@@ -6,6 +6,7 @@ let built: BuiltPage;
 let page: Page;
 /** Whatever a text did to the window, or asked of others. */
 const heard: string[] = [];
+const isDiagramFrame = (frame: Frame) => frame.url().endsWith('/diagram.html');
 
 beforeAll(async () => {
   built = await buildPage('test/pages/content');
@@ -14,7 +15,14 @@ beforeAll(async () => {
     heard.push(dialog.message());
     await dialog.dismiss();
   });
-  page.on('request', (request) => /^https?:\/\/(?!nuvra\.localhost)/.test(request.url()) && heard.push(request.url()));
+  const isOutside = (url: string) => /^https?:\/\/(?!nuvra\.localhost)/.test(url);
+  // The policy of the frame that draws diagrams stops its requests before they leave.
+  page.on('request', (request) => {
+    if (isOutside(request.url()) && !isDiagramFrame(request.frame())) heard.push(request.url());
+  });
+  page.on('requestfailed', (request) => {
+    if (isDiagramFrame(request.frame()) && request.failure()?.errorText !== 'csp') heard.push(request.url());
+  });
   page.on('popup', (popup) => heard.push(popup.url()));
   page.on('framenavigated', (frame) => frame === page.mainFrame() && heard.push(frame.url()));
 });
@@ -57,6 +65,45 @@ test.each([
   await showText(text);
   if (text.includes('mermaid')) await page.waitForSelector('[data-mermaid] svg, .text-warning-text');
   for (const target of await page.getByText('press').all()) await target.click();
+  await page.waitForTimeout(200);
+  expect(heard).toEqual([]);
+});
+
+test('a diagram that never gets done leaves the window free, and its source shows; the next one is drawn', async () => {
+  await showText('');
+  await page.evaluate(`(() => {
+    let last = performance.now();
+    window.longestGap = 0;
+    setInterval(() => {
+      const now = performance.now();
+      window.longestGap = Math.max(window.longestGap, now - last);
+      last = now;
+    }, 10);
+  })()`);
+  const endless = ['block-beta\na space:100000000 b', 'packet-beta\n0-99999999: "a"'].map((source) => diagram(source));
+  await showText([...endless, diagram('graph LR', 'A[Drawn] --> B')].join('\n\n'));
+  await page.locator('[data-mermaid] svg').getByText('Drawn').waitFor();
+  expect(await page.locator('[data-mermaid] .text-warning-text').count()).toBe(2);
+  // Without the frame it is many seconds.
+  expect(await page.evaluate('window.longestGap')).toBeLessThan(1000);
+  expect(page.frames().filter(isDiagramFrame)).toHaveLength(1);
+});
+
+test('a diagram loads nothing from another site, however its text names it', async () => {
+  await showText('');
+  const texts = [
+    diagram('flowchart LR', 'A --> B[Styled]', 'style A fill:#fff,mask-image:url(https://a.example/1.png)'),
+    diagram(
+      'flowchart LR',
+      'A --> B[Classed]',
+      'classDef x cursor:u\\72l(//a.example/2.png),filter:url(https:a.example/3)',
+      'class A x',
+    ),
+    diagram('flowchart LR', 'A@{ img: "https://a.example/4.png", label: "Pictured" } --> B'),
+    diagram('flowchart LR', 'A["<img src=\'https://a.example/5.png\'>"] --> B[Labelled]'),
+  ];
+  await showText(texts.join('\n\n'));
+  await expect.poll(() => page.locator('[data-mermaid] :is(svg, .text-warning-text)').count()).toBe(texts.length);
   await page.waitForTimeout(200);
   expect(heard).toEqual([]);
 });

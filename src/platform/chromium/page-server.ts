@@ -53,6 +53,11 @@ function contentPolicy(serverOrigin: string, webOrigin = ''): string {
   ].join('; ');
 }
 
+/** The frame that draws diagrams gets no origin, however it is opened, and loads nothing from elsewhere. */
+const DIAGRAM_FRAME = 'diagram.html';
+const DIAGRAM_POLICY =
+  "sandbox allow-scripts; default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src data:";
+
 /** The file that answers an address: one inside the folder whose name has an extension, else the index page. */
 function pageFile(folder: string, path: string): string {
   const target = normalize(join(folder, path));
@@ -88,7 +93,8 @@ export async function servePages(options: {
       response.writeHead(404).end('The pages have not been built.');
       return;
     }
-    const policy = contentPolicy(await options.serverOrigin, await options.webOrigin);
+    const isDiagramFrame = file === join(folder, DIAGRAM_FRAME);
+    const policy = isDiagramFrame ? DIAGRAM_POLICY : contentPolicy(await options.serverOrigin, await options.webOrigin);
     response.writeHead(200, {
       'Content-Type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
       'Content-Length': body.length,

@@ -2,18 +2,18 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
+import type { DrawingRequest } from './diagram-frame';
 
 installDesktop();
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
-const drawing = vi.hoisted(() => ({
-  initialize: vi.fn(),
-  parse: vi.fn(async (source: string) => {
-    if (source.includes('wrong')) throw new Error('Parse error on line 2');
-  }),
-  render: vi.fn(async (_id: string, source: string) => ({ svg: `<svg><title>${source.split('\n')[1]}</title></svg>` })),
-}));
-vi.mock('mermaid', () => ({ default: drawing }));
+const drawDiagram = vi.hoisted(() =>
+  vi.fn(
+    async ({ source }: DrawingRequest): Promise<string | null> =>
+      source.includes('wrong') ? null : `<svg><title>${source.split('\n')[1]}</title></svg>`,
+  ),
+);
+vi.mock('./draw-diagram', () => ({ drawDiagram }));
 
 const { looksIncomplete, MermaidDiagram } = await import('./mermaid-diagram');
 const { ThemeProvider, useTheme } = await import('../../state/theme');
@@ -43,13 +43,13 @@ afterEach(() => {
 test('a diagram that is being written waits until it stands still, and keeps its last drawing meanwhile', async () => {
   const view = render(diagram('graph LR'));
   await wait(1000);
-  expect(drawing.parse).not.toHaveBeenCalled();
+  expect(drawDiagram).not.toHaveBeenCalled();
   expect(screen.queryByText(WARNING)).toBe(null);
   view.rerender(diagram('graph LR\nA-->B'));
   await wait(300);
   view.rerender(diagram('graph LR\nA-->B\nB-->C'));
   await wait(449);
-  expect(drawing.parse).not.toHaveBeenCalled();
+  expect(drawDiagram).not.toHaveBeenCalled();
   await wait(1);
   expect(view.container.querySelector('svg')?.textContent).toBe('A-->B');
 
@@ -65,23 +65,23 @@ test('a diagram that is being written waits until it stands still, and keeps its
 });
 
 test('a slow drawing never takes the place of a later one; the theme draws anew', async () => {
-  let finish = (_: { svg: string }) => {};
-  drawing.render.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)));
+  let finish = (_: string) => {};
+  drawDiagram.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)));
   const view = render(diagram('graph LR\nold'));
   await wait(0);
   view.rerender(diagram('graph LR\nnew'));
   await wait(450);
-  await act(async () => finish({ svg: '<svg><title>old</title></svg>' }));
+  await act(async () => finish('<svg><title>old</title></svg>'));
   expect(view.container.querySelector('svg')?.textContent).toBe('new');
   await act(async () => void fireEvent.click(screen.getByLabelText('dark')));
   await wait(0);
-  expect(drawing.initialize.mock.calls.map(([{ theme, securityLevel }]) => `${theme} ${securityLevel}`)).toEqual([
+  const requests = drawDiagram.mock.calls.map(([request]) => request);
+  expect(requests.map(({ config }) => `${config.theme} ${config.securityLevel}`)).toEqual([
     'neutral strict',
     'neutral strict',
     'dark strict',
   ]);
-  const ids = drawing.render.mock.calls.map(([id]) => id);
-  expect(new Set(ids).size).toBe(ids.length);
+  expect(new Set(requests.map(({ id }) => id)).size).toBe(requests.length);
 
   fireEvent.click(screen.getByText('View source'));
   expect(view.container.querySelector('svg')).toBe(null);
@@ -93,7 +93,7 @@ test('a huge diagram is drawn when somebody asks for it', async () => {
   const { container } = render(diagram(`graph LR\n${'A-->B\n'.repeat(300)}`));
   await wait(1000);
   expect(container.querySelector('pre')?.textContent).toContain('A-->B');
-  expect(drawing.parse).not.toHaveBeenCalled();
+  expect(drawDiagram).not.toHaveBeenCalled();
   fireEvent.click(screen.getByText('View diagram'));
   await wait(0);
   expect(container.querySelector('svg')).toBeTruthy();

@@ -1,3 +1,4 @@
+import type { MermaidConfig } from 'mermaid';
 import { type MouseEvent, useEffect, useId, useState } from 'react';
 import { desktop } from '../../api/platform';
 import { isExternalHref } from '../../api/tab-nav';
@@ -5,6 +6,7 @@ import { type ResolvedTheme, useTheme } from '../../state/theme';
 import { CodeBox } from '../code/code-box';
 import { isCodeLanguage } from '../code/highlight-language';
 import { TrustedHtml } from '../code/trusted-html';
+import { drawDiagram } from './draw-diagram';
 
 const MERMAID_START =
   /^(?:sequenceDiagram|erDiagram|classDiagram|stateDiagram|gitGraph|C4Context|quadrantChart|sankey-beta|xychart-beta|block-beta|(?:flowchart|graph|gantt|pie|journey|mindmap|timeline)\b)/i;
@@ -19,19 +21,9 @@ export const isDiagram = (text: string, language: string): boolean =>
 export const looksIncomplete = (source: string): boolean =>
   source.trim().length < 8 || source.split('\n').filter((line) => line.trim()).length < 2;
 
-/** Drawing one of these holds up the window for seconds: that waits until somebody asks for it. */
+/** One of these takes seconds to draw, and the window a moment to show: that waits until somebody asks for it. */
 const isLarge = (source: string): boolean =>
   source.length > 10_000 || source.split(/[\n;]/).filter((statement) => statement.trim()).length > 200;
-
-type Mermaid = typeof import('mermaid').default;
-
-let renderer: Promise<Mermaid> | undefined;
-
-/** The diagram renderer is large: it loads for the first diagram of the window. */
-function loadMermaid(): Promise<Mermaid> {
-  renderer ??= import('mermaid').then((module) => module.default);
-  return renderer;
-}
 
 const DARK = {
   background: '#121212',
@@ -67,7 +59,7 @@ const SECURE = [
 const FORBID_TAGS = ['style', 'form', 'input', 'button', 'textarea', 'select', 'option', 'fieldset', 'dialog'];
 
 /** The drawing goes into the page as markup: the strict level escapes its labels and binds no scripts. */
-const mermaidConfig = (theme: ResolvedTheme): Parameters<Mermaid['initialize']>[0] => ({
+const mermaidConfig = (theme: ResolvedTheme): MermaidConfig => ({
   startOnLoad: false,
   suppressErrorRendering: true,
   securityLevel: 'strict',
@@ -117,16 +109,14 @@ export function MermaidDiagram({ source }: { source: string }) {
     }
     setDrawn((drawn) => (drawn.failed ? { ...drawn, failed: false } : drawn));
     let overtaken = false;
-    const draw = async () => {
-      const mermaid = await loadMermaid();
-      if (overtaken) return;
-      mermaid.initialize(mermaidConfig(resolvedTheme));
-      await mermaid.parse(settled);
-      if (overtaken) return;
-      const { svg } = await mermaid.render(`mermaid-${instance}-${++drawings}`, settled);
-      if (!overtaken) setDrawn({ svg, failed: false });
+    const request = {
+      id: `mermaid-${instance}-${++drawings}`,
+      source: settled,
+      config: mermaidConfig(resolvedTheme),
     };
-    draw().catch(() => overtaken || setDrawn({ svg: '', failed: true }));
+    void drawDiagram(request, () => !overtaken).then((svg) => {
+      if (!overtaken) setDrawn({ svg: svg ?? '', failed: svg === null });
+    });
     return () => {
       overtaken = true;
     };

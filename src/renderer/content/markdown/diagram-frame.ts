@@ -1,0 +1,57 @@
+/**
+ * Draws diagrams in a frame of its own, whose process may hang without holding up the window. It is built alone, as a
+ * classic script beside the renderer's, so it imports nothing but types.
+ */
+import type { Mermaid, MermaidConfig } from 'mermaid';
+
+export interface DrawingRequest {
+  id: string;
+  source: string;
+  config: MermaidConfig;
+}
+
+export type DrawingAnswer = { id: string; svg: string } | { id: string; failed: true };
+
+declare const mermaid: Mermaid;
+
+/** Attributes whose address is loaded at once, unlike that of a link. */
+const LOADING = ['src', 'srcset', 'poster', 'data', 'background', 'href', 'xlink:href'];
+
+/** What a style could load from another site, however it is written: no address in it names a host any more. */
+const styleWithoutHosts = (css: string): string =>
+  css
+    .replaceAll('\\', '')
+    .replace(/[\t\n\r\f]+/g, ' ')
+    .replace(/(?:https?|ftp|wss?|file):|\/{2,}/gi, '#');
+
+/** A diagram's text may be an agent's, and an address in it carry data out as soon as the page draws it. */
+function withoutLoads(svg: string): string {
+  const { body } = new DOMParser().parseFromString(svg, 'text/html');
+  for (const element of body.querySelectorAll('*')) {
+    if (element.localName === 'style') element.textContent = styleWithoutHosts(element.textContent);
+    for (const { name, value } of [...element.attributes]) {
+      const isLoaded = element.localName !== 'a' && LOADING.includes(name) && !/^(?:#|data:image\/)/.test(value);
+      if (isLoaded) element.removeAttribute(name);
+      else if (value.includes('(')) element.setAttribute(name, styleWithoutHosts(value));
+    }
+  }
+  return body.innerHTML;
+}
+
+/** More would hold up the window that shows it. */
+const MAX_SVG = 1_000_000;
+
+async function draw({ id, source, config }: DrawingRequest): Promise<DrawingAnswer> {
+  try {
+    mermaid.initialize(config);
+    await mermaid.parse(source);
+    const { svg } = await mermaid.render(id, source);
+    return svg.length > MAX_SVG ? { id, failed: true } : { id, svg: withoutLoads(svg) };
+  } catch {
+    return { id, failed: true };
+  }
+}
+
+addEventListener('message', async ({ data, source }: MessageEvent<DrawingRequest>) => {
+  if (source === parent) parent.postMessage(await draw(data), '*');
+});
