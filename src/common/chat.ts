@@ -45,6 +45,8 @@ export interface SpaceMeta {
   spaceId?: string;
   sources?: SourceRef[];
   ambient?: boolean;
+  /** The automation or rule whose words these are, and whoever answers for it. */
+  rule?: { name: string; author: string };
 }
 
 export interface ActionDraft {

@@ -28,6 +28,8 @@ export interface Doc extends DocText {
   automationName?: string;
   authorLabel?: string;
   updatedAt: number;
+  /** Some of it was written by an agent. */
+  isByAgent?: boolean;
   /** May change title, summary and content. */
   canEdit: boolean;
   /** May change the sharing and delete it. */

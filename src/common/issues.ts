@@ -42,6 +42,8 @@ export interface Issue {
   title: string;
   /** Empty in the list, like `attachments`. */
   description: string;
+  /** An agent filed it. */
+  isByAgent?: boolean;
   status: IssueStatus;
   priority: IssuePriority;
   repoUrl: string;

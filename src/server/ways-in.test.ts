@@ -576,14 +576,18 @@ const ONE_REQUEST = {
     await vi.waitFor(() => expect(window.chat()).toContain('Done'));
     await vi.waitFor(() => expect(window.statuses[agent]).toBe('idle'));
 
-    window.socket.emit('machine-terminal-open', {
-      machineId: machine.id,
-      terminalId: 't1',
-      cols: 80,
-      rows: 24,
-      cwd: 1,
-    });
-    expect(await nextEvent(window.socket, 'machine-terminal-status')).toMatchObject({ state: 'error' });
+    // Deeper than our own client could send it.
+    const nested = '['.repeat(20_000) + ']'.repeat(20_000);
+    for (const wrong of ['"cwd":1', `"cwd":${nested}`, `"agentId":${nested}`, `"cwd":1,"more":${nested}`]) {
+      const open = `{"machineId":"${machine.id}","terminalId":"t1","cols":80,"rows":24,${wrong}}`;
+      window.socket.io.engine.write(`2["machine-terminal-open",${open}]`);
+      expect(await nextEvent(window.socket, 'machine-terminal-status')).toMatchObject({ state: 'error' });
+    }
+    // What the server doesn't know it passes on to no machine.
+    const opened = nextEvent<object>(machine.socket, 'worker:terminal-open');
+    const open = `{"machineId":"${machine.id}","terminalId":"t2","cols":80,"rows":24,"more":${nested}}`;
+    window.socket.io.engine.write(`2["machine-terminal-open",${open}]`);
+    expect(Object.keys(await opened)).not.toContain('more');
     expect(logged).not.toHaveBeenCalled();
   },
 };

@@ -191,7 +191,8 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
     };
     const mine: Shown = {
       watch: setInterval(stillMay, RECHECK_SILENT_MS).unref(),
-      size: opening,
+      // What else the page said is read by `place` alone, and goes no further.
+      size: { cols: opening.cols, rows: opening.rows },
       waiting: 0,
       early: '',
       viewer: {

@@ -1,6 +1,7 @@
 import type { AutomationAction, AutomationDelivery, NotifyAction, SpacePostAction } from '../../common/automations';
 import { withoutEscapes } from '../../common/markdown-escapes';
 import { notificationPreview } from '../../common/notification-preview';
+import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, Failure, sentenceFor } from '../core/failure';
@@ -100,7 +101,9 @@ function postInSpace(ctx: ServerContext, run: AutomationRunRow, { roomId, spaceI
   const summary = (run.room_id === roomId || isOpenToWorkspace(db, run.room_id)) && run.summary;
   const spaces = spacesOf(db, roomId);
   const space = spaces.find(({ id }) => id === spaceId) ?? spaces.find(({ isDefault }) => isDefault)!;
-  postAsArdix(ctx, roomId, message || summary || asMarkdownText(name), { spaceId: space.id });
+  // The assistant only carries the words.
+  const rule = { name, author: personById(db, actor_id)?.name ?? 'Somebody' };
+  postAsArdix(ctx, roomId, message || summary || asMarkdownText(name), { spaceId: space.id, rule });
 }
 
 function sendToSlack(ctx: ServerContext, run: AutomationRunRow, { title, body, href }: NotifyAction): Promise<void> {

@@ -20,10 +20,15 @@ export interface DocRow {
   title: string;
   summary: string;
   updated_at: number;
+  /** Lists don't read it. */
+  is_by_agent?: number;
 }
 
 /** Where a doc lies and who made it. */
-export type DocOrigin = Omit<DocRow, 'seq' | 'id' | 'slug' | 'version' | 'title' | 'summary' | 'updated_at'>;
+export type DocOrigin = Omit<
+  DocRow,
+  'seq' | 'id' | 'slug' | 'version' | 'title' | 'summary' | 'updated_at' | 'is_by_agent'
+>;
 
 /** Ids hold an underscore and slugs never do, so neither can pass for the other. */
 export const findDoc = (db: Database, idOrSlug: string) =>
@@ -109,6 +114,9 @@ export const addVersion = (
     if (doc) insertVersion(ctx.db, doc, text.content, writerId);
     return doc;
   });
+
+export const markByAgent = (db: Database, id: string) =>
+  void db.prepare('UPDATE docs SET is_by_agent = 1 WHERE id = ?').run(id);
 
 /** False when the slug is, or once was, another doc's. */
 export function claimSlug(db: Database, docId: string, slug: string): boolean {

@@ -110,5 +110,6 @@ export function docRecords(db: Database): (access: DocAccess) => Doc {
 
 export const docRecord = (db: Database, access: DocAccess): Doc => ({
   ...docRecords(db)(access),
+  ...(access.doc.is_by_agent === 1 && { isByAgent: true }),
   content: versionOf(db, access.doc).content,
 });

@@ -48,4 +48,8 @@ export const docMigrations = [
   `-- Whose words a version is; null for those of several people, and where nobody noted it.
    ALTER TABLE doc_versions ADD COLUMN writer_id TEXT;
    UPDATE doc_versions SET writer_id = (SELECT creator_id FROM docs WHERE id = doc_id) WHERE version = 1;`,
+  `-- Whether an agent has written any of it.
+   ALTER TABLE docs ADD COLUMN is_by_agent INTEGER NOT NULL DEFAULT 0;
+   UPDATE docs SET is_by_agent = 1 WHERE automation_id IS NOT NULL
+     OR author_label <> ifnull((SELECT name FROM people WHERE id = creator_id), '');`,
 ];

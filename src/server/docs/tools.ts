@@ -17,7 +17,7 @@ import { purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
-import { type DocRow, isWrittenBy, versionOf } from './doc';
+import { type DocRow, isWrittenBy, markByAgent, versionOf } from './doc';
 import { excerptOf } from './excerpt';
 import { listDocs } from './list';
 import { type DocAccess, docAccess, isPersonalWorkspace, requireEdit } from './rights';
@@ -149,6 +149,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       const place = hasRoom(caller) ? { roomId: caller.roomId } : { orgId: caller.orgId };
       return transaction(ctx, () => {
         const { doc } = createDoc(ctx, personBehind(db, caller.personId), place, input, authorOf(caller));
+        markByAgent(db, doc.id);
         showCard(ctx, caller, doc, 'created');
         return `Created the doc ${doc.id}, version 1.`;
       });
@@ -178,6 +179,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       return transaction(ctx, () => {
         const { doc } = saveDoc(ctx, access, expectedVersion, next.data, writerOf(caller, access.doc));
         if (doc.version === expectedVersion) return 'The doc reads like that already, so nothing was changed.';
+        markByAgent(db, doc.id);
         showCard(ctx, caller, doc, 'updated');
         return `Saved the doc ${doc.id} as version ${doc.version}.`;
       });

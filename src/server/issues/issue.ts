@@ -135,6 +135,7 @@ const LISTED_FIELDS: { [Field in keyof Issue]-?: undefined extends Issue[Field] 
   orgId: "iif(i.org_id GLOB 'pers_*', NULL, i.org_id)",
   title: 'i.title',
   description: "''",
+  isByAgent: null,
   status: 'i.status',
   priority: 'i.priority',
   repoUrl: 'i.repo_url',
@@ -179,9 +180,14 @@ export function issueRecord(db: Database, id: string): Issue {
     .get(id);
   if (!row) throw notFound('Issue not found');
   const [description, writeupMd, listed] = row;
+  // "By Bolt, for Ana", as `plove_spawn_issue` notes it.
+  const isByAgent = db
+    .prepare("SELECT 1 FROM issue_events WHERE issue_id = ? AND kind = 'created' AND message LIKE 'By %, for %'")
+    .get(id);
   return {
     ...JSON.parse(listed),
     description,
+    ...(isByAgent !== undefined && { isByAgent: true }),
     ...(writeupMd && { writeupMd, writeupFiles: linkedFiles(db, id, writeupMd) }),
     attachments: filesOf(db, id, 'attachments').map(attachmentRecord),
     events: eventsOf(db, id),

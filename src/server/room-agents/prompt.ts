@@ -92,8 +92,11 @@ function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): str
   return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
 }
 
-const authorOf = ({ senderName, agentId }: ChatMessage, seats: SeatRow[]) =>
-  senderName ?? seats.find(({ id }) => id === agentId)?.label ?? 'Agent';
+const authorOf = ({ senderName, agentId, space }: ChatMessage, seats: SeatRow[]) =>
+  (space?.rule && `The automation “${space.rule.name}” of ${space.rule.author}`) ??
+  senderName ??
+  seats.find(({ id }) => id === agentId)?.label ??
+  'Agent';
 
 /** The result of another agent with which this one is to go on. */
 function handedOver({ db }: ServerContext, roomId: string, message: ChatMessage | undefined): string | undefined {

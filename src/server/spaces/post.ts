@@ -89,7 +89,7 @@ export function postAsArdix(
   ctx: ServerContext,
   roomId: string,
   content: string,
-  meta: PostPlace & Pick<SpaceMeta, 'sources' | 'ambient' | 'offRecord'> = {},
+  meta: PostPlace & Pick<SpaceMeta, 'sources' | 'ambient' | 'offRecord' | 'rule'> = {},
 ): ChatMessage {
   if (!content.trim()) throw badInput('There is nothing to post.');
   requirePlace(ctx.db, roomId, meta);

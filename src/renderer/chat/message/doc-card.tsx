@@ -20,7 +20,7 @@ export function DocCard({ doc }: { doc: MessageDoc }) {
         {doc.summary && <p className="mt-1 break-words text-secondary">{doc.summary}</p>}
         {doc.excerpt && (
           <div inert className="mt-3">
-            <DocContent compact content={doc.excerpt} />
+            <DocContent byAgent compact content={doc.excerpt} />
           </div>
         )}
       </div>

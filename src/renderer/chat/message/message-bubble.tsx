@@ -160,7 +160,7 @@ function AgentBody({ live, ...props }: Props & { live: StreamContent }) {
       <StatusLine planStatus={embedded ? undefined : message.planStatus} status={status} />
       {thinking && <ThinkingBlock text={thinking} streaming={streaming && !content} />}
       {content ? (
-        <Markdown content={content} pendingArtifacts={streaming || agentBusy} />
+        <Markdown byAgent content={content} pendingArtifacts={streaming || agentBusy} />
       ) : (
         !thinking && !ended && !carriesMore(message) && <p className="leading-[21px] text-muted">Thinking…</p>
       )}

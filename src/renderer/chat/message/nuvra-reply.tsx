@@ -50,7 +50,7 @@ export function NuvraReply({ message, content, orgId, roomId, canDirect = true }
 
   return (
     <SlackRow avatar={<AgentMark size={36} />} name="Ardix" ts={message.ts}>
-      <Markdown content={content} />
+      <Markdown byAgent content={content} />
       <ArdixSourceRow sources={message.space?.sources} />
       <div className="mt-1 -ml-2 flex flex-wrap gap-0.5">
         {canDirect && (

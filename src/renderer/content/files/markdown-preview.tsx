@@ -21,7 +21,7 @@ export function MarkdownPreview({ text }: { text: string }) {
         {view === 'preview' ? (
           <ScrollBox className="h-full">
             <div className="mx-auto max-w-[780px] px-6 py-5">
-              <Markdown content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
+              <Markdown byAgent content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
             </div>
           </ScrollBox>
         ) : (

@@ -3,7 +3,7 @@ import type { Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
-import { Markdown, type MarkdownDialect } from './markdown';
+import { Markdown, type MarkdownDialect, type MarkdownProps } from './markdown';
 import { DOCUMENT_BUDGET } from './markdown-budget';
 import { markdownElements } from './markdown-elements';
 
@@ -73,8 +73,12 @@ const DOC: MarkdownDialect = { elements, plugins: [remarkGfm] };
 /** In characters: the excerpt of a card has its height at once. */
 const DRAWN_AT_ONCE = 1000;
 
+interface Props extends Pick<MarkdownProps, 'content' | 'byAgent'> {
+  compact?: boolean;
+}
+
 /** A doc's Markdown, at reading size or compact for previews. */
-export const DocContent = memo(function DocContent({ content, compact }: { content: string; compact?: boolean }) {
+export const DocContent = memo(function DocContent({ content, compact, byAgent }: Props) {
   // Cutting a long text and warming up the parser get tasks of their own, after the page around them.
   const text = useDeferredValue(content, content.length > DRAWN_AT_ONCE ? '' : content);
   if (!text.trim()) return null;
@@ -85,6 +89,7 @@ export const DocContent = memo(function DocContent({ content, compact }: { conte
         key={text}
         content={text}
         dialect={DOC}
+        byAgent={byAgent}
         budget={DOCUMENT_BUDGET}
         gradual={text.length > DRAWN_AT_ONCE}
         className={cn(

@@ -21,6 +21,7 @@ export interface Mention extends MentionTarget {
 
 export interface MarkdownSettings {
   pendingArtifacts: boolean;
+  byAgent?: boolean;
   openFile?: (file: FileToOpen) => void;
   renderMention?: (mention: Mention) => ReactNode;
 }
@@ -92,15 +93,26 @@ function MarkdownLink({ href: address = '', children }: { href?: string; childre
 }
 
 function MarkdownImage({ src, alt }: { src?: string | Blob; alt?: string }) {
-  const { pendingArtifacts, openFile } = useContext(MarkdownSettingsContext);
+  const { pendingArtifacts, byAgent, openFile } = useContext(MarkdownSettingsContext);
   if (typeof src !== 'string' || !src) return null;
-  return <AuthMedia kind="img" src={src} alt={alt} pendingArtifacts={pendingArtifacts} onOpenUpload={openFile} />;
+  return (
+    <AuthMedia
+      kind="img"
+      src={src}
+      alt={alt}
+      pendingArtifacts={pendingArtifacts}
+      byAgent={byAgent}
+      onOpenUpload={openFile}
+    />
+  );
 }
 
 function MarkdownVideo({ src }: { src?: string | Blob }) {
-  const { pendingArtifacts, openFile } = useContext(MarkdownSettingsContext);
+  const { pendingArtifacts, byAgent, openFile } = useContext(MarkdownSettingsContext);
   if (typeof src !== 'string' || !src) return null;
-  return <AuthMedia kind="video" src={src} pendingArtifacts={pendingArtifacts} onOpenUpload={openFile} />;
+  return (
+    <AuthMedia kind="video" src={src} pendingArtifacts={pendingArtifacts} byAgent={byAgent} onOpenUpload={openFile} />
+  );
 }
 
 /** The parser wraps the code of a block in an element that carries its language as a class. */

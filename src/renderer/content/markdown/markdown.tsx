@@ -37,6 +37,8 @@ export interface MarkdownProps {
   dialect?: MarkdownDialect;
   /** The author is an agent that may still be making the files that the text names. */
   pendingArtifacts?: boolean;
+  /** An agent wrote it, or may have. Its pictures from other sites load on a click. */
+  byAgent?: boolean;
   /** Text is 13 px large unless this says otherwise. */
   className?: string;
   /** How much of it is formatted; the rest is shown plain. That of a message unless `DOCUMENT_BUDGET` is given. */
@@ -151,6 +153,7 @@ export function Markdown({
   dialect = CHAT,
   gradual = false,
   pendingArtifacts = false,
+  byAgent = false,
   className = 'text-base',
   budget = MESSAGE_BUDGET,
   renderMention,
@@ -163,8 +166,8 @@ export function Markdown({
   const LinkedFileViewer = useContext(LinkedFileContext);
   const [file, setFile] = useState<FileToOpen | null>(null);
   const settings = useMemo(
-    () => ({ pendingArtifacts, renderMention, openFile: setFile }),
-    [pendingArtifacts, renderMention],
+    () => ({ pendingArtifacts, byAgent, renderMention, openFile: setFile }),
+    [pendingArtifacts, byAgent, renderMention],
   );
   if (groups.length === 0) return null;
   return (

@@ -47,6 +47,24 @@ test('an upload is fetched with the sign-in, opens on a press, and is there at o
   expect(asked).toHaveBeenCalledTimes(1);
 });
 
+test('what an agent names on another site loads on a click, and in what people wrote at once', () => {
+  const src = 'https://a.example/p.png?told=secret';
+  const view = render(<AuthMedia kind="img" src={src} alt="chart" byAgent />);
+  expect(view.container.querySelector('img')).toBe(null);
+  fireEvent.click(screen.getByRole('button', { name: 'Load chart from a.example' }));
+  expect(screen.getByRole<HTMLImageElement>('img').src).toBe(src);
+  // It comes back as the person left it, when a list draws it anew.
+  view.unmount();
+  render(
+    <>
+      <AuthMedia kind="img" src={src} byAgent />
+      <AuthMedia kind="img" src="https://a.example/other.png" />
+      <AuthMedia kind="img" src="data:image/png;base64,AAAA" byAgent />
+    </>,
+  );
+  expect(screen.queryByRole('button')).toBe(null);
+});
+
 test.each([
   ['Couldn’t load shot', { kind: 'img', alt: 'shot', src: '/api/issues/i/artifacts/x1' }],
   ['Image unavailable', { kind: 'img', src: '/api/issues/i/artifacts/x2' }],

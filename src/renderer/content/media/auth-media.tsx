@@ -1,10 +1,17 @@
-import { Maximize2 } from 'lucide-react';
+import { ImageDown, Maximize2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { fetchRoomUploadBlob } from '../../api/room-files';
 import { cn } from '../../lib/cn';
 import { useResource } from '../../lib/resource';
 import { useObjectUrl } from '../../lib/use-object-url';
-import { artifactFileName, directFileUrl, isArtifactPath, parseAuthedArtifact, parseRoomUpload } from './media-address';
+import {
+  artifactFileName,
+  directFileUrl,
+  isArtifactPath,
+  otherSiteOf,
+  parseAuthedArtifact,
+  parseRoomUpload,
+} from './media-address';
 import { loadViewerBlob, roomViewerKey, viewerBlobAtHand } from './viewer-blobs';
 
 /** A room's upload that a person wants to see in the file viewer. */
@@ -30,6 +37,8 @@ interface Props {
   alt?: string;
   /** The author may still be making the files that the text names. */
   pendingArtifacts?: boolean;
+  /** An agent wrote the address, which may carry data to another site: nothing is loaded from there unasked. */
+  byAgent?: boolean;
   onOpenUpload?: (upload: UploadToOpen) => void;
   /** What stands for a file that arrived, but that the browser can't show. */
   instead?: ReactNode;
@@ -42,6 +51,8 @@ interface Size {
 
 /** How large each picture is, so that one which is drawn again takes its place before it has loaded. */
 const sizes = new Map<string, Size>();
+/** The addresses of agents that the person has let load, as long as the window is open. */
+const wanted = new Set<string>();
 const MAX_HEIGHT = 420;
 
 const fitted = ({ width, height }: Size) => ({
@@ -62,10 +73,11 @@ function useAuthedFile(src: string) {
 const Line = ({ children }: { children: ReactNode }) => <span className="block text-sm text-muted">{children}</span>;
 
 /** A picture or video of a text, fetched with the person's sign-in where its address needs that. */
-export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, onOpenUpload, instead }: Props) {
+export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, byAgent, onOpenUpload, instead }: Props) {
   const { upload, needsSignIn, url, failed } = useAuthedFile(src);
   const [broken, setBroken] = useState<string>();
   const [size, setSize] = useState(() => sizes.get(src));
+  const [isWanted, setWanted] = useState(() => wanted.has(src));
   const what = kind === 'video' ? 'Video' : 'Image';
   const name = alt.trim();
 
@@ -74,6 +86,26 @@ export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, onOpe
       <Line>
         {pendingArtifacts ? `Loading ${what.toLowerCase()}…` : `Couldn't fetch ${artifactFileName(src)} from the agent`}
       </Line>
+    );
+  }
+  const site = byAgent && !needsSignIn && !isWanted ? otherSiteOf(src) : undefined;
+  if (site) {
+    const load = () => {
+      wanted.add(src);
+      setWanted(true);
+    };
+    return (
+      <button
+        type="button"
+        onClick={load}
+        title={src}
+        className="my-1 inline-flex max-w-full items-center gap-1.5 rounded-md border border-line bg-control px-2 py-1 text-sm text-secondary hover:text-ink"
+      >
+        <ImageDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <span className="truncate">
+          Load {name || what.toLowerCase()} from {site}
+        </span>
+      </button>
     );
   }
   const shown = needsSignIn ? url : src;

@@ -80,6 +80,14 @@ export const isArtifactPath = (source: string): boolean =>
 
 export const artifactFileName = (path: string): string => path.split('/').at(-1)?.slice(0, 200) || 'artifact';
 
+/** The other site that an address leads to; undefined for files of ours and for what the address itself holds. */
+export function otherSiteOf(source: string): string | undefined {
+  const url = parseUrl(source, location.href);
+  if (!url || !/^(?:https?|ftp):$/.test(url.protocol)) return undefined;
+  const own = [location.href, platformConfig.socketUrl, platformConfig.publicWebOrigin()];
+  return own.some((address) => parseUrl(address)?.origin === url.origin) ? undefined : url.host;
+}
+
 /** The address itself when it opens without signing in. Whatever lies under the server's API doesn't. */
 export function directFileUrl(address: string | null | undefined): string | undefined {
   const url = address && /^https?:/i.test(address) ? parseUrl(address) : null;

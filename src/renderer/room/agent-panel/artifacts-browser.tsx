@@ -71,7 +71,7 @@ export function ArtifactsBrowser({ roomId, agentId = '', agentLabel, width, embe
           <h2 className="text-lg font-medium wrap-anywhere text-ink">{doc.data.title}</h2>
           {doc.data.summary && <p className="mt-1 text-sm text-muted">{doc.data.summary}</p>}
           <div className="mt-3">
-            <DocContent content={doc.data.content} compact />
+            <DocContent byAgent={doc.data.isByAgent} content={doc.data.content} compact />
           </div>
         </article>
       );

@@ -137,7 +137,7 @@ function FileBody({ file, wrap, view }: FileReading & { file: WorkspaceFile }) {
   return (
     <div className="h-full overflow-auto">
       <div className="mx-auto max-w-3xl px-5 py-4">
-        <Markdown content={content} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
+        <Markdown byAgent content={content} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
       </div>
     </div>
   );

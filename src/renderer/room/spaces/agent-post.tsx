@@ -68,6 +68,12 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
         </>
       }
     >
+      {/* In the post itself, since one that follows another of Ardix has no header. */}
+      {entry.rule && (
+        <p className="text-sm text-muted">
+          From {entry.rule.author}’s automation “{entry.rule.name}”
+        </p>
+      )}
       {/* The fade stands at the cut, so a text that is low enough doesn't get it. */}
       <div
         className={cn(
@@ -75,6 +81,7 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
         )}
       >
         <Markdown
+          byAgent
           content={content}
           className={cn('text-base', entry.error && 'text-danger-text [&_p]:text-danger-text')}
         />

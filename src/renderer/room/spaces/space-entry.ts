@@ -44,6 +44,7 @@ export interface AgentEntry extends EntryBase {
   /** It has asked, and nobody has written to it since. */
   awaitsAnswers?: boolean;
   sources?: SourceRef[];
+  rule?: SpaceMeta['rule'];
   /** The memory assistant answered without being asked. */
   ambient?: boolean;
   stats: RunStats;

@@ -57,6 +57,7 @@ const ardixEntry = perMessage(
     spaceId: spaceIdOf(space),
     threadId: space?.threadId,
     sources: space?.sources,
+    rule: space?.rule,
     ambient: space?.ambient === true,
     stats: NO_STATS,
   }),

@@ -120,7 +120,7 @@ const IssueDescription = memo(function IssueDescription({ issue }: { issue: Issu
       <SectionHeader title="Description" />
       <div className="flex flex-col gap-3">
         {issue.description.trim() ? (
-          <IssueText text={issue.description} />
+          <IssueText text={issue.description} byAgent={issue.isByAgent} />
         ) : (
           <p className="text-muted">No description</p>
         )}

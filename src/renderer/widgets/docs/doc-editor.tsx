@@ -169,7 +169,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
             {isPreview && (
               <div className="min-h-80 px-6 py-5">
                 {content.trim() ? (
-                  <DocContent content={content} />
+                  <DocContent byAgent={doc?.isByAgent} content={content} />
                 ) : (
                   <p className="text-muted">Nothing to preview yet.</p>
                 )}

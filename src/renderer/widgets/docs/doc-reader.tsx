@@ -220,7 +220,7 @@ function Article({ doc }: { doc: Doc }) {
         <Icon size={12} strokeWidth={1.75} aria-hidden className="mx-0.5 inline -translate-y-px" /> {readers}
       </p>
       <hr className="mt-6 mb-8 border-line" />
-      <DocContent content={doc.content} />
+      <DocContent byAgent={doc.isByAgent} content={doc.content} />
     </article>
   );
 }

@@ -106,7 +106,7 @@ function Preview({ doc, picked, canRestore, onRestored }: Props & { picked: DocV
         {fetched.error ? (
           <LoadError message={fetched.error} onRetry={fetched.reload} />
         ) : content ? (
-          <DocContent compact content={content} />
+          <DocContent compact byAgent={doc.isByAgent} content={content} />
         ) : (
           <Skeleton className="h-24" />
         )}

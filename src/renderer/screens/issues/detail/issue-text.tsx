@@ -3,6 +3,13 @@ import { Markdown } from '../../../content/markdown/markdown';
 import { DOCUMENT_BUDGET } from '../../../content/markdown/markdown-budget';
 
 /** A description or a writeup. */
-export const IssueText = memo(function IssueText({ text }: { text: string }) {
-  return <Markdown content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px] text-secondary" />;
+export const IssueText = memo(function IssueText({ text, byAgent }: { text: string; byAgent?: boolean }) {
+  return (
+    <Markdown
+      content={text}
+      byAgent={byAgent}
+      budget={DOCUMENT_BUDGET}
+      className="text-base leading-[21px] text-secondary"
+    />
+  );
 });

@@ -56,7 +56,7 @@ export function IssueWriteup({
         </>
       ) : writeupMd ? (
         <Panel className="flex flex-col gap-3 px-4 py-3.5">
-          <IssueText text={writeupMd} />
+          <IssueText byAgent text={writeupMd} />
           <AttachmentList files={writeupFiles.map((file) => issueViewerFile(id, file))} />
         </Panel>
       ) : (

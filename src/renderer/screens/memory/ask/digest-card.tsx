@@ -21,7 +21,7 @@ export function DigestCard({ digest, onAsk }: { digest: AskDigest; onAsk: (quest
           Ask about this week →
         </Button>
       </header>
-      {summary && <Markdown content={summary} className="mt-1.5 text-base text-secondary" />}
+      {summary && <Markdown byAgent content={summary} className="mt-1.5 text-base text-secondary" />}
       <div className="mt-3 grid auto-cols-fr gap-x-8 gap-y-3 empty:hidden @xl:grid-flow-col">
         <DigestColumn title="Recent activity" items={highlights} />
         <DigestColumn title="Needs you" items={needsYou} />

@@ -61,7 +61,7 @@ export const AnswerRow = memo(function AnswerRow({ rowKey, message, ...rest }: A
     <article data-row={rowKey} aria-label={message ? 'Answer' : 'Answer being written'} aria-busy={!message}>
       <SlackRow name="Ardix" avatar={<AgentMark size={36} />} ts={message?.createdAt}>
         {live && <Chips sources={live.sources.slice(0, LIVE_SOURCES)} dimmed className="mt-1 mb-2" />}
-        <Markdown content={text} />
+        <Markdown byAgent content={text} />
         {live && (
           <Spinner className={cn(text && 'mt-2 text-sm')}>
             {STAGE_LABEL.get(live.stage) ?? (text ? 'Writing…' : 'Thinking…')}

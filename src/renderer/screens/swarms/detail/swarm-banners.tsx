@@ -77,7 +77,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
           </p>
         </div>
       </div>
-      {swarm.approvalNote && <Markdown content={swarm.approvalNote} />}
+      {swarm.approvalNote && <Markdown byAgent content={swarm.approvalNote} />}
       <DraftNote draft={draft} what="Unsent text" />
       {canEdit && (
         <div className="flex gap-2">

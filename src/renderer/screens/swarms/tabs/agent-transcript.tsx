@@ -55,7 +55,7 @@ export function AgentTranscript({ swarmId, agent }: { swarmId: string; agent: Sw
       )}
       <Titled title="Working notes">
         {data?.notesMd ? (
-          <Markdown content={data.notesMd} className={PANEL} />
+          <Markdown byAgent content={data.notesMd} className={PANEL} />
         ) : (
           <p className="text-muted">No notes yet.</p>
         )}
@@ -111,5 +111,5 @@ const TranscriptItem = memo(function TranscriptItem({ message }: { message: Swar
       </Banner>
     );
   }
-  return <Markdown content={content} className={PANEL} />;
+  return <Markdown byAgent content={content} className={PANEL} />;
 });

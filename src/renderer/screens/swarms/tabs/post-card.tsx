@@ -51,7 +51,7 @@ export const PostCard = memo(function PostCard({ post, mentions, isUnfolded, onT
             'max-h-48 overflow-hidden [mask-image:linear-gradient(#000_144px,transparent_192px)]',
         )}
       >
-        <PostBody text={bodyMd} />
+        <PostBody text={bodyMd} byAgent={post.authorRole !== 'human'} />
       </div>
       {isLong && <ShowMore isOpen={isUnfolded} onToggle={() => onToggle(post.id)} />}
       {refs.length > 0 && (
@@ -68,9 +68,9 @@ export const PostCard = memo(function PostCard({ post, mentions, isUnfolded, onT
 });
 
 /** A screenful of posts is parsed in a transition, which yields between them. Till then the text holds its place. */
-function PostBody({ text }: { text: string }) {
+function PostBody({ text, byAgent }: { text: string; byAgent: boolean }) {
   const isReady = useDeferredValue(true, false);
-  if (isReady) return <Markdown content={text} />;
+  if (isReady) return <Markdown byAgent={byAgent} content={text} />;
   return (
     <p aria-hidden className="invisible break-words whitespace-pre-line">
       {text.slice(0, FOLD_LENGTH)}

@@ -130,7 +130,7 @@ function ArtifactViewer({ file, onClose }: { file: SwarmArtifactContent; onClose
       }
     >
       {isMarkdown ? (
-        <Markdown content={file.content} budget={DOCUMENT_BUDGET} gradual />
+        <Markdown byAgent content={file.content} budget={DOCUMENT_BUDGET} gradual />
       ) : (
         <pre className="font-mono text-sm break-words whitespace-pre-wrap">{file.content}</pre>
       )}

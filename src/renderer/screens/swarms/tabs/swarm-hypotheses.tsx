@@ -117,11 +117,11 @@ function HypothesisDetails({ hypothesis, hypotheses, critiques, agents }: Props 
     <div className="flex flex-col gap-4 border-t border-line p-4 @3xl:pl-17.5">
       {parents.length > 0 && <p className="text-sm text-muted">Evolved from: {parents.join(' · ')}</p>}
       <Titled title="Claim">
-        <Markdown content={hypothesis.claimMd} />
+        <Markdown byAgent content={hypothesis.claimMd} />
       </Titled>
       {hypothesis.evidenceMd && (
         <Titled title="Evidence">
-          <Markdown content={hypothesis.evidenceMd} />
+          <Markdown byAgent content={hypothesis.evidenceMd} />
         </Titled>
       )}
       {received.length > 0 && (
@@ -132,7 +132,7 @@ function HypothesisDetails({ hypothesis, hypotheses, critiques, agents }: Props 
                 <span className={cn('font-medium', VERDICT_TONE[verdict])}>{verdict.replace('_', ' ')}</span> · {score}
                 /10 · {labelFor(agents, authorAgentId)}
               </p>
-              <Markdown content={bodyMd} />
+              <Markdown byAgent content={bodyMd} />
             </div>
           ))}
         </Titled>

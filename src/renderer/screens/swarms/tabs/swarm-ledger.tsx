@@ -29,7 +29,7 @@ export function SwarmLedger({ ledger }: Pick<SwarmSnapshot, 'ledger'>) {
       <div className="grid grid-cols-1 gap-3 @3xl:grid-cols-2">
         {SECTIONS.map(({ title, field }) => (
           <Titled key={field} title={title} className={cn(CARD, 'p-4')}>
-            {ledger[field] ? <Markdown content={ledger[field]} /> : <p className="text-faint">—</p>}
+            {ledger[field] ? <Markdown byAgent content={ledger[field]} /> : <p className="text-faint">—</p>}
           </Titled>
         ))}
       </div>

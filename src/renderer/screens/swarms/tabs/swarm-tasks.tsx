@@ -80,7 +80,7 @@ const TaskCard = memo(function TaskCard({ task, owner, isBlocked, isOpen, onOpen
       {isOpen && (
         <div className="flex flex-col gap-2 border-t border-line p-3">
           <p className="text-sm break-words whitespace-pre-wrap text-secondary">{withoutMarkdownSigns(task.spec)}</p>
-          {task.resultMd && <Markdown content={task.resultMd} className="rounded-md bg-sunken p-2.5 text-sm" />}
+          {task.resultMd && <Markdown byAgent content={task.resultMd} className="rounded-md bg-sunken p-2.5 text-sm" />}
         </div>
       )}
     </div>
