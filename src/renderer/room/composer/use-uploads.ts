@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { ATTACHED_TOO_LARGE, MAX_ATTACHED_BYTES } from '../../../common/chat';
 import { uploadRoomFile } from '../../api/room-files';
 import { rememberRoomUpload } from '../../content/files/attachments';
+import { holdPage } from '../../lib/leaving';
 import { failureText } from '../../lib/resource';
 import { changeDraft, getDraft } from '../context/drafts';
 
@@ -32,6 +33,8 @@ export function useUploads(roomId: string | undefined, draft: string): Uploads {
     if (!roomId || files.length === 0) return;
     setRunning((drafts) => [...drafts, draft]);
     setFailed({ draft, text: '' });
+    // The draft gets it also when its writer looks elsewhere, but not when the window closes.
+    const release = holdPage({ lost: 'A file is still on its way into your message.' });
     const requireSpace = ({ size }: File) => {
       const { attachments } = getDraft(draft);
       if (attachments.length >= MAX_FILES) throw new Error(TOO_MANY);
@@ -52,6 +55,7 @@ export function useUploads(roomId: string | undefined, draft: string): Uploads {
       setFailed({ draft, text: failureText(failure, 'Upload failed') });
       throw failure;
     } finally {
+      release();
       setRunning((drafts) => drafts.toSpliced(drafts.indexOf(draft), 1));
     }
   }

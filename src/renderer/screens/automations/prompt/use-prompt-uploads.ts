@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { MAX_AUTOMATION_FILE_BYTES } from '../../../../common/automations';
 import { uploadAutomationFile } from '../../../api/automations';
+import { holdPage } from '../../../lib/leaving';
 import { failureText } from '../../../lib/resource';
 import { appendInstruction, automationInputRefs, fileInstruction, type Instruction } from './prompt-references';
 
@@ -42,10 +43,14 @@ export function usePromptUploads(value: string, onChange: (change: (held: string
     if (files.length === 0) return;
     setError('');
     setBatches((count) => count + 1);
+    const release = holdPage({ lost: 'A file is still on its way into the instructions.' });
     queue.current = queue.current
       .then(() => uploadBatch(files))
       .catch((failure) => setError(failureText(failure, 'Failed to upload file')))
-      .finally(() => setBatches((count) => count - 1));
+      .finally(() => {
+        release();
+        setBatches((count) => count - 1);
+      });
   };
   return { upload, isUploading: batches > 0, error, previews };
 }

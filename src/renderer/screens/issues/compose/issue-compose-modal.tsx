@@ -43,6 +43,11 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
   const choices = useIssueChoices(orgId, picks, (update) => draft.change((now) => ({ picks: update(now.picks) })));
   const { run, pending, error, setError } = useAction(null, 'Failed to create issue');
 
+  /** Without a text there is nothing to come back to. */
+  const close = () => {
+    if (!title.trim() && !description.trim()) draft.discard();
+    onClose();
+  };
   const submit = () => {
     const { repo, repos, github, agent, blockedBy } = choices;
     if (pending) return;
@@ -81,7 +86,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
   return (
     <Dialog
       open
-      onClose={onClose}
+      onClose={close}
       label="New issue"
       backdropLabel="Close new issue"
       lost={files.length > 0 ? 'The text of the issue is kept, but its files have to be attached again.' : ''}
