@@ -253,9 +253,9 @@ describe('with formats', () => {
 
   test('what was written reads the same after every opening, and changes nothing but what is edited', async () => {
     await open({ enableFormatting: true });
-    await page.evaluate(`sessionStorage.setItem(
-      'plove-draft:${pages.person.id}:${pages.roomId}:${pages.agentId}',
-      ${JSON.stringify(JSON.stringify({ text: EVERYTHING, attachments: [] }))})`);
+    await page.evaluate(`localStorage.setItem(
+      'nuvra:draft:${pages.person.id}:room:${pages.roomId}:${pages.agentId}',
+      ${JSON.stringify(JSON.stringify({ fields: { text: EVERYTHING }, from: {} }))})`);
     for (let round = 0; round < 3; round++) {
       await page.reload();
       await box.click();

@@ -1,5 +1,5 @@
 import { ExternalLink, GitBranch, Plus, SquareTerminal } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useMemo, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { isFailure } from '../../../common/failure-codes';
 import {
@@ -120,12 +120,13 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
   );
 }
 
-const NO_PULL_REQUEST = { title: '', body: '' };
-
 function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
   const { place, snapshot, locked, run } = useGitActions();
   const { ahead, behind, prUrl, branch, integrationBranch, rebaseInProgress, mergeInProgress } = snapshot;
-  const draft = useDraft(`${place}:pr`, NO_PULL_REQUEST);
+  const draft = useDraft(
+    `${place}:pr`,
+    useMemo(() => ({ title: branch ?? '', body: '' }), [branch]),
+  );
   const pr = draft.value;
   // One that was begun is still open when its writer returns.
   const [isOpen, setOpen] = useState(draft.isUnsent);
@@ -176,14 +177,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
               <ExternalLink size={12} strokeWidth={1.75} aria-hidden />
             </a>
           ) : (
-            <GitButton
-              kind="pr"
-              aria-expanded={isOpen}
-              onClick={() => {
-                if (!isOpen && !pr.title) draft.change({ title: branch ?? '' });
-                setOpen(!isOpen);
-              }}
-            >
+            <GitButton kind="pr" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
               Open PR
             </GitButton>
           )}

@@ -36,7 +36,8 @@ const rowHeight = (row: DmRow) => (row.message ? (row.head ? 40 : 4) + textHeigh
 const rowText = ({ message }: DmRow) => plainText(message?.content ?? '');
 
 function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
-  const { userId = '', userName, roomId } = useRoomContext('userId', 'userName', 'roomId');
+  const { userId = '', userName } = useRoomContext('userId', 'userName');
+  const { dmOrgId } = useTeamNav()!;
   const me = useSpace().avatarFor(userId, userName);
   const rows = useMemo(() => buildRows(dm.messages), [dm.messages]);
   const scroller = useRef<RowScrollerHandle>(null);
@@ -76,7 +77,8 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
         renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
       />
       <DmComposer
-        draft={draftKey(userId, roomId, `dm:${peer.userId}`)}
+        // The conversation is the same in every room of the workspace.
+        draft={draftKey(userId, dmOrgId ?? '', `dm:${peer.userId}`)}
         peerName={peer.name}
         error={dm.error}
         onSend={(text) => {

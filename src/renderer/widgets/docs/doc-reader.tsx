@@ -46,7 +46,9 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   const draft = useDraft(docPlace(doc?.id ?? docId), start);
   const [chosen, setView] = useState<'read' | 'edit' | 'versions' | null>(null);
   // Whoever left in the middle of an edit comes back to it.
-  const view = chosen ?? (draft.isUnsent && !draft.value.isClosed && doc?.canEdit ? 'edit' : 'read');
+  const isLeftOpen = draft.isUnsent && !draft.value.isClosed;
+  if (doc && !chosen) setView(isLeftOpen && doc.canEdit ? 'edit' : 'read');
+  const view = chosen ?? 'read';
   const [isScrolled, setScrolled] = useState(false);
   const router = useRouter();
   const { ask, dialog } = useConfirm();
