@@ -79,7 +79,8 @@ it('a note goes from one agent through a person to another, and on to a reader w
   await doc.locator('input[type=file]').setInputFiles(picture);
   await expect.poll(() => doc.getByLabel('Content').inputValue()).toContain('![room \\[1\\].png](/api/rooms/');
   await page.keyboard.press('Escape');
-  await button(page, 'Keep editing').click();
+  await doc.waitFor({ state: 'detached' });
+  await button(page, 'Open doc: Cache design').click();
   await button(doc, 'Save changes').click();
   await doc.getByRole('img', { name: 'room [1].png' }).waitFor();
   await page.keyboard.press('Escape');
