@@ -42,16 +42,23 @@ export async function saveEdit(id: string, edit: StoredEdit, limit = MAX_STORED)
   const packed = await compress(Buffer.concat([head, before ?? Buffer.alloc(0), after ?? Buffer.alloc(0)]));
   const folder = storeFolder();
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  await writeFile(fileOf(id), packed, { mode: 0o600 });
+  try {
+    await writeFile(fileOf(id), packed, { mode: 0o600 });
+  } catch (error) {
+    // A full disk takes half of it.
+    await rm(fileOf(id), { force: true });
+    throw error;
+  }
   if (stored?.folder === folder) stored.bytes += packed.length;
   if (stored?.folder !== folder || stored.bytes > limit) stored = { folder, bytes: await makeRoom(folder, limit) };
 }
 
 /** Null when it was never stored, or had to make room. */
 export async function loadEdit(id: string): Promise<StoredEdit | null> {
-  const packed = await readFile(fileOf(id)).catch(() => null);
-  if (!packed) return null;
-  const bytes = await uncompress(packed);
+  const bytes = await readFile(fileOf(id))
+    .then(uncompress)
+    .catch(() => null);
+  if (!bytes) return null;
   const start = bytes.indexOf('\n') + 1;
   const { before, after, ...about } = JSON.parse(bytes.toString('utf8', 0, start));
   const middle = start + (before ?? 0);

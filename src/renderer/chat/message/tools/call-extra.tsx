@@ -99,9 +99,9 @@ function Revert({ message: { id, agentId }, steps, onRevertMessage }: Required<P
 }
 
 /** Why a call's change couldn't be taken back, below its title line. */
-export function RevertRefusal({ messageId, steps }: { messageId: string; steps: Store<RevertSteps> }) {
-  const refusal = useStore(steps, ({ answers }) => answers[messageId]);
-  if (!refusal) return null;
+export function RevertRefusal({ message: { id, reverted }, steps }: Pick<Props, 'message' | 'steps'>) {
+  const refusal = useStore(steps, ({ answers }) => answers[id]);
+  if (!refusal || reverted) return null;
   return (
     <p role="alert" className="mt-1 text-right text-sm wrap-anywhere text-danger-text">
       {refusal}

@@ -82,6 +82,19 @@ test('only a finished edit can be reverted, after a yes, by those who may', asyn
   expect(screen.queryByRole('button', { name: 'Revert' })).toBeNull();
 });
 
+test('a refusal stands below its call until somebody tries again; an edit without its old text offers no revert', async () => {
+  const onRevertMessage = vi.fn(async () => 'b.txt was changed since.' as string | null);
+  const entries = calls(edit('a', { canRevert: false }), edit('b', { canRevert: true }));
+  render(<ToolCallGroup entries={entries} onRevertMessage={onRevertMessage} />);
+  await press(/^Used/);
+  expect(screen.getAllByRole('button', { name: 'Revert' })).toHaveLength(1);
+  await press('Revert');
+  await press('Yes');
+  expect((await screen.findByRole('alert')).textContent).toBe('b.txt was changed since.');
+  await press('Revert');
+  expect(screen.queryByRole('alert')).toBeNull();
+});
+
 test('elapsed time', () => {
   expect([-5000, 400, 59_000, 61_000, 3_725_000].map(formatElapsed)).toEqual(['', '', '59s', '1m 1s', '1h 2m']);
 });

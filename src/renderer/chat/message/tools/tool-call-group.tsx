@@ -27,7 +27,10 @@ export function ToolCallGroup({ entries, orgId, onRevertMessage }: Props) {
     (message: ChatMessage) => <CallExtra message={message} steps={steps} onRevertMessage={onRevertMessage} />,
     [steps, onRevertMessage],
   );
-  const renderCallNote = useCallback((id: string) => <RevertRefusal messageId={id} steps={steps} />, [steps]);
+  const renderCallNote = useCallback(
+    (message: ChatMessage) => <RevertRefusal message={message} steps={steps} />,
+    [steps],
+  );
   return (
     <CallsWorkspace value={orgId ?? null}>
       {spawnedBatches(entries).map(({ id, batch }) => (

@@ -22,7 +22,7 @@ interface Props {
   /** Keep it stable: every row renders again with a new one. */
   renderCallExtra: (message: ChatMessage) => ReactNode;
   /** What stands below a call's title. As stable. */
-  renderCallNote: (messageId: string) => ReactNode;
+  renderCallNote: (message: ChatMessage) => ReactNode;
 }
 
 /** "Used 12 tools", which opens into one row for each call and each thought between them. */
@@ -182,7 +182,7 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
       <div className="truncate text-xs text-muted">
         {call.tool_category === 'custom' ? <CustomServerName call={call} /> : captionOf(call)}
       </div>
-      {renderCallNote(message.id)}
+      {renderCallNote(message)}
       {isOpen && hasDetails && <CallDetails inputs={call.inputs} output={call.output} />}
     </Step>
   );
