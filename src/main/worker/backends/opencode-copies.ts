@@ -6,14 +6,12 @@ import type { EditReport } from '../edits/told-edit';
 import { writePrivateFile } from './private-file';
 
 /**
- * OpenCode doesn't tell what a file held that it writes anew, so a plugin copies each file before a call and after it.
- * It comes behind the plugin that asks people, who may take their time. Whatever goes wrong here, the call goes on.
+ * OpenCode doesn't tell what a file held that it writes anew, so a plugin copies each file before a call. It comes behind
+ * the plugin that asks people, who may take their time. Whatever goes wrong here, the call goes on.
  */
 const PLUGIN = (folder: string) => String.raw`
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-
-const open = new Map();
 
 function read(path) {
   try {
@@ -32,34 +30,19 @@ function pathsOf(tool, args) {
 export const Copies = async ({ directory } = {}) => ({
   'tool.execute.before': async ({ tool, callID }, { args }) => {
     try {
-      const files = pathsOf(tool, args).map((path) => resolve(directory ?? '.', path));
-      if (files.length === 0) return;
-      const call = { isShared: false, at: Date.now(), files: files.map((path) => ({ path, before: read(path) })) };
-      // Calls of one answer run side by side, and each finds what the others have left.
-      for (const other of open.values()) {
-        if (other.files.some(({ path }) => files.includes(path))) call.isShared = other.isShared = true;
-      }
-      open.set(callID, call);
-    } catch {}
-  },
-  'tool.execute.after': async ({ callID }) => {
-    try {
-      const call = open.get(callID);
-      if (!call) return;
-      open.delete(callID);
-      for (const file of call.files) file.after = read(file.path);
-      writeFileSync(join(${JSON.stringify(folder)}, 'edit-' + encodeURIComponent(callID)), JSON.stringify(call), { mode: 0o600 });
+      const paths = pathsOf(tool, args).map((path) => resolve(directory ?? '.', path));
+      if (paths.length === 0) return;
+      const copies = { at: Date.now(), files: Object.fromEntries(paths.map((path) => [path, read(path)])) };
+      writeFileSync(join(${JSON.stringify(folder)}, 'edit-' + encodeURIComponent(callID)), JSON.stringify(copies), { mode: 0o600 });
     } catch {}
   },
 });
 `;
 
-interface CopiedCall {
-  /** Another call of the same answer changed one of these files meanwhile. */
-  isShared: boolean;
+interface Copies {
   at: number;
   /** Base64; null where there was no file. Too large ones are left out. */
-  files: { path: string; before?: string | null; after?: string | null }[];
+  files: Record<string, string | null>;
 }
 
 /** The address of the plugin; its copies lie in the run's private folder. */
@@ -67,16 +50,11 @@ export function opencodeCopyPlugin(runDir: string): string {
   return pathToFileURL(writePrivateFile(runDir, 'copy-plugin.mjs', PLUGIN(runDir))).href;
 }
 
-const bytesOf = (text: string | null) => (text === null ? null : Buffer.from(text, 'base64'));
-
-/** What the plugin has seen of a file at a call. */
-export async function copiedFile(runDir: string, callId: string, path: string): Promise<Partial<EditReport>> {
+/** What the plugin has copied of a file before a call. */
+export async function copiedFile(runDir: string, callId: string, path: string): Promise<Pick<EditReport, 'copy'>> {
   const text = await readFile(join(runDir, `edit-${encodeURIComponent(callId)}`), 'utf8').catch(() => null);
-  const call: CopiedCall | null = text && JSON.parse(text);
-  const file = call?.files.find((each) => each.path === path);
-  if (!call || file?.before === undefined) return {};
-  return {
-    copy: { bytes: bytesOf(file.before), at: call.at },
-    ...(!call.isShared && file.after !== undefined && { result: bytesOf(file.after) }),
-  };
+  const copies: Copies | null = text && JSON.parse(text);
+  const file = copies?.files[path];
+  if (!copies || file === undefined) return {};
+  return { copy: { at: copies.at, bytes: file === null ? null : Buffer.from(file, 'base64') } };
 }

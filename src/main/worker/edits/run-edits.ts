@@ -92,7 +92,6 @@ export function trackEdits(folder: string, idOf: (callId: string) => string) {
   }
 
   async function findChange(edit: EndedEdit, place: string, report: EditReport): Promise<FileChange | null> {
-    if (report.copy && report.result !== undefined) return { before: report.copy.bytes, after: report.result };
     const texts = await earlierTexts(edit, place, report);
     const disk = report.movedTo ? copyOf(place) : edit.disk;
     const change = settleEdit(report, texts, (await disk)?.bytes ?? null);

@@ -104,6 +104,14 @@ test.each<[what: string, Case]>([
     'a patch beside which another one was applied',
     { told: { patch }, disk: 'A\nB\nc\n', expected: { before: 'A\nb\nc\n', after: 'A\nB\nc\n' } },
   ],
+  [
+    'a patch of a new file',
+    { told: { patch: '@@ -0,0 +1,1 @@\n+a\n' }, copies: [null], disk: 'a\n', expected: { before: null, after: 'a\n' } },
+  ],
+  [
+    'a patch of a deleted file',
+    { told: { patch: '@@ -1,1 +0,0 @@\n-a\n' }, copies: ['a\n'], disk: null, expected: { before: 'a\n', after: null } },
+  ],
   ['a patch that fits nowhere', { told: { patch }, disk: 'a\nX\nc\n', expected: null }],
   ['a patch that fits in two places', { told: { patch }, disk: 'x\na\nB\nc\na\nB\nc\n', expected: null }],
   [

@@ -23,8 +23,6 @@ export interface Copy {
 export interface EditReport extends ToldEdit {
   /** The file before the call, copied by a helper that ran right then. */
   copy?: Copy;
-  /** The file right after it, when nobody else can have written in between. */
-  result?: Buffer | null;
   movedTo?: string;
 }
 
@@ -43,16 +41,18 @@ export function settleEdit(told: ToldEdit, copies: (Buffer | null)[], disk: Buff
   if (told.before !== undefined) {
     // Some tools take a missing file for an empty one.
     const before = told.before === '' && copies[0] === null ? null : bytesOf(told.before, [...copies, disk]);
-    const { after = null } = told;
-    if (told.after === undefined) return { before, after: disk };
-    const isMended = after && disk && !sameText(after, [disk]) && saysTheSame(after, readableText(disk));
-    return { before, after: isMended ? disk : bytesOf(after, [disk, before]) };
+    return { before, after: afterText(told, before, disk) };
   }
   const change = told.patch === undefined ? null : settlePatch(told.patch, copies, disk);
   if (change || (told.patch !== undefined && told.after === undefined)) return change;
   const [before] = copies;
-  if (before === undefined) return null;
-  return { before, after: told.after === undefined ? disk : bytesOf(told.after, [disk, before]) };
+  return before === undefined ? null : { before, after: afterText(told, before, disk) };
+}
+
+function afterText({ after }: ToldEdit, before: Buffer | null, disk: Buffer | null): Buffer | null {
+  if (after === undefined) return disk;
+  const isMended = after && disk && !sameText(after, [disk]) && saysTheSame(after, readableText(disk));
+  return isMended ? disk : bytesOf(after, [disk, before]);
 }
 
 const MARKS = /[\s'"`“”‘’,;()]/g;
@@ -71,7 +71,9 @@ function settlePatch(patch: string, copies: (Buffer | null)[], disk: Buffer | nu
       const text = exact ?? applyPatch(plain(readableText(base)), plain(patch), direction, isLoose);
       if (text === null) continue;
       const sources = [direction === 'forward' ? disk : null, base];
-      const other = exact === null ? bytesOf(text, sources) : Buffer.from(exact, 'latin1');
+      // All lines of a new or a deleted file make the same patch as those of an empty one.
+      const isGone = text === '' && (direction === 'forward' ? disk === null : copies.includes(null));
+      const other = isGone ? null : exact === null ? bytesOf(text, sources) : Buffer.from(exact, 'latin1');
       return direction === 'forward' ? { before: base, after: other } : { before: other, after: base };
     }
   }
