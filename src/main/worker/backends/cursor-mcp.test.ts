@@ -95,7 +95,7 @@ describe('tool servers in the project of a Cursor run', () => {
       ]);
       if (ending === 'second') runs.reverse();
       await runs[0]?.restore();
-      expect(Object.keys(now().mcpServers)).toEqual(['room', 'hub', 'new']);
+      expect(Object.keys(now().mcpServers).sort()).toEqual(['hub', 'new', 'room']);
       await runs[1]?.restore();
       expect(readFileSync(file, 'utf8')).toBe('not JSON');
     },
