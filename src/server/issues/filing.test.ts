@@ -73,6 +73,13 @@ test('tickets become issues once, however they are named, and one that fails hol
   expect(world.github.pulls.at(-1)!.body).toBe(`Mended.\n\nLinear: [PER-1](${first.url})`);
 });
 
+test('where nobody has chosen a branch, work starts from the repository’s own', async () => {
+  linear.addTicket('OLD-1', 'Mend the old one');
+  const old = world.github.createRepository('team/old', { 'a.txt': 'a\n' }, { defaultBranch: 'master' });
+  const { created } = await importing(['OLD-1'], { repoUrl: old });
+  expect(await world.read(created[0]!)).toMatchObject({ startingRef: 'master' });
+});
+
 test('while the server has no agent ready, work without a chosen one goes to a machine that has one', async () => {
   const setTools = world.server.ctx.db.prepare("UPDATE machines SET agents = ? WHERE id = 'laptop'");
   setTools.run(JSON.stringify([{ id: 'codex', label: 'Codex', installed: true }]));
