@@ -66,17 +66,21 @@ function dropPlace(ctx: ServerContext, place: PlaceRow): void {
   if (deletePlaceRow(ctx.db, place.id) && place.is_hosted) removeHosted(ctx, [place]);
 }
 
+const DAY_MS = 24 * 60 * 60_000;
+
 const removals = perServer((ctx) => {
   const running = new Map<string, Promise<void>>();
   const timer = setInterval(() => removeLeavingPlaces(ctx), jobPatience(ctx).removalMs).unref();
   ctx.onClose(() => clearInterval(timer));
-  /** Those whose owner knows why they are still there. */
-  return { running, told: new Set<string>() };
+  /** How often each that is still there has failed, and when it is tried again. */
+  return { running, failed: new Map<string, { times: number; until: number }>() };
 });
 
 /** Goes on with what a restart or a failure has held up. */
 export function removeLeavingPlaces(ctx: ServerContext): void {
-  for (const id of leavingPlaceIds(ctx.db)) removal(ctx, id);
+  for (const id of leavingPlaceIds(ctx.db)) {
+    if (Date.now() >= (removals(ctx).failed.get(id)?.until ?? 0)) removal(ctx, id);
+  }
 }
 
 /** Ends, and never fails, once the place is gone or has to stay for now. */
@@ -90,7 +94,7 @@ function removal(ctx: ServerContext, id: string): Promise<void> {
 }
 
 async function takeDown(ctx: ServerContext, id: string): Promise<void> {
-  const { told } = removals(ctx);
+  const { failed } = removals(ctx);
   const place = placeById(ctx.db, id);
   if (place?.agent_id !== id) return;
   const owner = place.origin ? jobOwners(ctx).get(place.origin) : undefined;
@@ -106,8 +110,10 @@ async function takeDown(ctx: ServerContext, id: string): Promise<void> {
   } catch (error) {
     if (!ctx.db.open || !placeById(ctx.db, id)) return;
     restHosted(ctx, place.machine_id);
-    if (!told.has(id)) transaction(ctx, () => owner?.onLeftovers?.(place.owner_id, { error: sentenceFor(error) }));
-    told.add(id);
+    const times = failed.get(id)?.times ?? 0;
+    if (times === 0) transaction(ctx, () => owner?.onLeftovers?.(place.owner_id, { error: sentenceFor(error) }));
+    const wait = Math.min(DAY_MS, jobPatience(ctx).removalMs * 2 ** times);
+    failed.set(id, { times: times + 1, until: Date.now() + wait });
   }
 }
 
