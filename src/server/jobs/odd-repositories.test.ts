@@ -105,6 +105,12 @@ const ISSUES: Record<string, Attempt[]> = {
       has: { x: 'x\n', y: 'y\n', z: 'z\n', theirs: 'theirs\n' },
     },
   ],
+  'amends, and then drops, what it has pushed': [
+    { does: 'echo x > x; commit x; echo y > y; commit y', has: { x: 'x\n', y: 'y\n' } },
+    { does: 'echo z > y; git add y; git commit -q --amend -m z', has: { x: 'x\n', y: 'z\n' } },
+    { does: 'git reset -q --hard HEAD^1~1', has: { x: 'x\n' } },
+    { does: 'git reset -q --hard origin/main; echo new > new', has: { new: 'new\n' } },
+  ],
   'is refused by GitHub': [
     {
       meanwhile: (repository) => hook(repository, 'pre-receive', 'echo Protected >&2; exit 1'),

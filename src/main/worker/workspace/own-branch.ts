@@ -25,12 +25,13 @@ export async function headOnGithub({ folder, signIn }: Checkout, branch: string)
   return lines.find((line) => line.endsWith(`\t${ref}`))?.split('\t')[0] ?? '';
 }
 
-/** False where GitHub has no such branch. */
-async function fetchBranch(checkout: Checkout, branch: string): Promise<boolean> {
-  if (!(await headOnGithub(checkout, branch))) return false;
-  const refspec = `+refs/heads/${branch}:${onGithub(branch)}`;
-  await gitChecked(checkout.folder, [...checkout.signIn, 'fetch', 'origin', refspec], REMOTE);
-  return true;
+/** Answers the branch's commit on GitHub; empty where there is none. */
+async function fetchBranch(checkout: Checkout, branch: string): Promise<string> {
+  const { folder, signIn } = checkout;
+  const head = await headOnGithub(checkout, branch);
+  if (!head || head === (await commitAt(folder, onGithub(branch)))) return head;
+  await gitChecked(folder, [...signIn, 'fetch', 'origin', `+refs/heads/${branch}:${onGithub(branch)}`], REMOTE);
+  return commitAt(folder, onGithub(branch));
 }
 
 /** Commits are related only as far as the clone knows its history. */
@@ -105,18 +106,29 @@ export async function bringOnto(checkout: Checkout, branch: string, commit: () =
   }
 }
 
+/** Whether the folder was ever at a commit. */
+const wasHere = async (folder: string, commit: string) =>
+  (await queryGit(folder, ['log', '-g', '--format=%H', 'HEAD', '--'])).split('\n').includes(commit);
+
 /**
  * Takes over what became of the branch on GitHub. What somebody has taken out there with a forced push stays out: only
- * commits that were never pushed are made anew on top. Others' commits are merged where `merges` says so.
+ * commits that were never pushed are made anew on top. Others' commits are merged where `merges` says so. Answers the
+ * branch's commit on GitHub; empty where there is none.
  */
-export async function followGithub(checkout: Checkout, branch: string, merges: boolean): Promise<void> {
+export async function followGithub(checkout: Checkout, branch: string, merges: boolean): Promise<string> {
   const { folder } = checkout;
-  if (!(await fetchBranch(checkout, branch))) return;
+  const head = await fetchBranch(checkout, branch);
+  if (!head) return '';
   // The latest commit here that GitHub's branch has ever ended with.
   const pushed = (await gitIfAny(folder, ['merge-base', '--fork-point', onGithub(branch), 'HEAD'])).trim();
   const isRewritten = pushed !== '' && !(await contains(folder, onGithub(branch), pushed));
-  if (!isRewritten && (await contains(folder, 'HEAD', onGithub(branch)))) return;
-  if ((await countCommits(folder, 'HEAD', '--not', pushed || onGithub(branch))) === 0) {
+  if (!isRewritten && (await contains(folder, 'HEAD', head))) return head;
+  if (!isRewritten && (await wasHere(folder, head))) {
+    // The agent has amended, rebased or dropped what it had pushed. Without force that takes a merge that changes nothing.
+    const message = `Replace what was pushed of ${branch} before`;
+    const command = ['merge', '-q', '-s', 'ours', '-m', message, head];
+    await gitChecked(folder, [...identityOptions(checkout.author), ...command], WITH_HOOK);
+  } else if ((await countCommits(folder, 'HEAD', '--not', pushed || onGithub(branch))) === 0) {
     await gitChecked(folder, ['reset', '-q', '--keep', onGithub(branch)], TO_ITS_END);
   } else if (isRewritten) {
     await replay(checkout, pushed, onGithub(branch)).catch(() => {
@@ -127,6 +139,7 @@ export async function followGithub(checkout: Checkout, branch: string, merges: b
   } else if (merges) {
     await merge(checkout, onGithub(branch), `what GitHub has of ${branch}`);
   }
+  return head;
 }
 
 /**

@@ -191,9 +191,8 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
 
   await forgetRemoteToken(folder);
   if (next && (await startAgain(checkout, next))) branch = next.branch;
-  else await followGithub(checkout, branch, false);
+  const before = await followGithub(checkout, branch, false);
   const sha = await commitAt(folder, 'HEAD');
-  const before = await headOnGithub(checkout, branch);
   const isEmpty = !before && base && (await contains(folder, `refs/remotes/origin/${assertGitRef(base)}`, sha));
   if (before === sha || isEmpty) return { pushed: false, branch, sha };
   const limits = { ...WITH_HOOK, tooLong: 'The push took too long' };
