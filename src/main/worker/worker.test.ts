@@ -116,6 +116,23 @@ describe('the machine', () => {
     );
   });
 
+  it('leaves a connection that only looks alive when somebody is back', async () => {
+    let isAlive = true;
+    const reasons: string[] = [];
+    io.of('/worker').on('connection', (socket) => {
+      socket.on('worker:info', (_, received) => isAlive && received?.());
+      socket.on('disconnect', (reason) => reasons.push(reason));
+    });
+    await connect();
+    await untilHeard('worker:info', 2);
+    worker.wake();
+    isAlive = false;
+    worker.wake();
+    await untilHeard('worker:ready', 2);
+    // Its runs go on: it didn't say goodbye.
+    expect(reasons).toEqual([expect.stringMatching(/^transport/)]);
+  });
+
   it('announces itself, then its tools and load', async () => {
     home.program('codex', '');
     await connect({ client: 'desktop' });
