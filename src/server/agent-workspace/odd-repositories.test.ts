@@ -55,7 +55,7 @@ interface Case {
   /** The sentence that the person reads; none where it goes well. */
   error?: RegExp;
   /** What stands in the folder afterwards. */
-  left: Record<string, string | null>;
+  left: Record<string, unknown>;
   /** What git says about it. */
   status?: string;
 }
@@ -299,6 +299,47 @@ const UPDATES: Record<string, Case & { meanwhile?: Record<string, string> }> = {
     act: ['stash', { op: 'pop' }],
     error: /“.env” would be overwritten/,
     left: { '.env': 'mine' },
+  },
+  'a stash takes no merge apart': {
+    arrange(folder) {
+      runGit(folder, 'checkout', '-q', '-b', 'side');
+      commitFiles(folder, 'Side', { 'side.txt': 'side\n' });
+      runGit(folder, 'checkout', '-q', 'main');
+      runGit(folder, 'merge', '-q', '--no-ff', '--no-commit', 'side');
+    },
+    act: ['stash', { op: 'push' }],
+    error: /^Finish or abort the merge before stashing/,
+    left: { 'side.txt': 'side\n', '.git/MERGE_HEAD': expect.any(String) },
+  },
+  'a stash takes no folder that has a file’s name': {
+    arrange(folder) {
+      rmSync(join(folder, 'notes.txt'));
+      writeFiles(folder, { 'notes.txt/new.txt': 'new\n' });
+    },
+    act: ['stash', { op: 'push' }],
+    error: /“notes.txt” has become a folder/,
+    left: { 'notes.txt/new.txt': 'new\n' },
+  },
+  'a stash spares edits that git was told not to look at': {
+    arrange(folder) {
+      runGit(folder, 'update-index', '--assume-unchanged', 'notes.txt');
+      writeFiles(folder, { 'notes.txt': 'mine\n', 'app.ts': 'work\n' });
+    },
+    act: ['stash', { op: 'push' }],
+    error: /“notes.txt” was edited/,
+    left: { 'notes.txt': 'mine\n', 'app.ts': 'work\n' },
+  },
+  'a commit of everything chooses no side of a picture in conflict': {
+    arrange(folder) {
+      runGit(folder, 'checkout', '-q', '-b', 'side');
+      commitFiles(folder, 'Theirs', { 'logo.png': 'theirs\0' });
+      runGit(folder, 'checkout', '-q', 'main');
+      commitFiles(folder, 'Mine', { 'logo.png': 'mine\0' });
+      expect(() => runGit(folder, 'merge', 'side')).toThrow();
+    },
+    act: ['commit', { message: 'Merge', mode: 'all' }],
+    error: /^Git left “logo.png” as one side/,
+    left: { 'logo.png': 'mine\0', '.git/MERGE_HEAD': expect.any(String) },
   },
   'a commit that a hook refuses leaves the selection as it was': {
     arrange(folder) {

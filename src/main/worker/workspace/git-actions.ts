@@ -9,7 +9,7 @@ import { requireConfirmation } from './confirmation';
 import { discard } from './discard';
 import { assertFolder, excluded, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
 import { assertCommitMessage, assertGitPaths, assertGitSha } from './git-input';
-import { editedSinceStop, mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progress';
+import { editedSinceStop, mergeInProgress, rebaseInProgress, unchosenPaths, unresolvedPaths } from './git-progress';
 import { MAX_GIT_DIFF_CHARS, PATCH } from './git-snapshot';
 import {
   conflictPaths,
@@ -19,6 +19,7 @@ import {
   readNewFiles,
   readRepositoryChanges,
 } from './git-status';
+import { findHiddenEdit } from './obstacles';
 import { fetchWholeHistory } from './own-branch';
 import { popStash, pushStash } from './stash';
 import { fetchRemote, pull, sync } from './update';
@@ -101,6 +102,10 @@ async function commit(folder: string, text: string, mode: 'all' | 'staged'): Pro
   }
   if (changes.length === 0) throw new Error('Nothing to commit');
   await assertResolved(folder, changes, 'committing');
+  const [unchosen] = await unchosenPaths(folder, changes);
+  if (unchosen) {
+    throw new Error(`Git left “${unchosen}” as one side of the conflict has it. Edit it, or mark it as resolved.`);
+  }
   await commitAll(folder, changes, message, identity);
 }
 
@@ -145,6 +150,9 @@ async function abort(folder: string, confirmed: string[]): Promise<void> {
     const edited = await editedSinceStop(folder);
     const question = `“${edited}” was edited since the rebase stopped. Abort and lose that too?`;
     if (edited) requireConfirmation(question, confirmed);
+    const hidden = await findHiddenEdit(folder, ':/');
+    const warning = `“${hidden}” was edited, though git was told to take it for unchanged. Abort and lose that too?`;
+    if (hidden) requireConfirmation(warning, confirmed);
     await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END);
   } else if (await mergeInProgress(folder)) {
     // Spares what was edited beside the merge.

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { gitIfAny, literal, queryGit } from './git';
+import { ALL_NAMES, gitIfAny, literal, queryGit } from './git';
 import { conflictPaths, type GitFileChange, readRepositoryChanges } from './git-status';
 
 /** Whether a rebase is stopped in this repository. */
@@ -48,4 +48,23 @@ export async function unresolvedPaths(folder: string, changes: GitFileChange[]):
   ]);
   const names = new Set(marked.split('\0'));
   return paths.filter((path) => names.has(path));
+}
+
+/**
+ * The files in conflict in which git can set no marks, since they are binary or one side has deleted them. It leaves
+ * what one side has: as long as that stands there unchanged, nobody has chosen it.
+ */
+export async function unchosenPaths(folder: string, changes: GitFileChange[]): Promise<string[]> {
+  const unchanged = async (side: string, codes: string[]) => {
+    const paths = changes.filter(({ status }) => codes.includes(status)).map(({ path }) => path);
+    if (paths.length === 0) return [];
+    const scope = paths.length > 500 ? ['.'] : paths.map(literal);
+    const args = ['diff', side, '--name-status', '--no-renames', '--relative', '-z', '--', ...scope];
+    const fields = (await queryGit(folder, args, ALL_NAMES)).split('\0');
+    // Each of them is listed as "U", and once more where it differs from that side.
+    const edited = new Set(fields.filter((_, at) => at % 2 === 1 && fields[at - 1] !== 'U'));
+    return paths.filter((path) => !edited.has(path));
+  };
+  const [ours, theirs] = await Promise.all([unchanged('--ours', ['UU', 'AA', 'UD']), unchanged('--theirs', ['DU'])]);
+  return [...ours, ...theirs];
 }

@@ -14,6 +14,13 @@ export async function kindOf(folder: string, path: string): Promise<'nothing' | 
   }
 }
 
+/** Whether two names stand for one file, as they do where upper and lower case are the same. */
+export async function isSameFile(folder: string, path: string, other: string): Promise<boolean> {
+  const read = (name: string) => lstat(join(folder, name), { bigint: true }).catch(() => null);
+  const [one, two] = await Promise.all([read(path), read(other)]);
+  return one !== null && one.ino === two?.ino && one.dev === two.dev;
+}
+
 /**
  * What stands where a file is to be written: something at that path, or a file in place of one of its folders. With
  * `isOwnFile` a file at the path is the one that is meant to be overwritten.
@@ -30,7 +37,7 @@ export async function findObstacle(folder: string, path: string, { isOwnFile = f
 }
 
 /** From the top down. */
-function parentsOf(path: string): string[] {
+export function parentsOf(path: string): string[] {
   const parts = path.split('/').slice(0, -1);
   return parts.map((_, index) => parts.slice(0, index + 1).join('/'));
 }
@@ -65,4 +72,26 @@ export async function assertIgnoredKept(findOverwritten: FindOverwritten, writte
   const path = await findOverwritten(written);
   if (path)
     throw new Error(`“${path}” would be overwritten, and git ignores it, so no commit has it. Move it away first.`);
+}
+
+/**
+ * An edited file that git was told to "assume unchanged", as people do with local settings. A stash and an aborted
+ * rebase write the committed one over it.
+ */
+export async function findHiddenEdit(folder: string, pathspec = '.'): Promise<string | undefined> {
+  const entries = (await queryGit(folder, ['ls-files', '-v', '-s', '-z', '--', pathspec], ALL_NAMES)).split('\0');
+  const hidden = entries.flatMap((entry) => {
+    const [, sha, path] = /^h 100\d+ (\w+) 0\t(.+)$/s.exec(entry) ?? [];
+    return sha && path ? [{ sha, path }] : [];
+  });
+  for (let at = 0; at < hidden.length; at += 500) {
+    const part = hidden.slice(at, at + 500);
+    const kinds = await Promise.all(part.map(({ path }) => kindOf(folder, path)));
+    const files = part.filter((_, index) => kinds[index] === 'file');
+    if (files.length === 0) continue;
+    const hashes = (await queryGit(folder, ['hash-object', '--', ...files.map(({ path }) => path)])).split('\n');
+    const edited = files.find(({ sha }, index) => hashes[index] !== sha);
+    if (edited) return edited.path;
+  }
+  return undefined;
 }

@@ -1,8 +1,9 @@
 import { currentBranch, refExists } from './branches';
 import { requireConfirmation } from './confirmation';
 import { gitChecked, queryGit, TO_ITS_END } from './git';
-import { readGitStatus, readNewFiles, readPrefix } from './git-status';
-import { assertIgnoredKept, readIgnored, writtenBy } from './obstacles';
+import { mergeInProgress } from './git-progress';
+import { type GitFileChange, readGitStatus, readNewFiles, readPrefix } from './git-status';
+import { assertIgnoredKept, findHiddenEdit, parentsOf, readIgnored, writtenBy } from './obstacles';
 
 const MESSAGE = 'Nuvra git panel';
 
@@ -10,11 +11,31 @@ export async function pushStash(folder: string): Promise<void> {
   const { changes } = await readGitStatus(folder);
   // A stash takes neither submodules nor other repositories: alone they would be stashed in words only.
   const isStashed = changes.some(({ status, submodule }) => status !== '??' && !submodule);
-  if (!isStashed && (await readNewFiles(folder)).files.length === 0) throw new Error('Nothing to stash');
+  const { files } = await readNewFiles(folder);
+  if (!isStashed && files.length === 0) throw new Error('Nothing to stash');
+  // A stash holds the files of a merge, but not that it was one.
+  if (await mergeInProgress(folder)) throw new Error('Finish or abort the merge before stashing.');
+  await assertRestorable(folder, changes, files);
   const { here, others } = await readWorktrees(folder);
   const message = others.length > 0 ? `${MESSAGE} in ${here}` : MESSAGE;
   const below = (await readPrefix(folder)) ? ['--', '.'] : [];
   await gitChecked(folder, ['stash', 'push', '-u', '-m', message, ...below], TO_ITS_END);
+}
+
+/** Refuses what git would not bring back, or not even take along. */
+async function assertRestorable(folder: string, changes: GitFileChange[], newFiles: string[]): Promise<void> {
+  const folders = new Set(newFiles.flatMap(parentsOf));
+  const committed = changes.flatMap(({ inHead, path, oldPath }) => oldPath ?? (inHead === 'file' ? path : []));
+  const replaced = committed.find((path) => folders.has(path));
+  if (replaced) {
+    throw new Error(`“${replaced}” has become a folder, which git can’t restore from a stash. Commit it instead.`);
+  }
+  const hidden = await findHiddenEdit(folder);
+  if (hidden) {
+    throw new Error(
+      `“${hidden}” was edited, but git was told to take it for unchanged, so a stash would lose the edits.`,
+    );
+  }
 }
 
 export async function popStash(folder: string, confirmed: string[]): Promise<void> {
