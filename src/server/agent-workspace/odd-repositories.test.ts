@@ -144,6 +144,25 @@ const DISCARDS: Record<string, Case> = {
     left: { 'notes.txt': 'notes\n', 'app.ts': 'app\n' },
     status: '',
   },
+  'a file whose folder became a link to another one': {
+    arrange(folder) {
+      rmSync(join(folder, 'lib'), { recursive: true });
+      writeFiles(folder, { 'new/util.ts': 'work\n' });
+      symlinkSync('new', join(folder, 'lib'));
+    },
+    act: ['discard', { path: 'lib/util.ts' }],
+    error: /“lib” would be overwritten/,
+    left: { 'new/util.ts': 'work\n' },
+  },
+  'a file renamed to upper case, with new work under its old name': {
+    arrange(folder) {
+      runGit(folder, 'mv', 'notes.txt', 'NOTES.txt');
+      writeFiles(folder, { 'notes.txt': 'work\n' });
+    },
+    act: ['discard', { path: 'NOTES.txt' }],
+    error: /“notes.txt” would be overwritten/,
+    left: { 'notes.txt': 'work\n' },
+  },
   'everything, with another repository and an ignored file in it': {
     arrange(folder) {
       writeFiles(folder, { '.gitignore': '.env\n', 'new.txt': '', 'app.ts': 'work\n' });

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
-import { join, relative, sep } from 'node:path';
+import { join, relative, resolve, sep } from 'node:path';
 import { realPath, resolveInside } from '../work-roots';
 import { commitsOnNoBranch } from './branches';
 import { ALL_NAMES, gitChecked, literal, queryGit, TO_ITS_END } from './git';
 import { assertGitChangePath } from './git-input';
-import { type GitFileChange, readGitStatus, readPrefix } from './git-status';
-import { findObstacle, kindOf } from './obstacles';
+import { type GitFileChange, readGitStatus, readPrefix, withoutSlash } from './git-status';
+import { findObstacle, isSameFile, kindOf } from './obstacles';
 
 // A file that the last commit has comes back. What is new is deleted by `git clean`, which spares ignored files and
 // other repositories. Where something else stands in a file's place, nothing happens at all.
@@ -15,7 +15,7 @@ export async function discard(folder: string, wanted: string): Promise<void> {
   const asked = assertGitChangePath(wanted);
   const { changes } = await readGitStatus(folder);
   if (!asked) return discardAll(folder, changes);
-  const path = pathInside(folder, asked);
+  const path = pathInside(folder, asked, changes);
   const named = changes.filter((row) => row.path === (asked.endsWith('/') ? `${path}/` : path));
   const rows = named.length > 0 ? named : changes.filter((row) => row.path.startsWith(`${path}/`));
   if (named.some(isUntracked) && (await kindOf(folder, path)) === 'file') {
@@ -54,13 +54,18 @@ const isNew = ({ status }: GitFileChange) => status === '??';
 /** The next commit no longer has the file. */
 const isUntracked = ({ status, staged }: Pick<GitFileChange, 'status' | 'staged'>) => staged && status === 'D';
 
-/** The path within the folder, links on the way followed; never the folder itself, nor git's own records. */
-function pathInside(folder: string, asked: string): string {
+/**
+ * The path as git names it, which follows no links: where a folder has become a link, its files are gone, and those
+ * that the link leads to are others. Never the folder itself, nor git's own records.
+ */
+function pathInside(folder: string, asked: string, changes: GitFileChange[]): string {
+  const named = relative(resolve(folder), resolve(folder, asked)).replaceAll(sep, '/');
+  if (changes.some(({ path }) => withoutSlash(path) === named)) return named;
   const target = resolveInside(folder, asked, { forDelete: true });
   if (!target && !resolveInside(folder, asked)) throw new Error('Path is outside the repo');
   const path = target && relative(realPath(folder), target).replaceAll(sep, '/');
   if (!path || path.toLowerCase().split('/').includes('.git')) throw new Error('Invalid path');
-  return path;
+  return named;
 }
 
 async function assertRemovable(folder: string, path: string): Promise<void> {
@@ -81,11 +86,14 @@ function assertFree(obstacles: string[]): void {
 async function findObstacles(folder: string, rows: GitFileChange[]): Promise<string[]> {
   const found = rows.flatMap(({ path, oldPath, ...row }) => [
     row.inHead === 'file' && findObstacle(folder, path, { isOwnFile: !isUntracked(row) }),
-    // Where upper and lower case are the same, the renamed file itself is found.
-    oldPath !== undefined && findObstacle(folder, oldPath, { isOwnFile: oldPath.toLowerCase() === path.toLowerCase() }),
+    oldPath !== undefined && findObstacleOfRename(folder, oldPath, path),
   ]);
   return [...new Set((await Promise.all(found)).filter((path) => typeof path === 'string'))];
 }
+
+/** Where upper and lower case are the same, the renamed file itself stands at its old name. */
+const findObstacleOfRename = async (folder: string, oldPath: string, path: string) =>
+  findObstacle(folder, oldPath, { isOwnFile: await isSameFile(folder, oldPath, path) });
 
 /** Moving a submodule back to its recorded commit must not lose others. */
 async function assertSubmodulesKept(folder: string, rows: GitFileChange[]): Promise<void> {
