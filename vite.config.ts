@@ -38,9 +38,11 @@ const firstPaint: Plugin = {
   },
 };
 
+const RENDERER = 'assets/mermaid';
+
 /**
- * The frame in which diagrams are drawn. It has no origin, so it can load only classic scripts. With the styles of the
- * pages it measures words as they will be shown.
+ * The frame in which diagrams are drawn, with the renderer as its package has it built: in parts, one for each kind of
+ * diagram. With the styles of the pages it measures words as they will be shown.
  */
 const diagramFrame: Plugin = {
   name: 'diagram-frame',
@@ -48,18 +50,24 @@ const diagramFrame: Plugin = {
   enforce: 'post',
   async generateBundle(_, bundle) {
     const own = resolve(import.meta.dirname, 'src/renderer/content/markdown/diagram-frame.ts');
-    const scripts = {
-      mermaid: await readFile(resolve(import.meta.dirname, 'node_modules/mermaid/dist/mermaid.min.js'), 'utf8'),
-      diagram: (await transformWithOxc(await readFile(own, 'utf8'), own)).code.replace(/^export .*;$/m, ''),
-    };
-    const tags = Object.entries(scripts).map(([name, source]) => {
-      const script = this.emitFile({ type: 'asset', name: `${name}.js`, source });
-      return `<script src="/${this.getFileName(script)}"></script>`;
+    const { code } = await transformWithOxc(await readFile(own, 'utf8'), own);
+    const script = this.emitFile({
+      type: 'asset',
+      name: 'diagram.js',
+      source: `import mermaid from '/${RENDERER}/mermaid.esm.min.mjs';\n${code}`,
     });
     const styles = Object.keys(bundle).filter((file) => /^assets\/(?:index|main)-.+\.css$/.test(file));
-    const links = styles.map((file) => `<link rel="stylesheet" href="/${file}">`);
-    const source = `<!doctype html><html lang="en"><head><meta charset="UTF-8"><title>Diagrams</title>${[...links, ...tags].join('')}</head><body></body></html>`;
+    const links = styles.map((file) => `<link rel="stylesheet" href="/${file}">`).join('');
+    const source = `<!doctype html><html lang="en"><head><meta charset="UTF-8"><title>Diagrams</title>${links}<script type="module" src="/${this.getFileName(script)}"></script></head><body></body></html>`;
     this.emitFile({ type: 'asset', fileName: 'diagram.html', source });
+  },
+  async writeBundle({ dir }) {
+    for (const part of ['mermaid.esm.min.mjs', 'chunks/mermaid.esm.min']) {
+      await cp(`node_modules/mermaid/dist/${part}`, `${dir}/${RENDERER}/${part}`, {
+        recursive: true,
+        filter: (file) => !file.endsWith('.map'),
+      });
+    }
   },
 };
 

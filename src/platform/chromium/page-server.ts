@@ -34,6 +34,8 @@ export const EMPTY_PAGE = '/empty';
 /** The builder puts a hash of the content into the names of these files: what was loaded once stays right. */
 const HASHED = /[/\\]assets[/\\].+-[\w-]{8,}\.\w+$/;
 
+const ASSET = /[/\\]assets[/\\]/;
+
 /** What a page may load and from where: scripts come from the application alone. */
 function contentPolicy(serverOrigin: string, webOrigin = ''): string {
   const server = `${serverOrigin} ${serverOrigin.replace(/^http/, 'ws')}`;
@@ -101,6 +103,8 @@ export async function servePages(options: {
       'Cache-Control': HASHED.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
       'Content-Security-Policy': policy,
       'X-Content-Type-Options': 'nosniff',
+      // The frame that draws diagrams has no origin. Nobody else gets here, as the host's name shows.
+      ...(ASSET.test(file) && { 'Access-Control-Allow-Origin': '*' }),
     });
     response.end(body);
   }

@@ -1,6 +1,6 @@
 /**
- * Draws diagrams in a frame of its own, whose process may hang without holding up the window. It is built alone, as a
- * classic script beside the renderer's, so it imports nothing but types.
+ * Draws diagrams in a frame of its own, whose process may hang without holding up the window. It is built alone, so it
+ * imports nothing but types; the build adds the renderer.
  */
 import type { Mermaid, MermaidConfig } from 'mermaid';
 
