@@ -71,6 +71,8 @@ const withoutSecrets = (name: string, value: unknown) =>
 function save(): void {
   clearTimeout(saving);
   for (const key of unsaved.keys()) {
+    // Whoever isn't signed in could be anybody in the next window.
+    if (key.startsWith(':')) continue;
     const entry = entryOf(key);
     unstorable.get(key)?.();
     unstorable.delete(key);
