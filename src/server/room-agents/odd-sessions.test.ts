@@ -54,6 +54,23 @@ test('after a squash merge the next pull request has only what came since, and n
   expect(world.filesOn(repository, 'main')).toEqual({ 'a.txt': 'one\n2 and more\nthree\n' });
 });
 
+test('a colleague’s commit on the agent’s branch comes along, or is named where the two conflict', async () => {
+  const repository = world.repository();
+  const session = await world.session();
+  const bolt = await session.add(repository, 'Bolt', await session.clone(repository));
+  await session.work(bolt, 'echo x > x');
+  await session.integrate(bolt);
+  const theirs = (content: string) => world.github.commitFiles(repository, bolt.branch!, { theirs: content });
+  theirs('one\n');
+  await session.work(bolt, 'echo y > y');
+  expect(await session.integrate(bolt)).toMatchObject({ status: 'pr_ready' });
+  expect(world.filesOn(repository, bolt.branch!)).toEqual({ ...START, x: 'x\n', y: 'y\n', theirs: 'one\n' });
+  theirs('two\n');
+  await session.work(bolt, 'echo three > theirs');
+  expect((await session.integrate(bolt)).error).toMatch(/^Nothing was pushed: \S+ has commits on GitHub .*\.$/);
+  expect(world.filesOn(repository, bolt.branch!).theirs).toBe('two\n');
+});
+
 test('the base is asked of GitHub where nobody chose one', async () => {
   const repository = 'team/old-names';
   world.github.createRepository(repository, START, { defaultBranch: 'master' });

@@ -112,7 +112,7 @@ const wasHere = async (folder: string, commit: string) =>
 
 /**
  * Takes over what became of the branch on GitHub. What somebody has taken out there with a forced push stays out: only
- * commits that were never pushed are made anew on top. Others' commits are merged where `merges` says so. Answers the
+ * commits that were never pushed are made anew on top. Others' commits are merged where `merges` says so and that goes without conflicts. Answers the
  * branch's commit on GitHub; empty where there is none.
  */
 export async function followGithub(checkout: Checkout, branch: string, merges: boolean): Promise<string> {
@@ -137,7 +137,7 @@ export async function followGithub(checkout: Checkout, branch: string, merges: b
       );
     });
   } else if (merges) {
-    await merge(checkout, onGithub(branch), `what GitHub has of ${branch}`);
+    await merge(checkout, onGithub(branch), `what GitHub has of ${branch}`).catch(() => {});
   }
   return head;
 }

@@ -191,7 +191,13 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
 
   await forgetRemoteToken(folder);
   if (next && (await startAgain(checkout, next))) branch = next.branch;
-  const before = await followGithub(checkout, branch, false);
+  // In a session people ask for it and look on; elsewhere the agent's next run merges, and tries out what comes of it.
+  const before = await followGithub(checkout, branch, request.shared !== undefined);
+  if (before && !(await contains(folder, 'HEAD', before))) {
+    throw new Error(
+      `Nothing was pushed: ${branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
+    );
+  }
   const sha = await commitAt(folder, 'HEAD');
   const isEmpty = !before && base && (await contains(folder, `refs/remotes/origin/${assertGitRef(base)}`, sha));
   if (before === sha || isEmpty) return { pushed: false, branch, sha };
