@@ -44,6 +44,13 @@ test.each<[what: string, before: string, after: string, now: string, expected: s
   ['line ends that the edit changed', 'a\r\nb\r\n', 'a\nX\n', 'a\nX\nP\n', 'a\r\nb\r\nP\n'],
   ['line ends that git changed since', 'a\nb\n', 'a\nX\n', 'P\r\na\r\nX\r\n', 'P\r\na\r\nb\r\n'],
   ['mixed line ends', 'a\r\nb\nc\r\n', 'a\r\nX\nc\r\n', 'P\na\r\nX\nc\r\n', 'P\na\r\nb\nc\r\n'],
+  [
+    'mixed line ends of which others are now usual',
+    'a\r\nb\nc\r\nd',
+    'a\r\nb\nX\r\nd',
+    'P\na\r\nb\nX\r\nd',
+    'P\na\r\nb\nc\r\nd',
+  ],
   ['an emptied file', 'a\nb', '', '', 'a\nb'],
   ['an emptied file in which somebody wrote', 'a\n', '', 'P', 'a\nP'],
   ['a binary file as the edit left it', '\0a', '\0b', '\0b', '\0a'],

@@ -28,13 +28,14 @@ export function takeBack(before: string, after: string, now: string): string | n
   // Somebody may have given the whole file other line ends, as git does on Windows.
   const placed = placeLines(own.map(bareLine), current.map(bareLine), edits);
   const endNow = usualEnd(now) ?? end;
+  const hasOtherEnds = endNow !== end && mostHaveOtherEnds(own, current, placed.places);
 
   const replacements: Replacement[] = [];
   for (const edit of edits) {
     const found = edit.newFrom === edit.newTo ? findGap(placed, edit, old) : findLines(placed, edit);
     if (!found) return null;
     const lines = old.slice(edit.from, edit.to);
-    const inPlace = endNow === end ? lines : lines.map((line) => line.replace(/\r?\n$/, endNow));
+    const inPlace = hasOtherEnds ? lines.map((line) => line.replace(/\r?\n$/, endNow)) : lines;
     replacements.push(...found.map((range, index) => ({ ...range, lines: index === 0 ? inPlace : [] })));
   }
   const isEndTheirs = placed.places.at(-1) !== current.length - 1 || hasEnd(now) !== hasEnd(after);
@@ -47,6 +48,12 @@ const hasEnd = (text: string) => text.endsWith('\n');
 
 /** For telling an edit's lines: a missing end of the last line is no change of that line. */
 const withFullEnds = (lines: string[], end: string) => lines.map((line) => (hasEnd(line) ? line : line + end));
+
+/** Of the lines that are still there. In a file of mixed ends a few new lines change what is usual, and no other line. */
+function mostHaveOtherEnds(own: string[], current: string[], places: number[]): boolean {
+  const kept = places.flatMap((place, line) => (place === -1 ? [] : [own[line] !== current[place]]));
+  return kept.filter(Boolean).length * 2 >= kept.length;
+}
 
 interface Placed {
   own: string[];
