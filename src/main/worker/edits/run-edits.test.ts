@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../../test/stand-in-home';
@@ -9,6 +9,10 @@ import { createRuns } from '../runs';
 import { runGit, writeFiles } from '../testing/git-fixture';
 import { type PlayedStep, playEdits } from '../testing/played-edits';
 import { WorkRoots } from '../work-roots';
+import { loadEdit } from './edit-store';
+import { revertEdit } from './revert-edit';
+import { trackEdits } from './run-edits';
+import type { EditReport } from './told-edit';
 
 let home: StandInHome;
 let folder: string;
@@ -138,4 +142,41 @@ test('an edit whose copy is gone says so, and one that the server can’t name t
   expect(await revert(edits[0]!)).toMatch(/notes\.md/);
   expect(await revert({} as never)).toMatch(/notes\.md/);
   expect(read('notes.md')).toContain('BETA');
+});
+
+/** For tools that tell little. Their calls are heard of when they have ended. */
+async function trackTerseTool() {
+  const edits = trackEdits(folder, (callId) => callId);
+  const finish = (path: string, report: EditReport) => {
+    const event: AgentEvent = { kind: 'tool_done', callId: path, name: 'Write', detail: '', path };
+    edits.follow(event, new Map([[path, () => report]]));
+    return edits.take(path);
+  };
+  // Such an edit waits until what was there before the run is copied.
+  await finish('first.txt', { after: 'first\n' });
+  return finish;
+}
+
+test('a program that an agent deleted can be run again once it is back', async () => {
+  writeFiles(folder, { 'build.sh': 'build\n' });
+  chmodSync(join(folder, 'build.sh'), 0o755);
+  commit();
+  writeFileSync(join(folder, 'mine.sh'), 'mine\n', { mode: 0o755 });
+  const finish = await trackTerseTool();
+  for (const name of ['build.sh', 'mine.sh']) {
+    const before = read(name);
+    rmSync(join(folder, name));
+    expect(await finish(name, { before, after: null })).toMatchObject({ canRevert: true });
+    await revertEdit((await loadEdit(name))!);
+    expect([read(name), statSync(join(folder, name)).mode & 0o777]).toEqual([before, 0o755]);
+  }
+});
+
+test('a file that came during the run is not taken for one that an edit made', async () => {
+  const finish = await trackTerseTool();
+  writeFiles(folder, { 'made.txt': 'X\n', 'overwritten.txt': 'X\n' });
+  const later = new Date(Date.now() + 10_000);
+  utimesSync(join(folder, 'overwritten.txt'), later, later);
+  expect(await finish('made.txt', { after: 'X\n' })).toMatchObject({ canRevert: true });
+  expect(await finish('overwritten.txt', { after: 'X\n' })).not.toHaveProperty('canRevert');
 });

@@ -13,6 +13,8 @@ import { copyUncommitted } from './uncommitted';
 const MAX_DIFF = 5_000_000;
 /** An edit may still be on its way to the disk when the tool reports it. */
 const DISK_WAIT_MS = 120;
+/** How long after it was made a new file may still get its text. */
+const WRITING_MS = 100;
 
 /** What people get to see of an edit. */
 export interface ShownEdit {
@@ -24,7 +26,10 @@ export interface ShownEdit {
 async function copyOf(path: string): Promise<Copy | undefined> {
   const at = Date.now();
   try {
-    return (await stat(path)).size > MAX_EDIT_BYTES ? undefined : { bytes: await readFile(path), at };
+    const { size, mode, birthtimeMs, mtimeMs } = await stat(path);
+    // Where the system doesn't know when a file was made, it passes for a new one.
+    const isOverwritten = birthtimeMs > 0 && mtimeMs - birthtimeMs > WRITING_MS;
+    return size > MAX_EDIT_BYTES ? undefined : { bytes: await readFile(path), mode, isOverwritten, at };
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? { bytes: null, at } : undefined;
   }
@@ -60,7 +65,7 @@ export function trackEdits(folder: string, idOf: (callId: string) => string) {
   /** What files held when the calls began that name them. */
   const begun = new Map<string, Promise<Copy | undefined>>();
   /** For tools that overwrite a file without a word on what it held. */
-  const textAtStart = copyUncommitted(folder);
+  const fileAtStart = copyUncommitted(folder);
   const paths = new Map<string, string>();
   const ended = new Map<string, Promise<ShownEdit>>();
   /** The latest edit of each file. */
@@ -72,7 +77,7 @@ export function trackEdits(folder: string, idOf: (callId: string) => string) {
   async function copyAtStart(callId: string, place: string): Promise<Copy | undefined> {
     const copy = await begun.get(callId);
     // An empty file may be one that the call had just begun to write.
-    const isNew = copy?.bytes?.length === 0 && !latest.has(place) && (await textAtStart(place)) === null;
+    const isNew = copy?.bytes?.length === 0 && !latest.has(place) && (await fileAtStart(place))?.bytes === null;
     return copy && isNew ? { ...copy, bytes: null } : copy;
   }
 
@@ -87,8 +92,10 @@ export function trackEdits(folder: string, idOf: (callId: string) => string) {
     const copies = [...(copy && !isLate ? [copy] : []), ...(edited ? [{ bytes: edited.after, at: earlier.at }] : [])];
     const texts = copies.sort((a, b) => b.at - a.at).map(({ bytes }) => bytes);
     if (texts.length > 0 || report.before !== undefined || report.patch !== undefined) return texts;
-    const old = await textAtStart(place);
-    return old === undefined ? [] : [old];
+    const old = await fileAtStart(place);
+    // A file that came during the run, by a command or by a person: nobody knows what it held.
+    const isUnknown = !old || (old.bytes === null && (await edit.disk)?.isOverwritten);
+    return isUnknown ? [] : [old.bytes];
   }
 
   async function findChange(edit: EndedEdit, place: string, report: EditReport): Promise<FileChange | null> {
@@ -114,7 +121,9 @@ export function trackEdits(folder: string, idOf: (callId: string) => string) {
     }
     if (!patch) return {};
     const id = idOf(callId);
-    const saved = { ...change, name, path: movedTo ? placeOf(path) : place, ...(movedTo && { movedTo }) };
+    // Of a deleted file nothing else knows them.
+    const mode = change.after ? undefined : ((await begun.get(callId))?.mode ?? (await fileAtStart(place))?.mode);
+    const saved = { ...change, name, path: movedTo ? placeOf(path) : place, ...(movedTo && { movedTo }), mode };
     const isSaved = await saveEdit(id, saved).then(
       () => true,
       () => false,

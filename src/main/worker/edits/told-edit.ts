@@ -16,6 +16,10 @@ export interface ToldEdit {
 export interface Copy {
   /** Null for no file. */
   bytes: Buffer | null;
+  /** Its permissions. */
+  mode?: number;
+  /** The file is older than what it holds. */
+  isOverwritten?: boolean;
   at: number;
 }
 

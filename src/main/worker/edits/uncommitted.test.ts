@@ -8,12 +8,12 @@ const home = gitHome();
 
 /** What the files held; "unknown" where nobody can tell. */
 async function textsAtStart(folder: string, change: () => void, paths: string[]) {
-  const textOf = copyUncommitted(folder);
+  const fileOf = copyUncommitted(folder);
   // Copied before anything else happens.
-  await textOf(join(folder, 'a.txt'));
+  await fileOf(join(folder, 'a.txt'));
   change();
-  const texts = await Promise.all(paths.map((path) => textOf(join(folder, path))));
-  return texts.map((text) => (text === undefined ? 'unknown' : (text?.toString('latin1') ?? null)));
+  const files = await Promise.all(paths.map((path) => fileOf(join(folder, path))));
+  return files.map((file) => (file ? (file.bytes?.toString('latin1') ?? null) : 'unknown'));
 }
 
 test('what files held when a run began: committed, changed, new, ignored or not there', async () => {

@@ -6,6 +6,7 @@ import { ownEnv } from '../process';
 import { isWithin, realPath } from '../work-roots';
 import { ALL_NAMES, literal, queryGit } from '../workspace/git';
 import { MAX_EDIT_BYTES } from './edit-store';
+import type { Copy } from './told-edit';
 
 /** Bytes of the copies that one run may hold. */
 const MAX_COPIED = 20 * 1024 * 1024;
@@ -13,28 +14,34 @@ const MAX_FILES = 2000;
 
 const run = promisify(execFile);
 
+/** Null bytes for no file. */
+type FileAtStart = Pick<Copy, 'bytes' | 'mode'>;
+
 /**
  * For a tool that overwrites files without a word on what they held. Copies what no commit holds when the run begins; the
- * rest is in the last one. The answer tells what a file held; undefined when that can't be known.
+ * rest is in the last one. The answer tells what a file was; undefined when that can't be known.
  */
-export function copyUncommitted(folder: string): (path: string) => Promise<Buffer | null | undefined> {
+export function copyUncommitted(folder: string): (path: string) => Promise<FileAtStart | undefined> {
   const copied = copyChanges(folder).catch(() => null);
   return async (path) => {
     const found = await copied;
     if (!found || found.copies.has(path)) return found?.copies.get(path);
     const { folder: top, unseen, isRepository } = found;
     if (!isWithin(top, path) || unseen.some((place) => isWithin(place, path))) return undefined;
-    return isRepository ? committedText(top, relative(top, path).replaceAll('\\', '/')) : null;
+    return isRepository ? committedFile(top, relative(top, path).replaceAll('\\', '/')) : { bytes: null };
   };
 }
 
-/** Null only for a file that git doesn't know: one that is taken for new may be deleted later. */
-async function committedText(folder: string, path: string): Promise<Buffer | null | undefined> {
+/** No file only if git doesn't know it: one that is taken for new may be deleted later. */
+async function committedFile(folder: string, path: string): Promise<FileAtStart | undefined> {
   try {
-    if (!(await queryGit(folder, ['ls-files', '-z', '--', literal(path)]))) return null;
+    const entry = await queryGit(folder, ['ls-files', '--stage', '-z', '--', literal(path)]);
+    if (!entry) return { bytes: null };
     // With the line ends that git gives the files of this folder.
     const options = { cwd: folder, env: ownEnv(), encoding: 'buffer', maxBuffer: MAX_EDIT_BYTES } as const;
-    return (await run('git', ['cat-file', '--filters', `HEAD:./${path}`], options)).stdout;
+    const bytes = (await run('git', ['cat-file', '--filters', `HEAD:./${path}`], options)).stdout;
+    // Of the permissions git knows only whether a file is a program.
+    return { bytes, ...(entry.startsWith('100755') && { mode: 0o777 }) };
   } catch {
     return undefined;
   }
@@ -49,7 +56,7 @@ interface Listing {
 
 async function copyChanges(folder: string) {
   const real = realPath(folder);
-  const copies = new Map<string, Buffer | undefined>();
+  const copies = new Map<string, FileAtStart | undefined>();
   const { files, unseen, isRepository } = await listUncommitted(real);
   let room = MAX_COPIED;
   for (const path of files.slice(0, MAX_FILES).map(realPath)) {
@@ -57,7 +64,8 @@ async function copyChanges(folder: string) {
     if (!found?.isFile()) continue;
     const fits = found.size <= Math.min(room, MAX_EDIT_BYTES);
     if (fits) room -= found.size;
-    copies.set(path, fits ? await readFile(path).catch(() => undefined) : undefined);
+    const bytes = fits ? await readFile(path).catch(() => undefined) : undefined;
+    copies.set(path, bytes && { bytes, mode: found.mode });
   }
   return { folder: real, copies, unseen: files.length > MAX_FILES ? [real] : unseen, isRepository };
 }
