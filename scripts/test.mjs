@@ -32,6 +32,7 @@ async function check(name, args) {
 }
 
 const PROGRESS = /^• (Failed: |\d+ of )/;
+const PROGRESS_LINES = new RegExp(`${PROGRESS.source}.*\\n`, 'gm');
 const showProgress = (input) =>
   createInterface({ input }).on('line', (line) => PROGRESS.test(line) && console.log(line));
 
@@ -62,7 +63,7 @@ async function tests(name, projects, { files = [], env } = {}) {
   // A file that breaks before its first test has no failed test, yet the run has failed.
   total.failed += failed || (code === 0 ? 0 : 1);
   say(`${name} tests: ${counted?.numPassedTests ?? 0} passed, ${failed} failed`);
-  if (code !== 0) console.log(output);
+  if (code !== 0) console.log(output.replace(PROGRESS_LINES, ''));
 }
 
 async function everything() {
