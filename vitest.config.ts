@@ -19,16 +19,26 @@ export default defineConfig({
     forceRerunTriggers: [
       '**/package-lock.json',
       '**/vitest.config.ts',
-      ...common.setupFiles.map((file) => `**/${file}`),
+      ...[...common.setupFiles, 'test/jsdom-gaps.ts'].map((file) => `**/${file}`),
     ],
     projects: [
       {
         test: {
           ...common,
           name: 'unit',
-          include: ['src/!(server)/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts', ...MOCKING],
+          include: ['src/!(renderer|server)/**/*.test.ts', 'scripts/**/*.test.ts', ...MOCKING],
           exclude: [REAL_TOOLS],
+        },
+      },
+      {
+        test: {
+          ...common,
+          name: 'pages',
+          include: ['src/renderer/**/*.test.{ts,tsx}'],
           setupFiles: [...common.setupFiles, 'test/jsdom-gaps.ts'],
+          // jsdom takes longer to load than most of these take to run. A process loads it once and gives each file a
+          // window and modules of its own.
+          pool: 'vmForks',
         },
       },
       {

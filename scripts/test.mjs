@@ -19,7 +19,7 @@ import {
 await ensurePackages();
 const choice = process.argv.slice(2);
 /** The projects of `vitest.config.ts` that need neither a build nor a browser. */
-const UNITS = ['server', 'unit'];
+const UNITS = ['pages', 'server', 'unit'];
 const VITEST = 'node_modules/vitest/vitest.mjs';
 const reports = mkdtempSync(join(tmpdir(), 'nuvra-tests-'));
 const total = { passed: 0, failed: 0, skipped: 0 };

@@ -1,21 +1,13 @@
-import { afterEach } from 'vitest';
+/** What a window has and jsdom's lacks. */
+import { ReadableStream } from 'node:stream/web';
 
-/** jsdom lays nothing out, so there nothing ever comes into view. */
-if ('document' in globalThis && !('IntersectionObserver' in globalThis)) {
+if ('document' in globalThis) {
+  /** jsdom lays nothing out, so there nothing ever comes into view. */
   class IntersectionObserver {
     observe() {}
     unobserve() {}
     disconnect() {}
   }
-  Object.assign(globalThis, { IntersectionObserver });
+  for (const [name, value] of Object.entries({ IntersectionObserver, ReadableStream }))
+    if (!(name in globalThis)) Object.assign(globalThis, { [name]: value });
 }
-
-// What one test has typed isn't there in the next.
-afterEach(() => {
-  if (typeof window === 'undefined') return;
-  window.dispatchEvent(new Event('pagehide'));
-  for (const key of Object.keys(localStorage).filter((key) => key.startsWith('nuvra:draft:'))) {
-    localStorage.removeItem(key);
-    window.dispatchEvent(new StorageEvent('storage', { key }));
-  }
-});
