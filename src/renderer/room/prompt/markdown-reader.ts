@@ -113,8 +113,9 @@ export function readMarkdown(markdown: string): JSONContent {
   const content = blocks(children).flatMap((block, at) => {
     const before = children[at - 1]?.position?.end.line ?? Number.POSITIVE_INFINITY;
     const emptyLines = children[at]!.position!.start.line - before - 1;
-    // A single one parts any two blocks.
-    return emptyLines > 1 ? [...Array(emptyLines).fill({ type: 'paragraph' }), block] : [block];
+    // A single one parts any two blocks, but for code, which has its fences.
+    const isFenced = children[at]!.type === 'code' || children[at - 1]?.type === 'code';
+    return emptyLines > (isFenced ? 0 : 1) ? [...Array(emptyLines).fill({ type: 'paragraph' }), block] : [block];
   });
   return { type: 'doc', content: orEmpty(content) };
 }

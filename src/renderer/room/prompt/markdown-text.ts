@@ -38,17 +38,21 @@ function hasEmphasis(text: string): boolean {
   return opens >= 0 && /[^\s_]_+(?![\p{L}\p{N}_])/u.test(text.slice(opens + 1));
 }
 
-/** Stands before source that goes out as it is, so that the start of its line is left alone. */
+/** Stands before source that goes out as it is, so that a line which begins with it is left alone. */
 const AS_WRITTEN = '\0';
 
 /** What would make a list, a quote, a heading, a rule or HTML of a line. Tags of pictures and films are meant as such. */
-const escapeLineStart = (line: string): string =>
-  line
-    .replace(/^(\s*)(<(?=[a-z/!?])(?!img\b|video\b|https?:))/i, '$1\\$2')
-    .replace(/^(\s*)(#{1,6}(?=\s|$)|>|[-+](?=\s|$)|(?:-+|=+|_{3,})(?=\s*$))/, '$1\\$2')
-    .replace(/^(\s*\d{1,9})([.)])(?=\s|$)/, '$1\\$2')
-    // Plain blanks before a line are dropped, or make code of it.
-    .replace(/^[ \t]+/, (blanks) => blanks.replaceAll('\t', TAB).replaceAll(' ', '\u00a0'));
+const escapeLine = (line: string): string => {
+  if (line.startsWith(AS_WRITTEN)) return line;
+  return (
+    line
+      .replace(/^(\s*)(<(?=[a-z/!?])(?!img\b|video\b|https?:))/i, '$1\\$2')
+      .replace(/^(\s*)(#{1,6}(?=\s|$)|>|[-+](?=\s|$)|(?:-+|=+|_{3,})(?=\s*$))/, '$1\\$2')
+      .replace(/^(\s*\d{1,9})([.)])(?=\s|$)/, '$1\\$2')
+      // Plain blanks around a line are dropped, or make code of it.
+      .replace(/^[ \t]+|[ \t]+$/g, (blanks) => blanks.replaceAll('\t', TAB).replaceAll(' ', '\u00a0'))
+  );
+};
 
 /** An address as the target of a link. */
 const markdownLinkDestination = (url: string): string =>
@@ -245,7 +249,7 @@ export function writeText(block: Node): string {
   return out
     .replace(/^\s*\n|\s+$/g, '')
     .split('\n')
-    .map(escapeLineStart)
+    .map(escapeLine)
     .join('\n')
     .replaceAll(AS_WRITTEN, '');
 }

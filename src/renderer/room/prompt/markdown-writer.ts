@@ -28,11 +28,12 @@ function interrupts({ type, attrs, firstChild }: Node): boolean {
   return type.name !== 'orderedList' || (attrs.start ?? 1) === 1;
 }
 
+const isSource = ({ lastChild }: Node) => lastChild?.marks.some(({ type }) => type.name === 'asWritten') ?? false;
+
 /** The blocks of a quote or a list item. They stand close together, apart from those that would swallow what follows. */
 function writeInside(parent: Node): string {
   let out = '';
   let isOpen = false;
-  const isSource = ({ lastChild }: Node) => lastChild?.marks.some(({ type }) => type.name === 'asWritten') ?? false;
   parent.forEach((block) => {
     const text = writeBlock(block);
     if (!text) return;
@@ -62,10 +63,11 @@ function writeBlock(block: Node): string {
 /** Blocks never change, they are replaced: what stands beside an edit needn't be written again. */
 const written = new WeakMap<Node, string>();
 
-/** The whole content. Blocks are parted by an empty line, or by as many as stand there. */
+/** The whole content. Blocks are parted by an empty line, or by as many as stand there. Code has fences, and needs none. */
 export function writeMarkdown(doc: Node): string {
   let out = '';
   let emptyLines = 0;
+  let above: Node | undefined;
   doc.forEach((block) => {
     let text = written.get(block);
     if (text === undefined) {
@@ -74,9 +76,11 @@ export function writeMarkdown(doc: Node): string {
     }
     if (!text) emptyLines += 1;
     else {
-      if (out) out += '\n'.repeat(Math.max(emptyLines, 1) + 1);
+      const isFenced = above && [above, block].some(({ type }) => type.name === 'codeBlock') && !isSource(above);
+      if (out) out += '\n'.repeat(Math.max(emptyLines, isFenced ? 0 : 1) + 1);
       out += text;
       emptyLines = 0;
+      above = block;
     }
   });
   return out;

@@ -120,6 +120,8 @@ test.each([
   'fetch("https://example.org/a_b").then((r) => r.json()) // http://localhost:3000/* <https://example.org>',
   'https://example\\.org/.* (https://example.org/a_(b)) `https://example.org`x',
   '# one\n## two\n- a\n* b\n+ c\n1. d\n2) e\n> f\n---\n***\nTitle\n===',
+  'Mend this:\n```python\ndef f(**kw): ...\n```\nand\n\n```js\na*b*c\n```\n\n\nThanks',
+  'two blanks  \nor a tab\t\nat the end',
   '```not fenced `code` a ``b`` ~~~ [x](y) ![a](b) [1]: c',
   '@Bolt look at __proto__ and ^_^ 👩‍👩‍👧 漢',
 ])('a pasted text reaches an agent as it was: %s', (pasted) => {
