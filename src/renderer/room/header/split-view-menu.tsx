@@ -5,6 +5,8 @@ import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { Popover } from '../../kit/popover';
 import { StatusLine } from '../../kit/settings/status-line';
+import { NO_TEXT, useDraft } from '../../state/drafts';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { useRoomContext } from '../context/room-context';
 import { SplitAgentPicker } from './split-agent-picker';
 
@@ -37,17 +39,17 @@ export function SplitViewMenu() {
 }
 
 function BroadcastBox() {
-  const { visibleIds, connected, handleBroadcast } = useRoomContext('visibleIds', 'connected', 'handleBroadcast');
-  const [draft, setDraft] = useState('');
+  const room = useRoomContext('roomId', 'visibleIds', 'connected', 'handleBroadcast');
+  const draft = useDraft(`room:${room.roomId}:broadcast`, NO_TEXT);
   const [error, setError] = useState('');
   const send = () => {
-    const text = draft.trim();
+    const text = draft.value.text.trim();
     if (!text) return;
-    setDraft('');
+    draft.discard();
     setError('');
-    handleBroadcast(text, (sentence, isAll) => {
+    room.handleBroadcast(text, (sentence, isAll) => {
       setError(sentence);
-      if (isAll) setDraft((typed) => (typed ? `${text} ${typed}` : text));
+      if (isAll) draft.change(({ text: typed }) => ({ text: typed ? `${text} ${typed}` : text }));
     });
   };
   return (
@@ -56,12 +58,13 @@ function BroadcastBox() {
         <Radio size={12} strokeWidth={1.75} aria-hidden />
         Broadcast
       </Label>
+      <DraftNote draft={draft} what="Unsent text" />
       <div className="flex gap-1.5">
         <Input
           aria-label="Broadcast"
-          placeholder={`Message ${visibleIds.length} agents…`}
-          value={draft}
-          onChange={(event) => setDraft(event.target.value)}
+          placeholder={`Message ${room.visibleIds.length} agents…`}
+          value={draft.value.text}
+          onChange={(event) => draft.change({ text: event.target.value })}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();
@@ -71,7 +74,7 @@ function BroadcastBox() {
         <IconButton
           icon={ArrowUp}
           label="Broadcast message"
-          disabled={!draft.trim() || !connected}
+          disabled={!draft.value.text.trim() || !room.connected}
           onClick={send}
           className="bg-inverse text-on-inverse hover:bg-inverse-hover hover:text-on-inverse"
         />
