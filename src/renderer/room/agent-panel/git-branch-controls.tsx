@@ -135,11 +135,12 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
     if (!pr.title.trim()) return;
     run(
       'pr',
-      (room, agent) => openWorkspacePullRequest(room, agent, pr.title, pr.body),
-      () => {
+      async (room, agent) => {
+        const next = await openWorkspacePullRequest(room, agent, pr.title, pr.body);
         draft.discard();
-        setOpen(false);
+        return next;
       },
+      () => setOpen(false),
     );
   };
   return (

@@ -17,11 +17,12 @@ export function GitCommitForm() {
   const canCommit = hasChanges && message.trim() !== '';
 
   const commit = (mode: 'all' | 'staged') =>
-    run(
-      'commit',
-      (room, agent) => commitWorkspaceGit(room, agent, message, mode),
-      () => draft.discard(),
-    );
+    run('commit', async (room, agent) => {
+      const next = await commitWorkspaceGit(room, agent, message, mode);
+      // Also when its writer has left: a commit hook takes its time.
+      draft.discard();
+      return next;
+    });
   const stash = (op: 'push' | 'pop') =>
     run('stash', (room, agent, confirmed) => stashWorkspaceGit(room, agent, op, confirmed));
   const discardAll = async () => {

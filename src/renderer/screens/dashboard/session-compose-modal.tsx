@@ -102,11 +102,14 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
     if (!trimmed) return setError('Give the session a name');
     const inTeam = workspace === 'personal' ? {} : { orgId: workspace, visibility };
     void run(
-      () => createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam }),
+      async () => {
+        const room = await createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam });
+        draft.discard();
+        return room;
+      },
       (room) => {
         trackSessionCreated({ roomId: room.id, controlMode, approvalMode, ...inTeam });
         setCreated(true);
-        draft.discard();
         router.push(`${roomHref(room.id)}?addAgent=1`);
       },
     );

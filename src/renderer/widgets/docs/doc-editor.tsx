@@ -82,24 +82,22 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
   const save = () => {
     if (!title.trim()) return setError('Add a title.');
     if (!content.trim()) return setError('Add some content.');
-    void run(
-      async () => {
-        const text = {
-          title: title.trim(),
-          summary: summary.trim(),
-          content: await withImagesIn(roomId, content, images.current),
-        };
-        if (!doc) return createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
-        return updateDoc(doc.id, { ...text, expectedVersion: doc.version }).catch((failure) => {
-          onOutdated?.();
-          throw failure;
-        });
-      },
-      (saved) => {
-        draft.discard();
-        onSaved(saved);
-      },
-    );
+    void run(async () => {
+      const text = {
+        title: title.trim(),
+        summary: summary.trim(),
+        content: await withImagesIn(roomId, content, images.current),
+      };
+      const saved = doc
+        ? await updateDoc(doc.id, { ...text, expectedVersion: doc.version }).catch((failure) => {
+            onOutdated?.();
+            throw failure;
+          })
+        : await createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
+      // Also when its writer has left meanwhile.
+      draft.discard();
+      return saved;
+    }, onSaved);
   };
 
   return (

@@ -66,29 +66,26 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
   const { name, prompt, mode, trigger, actions, maxRunsPerDay, maxRunMinutes, tools } = entries;
 
   const submit = () =>
-    create.run(
-      async () => {
-        if (!prompt.trim()) {
-          promptField.current?.focus();
-          throw new Error('Describe what the automation should do.');
-        }
-        return createAutomation({
-          orgId,
-          name: name.trim() || undefined,
-          prompt: prompt.trim(),
-          mode,
-          ...runner.input(),
-          toolScopes: parseToolScopes(tools),
-          policy: { maxRunsPerDay, maxRunMinutes },
-          triggers: [triggerInputFromDraft(trigger)],
-          actions,
-        });
-      },
-      (created) => {
-        draft.discard();
-        onCreated(created);
-      },
-    );
+    create.run(async () => {
+      if (!prompt.trim()) {
+        promptField.current?.focus();
+        throw new Error('Describe what the automation should do.');
+      }
+      const created = await createAutomation({
+        orgId,
+        name: name.trim() || undefined,
+        prompt: prompt.trim(),
+        mode,
+        ...runner.input(),
+        toolScopes: parseToolScopes(tools),
+        policy: { maxRunsPerDay, maxRunMinutes },
+        triggers: [triggerInputFromDraft(trigger)],
+        actions,
+      });
+      // Also when its writer has left meanwhile.
+      draft.discard();
+      return created;
+    }, onCreated);
   // Before the editor, which would make a line break of it; not from the editor's link dialog.
   const submitByKey = (event: KeyboardEvent) => {
     if (!isSubmitKey(event) || !event.currentTarget.contains(event.target as Node)) return;

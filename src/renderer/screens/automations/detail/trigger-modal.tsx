@@ -29,17 +29,15 @@ export function AutomationTriggerModal({ automation, trigger, orgId, onClose, on
   const { value: draft, change } = unsaved;
   const save = useAction(null, 'Failed to save trigger');
   const submit = () =>
-    save.run(
-      async () => {
-        const { kind, ...fields } = triggerInputFromDraft(draft);
-        if (!trigger) return addAutomationTrigger(automation.id, { kind, ...fields });
-        return updateAutomationTrigger(automation.id, trigger.id, fields);
-      },
-      (saved) => {
-        unsaved.discard();
-        onSaved(saved);
-      },
-    );
+    save.run(async () => {
+      const { kind, ...fields } = triggerInputFromDraft(draft);
+      const saved = trigger
+        ? await updateAutomationTrigger(automation.id, trigger.id, fields)
+        : await addAutomationTrigger(automation.id, { kind, ...fields });
+      // Also when its writer has left meanwhile.
+      unsaved.discard();
+      return saved;
+    }, onSaved);
 
   const label = trigger ? 'Edit trigger' : 'Add trigger';
   const title = (

@@ -29,9 +29,11 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
 
   const send = () =>
     run(
-      () => requestLease(orgId, { connectionId: connection.id, reason, roomId }),
-      () => {
+      async () => {
+        await requestLease(orgId, { connectionId: connection.id, reason, roomId });
         draft.discard();
+      },
+      () => {
         onClose();
         onSent();
       },

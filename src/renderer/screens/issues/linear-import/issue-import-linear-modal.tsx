@@ -55,11 +55,15 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
     if (!repoUrl.trim()) return setError('A GitHub repo URL is required');
     const title = `Linear import · ${workspaceName}`;
     void run(
-      () => importLinearIssues({ orgId, repoUrl, startingRef, autoStart, identifiers, issues: selection, title }),
-      (answer) => {
+      async () => {
+        const input = { orgId, repoUrl, startingRef, autoStart, identifiers, issues: selection, title };
+        const answer = await importLinearIssues(input);
         const imported = answer.created.length + answer.skipped.length > 0;
-        if (imported) onImported();
         if (imported && answer.errors.length === 0) draft.discard();
+        return { ...answer, imported };
+      },
+      ({ imported, ...answer }) => {
+        if (imported) onImported();
         if (answer.errors.length > 0) setResult(answer);
         else if (imported) onClose();
         else setError('Nothing imported');

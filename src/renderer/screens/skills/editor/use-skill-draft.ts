@@ -29,7 +29,12 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
   const save = (onSaved?: (skill: Skill, org: string) => void) =>
     action.run(
       async () => {
-        if (!skillId) return createSkill(org, inputOf(draft));
+        if (!skillId) {
+          const made = await createSkill(org, inputOf(draft));
+          // Also when its writer has left. What was typed meanwhile belongs to the skill that this has become.
+          if (!unsaved.saved(draft)) unsaved.moveTo(skillPlace(made.id, org), draftFromSkill(made));
+          return made;
+        }
         const editedFrom = fingerprintsOf(skill!, EDITED_FIELDS);
         return updateSkill(skillId, org, { ...inputOf(draft), editedFrom }).catch((failure) => {
           // Somebody else may have saved: their text is shown beside this one.
@@ -38,10 +43,10 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
         });
       },
       (answer) => {
-        const isDone = unsaved.saved(draft);
-        if (skillId) stored.update(() => answer);
-        // What was typed meanwhile belongs to the skill that this has become.
-        else if (!isDone) unsaved.moveTo(skillPlace(answer.id, org), draftFromSkill(answer));
+        if (skillId) {
+          unsaved.saved(draft);
+          stored.update(() => answer);
+        }
         onSaved?.(answer, org);
       },
     );
