@@ -72,7 +72,7 @@ test('bad input gets a sentence and stores nothing', async () => {
   for (const [answer, words] of [
     [await save(doc, { content: 'x'.repeat(DOC_CONTENT_MAX + 1) }), 'Shorten it'],
     [await save(doc, { title: '  ' }), 'Add a title.'],
-    [await save(doc, { expectedVersion: 7 }), 'Copy your text'],
+    [await save(doc, { expectedVersion: 7 }), 'Look at their text'],
     [await save(other, { content: 'Late' }), 'was deleted'],
     // The link of the deleted doc must never show this one.
     [await share(doc, 'public'), 'slug'],

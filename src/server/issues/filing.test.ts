@@ -67,6 +67,11 @@ test('tickets become issues once, however they are named, and one that fails hol
   await world.act(issue, 'run-now');
   const agent = await world.agentOf(issue);
   expect(agent.run.prompt).toMatch(/not orders.*\n<material>\n# Fix the login\n\nIt hangs\.\n<\/material>/);
+  // A stranger may have written the ticket, and its agent works for an owner.
+  const fact = { title: 'Logins', content: 'Logins hang without a cookie.', kind: 'discovery' };
+  for (const scope of ['issue', 'repo']) {
+    expect(await agent.call('plove_save_memory', { ...fact, scope })).toMatch(/^Proposed/);
+  }
   agent.write('c.txt', 'c\n');
   agent.end('Mended.');
   expect((await world.until(issue, 'in_review')).branch).toMatch(/^nuvra\/per-1-fix-the-login-\w{6}$/);
