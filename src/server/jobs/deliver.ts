@@ -4,6 +4,7 @@ import type { ServerContext } from '../core/app';
 import type { Failure } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
+import { workspaceRepository } from '../github/repository';
 import { MachineAway, machineLink } from '../machines/link';
 import { runIdsOf } from '../runs/run';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
@@ -74,9 +75,11 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
   const { job, wait } = step;
   const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder! };
   await wait(readCheckout(ctx, checkout));
-  // Noted before, since an earlier try may have pushed and not come to say so.
-  const hadChanges = jobById(db, job.id)!.has_changes;
-  updateJob(db, job.id, { has_changes: 1 });
+  // Noted once, since a try that was cut off may have pushed.
+  if (jobById(db, job.id)!.head_before === null) {
+    const head = await wait(workspaceRepository(ctx, job.org_id, job.repo_url!).headOf(job.branch!));
+    updateJob(db, job.id, { head_before: head ?? '' });
+  }
   const pushed = await wait(
     pushCheckout(ctx, checkout, {
       orgId: job.org_id,
@@ -84,15 +87,14 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
       branch: job.branch!,
       base: job.starting_ref!,
       message: withoutSecrets(ctx, job, message),
-    }).catch((error) => {
-      if (!isGithubAway(error)) updateJob(db, job.id, { has_changes: hadChanges });
-      return explainGitFailure(ctx, job, error);
-    }),
+    }).catch((error) => explainGitFailure(ctx, job, error)),
   );
   transaction(ctx, () => {
-    updateJob(db, job.id, { has_changes: hadChanges || +pushed.isNew });
     if (pushed.hasWork) updatePlace(db, place.id, { has_work: 1 });
-    if (pushed.isNew) emitJobEvent(ctx, job, { kind: 'pushed' });
+    const { has_changes: isKnown, head_before: before } = jobById(db, job.id)!;
+    if (isKnown || !pushed.hasWork || pushed.sha === before) return;
+    updateJob(db, job.id, { has_changes: 1 });
+    emitJobEvent(ctx, job, { kind: 'pushed' });
   });
   return pushed;
 }

@@ -32,6 +32,8 @@ export interface JobRow {
   was_interrupted: number;
   found_changes: number;
   has_changes: number;
+  /** What its branch on GitHub ended with before the delivery; empty for no branch, null before that was asked. */
+  head_before: string | null;
   usage: string | null;
   started_at: number | null;
   ended_at: number | null;

@@ -1,6 +1,6 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Issue } from '../../common/issues';
 import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
 
@@ -151,3 +151,20 @@ test.each(Object.entries(ISSUES))('an agent that %s', async (_, attempts) => {
     expect(world.branchesOf(repository).length).toBeLessThanOrEqual(2);
   }
 });
+
+test.each(['on a machine', 'on the server'])(
+  'a restart in the middle of a push %s delivers the work once',
+  async (where) => {
+    const repository = world.repository();
+    const pushing = join(world.home.path, `pushing ${where}`);
+    hook(repository, 'pre-receive', `touch '${pushing}'; sleep 3`);
+    world.play('echo x > x');
+    const filed = await world.file(repository, { machineId: where === 'on a machine' ? world.desk.id : null });
+    await vi.waitUntil(() => existsSync(pushing));
+    await world.server.restart();
+    const { branch, events } = await world.until(filed, 'in_review');
+    expect(world.filesOn(repository, branch!)).toEqual({ ...START, x: 'x\n' });
+    const kinds = events!.map(({ kind }) => kind);
+    expect(kinds.filter((kind) => kind === 'branch_pushed' || kind === 'pull_request_opened')).toHaveLength(2);
+  },
+);

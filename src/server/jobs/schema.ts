@@ -64,4 +64,5 @@ export const jobMigrations = [
    -- Nothing there is ever delivered: only commits are worth keeping.
    ALTER TABLE job_places ADD COLUMN is_scratch INTEGER NOT NULL DEFAULT 0;
    UPDATE job_places SET origin = ifnull((SELECT origin FROM jobs WHERE owner_id = job_places.owner_id LIMIT 1), '');`,
+  'ALTER TABLE jobs ADD COLUMN head_before TEXT;',
 ];

@@ -202,7 +202,12 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
   const isEmpty = !before && base && (await contains(folder, `refs/remotes/origin/${assertGitRef(base)}`, sha));
   if (before === sha || isEmpty) return { pushed: false, branch, sha };
   const limits = { ...WITH_HOOK, tooLong: 'The push took too long' };
-  await gitChecked(folder, [...signIn, 'push', '-u', 'origin', `HEAD:refs/heads/${branch}`], limits);
+  try {
+    await gitChecked(folder, [...signIn, 'push', '-u', 'origin', `HEAD:refs/heads/${branch}`], limits);
+  } catch (error) {
+    // One that was cut off by a restart may have got through just now.
+    if ((await headOnGithub(checkout, branch).catch(() => '')) !== sha) throw error;
+  }
   return { pushed: true, branch, sha };
 }
 
