@@ -47,7 +47,10 @@ const card = (page: Page, subject: string) => page.getByRole('region', { name: `
 test('edited, sent all at once, retried and sent by two people together, each mail is delivered once', async () => {
   const [owner, editor] = [await server.person('Owner'), await server.person('Editor')];
   const orgId = await teamOf(owner, editor);
-  await connectApp(owner, orgId, post.url, { provider: 'plain', label: 'team@example.com' });
+  // Mails from the team's own address are everybody's to edit and send.
+  const team = { provider: 'plain', scope: 'org', label: 'team@example.com' };
+  const { id } = await connectApp(owner, orgId, post.url, team);
+  await owner.call('PATCH', `/integrations/${orgId}/connections/${id}`, { teamAccess: 'read_write' });
   const roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
   const machine = await playAgents(owner, 'laptop');
   const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body

@@ -282,7 +282,8 @@ test('drafts outlive their run, and one is sent once, as it was edited', async (
   await world.pass(100 * HOUR_MS, { restart: true });
   const send = (person = world.owner) =>
     post(`runs/${runId}/drafts/${drafts[0]!.id}/send`, { args: { body: 'Edited' } }, person);
-  expect((await send(world.member)).status).toBe(403);
+  // It would go out through the owner's own account.
+  for (const other of [world.member, world.admin]) expect((await send(other)).status).toBe(403);
   await Promise.all([send(), send()]);
   expect((await send()).body.draft).toMatchObject({ status: 'sent', decidedByName: 'Owner', runId });
   expect(world.tracker.calls).toMatchObject([{ name: 'create_comment', args: { body: 'Edited' } }]);

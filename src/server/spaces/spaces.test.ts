@@ -150,7 +150,8 @@ test('the same words to an agent once more are a post of their own, which notifi
     for (const run of await task('Carry on', to, { mentionUserIds: [editor.id] })) await finish(run, 'Done');
   }
   expect(events).toEqual(['Carry on', 'Carry on']);
-  expect((await editor.call('GET', '/notifications')).body.items).toHaveLength(2);
+  const { items } = (await editor.call('GET', '/notifications')).body;
+  expect(items.filter((notice: { roomId?: string }) => notice.roomId === roomId)).toHaveLength(2);
 });
 
 test('an agent gets paths and code as they were typed, without the backslashes of Markdown', async () => {
