@@ -58,8 +58,8 @@ export const inFolder = (path: string) => path.slice(FOLDER.length + 1);
 
 interface PublishedFile {
   path: string;
-  /** False for one that only the reply speaks of. */
-  isChanged: boolean;
+  /** False for one that only the reply speaks of. Early workers don't tell. */
+  isChanged?: boolean;
 }
 
 /** What a run made or changed in its folder for people, and what its replies link to, from the top down. */
@@ -79,12 +79,11 @@ export async function listPublished(
   const folders = [FOLDER];
   const files: PublishedFile[] = [];
   for (const folder of folders) {
-    // Early workers don't tell what is new.
-    for (const { path, type, sizeBytes = 0, isChanged = true } of await list(folder)) {
+    for (const { path, type, sizeBytes = 0, isChanged } of await list(folder)) {
       if (type === 'dir') {
         if (folders.length < MAX_FOLDERS) folders.push(path);
-        else if (isChanged) leaveOut(`${path}/`, `more than ${MAX_FOLDERS} folders`);
-      } else if (!isChanged && !linked.has(inFolder(path))) continue;
+        else if (isChanged !== false) leaveOut(`${path}/`, `more than ${MAX_FOLDERS} folders`);
+      } else if (isChanged === false && !linked.has(inFolder(path))) continue;
       else if (sizeBytes > MAX_WHOLE_BYTES) leaveOut(path, `larger than ${MAX_SIZE}`);
       else if (files.length < MAX_FILES) files.push({ path, isChanged });
       else leaveOut(path, `more than ${MAX_FILES} files`);
@@ -146,7 +145,8 @@ async function copyArtifacts(ctx: ServerContext, run: RunRow, replies: string[])
   for (const { path, isChanged } of await listPublished(ctx, { ...run, runIds: [run.id] }, replies, leaveOut)) {
     const copy = await copyArtifact(ctx, run, path);
     if (!copy) leaveOut(path, 'the machine didn’t hand it out');
-    if (!copy?.isNew || !isChanged) continue;
+    // A picture that was taken again is shown again, even if it is the same.
+    if (!copy || !(isChanged ?? copy.isNew)) continue;
     const { file_id, mime, size, hash } = copy;
     attachments.push({ id: file_id, name: nameOf(path), mime, size, url: artifactUrl(run, copy.path, hash) });
   }

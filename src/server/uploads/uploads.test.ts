@@ -204,6 +204,7 @@ test('a reply keeps the files as its run left them, and shows none that its run 
   await work('sleep 0.1; echo broken > artifacts/shot.txt', 'Before: [shot](artifacts/shot.txt)');
   await work('sleep 0.1; echo mended > artifacts/shot.txt', 'After: [shot](artifacts/shot.txt)');
   await work('', 'Still: [shot](artifacts/shot.txt) and [old](artifacts/old7.txt)');
+  await work('sleep 0.1; echo mended > artifacts/shot.txt', 'Taken again');
   const replies = (await enter(owner, room)).messages.filter(({ role }) => role === 'assistant');
   const urlsIn = ({ content }: { content: string }) => [...content.matchAll(/\((\/api\S+)\)/g)].map(([, url]) => url!);
   expect(await Promise.all(replies.flatMap(urlsIn).map(shown))).toEqual(['broken\n', 'mended\n', 'mended\n', 'old']);
@@ -212,6 +213,7 @@ test('a reply keeps the files as its run left them, and shows none that its run 
     ['shot.txt'],
     ['shot.txt'],
     undefined,
+    ['shot.txt'],
   ]);
   expect(await shown(replies[1]!.attachments![0]!.url)).toBe('broken\n');
   const newest = `/api/rooms/${room}/agents/${agentId}/artifacts/download?path=shot.txt`;
