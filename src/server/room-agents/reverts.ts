@@ -63,7 +63,9 @@ export async function revertChanges(
   const name = nameIn(run.folder, path);
   if (message.reverted) throw conflict(`This edit of ${name} was taken back already.`);
   if (!message.canRevert) {
-    const reason = 'its diff may hold other people’s lines too';
+    // Early diffs don't say whether they can be taken back.
+    const isEarly = message.canRevert === undefined;
+    const reason = isEarly ? 'its diff may hold other people’s lines too' : 'nobody knows what the file held before it';
     throw conflict(`This edit of ${name} can’t be taken back by itself: ${reason}.`);
   }
   const seat = seatOf(db, roomId, agentId);
