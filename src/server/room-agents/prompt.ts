@@ -3,6 +3,7 @@ import { typedText } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
 import { isCopyOfPost, type PostPlace } from '../../common/spaces';
 import type { RunPromptPayload } from '../../common/worker';
+import { personById } from '../accounts/people';
 import { othersWords } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
@@ -46,8 +47,7 @@ export async function composePrompt(
     ...asked!.words,
     !isCommand && skillsNote(ctx.db, seat.id),
     ...asked!.context,
-    earlier.length > 0 &&
-      `Before this the person wrote the following. You were stopped before you could read it:\n\n${earlier.map(({ words, context }) => joined([...words, ...context])).join('\n\n')}`,
+    ...unreadBefore(ctx, run, unheard, earlier),
     wantsMap && (await mapOf(ctx, seat)),
     await memoryFor(ctx, run, seat, asked!.message, detailsOf(run)),
     !isCommand && ARTIFACTS_NOTE,
@@ -55,6 +55,26 @@ export async function composePrompt(
   const files = [asked!, ...earlier].flatMap(({ files }) => files);
   return { prompt: joined(parts), attachments: [...files, ...(await automationFiles(ctx, run))] };
 }
+
+/** What was stopped unread. Others' words give no orders to a run that has this person's accounts. */
+function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], asked: Asked[]): (string | false)[] {
+  const said = asked.map(({ words, context }, index) => {
+    const { person_id: id } = unheard[index]!;
+    return { id, text: joined([...words, ...context]) };
+  });
+  const own = said.filter(({ id }) => id === run.person_id).map(({ text }) => text);
+  const others = said
+    .filter(({ id }) => id !== run.person_id)
+    .map(({ id, text }) => `${(id && personById(db, id)?.name) || 'Somebody'}: ${text}`);
+  return [
+    own.length > 0 &&
+      `Before this the person wrote the following. You were stopped before you could read it:\n\n${own.join('\n\n')}`,
+    others.length > 0 &&
+      `You were also stopped before you could read what others wrote. ${othersWords('from them', others.join('\n\n'))}`,
+  ];
+}
+
+type Asked = Awaited<ReturnType<typeof askedIn>>;
 
 const joined = (parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n');
 
