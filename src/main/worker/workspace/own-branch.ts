@@ -17,6 +17,7 @@ export interface Checkout {
 }
 
 const onGithub = (branch: string) => `refs/remotes/origin/${branch}`;
+const pendingRef = (branch: string, commit = '') => `refs/heads/${branch}-pending-${commit}`;
 
 /** The commit of a branch on GitHub; empty where there is none. */
 export async function headOnGithub({ folder, signIn }: Checkout, branch: string): Promise<string> {
@@ -69,6 +70,25 @@ async function replay({ folder, author }: Checkout, from: string, onto: string):
  * it is. `commit` commits what isn't yet, for where both have to be merged.
  */
 export async function bringOnto(checkout: Checkout, branch: string, commit: () => Promise<unknown>): Promise<void> {
+  await moveOnto(checkout, branch, commit);
+  await mergePending(checkout, branch, commit);
+}
+
+/** Merges what was on its way to the branch when a restart cut that off. */
+async function mergePending(checkout: Checkout, branch: string, commit: () => Promise<unknown>): Promise<void> {
+  const { folder } = checkout;
+  const refs = await queryGit(folder, ['for-each-ref', '--format=%(refname)', `${pendingRef(branch)}*`]);
+  if (refs.trim()) await commit();
+  for (const ref of refs.split('\n').filter(Boolean)) {
+    const name = ref.replace('refs/heads/', '');
+    await merge(checkout, ref, 'the work that a restart cut off').catch((error: Error) => {
+      throw new Error(`Nothing was pushed: ${name} has to be merged into ${branch} first. ${error.message}`);
+    });
+    await gitChecked(folder, ['update-ref', '-d', ref]);
+  }
+}
+
+async function moveOnto(checkout: Checkout, branch: string, commit: () => Promise<unknown>): Promise<void> {
   const { folder } = checkout;
   const from = await currentBranch(folder);
   if (from === branch) return;
@@ -91,14 +111,19 @@ export async function bringOnto(checkout: Checkout, branch: string, commit: () =
   try {
     await commit();
     work = await commitAt(folder, 'HEAD');
+    const hasWork = (await countCommits(folder, work, '--not', '--remotes', known)) > 0;
+    // From the checkout to the end of the merge nothing else holds the commit, and a restart may come between.
+    if (hasWork) await gitChecked(folder, ['update-ref', pendingRef(branch, work), work]);
     await gitChecked(folder, ['update-ref', ref, known]);
     await gitChecked(folder, ['checkout', '-q', branch, '--'], TO_ITS_END);
-    if ((await countCommits(folder, work, '--not', '--remotes', known)) > 0) {
+    if (hasWork) {
       await merge(checkout, work, from ? `the work on ${from}` : 'the work on no branch');
+      await gitChecked(folder, ['update-ref', '-d', pendingRef(branch, work)]);
     }
   } catch (error) {
     if (work) await gitChecked(folder, ['checkout', '-q', '--detach', work, '--'], TO_ITS_END);
     await pointTo(from, head);
+    if (work) await gitChecked(folder, ['update-ref', '-d', pendingRef(branch, work)]);
     const where = from ? `on ${from}` : 'on no branch';
     throw new Error(
       `Nothing was pushed: the agent worked ${where}, and that can’t be brought onto ${branch}. ${(error as Error).message}`,
