@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
@@ -150,12 +150,15 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
 
 type Leftovers = WorkerRequests['worker:push-leftovers'];
 
-/** Pushes what only this folder has to branches of its own. One that came from nowhere has nowhere to go. */
+/** Pushes what only this folder has to branches of its own. Fails where it holds files and nothing says where to. */
 export async function saveLeftovers(roots: WorkRoots, request: Leftovers['payload']): Promise<Leftovers['result']> {
   const { token } = request;
   const folder = roots.allowed(request.repoPath);
   if (!folder) throw new Error(OUTSIDE_ROOTS);
-  if (!existsSync(join(folder, '.git')) || !(await originUrl(folder))) return { branches: [] };
+  if (!existsSync(folder) || (await readdir(folder)).length === 0) return { branches: [] };
+  if (!existsSync(join(folder, '.git')) || !(await originUrl(folder))) {
+    throw new Error('The folder is no longer connected to its repository');
+  }
   const [branch, name] = [assertGitRef(request.branch), assertGitRef(request.name)];
   return inTurn(folder, token, () =>
     withGithubToken(token, async (signIn) => {
