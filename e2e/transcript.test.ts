@@ -94,7 +94,9 @@ describe('the reader stays where they are', () => {
     const answered = new Promise<void>((done) => {
       answer = done;
     });
-    await page.route('https://pictures.example/*', async (route) => {
+    // Those of other sites would wait for a click.
+    const { origin } = new URL(page.url());
+    await page.route(`${origin}/pictures/*`, async (route) => {
       await answered;
       const body = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="260"/>';
       await route.fulfill({ contentType: 'image/svg+xml', body });
@@ -103,7 +105,7 @@ describe('the reader stays where they are', () => {
       // None where the reader is: what grows there has to move something.
       each.role === 'user' || (n > 16 && n < 28)
         ? each
-        : { ...each, content: `${each.content}\n\n![one](https://pictures.example/${n}.svg)` };
+        : { ...each, content: `${each.content}\n\n![one](${origin}/pictures/${n}.svg)` };
     await show(page, { messages: messages(0, 45).map(withPicture) });
     await scrollTo(1500);
     await frames(10);
