@@ -140,16 +140,16 @@ it('a team gets its name, its domain and a picture; bad input gets a sentence an
     await tabShows(tab);
   }
 
-  for (const [name, domains, sentence] of [
+  for (const [name, domains, sentence, left = domains] of [
     ['  ', '', 'The workspace needs a name.'],
     ['Acme', 'acme.example, none', '“none” isn’t an e-mail domain.'],
-    ['Acme', 'acme.example,  b.example c.example', 'Workspace settings saved'],
+    ['Acme', 'acme.example,  b.example c.example', 'Workspace settings saved', 'acme.example, b.example, c.example'],
   ] as const) {
     await field('Workspace name').fill(name);
     await field('Allowed email domains').fill(domains);
     await button('Save changes').click();
     await says(sentence);
-    await expect.poll(() => field('Allowed email domains').inputValue()).toBe(domains);
+    await expect.poll(() => field('Allowed email domains').inputValue()).toBe(left);
   }
   await says('Settings for Acme.');
 

@@ -171,7 +171,7 @@ it('an agent’s questions are answered in its post, and the result comes back t
   await composer().click();
   await paste('@Bolt greet in src/__init__.py\n```py\nx[0] = 1 # @Patch\n```');
   await page.keyboard.press('Enter');
-  expect(await sentPrompt('greet in')).toContain('src/__init__.py\n\n```py\nx[0] = 1 # @Patch\n```');
+  expect(await sentPrompt('greet in')).toContain('src/__init__.py\n```py\nx[0] = 1 # @Patch\n```');
   await posts('I wait.').getByRole('button', { name: 'Good morning' }).click();
   await page.getByRole('button', { name: 'Send answers' }).click();
   await posts('Greeting changed.').waitFor();
