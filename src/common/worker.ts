@@ -6,7 +6,7 @@
 import type { AgentBackendKind, AgentToolId } from './agent-tools';
 import type { FailureCode } from './failure-codes';
 
-export type { AgentBackendKind, AgentToolId };
+export type { AgentBackendKind };
 
 export const WORKER_PROTOCOL = 16;
 

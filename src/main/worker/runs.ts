@@ -87,8 +87,6 @@ interface RunState extends Speaker {
   abort(): void;
 }
 
-export type Runs = ReturnType<typeof createRuns>;
-
 const makeRunKey = (roomId: string, agentId?: string) => `${roomId}:${agentId || 'default'}`;
 
 /** The agent runs of one worker: at most one for each seat of a room, and no more at once than the limit. */

@@ -74,7 +74,7 @@ export interface FinishedRun {
 }
 
 /** It is on branches of its own now, or still on this server because pushing it failed. */
-export type Leftovers = { branches: string[] } | { error: string };
+type Leftovers = { branches: string[] } | { error: string };
 
 /** What a feature that has work done says about it, and hears of it. Machines, git and keys aren't its business. */
 export interface JobOwner {

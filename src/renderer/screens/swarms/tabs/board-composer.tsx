@@ -21,7 +21,7 @@ export interface BoardComposerProps {
 
 const NO_POST = { text: '', channel: 'plan' as SwarmDirective['channel'] };
 
-export const directivePlace = (swarmId: string) => `swarm:${swarmId}:directive`;
+const directivePlace = (swarmId: string) => `swarm:${swarmId}:directive`;
 /** Whether there is an unsent post to the board of that swarm. */
 export const useHasDirective = (swarmId: string): boolean =>
   useDraft(directivePlace(swarmId), NO_POST).value.text.trim() !== '';
