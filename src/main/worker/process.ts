@@ -56,15 +56,29 @@ export function posixShellQuote(value: string): string {
  */
 const LOGIN_LINE = `exec /bin/sh -c 'eval "$NUVRA_TOOL_LINE"'`;
 
-/** Starts an agent tool as the person's own terminal would: through a login shell, with the PATH of their profile. */
-export function spawnUserCli(command: string, args: string[], options: CliOptions = {}): ChildProcess {
+/** Variables that hold whatever the profile says of them; blank ones are gone. */
+const asShellLines = (variables: Record<string, string>) =>
+  Object.entries(variables)
+    .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
+    .map(([name, value]) => (value.trim() ? `export ${name}=${posixShellQuote(value)}; ` : `unset ${name}; `))
+    .join('');
+
+/**
+ * Starts an agent tool as the person's own terminal would: through a login shell, with the PATH of their profile. A
+ * profile may also set the person's own keys, so the run's variables are given once more after it.
+ */
+export function spawnUserCli(
+  command: string,
+  args: string[],
+  { runEnv = {}, ...options }: CliOptions & { runEnv?: Record<string, string> } = {},
+): ChildProcess {
   if (WINDOWS) return spawnCli(command, args, options);
   const wanted = process.env.SHELL ?? '';
   const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
   // Some profiles start PATH afresh, and would lose the tools that the machine reports as installed.
   const toolPath = (noColorEnv().PATH ?? '').split(delimiter).filter(Boolean).join(delimiter);
   const words = [command, ...args].map(posixShellQuote).join(' ');
-  const line = `unset NUVRA_TOOL_LINE; PATH="$PATH":${posixShellQuote(toolPath)}; exec ${words}`;
+  const line = `unset NUVRA_TOOL_LINE; ${asShellLines(runEnv)}PATH="$PATH":${posixShellQuote(toolPath)}; exec ${words}`;
   const env = { ...(options.env ?? process.env), NUVRA_TOOL_LINE: line };
   return spawnCli(shell, ['-lc', LOGIN_LINE], { ...options, env });
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -171,6 +171,8 @@ describe('what the tool says and hears', () => {
   it('hands over prompt and variables unchanged, and keys only where the run leaves them', async () => {
     const ofServer = { NUVRA_SMTP_URL: 'smtps://a:b@mail', NUVRA_SPEECH_KEY: 'c', ASK_NUVRA_OPENAI_API_KEY: 'd' };
     Object.assign(process.env, { OPENAI_API_KEY: 'of the machine', CI: '1', ...ofServer });
+    const theirs = '\nexport ANTHROPIC_API_KEY=theirs GREETING=theirs OPENAI_API_KEY=theirs\n';
+    appendFileSync(join(home.path, '.profile'), theirs);
     home.program('claude', 'for last; do :; done; printf "%s" "$last" > prompt; env > env; pwd > pwd');
     const prompt = `--help "it's" $HOME \`id\`\n\n\\n 'quoted' ; rm -rf . ünd 🦊`;
     await start({ prompt, runEnv: { OPENAI_API_KEY: ' ', ANTHROPIC_API_KEY: '', GREETING: "it's" } }).outcome;

@@ -111,7 +111,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       const { backend, args, env, mount } = await prepare(options, runDir);
       restore = mount?.restore ?? restore;
       if (aborted) throw new Error('The run was stopped before it began');
-      child = spawnUserCli(backend.command, args, { cwd: options.repoPath, env });
+      child = spawnUserCli(backend.command, args, { cwd: options.repoPath, env, runEnv: options.runEnv });
       endWithThisProcess(child);
       const events = withContextSize(backend, env, options.onEvent);
       const { edits } = options;

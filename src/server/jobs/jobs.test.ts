@@ -214,6 +214,20 @@ function isAlive(pid: number): boolean {
   }
 }
 
+test('on a team’s machine a job needs a key of its workspace, and takes nobody’s sign-in there', async () => {
+  const { db } = world.server.ctx;
+  const place = (orgId: string | null, policy: string) =>
+    db.prepare("UPDATE machines SET org_id = ?, key_policy = ? WHERE id = 'laptop'").run(orgId, policy);
+  place(world.orgId, 'team_keys');
+  for (const orgId of [world.orgId, world.owner.personalId]) {
+    expect(await add({ orgId }).end()).toMatchObject({
+      cause: 'needs_key',
+      error: 'This workspace has no Anthropic key. An admin can add one in Settings → API keys.',
+    });
+  }
+  place(null, 'machine');
+});
+
 test('on this server a job needs a key; cancelled, it leaves no process and pushes nothing', async () => {
   const { owner, orgId, github, home, server } = world;
   const repository = world.repository();

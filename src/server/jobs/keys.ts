@@ -10,8 +10,10 @@ import { JobFailure } from './owner';
 export function jobKeys(ctx: ServerContext, job: JobRow): Record<string, string> {
   const { backend, org_id: orgId } = job;
   if (job.machine_id) {
-    const onlyTeamKeys = usesTeamKeys(ctx.db, job.machine_id, orgId);
-    return onlyTeamKeys ? keyEnv(ctx, { backend, personId: '', orgId, onlyTeamKeys }) : {};
+    const onlyTeamKeys = usesTeamKeys(ctx.db, job.machine_id);
+    // A personal workspace has no keys but its person's.
+    const personId = orgId.startsWith('pers_') ? job.person_id : '';
+    return onlyTeamKeys ? keyEnv(ctx, { backend, personId, orgId, onlyTeamKeys }) : {};
   }
   const env = keyEnv(ctx, { backend, personId: job.person_id, orgId, onlyTeamKeys: false });
   if (Object.keys(env).length > 0 || AGENT_TOOLS[backend].hasFreeModels) return env;

@@ -21,9 +21,9 @@ export async function prepareJob(ctx: ServerContext, step: Step): Promise<void> 
   if (!job.machine_id) {
     const obstacle = await wait(whyNotHosted(ctx, job.backend));
     if (obstacle) throw new JobFailure('needs_key', obstacle);
-    // Fails before anything is cloned.
-    jobKeys(ctx, job);
   }
+  // Fails before anything is cloned.
+  jobKeys(ctx, job);
   const place = await wait(assignPlace(ctx, job));
   const machine = await reachMachine(ctx, step, place);
   const foundChanges = await wait(hasChanges(ctx, place));

@@ -7,7 +7,7 @@ import { runById } from '../runs/run';
 import { isGithubAway } from './git-failure';
 import { deleteJobRows, insertJob, type JobRow, jobById, type NewJob, openJobsOf, updateJob } from './job';
 import { withoutSecrets } from './keys';
-import { emitJobEvent, type JobEnd, JobFailure, type WaitReason } from './owner';
+import { emitJobEvent, type FailureCause, type JobEnd, JobFailure, type WaitReason } from './owner';
 import { releasePlaces, settlePlace } from './place';
 import { requireJobRights } from './rights';
 import { wakeJobs } from './wake';
@@ -63,8 +63,13 @@ export function endJob(ctx: ServerContext, id: string, end: Pick<JobEnd, 'outcom
 
 export function failJob(ctx: ServerContext, id: string, error: unknown): void {
   if (!(error instanceof Failure)) console.error('[server] job', error);
-  const cause = error instanceof JobFailure ? error.cause : isGithubAway(error) ? 'capacity' : 'other';
-  endJob(ctx, id, { outcome: 'failed', error: sentenceFor(error), cause });
+  endJob(ctx, id, { outcome: 'failed', error: sentenceFor(error), cause: causeOf(error) });
+}
+
+function causeOf(error: unknown): FailureCause {
+  if (error instanceof JobFailure) return error.cause;
+  if (error instanceof Failure && error.code === 'needs_key') return 'needs_key';
+  return isGithubAway(error) ? 'capacity' : 'other';
 }
 
 /** Aborts its run, and nothing that has not begun is pushed or opened afterwards. */

@@ -12,8 +12,12 @@ export interface KeyState {
   hint: string | null;
 }
 
-const LABELS: Record<KeyProvider, string> = { cursor: 'Cursor', anthropic: 'Anthropic', openai: 'OpenAI' };
-const PROVIDERS = Object.keys(LABELS) as KeyProvider[];
+export const PROVIDER_LABELS: Record<KeyProvider, string> = {
+  cursor: 'Cursor',
+  anthropic: 'Anthropic',
+  openai: 'OpenAI',
+};
+const PROVIDERS = Object.keys(PROVIDER_LABELS) as KeyProvider[];
 
 /** Whose keys a workspace uses: its own, or in the personal one the person's. */
 export const keyOwner = (workspace: Workspace, person: { id: string }) =>
@@ -77,7 +81,7 @@ export function keySlots(db: Database, workspace: Workspace, person: { id: strin
       id: `${owner}-${provider}`,
       owner: owner === 'org' ? 'team' : 'user',
       provider,
-      label: LABELS[provider],
+      label: PROVIDER_LABELS[provider],
       ...keyState(db, ownerId, provider),
       canManage,
     }));

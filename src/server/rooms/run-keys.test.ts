@@ -1,5 +1,5 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { NEW_AGENT, playAgents } from '../testing/room';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { runKeys } from './run-keys';
 import { seatOf } from './seat';
@@ -63,4 +63,37 @@ test('a cloud agent gets no key once its room’s owner has chosen their plan fo
   expect(haveKeys()).toEqual([true, true]);
   await choosePlan(adder, 'anthropic');
   expect(haveKeys()).toEqual([false, true]);
+});
+
+test.each([
+  ['claude-code', 'Anthropic', 'anthropic', { ANTHROPIC_API_KEY: 'team-key' }],
+  ['codex', 'OpenAI', 'openai', { CODEX_API_KEY: 'team-key' }],
+  ['cursor', 'Cursor', 'cursor', { CURSOR_API_KEY: 'team-key' }],
+  ['opencode', null, 'openai', { OPENAI_API_KEY: 'team-key', ANTHROPIC_API_KEY: '' }],
+] as const)('on a machine with team keys nobody’s sign-in serves %s', async (backend, vendor, provider, withKey) => {
+  const orgId = (await owner.call('POST', '/orgs', { name: 'Without keys' })).body.org.id;
+  const machine = await playAgents(owner, `shared-${backend}`);
+  server.ctx.db.prepare("UPDATE machines SET org_id = ?, key_policy = 'team_keys' WHERE id = ?").run(orgId, machine.id);
+  const roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
+  const { id } = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, backend, machineId: machine.id }))
+    .body;
+  const window = await enter(owner, roomId);
+  const work = () => window.socket.emit('plove-message', id, 'Work', null);
+  const hidden = backend === 'opencode' ? { OPENCODE_AUTH_CONTENT: '{}' } : {};
+
+  work();
+  if (vendor) {
+    const sentence = `This workspace has no ${vendor} key. An admin can add one in Settings → API keys.`;
+    await vi.waitUntil(() => window.statuses[id] === `error: ${sentence}`);
+    expect(machine.prompts).toEqual([]);
+  } else {
+    const run = await vi.waitUntil(() => machine.prompts[0]);
+    expect(run.env).toMatchObject({ ...hidden, OPENAI_API_KEY: '', ANTHROPIC_API_KEY: '' });
+    machine.say(run, { kind: 'done', result: '' });
+    await vi.waitUntil(() => window.statuses[id] === 'idle');
+  }
+  await owner.call('PUT', `/orgs/${orgId}/${provider}-key`, { apiKey: 'team-key' });
+  const next = machine.nextPrompt();
+  work();
+  expect((await next).env).toMatchObject({ ...hidden, ...withKey });
 });

@@ -12,7 +12,7 @@ export const runsOnPlan = (db: Database, seat: SeatRow): boolean =>
 
 /**
  * The keys that go along with a run; blank ones take the machine's own away. An agent that uses the machine's own
- * sign-in gets none, unless the machine is one of a team that pays for everyone.
+ * sign-in gets none, unless the machine is one of a team that pays for everyone: there a missing key refuses the run.
  */
 export function runKeys(
   ctx: ServerContext,
@@ -22,7 +22,7 @@ export function runKeys(
 ): Record<string, string> {
   // A key would go before the plan.
   if (runsOnPlan(ctx.db, seat)) return {};
-  const onlyTeamKeys = usesTeamKeys(ctx.db, seat.machine_id, orgId);
+  const onlyTeamKeys = usesTeamKeys(ctx.db, seat.machine_id);
   if (seat.auth_mode === 'cli' && !onlyTeamKeys) return {};
   // In a team "server" means the shared key, whoever added the agent; a personal workspace has only its person's.
   const isShared = onlyTeamKeys || (seat.auth_mode === 'server' && !orgId.startsWith('pers_'));

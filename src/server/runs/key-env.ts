@@ -1,8 +1,9 @@
-import type { KeyProvider } from '../../common/agent-tools';
-import type { AgentBackendKind } from '../../common/worker';
+import { AGENT_TOOLS, type AgentBackendKind, type KeyProvider } from '../../common/agent-tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { conflict } from '../core/failure';
 import { keysOf } from '../keys/backend-keys';
+import { PROVIDER_LABELS } from '../keys/provider-keys';
 import { machineById } from '../machines/machine';
 
 /** How the tools are given each provider's key. */
@@ -16,10 +17,26 @@ const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
   anthropic: ['ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'],
 };
 
-/** Whether the machine is one of a team that pays for everyone. */
-export function usesTeamKeys(db: Database, machineId: string | null, orgId: string): boolean {
+/**
+ * What keeps a tool that goes on without a key from the sign-ins and keys that somebody has on the machine for it. Blank
+ * ones are taken away.
+ */
+const NO_SIGN_IN: Partial<Record<AgentBackendKind, Record<string, string>>> = {
+  opencode: {
+    // Stands in for the file in which it stores its sign-ins.
+    OPENCODE_AUTH_CONTENT: '{}',
+    ...Object.fromEntries(
+      ['OPENCODE', 'OPENROUTER', 'GEMINI', 'GOOGLE', 'GOOGLE_GENERATIVE_AI', 'GROQ', 'XAI', 'MISTRAL', 'DEEPSEEK'].map(
+        (vendor) => [`${vendor}_API_KEY`, ''],
+      ),
+    ),
+  },
+};
+
+/** Whether the machine is a team's whose runs get keys of their workspace, and nothing that is signed in there. */
+export function usesTeamKeys(db: Database, machineId: string | null): boolean {
   const machine = machineId ? machineById(db, machineId) : undefined;
-  return machine?.org_id === orgId && machine.key_policy === 'team_keys';
+  return Boolean(machine?.org_id) && machine!.key_policy === 'team_keys';
 }
 
 interface KeyRequest {
@@ -27,14 +44,21 @@ interface KeyRequest {
   /** Whose keys go before the workspace's; empty for nobody's. */
   personId: string;
   orgId: string;
-  /** A key that the team lacks is sent blank, which takes the machine's own away. */
+  /** Whatever the machine itself has is taken away. */
   onlyTeamKeys: boolean;
 }
 
-/** The variables by which a run's tool gets its keys. */
+/** The variables by which a run's tool gets its keys. Refuses with a sentence where only a missing one would serve. */
 export function keyEnv(ctx: ServerContext, { backend, personId, orgId, onlyTeamKeys }: KeyRequest) {
-  const env: Record<string, string> = {};
-  for (const { provider, key } of keysOf(ctx, backend, personId, orgId)) {
+  const keys = keysOf(ctx, backend, personId, orgId);
+  const { hasFreeModels } = AGENT_TOOLS[backend];
+  if (onlyTeamKeys && !hasFreeModels && !keys.some(({ key }) => key)) {
+    const vendors = keys.map(({ provider }) => PROVIDER_LABELS[provider]).join(' or ');
+    const sentence = `This workspace has no ${vendors} key. An admin can add one in Settings → API keys.`;
+    throw conflict(sentence, 'needs_key');
+  }
+  const env: Record<string, string> = onlyTeamKeys ? { ...NO_SIGN_IN[backend] } : {};
+  for (const { provider, key } of keys) {
     if (!key && !onlyTeamKeys) continue;
     for (const name of VARIABLES[provider]) env[name] = key ?? '';
     for (const name of OTHER_SIGN_INS[provider] ?? []) env[name] = '';
