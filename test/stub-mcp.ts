@@ -13,8 +13,8 @@ export interface StubTool {
   description?: string;
   inputSchema?: object;
   annotations?: { readOnlyHint?: boolean };
-  /** A text, or a whole result. What it throws comes back as the tool's error. */
-  call?(args: Args): string | object | undefined | Promise<string | object | undefined>;
+  /** Answers a text, or a whole result. What it throws comes back as the tool's error. */
+  call?(args: Args, state: Args): string | object | undefined | Promise<string | object | undefined>;
 }
 
 export interface StubMcp {
@@ -26,6 +26,8 @@ export interface StubMcp {
   /** With one, every other Authorization header is refused. */
   accepts?: string;
   refreshes: number;
+  /** The state of each session, by its id. Without them the server keeps none. */
+  sessions?: Map<string, Args>;
   /** Stands in for the OAuth metadata's own values. */
   metadata: object;
   /** Answers in the server's place where it returns true. */
@@ -37,8 +39,9 @@ const PAGE = 50;
 
 export async function startStubMcp(tools: StubTool[] = []): Promise<StubMcp> {
   let issued = 0;
+  let opened = 0;
 
-  async function resultOf(method: string, params: Args, authorization?: string): Promise<object> {
+  async function resultOf(method: string, params: Args, state: Args, authorization?: string): Promise<object> {
     if (method === 'initialize') {
       const serverInfo = { name: 'stub', version: '1' };
       return { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo };
@@ -51,7 +54,8 @@ export async function startStubMcp(tools: StubTool[] = []): Promise<StubMcp> {
     if (method !== 'tools/call') return {};
     stub.calls.push({ name: params.name, args: params.arguments, authorization });
     try {
-      const answer = (await stub.tools.find(({ name }) => name === params.name)?.call?.(params.arguments)) ?? 'Done';
+      const answer =
+        (await stub.tools.find(({ name }) => name === params.name)?.call?.(params.arguments, state)) ?? 'Done';
       return typeof answer === 'string' ? { content: [{ type: 'text', text: answer }] } : answer;
     } catch (error) {
       return { isError: true, content: [{ type: 'text', text: (error as Error).message }] };
@@ -96,11 +100,19 @@ export async function startStubMcp(tools: StubTool[] = []): Promise<StubMcp> {
       case '/token':
         return send(...tokenFor(new URLSearchParams(body)));
       case '/mcp': {
+        const session = String(request.headers['mcp-session-id'] ?? '');
+        if (request.method === 'DELETE') return send(stub.sessions?.delete(session) ? 200 : 405);
         if (request.method !== 'POST') return send(405);
         if (stub.accepts && authorization !== stub.accepts) return send(401, { error: 'Classified reason' });
         const { id, method, params = {} } = JSON.parse(body);
+        if (stub.sessions && method === 'initialize') {
+          const name = `session-${++opened}`;
+          stub.sessions.set(name, {});
+          response.setHeader('Mcp-Session-Id', name);
+        } else if (stub.sessions && !stub.sessions.has(session)) return send(404);
         if (id === undefined) return send(202);
-        return send(200, { jsonrpc: '2.0', id, result: await resultOf(method, params, authorization) });
+        const state = stub.sessions?.get(session) ?? {};
+        return send(200, { jsonrpc: '2.0', id, result: await resultOf(method, params, state, authorization) });
       }
       default:
         return send(404);

@@ -13,12 +13,12 @@ import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
 import { addAuditEntry, setAuditOutcome, whileWaiting } from './audit';
 import { setHealth } from './connection';
-import { withTextCut } from './cut-result';
+import { withNote, withTextCut } from './cut-result';
 import { type GrantedTool, type Grantee, resolveTools } from './grants';
 import { OutsideError } from './outside/outside-error';
 import { ToolRefusal } from './outside/session';
 import { policyOf } from './policy';
-import { sendCall } from './sessions';
+import { conversationOf, sendCall } from './sessions';
 import { asDraft, asLaterDraft } from './tool-effect';
 
 const MAX_NAME = 200;
@@ -152,8 +152,10 @@ async function carryOut(
   // Written first, so that a crash hides no call.
   const entry = recordCall(ctx, caller, name, found, 'error', { error: 'No answer has come.' });
   let result: ToolResult;
+  let news: string | undefined;
   try {
-    result = await sendCall(ctx, connection, tool.remote_name, args, signal);
+    const conversation = conversationOf(ctx.db, caller);
+    ({ result, news } = await sendCall(ctx, connection, conversation, tool.remote_name, args, signal));
   } catch (error) {
     setAuditOutcome(ctx.db, entry, 'error', error instanceof ToolRefusal ? TOOL_ERROR : sentenceFor(error));
     if (error instanceof OutsideError && error.httpStatus === 401) setHealth(ctx, connection, error.message);
@@ -161,5 +163,6 @@ async function carryOut(
   }
   setAuditOutcome(ctx.db, entry, result.isError ? 'error' : 'ok', result.isError ? TOOL_ERROR : undefined);
   if (connection.health === 'error' && !result.isError) setHealth(ctx, connection, null);
-  return withTextCut(result);
+  const short = withTextCut(result);
+  return news ? withNote(short, news) : short;
 }

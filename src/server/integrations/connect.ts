@@ -27,7 +27,7 @@ import { addressGuard, checkAddress, parseMcpUrl } from './outside/address-guard
 import { withDeadline } from './outside/outside-error';
 import { openSession } from './outside/session';
 import { allowCustomHost } from './policy';
-import { patience, retireSession } from './sessions';
+import { patience, retireSessions } from './sessions';
 
 export const NO_MANAGED_SERVICE = 'This server has no managed sign-in service. Connect the app with a token instead.';
 
@@ -117,7 +117,7 @@ export async function changeConnection(
     ...(token && { ...sealedColumns(ctx, { url, header, token }), version: row.version + 1, expires_at: null }),
   });
   if (token) {
-    retireSession(ctx, row.id);
+    retireSessions(ctx, row.id);
     return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
   }
   broadcast(ctx, row.org_id, 'integration-status');
@@ -131,5 +131,5 @@ export function disconnect(ctx: ServerContext, row: ConnectionRow): void {
     deleteConnection(ctx.db, row.id);
     broadcast(ctx, row.org_id, 'integration-status');
   });
-  retireSession(ctx, row.id);
+  retireSessions(ctx, row.id);
 }

@@ -28,3 +28,11 @@ export function withTextCut(result: ToolResult): ToolResult {
   const { structuredContent: _, ...rest } = result;
   return { ...rest, content };
 }
+
+/** A result with a sentence of ours before it. */
+export function withNote({ structuredContent, ...result }: ToolResult, text: string): ToolResult {
+  // Agent tools would read it in the place of all text.
+  const told = result.content.length > 0 || !structuredContent;
+  const content = told ? result.content : [{ type: 'text' as const, text: JSON.stringify(structuredContent) }];
+  return { ...result, content: [{ type: 'text', text }, ...content] };
+}

@@ -9,7 +9,7 @@ import { connectionHub } from './hub';
 import { deleteLeasesOf, expireLeases, stopLeaseClock } from './lease';
 import { integrationRoutes } from './routes';
 import { integrationMigrations } from './schema';
-import { closeSessions, retireSession } from './sessions';
+import { closeSessions, retireSessions } from './sessions';
 import { serveSignInCallback } from './sign-in';
 
 /** Connections to outside MCP servers, and the proxy through which runs use them without seeing a credential. */
@@ -30,7 +30,7 @@ export const integrations: Feature = {
       for (const row of connectionsFor(db, orgId, personId)) if (row.scope === 'personal') disconnect(ctx, row);
     });
     ctx.events.on('workspace-ending', (orgId) => {
-      for (const id of connectionIdsIn(db, orgId)) afterCommit(ctx, () => retireSession(ctx, id));
+      for (const id of connectionIdsIn(db, orgId)) afterCommit(ctx, () => retireSessions(ctx, id));
     });
     ctx.onClose(() => {
       stopLeaseClock(ctx);

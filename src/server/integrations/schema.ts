@@ -78,4 +78,10 @@ export const integrationMigrations = [
    CREATE TABLE integration_waits (
      seq INTEGER PRIMARY KEY REFERENCES integration_audit (seq) ON DELETE CASCADE
    ) STRICT;`,
+  `-- The conversations of agents that have had something open at an outside server.
+   CREATE TABLE connection_sessions (
+     connection_id TEXT NOT NULL REFERENCES connections (id) ON DELETE CASCADE,
+     conversation TEXT NOT NULL,
+     PRIMARY KEY (connection_id, conversation)
+   ) STRICT, WITHOUT ROWID;`,
 ];

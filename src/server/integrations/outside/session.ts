@@ -57,6 +57,8 @@ export class ToolRefusal extends Failure {
 export interface Session {
   /** It has ended, from either side. */
   readonly isClosed: boolean;
+  /** Whether the server may keep something for it, which goes with it. */
+  readonly isStateful: boolean;
   /** Whether this failure says that the server doesn't know the session any more, and so did nothing. */
   wasForgotten(error: unknown): boolean;
   listTools(signal: AbortSignal): Promise<ListedTool[]>;
@@ -163,12 +165,14 @@ async function connect(
     throw failure;
   }
   isOpen = true;
+  const isStateful = !streamable || streamable.sessionId !== undefined;
 
   return {
     get isClosed() {
       return ending !== undefined;
     },
-    wasForgotten: (error) => hasStatus(error, 400, 404) && (!streamable || streamable.sessionId !== undefined),
+    isStateful,
+    wasForgotten: (error) => hasStatus(error, 400, 404) && isStateful,
     async listTools(signal) {
       const tools = new Map<string, ListedTool>();
       let cursor: string | undefined;
