@@ -11,6 +11,8 @@ const common = {
   hookTimeout: TEST_MS,
   setupFiles: ['test/patience.ts', 'test/wind-down.ts'],
   expect: { poll: { timeout: WAIT_MS } },
+  // Workers ask the login shell for its PATH: that of whoever runs the tests may take its time.
+  env: { SHELL: '/bin/sh' },
 };
 
 export default defineConfig({

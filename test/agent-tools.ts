@@ -97,7 +97,12 @@ env_key = "STUB_KEY"
   };
   writeFileSync(
     join(home, '.config', 'opencode', 'opencode.json'),
-    JSON.stringify({ model: 'stub/stub-model', autoupdate: false, provider: { stub: provider } }),
+    JSON.stringify({
+      model: 'stub/stub-model',
+      small_model: 'stub/stub-model',
+      autoupdate: false,
+      provider: { stub: provider },
+    }),
   );
   return {
     ANTHROPIC_BASE_URL: url,

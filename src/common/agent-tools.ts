@@ -9,6 +9,10 @@ interface AgentTool {
   program: string;
   /** What tells the version; of several commands the first that is installed. */
   versionCommands: readonly (readonly [program: string, ...args: string[]])[];
+  /** The oldest version that works, and the oldest that asks before it acts; null where none is known to fail. */
+  oldest: { runs: string | null; asks: string | null };
+  /** Its names with package managers, and the command with which other copies bring themselves up to date. */
+  update: { npm: string | null; brew: string; self: string };
   /** Of these one key is enough. */
   keys: readonly [KeyProvider, ...KeyProvider[]];
   /** It also works without any key. */
@@ -34,6 +38,8 @@ export const AGENT_TOOLS = {
       ['cursor', 'agent', '--version'],
       ['agent', '--version'],
     ],
+    oldest: { runs: null, asks: null },
+    update: { npm: null, brew: 'cursor-cli', self: 'cursor agent update' },
     keys: ['cursor'],
     hasFreeModels: false,
     tellsSingleMessages: false,
@@ -45,6 +51,8 @@ export const AGENT_TOOLS = {
     name: 'Claude Code',
     program: 'claude',
     versionCommands: [['claude', '--version']],
+    oldest: { runs: null, asks: null },
+    update: { npm: '@anthropic-ai/claude-code', brew: 'claude-code', self: 'claude update' },
     keys: ['anthropic'],
     hasFreeModels: false,
     tellsSingleMessages: false,
@@ -56,6 +64,8 @@ export const AGENT_TOOLS = {
     name: 'Codex',
     program: 'codex',
     versionCommands: [['codex', '--version']],
+    oldest: { runs: null, asks: '0.141.0' },
+    update: { npm: '@openai/codex', brew: 'codex', self: 'codex update' },
     keys: ['openai'],
     hasFreeModels: false,
     tellsSingleMessages: true,
@@ -67,6 +77,8 @@ export const AGENT_TOOLS = {
     name: 'OpenCode',
     program: 'opencode',
     versionCommands: [['opencode', '--version']],
+    oldest: { runs: null, asks: null },
+    update: { npm: 'opencode-ai', brew: 'opencode', self: 'opencode upgrade' },
     keys: ['anthropic', 'openai'],
     hasFreeModels: true,
     tellsSingleMessages: false,
@@ -91,3 +103,23 @@ export const isCliBackend = (value: unknown): value is CliBackend => isAgentBack
 
 /** In which order a machine's tools are tried for somebody who chose none. */
 export const MACHINE_BACKENDS: AgentBackendKind[] = [...AGENT_BACKENDS.filter(isCliBackend), 'cursor'];
+
+/** What a machine tells of a copy that is too old for something. */
+export interface ToolAge {
+  /** The first line that the tool prints when it is asked. */
+  version?: string;
+  /** It can't run at all, or it can't ask before it acts. */
+  tooOld?: 'to run' | 'to ask';
+  /** The command that brings this copy up to date. */
+  update?: string;
+}
+
+/** The number in what a tool prints about its version: "0.140.0" of "codex-cli 0.140.0". */
+export const versionNumber = (version = ''): string => /\d+\.\d+\.\d+/.exec(version)?.[0] ?? '';
+
+/** What to do about a tool that is too old; nothing for any other. */
+export function tooOldText(label: string, { version, tooOld, update }: ToolAge): string {
+  if (!tooOld) return '';
+  const release = versionNumber(version).replace(/^(\d+\.\d+)\.0$/, '$1');
+  return `${label} ${release} is too old ${tooOld === 'to ask' ? 'to ask for approval' : 'for Nuvra'}. Run \`${update}\``;
+}

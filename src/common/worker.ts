@@ -3,7 +3,7 @@
  * Both ends are typed from the tables at the end of this file.
  */
 
-import type { AgentBackendKind, AgentToolId } from './agent-tools';
+import type { AgentBackendKind, AgentToolId, ToolAge } from './agent-tools';
 import type { FailureCode } from './failure-codes';
 
 export type { AgentBackendKind };
@@ -131,11 +131,11 @@ export interface RunPromptPayload {
   gate?: RunGate;
 }
 
-export interface AgentToolInfo {
+/** Older workers don't tell what is too old. */
+export interface AgentToolInfo extends ToolAge {
   id: AgentToolId;
   label: string;
   installed: boolean;
-  version?: string;
   path?: string;
 }
 

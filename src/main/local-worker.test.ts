@@ -6,9 +6,9 @@ import type { AuthState, WorkerStatus } from '../common/desktop';
 import type { Auth } from './auth';
 import { broadcastTo } from './broadcast';
 import { createLocalWorker } from './local-worker';
-import { loadLoginShellPath } from './login-path';
 import type { Settings } from './settings';
 import { FakeShell } from './testing/fake-shell';
+import { loadLoginShellPath } from './worker/search-path';
 
 interface Started {
   token: string;

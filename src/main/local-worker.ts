@@ -3,7 +3,8 @@ import type { DesktopShell } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
 import type { Settings } from './settings';
-import { execCli, noColorEnv, spawnCli, whenEnded } from './worker/process';
+import { whenEnded } from './worker/process';
+import { execTool, findTool, spawnTool } from './worker/tool-process';
 import type { WorkerHandle } from './worker/worker';
 
 const MAX_LOG_LINES = 400;
@@ -127,7 +128,12 @@ export function createLocalWorker(options: {
     async loginToCursor(): Promise<boolean> {
       await toolsFound;
       pushLog('info', 'Starting `cursor agent login`…');
-      const child = spawnCli('cursor', ['agent', 'login']);
+      const cursor = await findTool('cursor');
+      if (!cursor) {
+        pushLog('error', 'cursor login failed: Cursor is not installed');
+        return false;
+      }
+      const child = spawnTool(cursor, ['agent', 'login']);
       for (const output of [child.stdout, child.stderr]) {
         output?.setEncoding('utf8').on('data', (chunk: string) => pushLog('detail', chunk.trim()));
       }
@@ -145,7 +151,7 @@ export function createLocalWorker(options: {
 async function cursorSignIn(): Promise<Pick<CheckedAgentTool, 'signedIn' | 'account' | 'error'>> {
   try {
     const args = ['agent', 'whoami', '--format', 'json'];
-    const { stdout } = await execCli('cursor', args, { timeout: 20_000, env: noColorEnv() });
+    const { stdout } = await execTool('cursor', args, { timeout: 20_000 });
     const answer = JSON.parse(stdout.trim());
     return {
       signedIn: answer.isAuthenticated === true || answer.status === 'authenticated',

@@ -8,7 +8,6 @@ import { registerIpc } from './channels';
 import type { HostConfig } from './host-config';
 import { createHub } from './hub';
 import { createLocalWorker } from './local-worker';
-import { loadLoginShellPath } from './login-path';
 import { hostMenu } from './menu';
 import { offlineCache } from './offline/cache';
 import { offlineDatabase } from './offline/database';
@@ -18,6 +17,7 @@ import { createTray } from './tray';
 import { createUpdates } from './updates';
 import { userFiles } from './user-files';
 import { createWindows, deepLinkFrom } from './windows';
+import { loadLoginShellPath } from './worker/search-path';
 
 /** How long the pages may take to hand over what they have not stored yet before the application ends. */
 const LAST_WRITES_MS = 2000;

@@ -2,7 +2,8 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { detectAgentTools, displayPath } from './agent-tools';
+import type { AgentBackendKind } from '../../common/agent-tools';
+import { detectAgentTools, displayPath, toolForRun, updateCommand } from './agent-tools';
 import { collectMachineStats } from './machine-stats';
 import { installedVersion, isNewer } from './self-update';
 
@@ -36,6 +37,75 @@ describe('detectAgentTools', () => {
       { id: 'codex', label: 'Codex', installed: true, version: 'installed', path: '~/bin/codex' },
       { id: 'opencode', label: 'OpenCode', installed: false },
     ]);
+  });
+
+  it('reports the copy that runs: that of PATH, then of the login shell, then of the tools’ own folders', async () => {
+    const copies = ['bin', 'new-node', '.local/bin'];
+    for (const folder of copies) program(`${folder}/claude`, `echo ${folder}`);
+    program('.profile', `PATH=${home}/new-node:/usr/bin:/bin`);
+    for (const folder of copies) {
+      const [, claude] = await detectAgentTools();
+      expect(claude).toMatchObject({ version: folder, path: `~/${folder}/claude` });
+      expect((await toolForRun('claude-code', false)).path).toBe(join(home, folder, 'claude'));
+      rmSync(join(home, folder, 'claude'));
+    }
+  });
+
+  it('finds a tool for a run that was installed into a folder new to PATH since', async () => {
+    expect((await detectAgentTools()).filter(({ installed }) => installed)).toEqual([]);
+    program('fresh/codex', 'echo codex-cli 0.177.3');
+    program('.profile', `PATH=$PATH:${home}/fresh`);
+    expect(await toolForRun('codex', true)).toMatchObject({ path: join(home, 'fresh/codex') });
+    expect((await detectAgentTools())[2]).toMatchObject({ installed: true, version: 'codex-cli 0.177.3' });
+  });
+
+  it('refuses a version that can’t ask only where it must, until it is brought up to date', async () => {
+    program('bin/codex', 'echo codex-cli 0.140.0');
+    const sentence = 'Codex 0.140 is too old to ask for approval. Run `codex update`';
+    expect((await detectAgentTools())[2]).toMatchObject({ tooOld: 'to ask', update: 'codex update' });
+    expect(await toolForRun('codex', false)).toMatchObject({ command: 'codex' });
+    await expect(toolForRun('codex', true)).rejects.toThrow(sentence);
+    program('bin/codex', 'echo codex-cli 0.141.0');
+    expect(await toolForRun('codex', true)).toMatchObject({ command: 'codex' });
+  });
+
+  it.each<[AgentBackendKind, path: string, file: string, command: string]>([
+    [
+      'codex',
+      '~/.nvm/versions/node/v22/bin/codex',
+      '~/.nvm/versions/node/v22/lib/node_modules/@openai/codex/bin/codex.js',
+      'npm i -g @openai/codex',
+    ],
+    [
+      'codex',
+      '/opt/homebrew/bin/codex',
+      '/opt/homebrew/lib/node_modules/@openai/codex/bin/codex.js',
+      'npm i -g @openai/codex',
+    ],
+    ['codex', '/opt/homebrew/bin/codex', '/opt/homebrew/Caskroom/codex/0.140.0/codex', 'brew upgrade codex'],
+    [
+      'opencode',
+      '/opt/homebrew/bin/opencode',
+      '/opt/homebrew/Cellar/opencode/1.0.1/libexec/lib/node_modules/opencode-ai/bin/opencode',
+      'brew upgrade opencode',
+    ],
+    ['opencode', '~/.opencode/bin/opencode', '~/.opencode/bin/opencode', 'opencode upgrade'],
+    ['claude-code', '~/.local/bin/claude', '~/.local/share/claude/versions/2.0.76', 'claude update'],
+    ['claude-code', '~/.volta/bin/claude', '~/.volta/bin/volta-shim', 'volta install @anthropic-ai/claude-code'],
+    [
+      'codex',
+      '~/.bun/bin/codex',
+      '~/.bun/install/global/node_modules/@openai/codex/bin/codex.js',
+      'bun add -g @openai/codex',
+    ],
+    [
+      'codex',
+      'C:\\Users\\ann\\AppData\\Roaming\\npm\\codex.cmd',
+      'C:\\Users\\ann\\AppData\\Roaming\\npm\\codex.cmd',
+      'npm i -g @openai/codex',
+    ],
+  ])('brings %s at %s up to date by its own way (%#)', (kind, path, file, command) => {
+    expect(updateCommand(kind, path, file)).toBe(command);
   });
 
   it('shortens paths of this home folder only', () => {

@@ -1,51 +1,111 @@
-import { constants } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
-import { AGENT_TOOLS } from '../../common/agent-tools';
+import {
+  AGENT_BACKENDS,
+  AGENT_TOOLS,
+  type AgentBackendKind,
+  type ToolAge,
+  tooOldText,
+  versionNumber,
+} from '../../common/agent-tools';
 import type { AgentToolInfo } from '../../common/worker';
-import { type CliFailure, execCli, extraBinDirs, noColorEnv } from './process';
+import { readLoginPathAgain } from './search-path';
+import { isNewer } from './self-update';
+import { execTool, findTool, type InstalledTool } from './tool-process';
 
 const PROBE_TIMEOUT_MS = 15_000;
 
 /** Which agent tools are installed here. Never fails. */
 export function detectAgentTools(): Promise<AgentToolInfo[]> {
   return Promise.all(
-    Object.values(AGENT_TOOLS).map(async ({ id, name: label, versionCommands }) => {
-      for (const [command, ...args] of versionCommands) {
-        const version = await versionOf(command, args);
-        if (version === null) continue;
-        const path = await findOnPath(command);
-        return { id, label, installed: true, version, ...(path && { path: displayPath(path) }) };
-      }
-      return { id, label, installed: false };
+    AGENT_BACKENDS.map(async (kind) => {
+      const { id, name: label } = AGENT_TOOLS[kind];
+      const tool = await findTool(kind);
+      if (!tool) return { id, label, installed: false };
+      const age = await ageOf(tool, await askVersion(tool));
+      return { id, label, installed: true, ...age, path: displayPath(tool.path) };
     }),
   );
 }
 
-/** The version a tool prints; "installed" when it runs but won't say, null when there is no such program. */
-async function versionOf(command: string, args: string[]): Promise<string | null> {
-  try {
-    const { stdout } = await execCli(command, args, { timeout: PROBE_TIMEOUT_MS, env: noColorEnv() });
-    return stdout.trim().split(/\r?\n/)[0] || 'installed';
-  } catch (error) {
-    return (error as CliFailure).code === 'ENOENT' ? null : 'installed';
+/**
+ * The tool for a run that must ask before it acts, or need not. Throws a sentence that says what to do where it is
+ * missing or too old, but not before a second look: people install and update while Nuvra runs.
+ */
+export async function toolForRun(kind: AgentBackendKind, mustAsk: boolean): Promise<InstalledTool> {
+  let tool = await findTool(kind);
+  if (!tool) {
+    await readLoginPathAgain();
+    tool = await findTool(kind);
   }
+  const { name, program, oldest } = AGENT_TOOLS[kind];
+  if (!tool) throw new Error(`${program} CLI not found — install it and ensure it is on PATH`);
+  if (!oldest.runs && !(mustAsk && oldest.asks)) return tool;
+  const refusal = async (version: string) => {
+    const age = await ageOf(tool, version);
+    return age.tooOld === 'to run' || mustAsk ? tooOldText(name, age) : '';
+  };
+  if (await refusal(await versionOf(tool))) {
+    const sentence = await refusal(await askVersion(tool));
+    if (sentence) throw new Error(sentence);
+  }
+  return tool;
 }
 
-async function findOnPath(command: string): Promise<string | null> {
-  const windows = process.platform === 'win32';
-  const folders = new Set([...extraBinDirs(), ...(process.env.PATH ?? '').split(delimiter).filter(Boolean)]);
-  for (const folder of folders) {
-    for (const extension of windows ? ['.exe', '.cmd', '.bat', ''] : ['']) {
-      const path = join(folder, command + extension);
-      const isProgram = await stat(path)
-        .then((found) => found.isFile() && (windows || access(path, constants.X_OK).then(() => true)))
-        .catch(() => false);
-      if (isProgram) return path;
-    }
-  }
-  return null;
+/** What each copy has said, with the state of its file at that time. */
+const versions = new Map<string, { version: string; file: string }>();
+
+const fileState = ({ path }: InstalledTool) =>
+  stat(path).then(
+    ({ ino, size, ctimeMs }) => [ino, size, ctimeMs].join(' '),
+    () => '',
+  );
+
+/** The first line of what the tool says about its version; "installed" when it won't say. */
+async function askVersion(tool: InstalledTool): Promise<string> {
+  const file = await fileState(tool);
+  const [, ...args] = AGENT_TOOLS[tool.kind].versionCommands.find(([command]) => command === tool.command)!;
+  const version = await execTool(tool, args, { timeout: PROBE_TIMEOUT_MS }).then(
+    ({ stdout }) => stdout.trim().split(/\r?\n/)[0] || 'installed',
+    () => 'installed',
+  );
+  versions.set(tool.path, { version, file });
+  return version;
+}
+
+/** The same without asking again while its file is unchanged: no run should wait for it. */
+export async function versionOf(tool: InstalledTool): Promise<string> {
+  const known = versions.get(tool.path);
+  return known && known.file === (await fileState(tool)) ? known.version : askVersion(tool);
+}
+
+async function ageOf({ kind, path }: InstalledTool, version: string): Promise<ToolAge> {
+  const { oldest } = AGENT_TOOLS[kind];
+  const number = versionNumber(version);
+  const isBefore = (needed: string | null) => Boolean(number && needed && isNewer(needed, number));
+  const tooOld = isBefore(oldest.runs) ? 'to run' : isBefore(oldest.asks) ? 'to ask' : undefined;
+  return {
+    version,
+    ...(tooOld && { tooOld, update: updateCommand(kind, path, await realpath(path).catch(() => path)) }),
+  };
+}
+
+/** How each package manager installs the newest version, and what the path of its copies holds. */
+const MANAGERS: [pathPart: RegExp, command: string][] = [
+  [/[\\/]\.?volta[\\/]/i, 'volta install'],
+  [/[\\/]\.bun[\\/]/, 'bun add -g'],
+  [/[\\/]\.?pnpm[\\/]/i, 'pnpm add -g'],
+  [/[\\/]\.?yarn[\\/]/i, 'yarn global add'],
+  [/[\\/]node_modules[\\/]|[\\/]npm[\\/]/, 'npm i -g'],
+];
+
+/** The command for the way in which a copy was installed, which the path of its file tells. */
+export function updateCommand(kind: AgentBackendKind, path: string, file: string): string {
+  const { npm, brew, self } = AGENT_TOOLS[kind].update;
+  // Homebrew's copies may hold the npm package.
+  if (/[\\/](Cellar|Caskroom)[\\/]/.test(file)) return `brew upgrade ${brew}`;
+  const manager = npm && MANAGERS.find(([part]) => part.test(path) || part.test(file));
+  return manager ? `${manager[1]} ${npm}` : self;
 }
 
 /** The path with the home folder shown as "~". */

@@ -28,8 +28,8 @@ export interface BackendBuildOptions {
   cwd: string;
   mcpServers?: Record<string, McpServerSpec>;
   env?: Record<string, string>;
-  /** Whether the installed OpenCode has its standalone run mode. */
-  opencodeStandalone?: boolean;
+  /** The options that the installed OpenCode has for a run. */
+  opencodeOptions?: ReadonlySet<string>;
   /** Where the tool asks before an edit or a command. */
   gate?: LocalGate;
   /** A private folder of this run (mode 0700), removed after it: for files that hold secrets or settings. */

@@ -1,8 +1,7 @@
 import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_process';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
 import spawn from 'cross-spawn';
-import type { AgentBackendKind, KeyProvider } from '../../common/agent-tools';
+import type { KeyProvider } from '../../common/agent-tools';
 import { storedGithubCredentialEnv } from './git-credentials';
 
 const WINDOWS = process.platform === 'win32';
@@ -48,39 +47,6 @@ export function spawnCli(command: string, args: string[], options: CliOptions = 
 /** The value as one word of a POSIX shell line. */
 export function posixShellQuote(value: string): string {
   return `'${value.replaceAll("'", "'\\''")}'`;
-}
-
-/**
- * All that a login shell gets to read. The tool's own line waits in a variable for `sh`: fish and other shells have
- * other rules of quoting, under which a prompt could end its quotes and run as a command.
- */
-const LOGIN_LINE = `exec /bin/sh -c 'eval "$NUVRA_TOOL_LINE"'`;
-
-/** Variables that hold whatever the profile says of them; blank ones are gone. */
-const asShellLines = (variables: Record<string, string>) =>
-  Object.entries(variables)
-    .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
-    .map(([name, value]) => (value.trim() ? `export ${name}=${posixShellQuote(value)}; ` : `unset ${name}; `))
-    .join('');
-
-/**
- * Starts an agent tool as the person's own terminal would: through a login shell, with the PATH of their profile. A
- * profile may also set the person's own keys, so the run's variables are given once more after it.
- */
-export function spawnUserCli(
-  command: string,
-  args: string[],
-  { runEnv = {}, ...options }: CliOptions & { runEnv?: Record<string, string> } = {},
-): ChildProcess {
-  if (WINDOWS) return spawnCli(command, args, options);
-  const wanted = process.env.SHELL ?? '';
-  const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
-  // Some profiles start PATH afresh, and would lose the tools that the machine reports as installed.
-  const toolPath = (noColorEnv().PATH ?? '').split(delimiter).filter(Boolean).join(delimiter);
-  const words = [command, ...args].map(posixShellQuote).join(' ');
-  const line = `unset NUVRA_TOOL_LINE; ${asShellLines(runEnv)}PATH="$PATH":${posixShellQuote(toolPath)}; exec ${words}`;
-  const env = { ...(options.env ?? process.env), NUVRA_TOOL_LINE: line };
-  return spawnCli(shell, ['-lc', LOGIN_LINE], { ...options, env });
 }
 
 /** Runs a command to its end; throws a `CliFailure` when it can't start, fails, takes too long or writes too much. */
@@ -237,31 +203,6 @@ function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
   } catch {
     return false;
   }
-}
-
-/** Each tool's own folder in the home, besides `.local/bin`. */
-const TOOL_FOLDERS: Record<AgentBackendKind, string | null> = {
-  opencode: '.opencode/bin',
-  'claude-code': '.claude/local',
-  cursor: '.cursor/bin',
-  codex: null,
-};
-
-/** Where agent tools install themselves, whether or not PATH knows. */
-export function extraBinDirs(): string[] {
-  const folders = ['.local/bin', ...Object.values(TOOL_FOLDERS).filter((folder) => folder !== null)];
-  return [...folders.map((folder) => join(homedir(), folder)), '/usr/local/bin'];
-}
-
-/** For asking installed tools about themselves: found in their own folders too, and answering without colours. */
-export function noColorEnv(): NodeJS.ProcessEnv {
-  const path = Object.keys(process.env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
-  return {
-    ...process.env,
-    [path]: [...extraBinDirs(), process.env[path] ?? ''].join(delimiter),
-    NO_COLOR: '1',
-    FORCE_COLOR: '0',
-  };
 }
 
 /** Secrets of a workspace server that was started with the same variables as this program. */

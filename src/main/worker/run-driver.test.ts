@@ -54,7 +54,13 @@ describe('the end of a run', () => {
         { kind: 'done', result: 'Hello' },
       ],
     ],
-    ['silence', ':', 'well', []],
+    ['silence', ':', 'Claude Code 1.2.3 ended without an answer that Nuvra can read.', [{ kind: 'error' }]],
+    [
+      'lines of another age',
+      `echo changed > file; ${line({ event: 'agent.finished', answer: { markdown: 'Hello' } })}`,
+      'Claude Code 1.2.3 ended without an answer that Nuvra can read.',
+      [{ kind: 'error' }],
+    ],
     ['a last line without a line break', `${result('Hello')} | tr -d '\\n'`, 'well', [{ kind: 'done' }]],
     ['an exit code and words', 'echo " No credit left " >&2; exit 1', 'No credit left', [{ kind: 'error' }]],
     ['an exit code alone', 'exit 3', 'Agent exited with code 3', [{ kind: 'error' }]],
@@ -188,7 +194,7 @@ describe('what the tool says and hears', () => {
 
   it('shows the login shell nothing of the prompt, since its rules of quoting may be any', async () => {
     home.program('own-shell', 'printf "%s" "$*" > shell-line; exec /bin/sh "$@"');
-    home.program('claude', 'for last; do :; done; printf "%s" "$last" > prompt; env > env');
+    home.program('claude', `for last; do :; done; printf "%s" "$last" > prompt; env > env; ${result('Hello')}`);
     process.env.SHELL = join(home.path, 'bin', 'own-shell');
     const prompt = "it\\'s; touch intruder #";
     expect(await start({ prompt }).outcome).toBe('well');

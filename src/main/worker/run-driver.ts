@@ -2,7 +2,8 @@ import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { stripVTControlCharacters } from 'node:util';
-import { knownBackend } from '../../common/agent-tools';
+import { AGENT_TOOLS, knownBackend, versionNumber } from '../../common/agent-tools';
+import { toolForRun, versionOf } from './agent-tools';
 import type {
   AgentBackend,
   AgentBackendKind,
@@ -16,13 +17,14 @@ import type {
 import { mountCursorProjectMcp } from './backends/cursor-mcp';
 import { getBackend } from './backends/index';
 import { placeOpencodeProvider } from './backends/opencode-config';
-import { opencodeSessionInDirectory, opencodeSupportsStandalone } from './backends/opencode-sessions';
+import { opencodeRunOptions, opencodeSessionInDirectory } from './backends/opencode-sessions';
 import type { RunEdits } from './edits/run-edits';
 import { type ExtraFolders, withFolders } from './gate-folders';
 import { createJsonLines } from './json-lines';
-import { agentRunEnv, killCli, spawnUserCli, whenEnded } from './process';
+import { agentRunEnv, killCli, whenEnded } from './process';
 import { endWithThisProcess } from './process-watcher';
 import { createRunFolder } from './run-folders';
+import { type InstalledTool, spawnTool } from './tool-process';
 import { assertFolder } from './workspace/git';
 
 /** How long a tool must say nothing before the end that its backend held back counts. */
@@ -108,14 +110,14 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     openRuns.set(runDir, abort);
     let restore = async () => {};
     try {
-      const { backend, args, env, mount } = await prepare(options, runDir);
+      const { tool, backend, args, env, mount } = await prepare(options, runDir);
       restore = mount?.restore ?? restore;
       if (aborted) throw new Error('The run was stopped before it began');
-      child = spawnUserCli(backend.command, args, { cwd: options.repoPath, env, runEnv: options.runEnv });
+      child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv });
       endWithThisProcess(child);
       const events = withContextSize(backend, env, options.onEvent);
       const { edits } = options;
-      await follow(child, backend, env, events.emit, edits).finally(() =>
+      await follow(child, tool, backend, env, events.emit, edits).finally(() =>
         Promise.all([events.drained(), edits?.settled()]),
       );
     } finally {
@@ -134,6 +136,7 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   const { repoPath: cwd, prompt, modelId, backendKind = 'cursor', mode = 'agent', mcpServers, runEnv, gate } = options;
   await assertFolder(cwd);
 
+  const tool = await toolForRun(knownBackend(backendKind), gate !== undefined);
   const backend = getBackend(backendKind);
   const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };
   const build: BackendBuildOptions = {
@@ -149,22 +152,22 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   };
   if (backend.kind === 'opencode') {
     const { sessionId } = build;
-    const [isHere, hasStandalone] = await Promise.all([
+    const [isHere, runOptions] = await Promise.all([
       !sessionId || options.isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
-      opencodeSupportsStandalone(),
+      opencodeRunOptions(tool),
     ]);
     if (!isHere) {
       build.sessionId = null;
       options.onEvent({ kind: 'forgotten' });
     }
-    build.opencodeStandalone = hasStandalone;
+    build.opencodeOptions = runOptions;
     const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
-    console.log(`[opencode] mcp ${servers}${build.opencodeStandalone ? ' (standalone)' : ''}`);
+    console.log(`[opencode] mcp ${servers}${runOptions.has('--standalone') ? ' (standalone)' : ''}`);
   }
   const args = backend.buildArgs(build);
   const backendEnv = await placeOpencodeProvider(backend.buildEnv?.(build) ?? {});
   const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
-  return { backend, args, mount, env: { ...env, ...backendEnv, ...mount?.env } };
+  return { tool, backend, args, mount, env: { ...env, ...backendEnv, ...mount?.env } };
 }
 
 /** Holds a run's `done`, and what follows it, back until the backend has read the size of the context. */
@@ -185,14 +188,18 @@ function withContextSize(backend: AgentBackend, env: NodeJS.ProcessEnv, onEvent:
   };
 }
 
-/** Whether a login shell says that it has no such program; a tool that misses another one says so in its own words. */
-function isUnknownCommand(command: string, words: string): boolean {
-  return new RegExp(`\\b${command}: (command )?not found|command not found: ${command}\\b`).test(words);
+const saysError = (words: string) => /^error\b/im.test(words);
+
+/** For a tool whose output has changed so much that nothing of its end can be read. */
+async function unreadableEnd(tool: InstalledTool): Promise<string> {
+  const version = versionNumber(await versionOf(tool));
+  return `${[AGENT_TOOLS[tool.kind].name, version].filter(Boolean).join(' ')} ended without an answer that Nuvra can read.`;
 }
 
 /** Reads a tool's output to its end. */
 function follow(
   child: ChildProcess,
+  tool: InstalledTool,
   backend: AgentBackend,
   env: NodeJS.ProcessEnv,
   onEvent: (event: AgentEvent) => void,
@@ -239,16 +246,15 @@ function follow(
     timer.unref();
     child.stdout?.on('data', () => timer.refresh());
 
-    const missing = `${backend.command} CLI not found — install it and ensure it is on PATH`;
     const fail = (message: string) => {
       if (!context.gotTerminalEvent.value) pass([{ kind: 'error', message }]);
       reject(new Error(message));
     };
     let startFailed = false;
-    child.once('error', (error: NodeJS.ErrnoException) => {
+    child.once('error', (error) => {
       startFailed = true;
       clearInterval(timer);
-      fail(error.code === 'ENOENT' ? missing : error.message);
+      fail(error.message);
     });
     whenEnded(child, (code) => {
       clearInterval(timer);
@@ -257,12 +263,15 @@ function follow(
       releaseHeldEnd();
       const hasEnded = context.gotTerminalEvent.value;
       if (code !== 0 && !(heldEndReleased && hasEnded)) {
-        const words = context.stderr.trim() || `Agent exited with code ${code ?? 'unknown'}`;
-        fail(code === 127 && isUnknownCommand(backend.command, words) ? missing : words);
+        fail(context.stderr.trim() || `Agent exited with code ${code ?? 'unknown'}`);
         return;
       }
       const result = context.assistantBuf.value;
-      if (!hasEnded && result) pass([{ kind: 'done', result }]);
+      if (hasEnded) return resolve();
+      // Some tell a failure to people alone, and end as if all were well.
+      if (!result)
+        return void (saysError(context.stderr) ? fail(context.stderr.trim()) : unreadableEnd(tool).then(fail));
+      pass([{ kind: 'done', result }]);
       resolve();
     });
   }).finally(() => clearTimeout(leaving));

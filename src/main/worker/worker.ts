@@ -23,6 +23,7 @@ import { redact, redactText } from './redact';
 import { createRequests } from './requests';
 import { removeOrphanedRunFolders } from './run-folders';
 import { createRuns } from './runs';
+import { pendingLoginPath } from './search-path';
 import { startAutoUpdate } from './self-update';
 import { MachineTerminalManager } from './terminals/terminals';
 import { MAX_UNSENT_BYTES, unsentBytes } from './unsent-bytes';
@@ -261,7 +262,10 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   async function reportAgentTools(): Promise<void> {
     await toolsFound;
+    // A slow profile may still bring others.
+    const more = pendingLoginPath();
     agentTools = await detectAgentTools();
+    void more?.then(reportAgentTools);
     const json = JSON.stringify(agentTools);
     if (json === lastToolsJson) return;
     lastToolsJson = json;

@@ -2,10 +2,11 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
-import { delimiter, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { userPrivateFolders } from '../../main/worker/gate-folders';
-import { extraBinDirs, posixShellQuote } from '../../main/worker/process';
+import { posixShellQuote } from '../../main/worker/process';
+import { searchPath } from '../../main/worker/search-path';
 import { FALLBACK_IDENTITY } from '../../main/worker/workspace/commit-identity';
 import type { ServerContext } from '../core/app';
 import { hostsAgents } from '../core/config';
@@ -151,12 +152,10 @@ export function hostedEnv(home: string, env: NodeJS.ProcessEnv = process.env): N
   return {
     ...Object.fromEntries(passed),
     HOME: home,
-    PATH: hostedPath(env),
+    PATH: searchPath(env),
     SHELL: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
   };
 }
-
-const hostedPath = (env: NodeJS.ProcessEnv) => [...extraBinDirs(), env.PATH ?? ''].join(delimiter);
 
 /** The program stands beside this file in the sources, and beside or above it when it was built. */
 function workerProgram(): { path: string; execArgv: string[] } {
@@ -174,7 +173,7 @@ function start(ctx: ServerContext, agentId: string, machineId: string): RunningW
   db.prepare('UPDATE machines SET credential_hash = ? WHERE id = ?').run(hashCode(credential), machineId);
   mkdirSync(home, { recursive: true, mode: 0o700 });
   // Tools are started through a login shell, which would set another PATH.
-  writeFileSync(join(home, '.profile'), `PATH=${posixShellQuote(hostedPath(process.env))}\nexport PATH\n`);
+  writeFileSync(join(home, '.profile'), `PATH=${posixShellQuote(searchPath())}\nexport PATH\n`);
   writeFallbackAuthor(home);
   const { path, execArgv } = workerProgram();
   const child = fork(path, [], {

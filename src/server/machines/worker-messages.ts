@@ -44,6 +44,8 @@ const agentTool = record<AgentToolInfo>({
   installed: flag,
   version: optionalText,
   path: optionalText,
+  tooOld: z.enum(['to run', 'to ask']).optional().catch(undefined),
+  update: optionalText,
 });
 
 /** A newer worker may have tools that this server doesn't know: it is served with the others. */

@@ -1,8 +1,8 @@
-import { chmodSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../../test/stand-in-home';
-import { createOpencodeStandaloneProbe, opencodeRunHelp, opencodeSessionInDirectory } from './opencode-sessions';
+import { createRunOptionsProbe, opencodeRunHelp, opencodeSessionInDirectory } from './opencode-sessions';
 
 let home: StandInHome;
 beforeEach(() => {
@@ -30,15 +30,27 @@ describe('whether a session belongs to the folder', () => {
   });
 });
 
-it('looks for the standalone mode in the help, whatever its exit code', async () => {
-  const program = join(home.path, 'bin', 'opencode');
-  writeFileSync(program, `#!/bin/sh\n[ "$*" = 'run --help' ] && echo '  --standalone  run alone' >&2\nexit 1\n`);
-  chmodSync(program, 0o755);
+const tool = () => ({ kind: 'opencode' as const, command: 'opencode', path: join(home.path, 'bin', 'opencode') });
+const hasStandalone = async (probe: ReturnType<typeof createRunOptionsProbe>) =>
+  (await probe(tool())).has('--standalone');
+
+it('looks for the options in the help, whatever its exit code', async () => {
+  const program = (version: string, help: string) =>
+    writeFileSync(
+      tool().path,
+      `#!/bin/sh\n[ "$*" = 'run --help' ] || exec echo ${version}\necho '${help}' >&2\nexit 1\n`,
+      { mode: 0o755 },
+    );
+  program('1.0.185', '  --format  as JSON');
   const readHelp = vi.fn(opencodeRunHelp);
-  const probe = createOpencodeStandaloneProbe(readHelp);
-  expect(await Promise.all([probe(), probe()])).toEqual([true, true]);
-  expect(await probe()).toBe(true);
+  const probe = createRunOptionsProbe(readHelp);
+  expect(await Promise.all([hasStandalone(probe), hasStandalone(probe)])).toEqual([false, false]);
   expect(readHelp).toHaveBeenCalledTimes(1);
+  // Brought up to date while Nuvra runs.
+  program('1.19.5', '  --standalone  run alone');
+  expect(await hasStandalone(probe)).toBe(true);
+  expect(await hasStandalone(probe)).toBe(true);
+  expect(readHelp).toHaveBeenCalledTimes(2);
 });
 
 it.each([
@@ -47,17 +59,18 @@ it.each([
   ['run [--standalone]', false],
   ['-x --standalone=true', true],
 ])('reads the help %j', async (help, answer) => {
-  expect(await createOpencodeStandaloneProbe(async () => help)()).toBe(answer);
+  expect(await hasStandalone(createRunOptionsProbe(async () => help))).toBe(answer);
 });
 
 it('remembers a failed look too, for ten minutes', async () => {
-  vi.useFakeTimers();
+  home.program('opencode', '');
+  vi.useFakeTimers({ toFake: ['Date'] });
   const readHelp = vi.fn().mockRejectedValueOnce(new Error('timed out')).mockResolvedValue(' --standalone');
-  const probe = createOpencodeStandaloneProbe(readHelp);
-  expect(await probe()).toBe(false);
+  const probe = createRunOptionsProbe(readHelp);
+  expect(await hasStandalone(probe)).toBe(false);
   vi.advanceTimersByTime(9 * 60_000);
-  expect(await probe()).toBe(false);
+  expect(await hasStandalone(probe)).toBe(false);
   vi.advanceTimersByTime(2 * 60_000);
-  expect(await probe()).toBe(true);
+  expect(await hasStandalone(probe)).toBe(true);
   vi.useRealTimers();
 });

@@ -1,5 +1,7 @@
 import { realpath } from 'node:fs/promises';
-import { agentRunEnv, execCli, killCli, spawnUserCli, whenEnded } from '../process';
+import { versionOf } from '../agent-tools';
+import type { CliFailure } from '../process';
+import { execTool, type InstalledTool } from '../tool-process';
 
 const SESSION_LIST_TIMEOUT_MS = 15_000;
 const SESSION_LIST_MAX = 16 * 1024 * 1024;
@@ -16,7 +18,7 @@ export async function opencodeSessionInDirectory(
   env: NodeJS.ProcessEnv,
 ): Promise<boolean> {
   try {
-    const { stdout } = await execCli('opencode', ['session', 'list', '--format', 'json', '-n', '500'], {
+    const { stdout } = await execTool('opencode', ['session', 'list', '--format', 'json', '-n', '500'], {
       cwd: folder,
       env: { ...env, PWD: folder },
       timeout: SESSION_LIST_TIMEOUT_MS,
@@ -33,12 +35,18 @@ export async function opencodeSessionInDirectory(
   }
 }
 
-/** Remembers for a while whether the installed OpenCode can run standalone; callers share one look at its help. */
-export function createOpencodeStandaloneProbe(readHelp: () => Promise<string>): () => Promise<boolean> {
-  let probe: { answer: Promise<boolean>; foundAt: number } | undefined;
-  return () => {
-    if (!probe || Date.now() - probe.foundAt > PROBE_TTL_MS) {
-      const started = { answer: readHelp().then(opencodeHelpHasStandalone, () => false), foundAt: Infinity };
+/** Those of the newest versions, for a tool whose help can't be read. */
+export const USUAL_OPTIONS: ReadonlySet<string> = new Set(['--thinking', '--auto']);
+
+/** Remembers for a while which options a version has; callers share one look at its help. */
+export function createRunOptionsProbe(
+  readHelp: (tool: InstalledTool) => Promise<string>,
+): (tool: InstalledTool) => Promise<ReadonlySet<string>> {
+  let probe: { of: string; answer: Promise<ReadonlySet<string>>; foundAt: number } | undefined;
+  return async (tool) => {
+    const of = `${tool.path} ${await versionOf(tool)}`;
+    if (probe?.of !== of || Date.now() - probe.foundAt > PROBE_TTL_MS) {
+      const started = { of, answer: readHelp(tool).then(optionsIn, () => USUAL_OPTIONS), foundAt: Infinity };
       started.answer.then(() => {
         started.foundAt = Date.now();
       });
@@ -48,32 +56,18 @@ export function createOpencodeStandaloneProbe(readHelp: () => Promise<string>): 
   };
 }
 
-export const opencodeSupportsStandalone = createOpencodeStandaloneProbe(opencodeRunHelp);
+export const opencodeRunOptions = createRunOptionsProbe(opencodeRunHelp);
 
-function opencodeHelpHasStandalone(help: string): boolean {
-  return /(^|\s)--standalone(?!\w)/.test(help);
+function optionsIn(help: string): ReadonlySet<string> {
+  const options = [...help.matchAll(/(?:^|\s)(--[a-z][\w-]*)/g)].map(([, option]) => option!);
+  return options.length > 0 ? new Set(options) : USUAL_OPTIONS;
 }
 
-export function opencodeRunHelp(): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const child = spawnUserCli('opencode', ['run', '--help'], { env: agentRunEnv() });
-    let text = '';
-    const timer = setTimeout(() => {
-      killCli(child);
-      reject(new Error('opencode run --help timed out'));
-    }, HELP_TIMEOUT_MS);
-    for (const stream of [child.stdout, child.stderr]) {
-      stream?.setEncoding('utf8').on('data', (chunk: string) => {
-        text += chunk;
-      });
-    }
-    child.once('error', (error) => {
-      clearTimeout(timer);
-      reject(error);
-    });
-    whenEnded(child, () => {
-      clearTimeout(timer);
-      resolve(text);
-    });
+/** What it says to `run --help`, on whichever stream and however it ends. */
+export async function opencodeRunHelp(tool: InstalledTool): Promise<string> {
+  const answer = await execTool(tool, ['run', '--help'], { timeout: HELP_TIMEOUT_MS }).catch((error: CliFailure) => {
+    if (!error.stdout && !error.stderr) throw error;
+    return error;
   });
+  return `${answer.stdout}\n${answer.stderr}`;
 }

@@ -14,6 +14,7 @@ import { GATE_TIMEOUT_SECONDS, opencodeGatePlugin } from './gate-client';
 import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
 import { copiedFile, opencodeCopyPlugin } from './opencode-copies';
 import { opencodeEdits } from './opencode-edits';
+import { USUAL_OPTIONS } from './opencode-sessions';
 
 const CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 const ACTIVITY = new Set<unknown>(['step_start', 'part_delta', 'text', 'reasoning', 'tool_use']);
@@ -66,11 +67,14 @@ export class OpencodeBackend implements AgentBackend {
   private hasOverflowed = false;
   private runDir = '';
 
-  buildArgs({ prompt, modelId, sessionId, mode, opencodeStandalone }: BackendBuildOptions): string[] {
-    const args = ['run'];
-    if (opencodeStandalone) args.push('--standalone');
-    args.push('--format', 'json', '--thinking');
-    args.push(...(mode === 'plan' ? ['--agent', 'plan'] : ['--auto']));
+  buildArgs({ prompt, modelId, sessionId, mode, opencodeOptions = USUAL_OPTIONS }: BackendBuildOptions): string[] {
+    // It answers an option that it doesn't know with its help, and nothing else.
+    const known = (...options: string[]) => options.filter((option) => opencodeOptions.has(option));
+    const args = ['run', ...known('--standalone'), '--format', 'json', ...known('--thinking')];
+    // Before they had a name for it, and then another one, its runs asked nobody anyway.
+    args.push(
+      ...(mode === 'plan' ? ['--agent', 'plan'] : known('--auto', '--dangerously-skip-permissions').slice(0, 1)),
+    );
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
     if (sessionId) args.push('--session', sessionId);
     return [...args, '--', prompt];

@@ -1,7 +1,8 @@
 import { CLAUDE_MODELS, CODEX_MODELS } from '../../../common/agent-models';
 import { knownBackend } from '../../../common/agent-tools';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
-import { type CliFailure, execCli, noColorEnv } from '../process';
+import type { CliFailure } from '../process';
+import { execTool } from '../tool-process';
 import {
   mergeModelLists,
   parseAnthropicModels,
@@ -82,14 +83,14 @@ interface ToolAnswer {
   missing?: boolean;
 }
 
-async function ask(command: string, args: string[], timeout: number): Promise<ToolAnswer> {
+async function ask(tool: AgentBackendKind, args: string[], timeout: number): Promise<ToolAnswer> {
   try {
-    const env = { ...noColorEnv(), TERM: 'dumb' };
-    const { stdout, stderr } = await execCli(command, args, { env, timeout, maxBuffer: 16 * 1024 * 1024 });
+    const env = { ...process.env, NO_COLOR: '1', FORCE_COLOR: '0', TERM: 'dumb' };
+    const { stdout, stderr } = await execTool(tool, args, { env, timeout, maxBuffer: 16 * 1024 * 1024 });
     return { stdout: stdout.trim(), stderr: stderr.trim() };
   } catch (error) {
     const { code, message, stdout = '', stderr = '' } = error as Partial<CliFailure>;
-    const failure = stderr.trim() || message || `Failed to run \`${[command, ...args].join(' ')}\``;
+    const failure = stderr.trim() || message || `Failed to run \`${[tool, ...args].join(' ')}\``;
     return { stdout: stdout.trim(), stderr: stderr.trim(), failure, missing: code === 'ENOENT' };
   }
 }
