@@ -1,5 +1,6 @@
 /** Instructions that an agent runs on a schedule or on an event, and what came of them. */
 import type { ActionDraft, ChatAttachment } from './chat';
+import type { CallRoute } from './integrations';
 import type { AgentBackendKind, McpToolRef } from './worker';
 
 export const AUTOMATION_MODES = ['auto', 'approval', 'suggest_only'] as const;
@@ -174,6 +175,8 @@ export interface AutomationApproval {
   id: string;
   runId: string;
   toolName: string;
+  /** Missing once its connection is. */
+  route?: CallRoute;
   /** The call's arguments as text; may be empty. */
   detail: string;
   createdAt: number;

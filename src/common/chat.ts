@@ -1,4 +1,5 @@
 /** The conversation of a room: its messages and what they carry. */
+import type { CallRoute } from './integrations';
 import type { ClarifyingQuestion, McpToolRef, TodoItem } from './worker';
 
 export interface ChatAttachment {
@@ -24,6 +25,8 @@ export interface ToolApprovalRequest {
   path: string;
   status: 'pending' | 'approved' | 'denied' | 'expired';
   decidedByName?: string;
+  /** Of a call to an outside tool. */
+  route?: CallRoute;
   /** Who drove the agent when they started the run: they count as its driver, also after letting go. */
   driverUserId?: string;
 }
@@ -57,6 +60,7 @@ export interface ActionDraft {
   args: Record<string, unknown>;
   status: 'draft' | 'sending' | 'sent' | 'discarded' | 'failed';
   fromLabel?: string;
+  route?: CallRoute;
   /** Whose own or borrowed account it goes out through. Nobody else changes or sends it. */
   accountOf?: { userId: string; name: string };
   decidedByName?: string;

@@ -153,6 +153,13 @@ export function usesDefaultHostedMcp(provider: string, url: string): boolean {
   return !!hosted && normalizeMcpUrl(url) === normalizeMcpUrl(hosted);
 }
 
+/** Whether a host lies in the app's own domain. Of a custom server none does: it has no vendor. */
+export function isHostOfApp(provider: string, host: string): boolean {
+  const hosted = catalogItem(provider)?.mcpUrl;
+  const domain = hosted && new URL(hosted).hostname.split('.').slice(-2).join('.');
+  return !!domain && (host === domain || host.endsWith(`.${domain}`));
+}
+
 /** "plain" is too common a word to be told by a part of a host. */
 const BRANDS_IN_HOSTS = ['linear', 'posthog', 'notion', 'sentry', 'github'];
 

@@ -15,6 +15,14 @@ export interface ConnectionTool {
 /** The name under which runs and the policy know a tool. */
 export const fullToolName = (provider: string, name: string) => `${provider}__${name}`;
 
+/** What a call of an outside tool goes through, in words: two connections may have tools of the same name. */
+export interface CallRoute {
+  /** The connection's name, with the host of a custom server. */
+  connector: string;
+  /** Whose account is used. */
+  account: string;
+}
+
 /** Never carries a credential. */
 export interface IntegrationConnection {
   id: string;
@@ -30,6 +38,8 @@ export interface IntegrationConnection {
   securityReviewed: boolean;
   health: ConnectionHealth;
   lastError?: string;
+  /** Why no agent may use it at the moment. */
+  refusal?: string;
   lastCheckedAt?: number;
   expiresAt: number | null;
   providerLogoUrl?: string;
@@ -75,6 +85,8 @@ export interface ConnectionLease {
   reason?: string;
   /** Absent: any room. */
   roomId?: string;
+  /** Where the reader may open it. */
+  roomName?: string;
   ttlMinutes: number;
   expiresAt?: number;
   status: LeaseState;
@@ -108,11 +120,13 @@ export interface AuditPlace {
   automationName?: string;
 }
 
-export interface IntegrationAuditEntry extends AuditPlace {
+export interface IntegrationAuditEntry extends AuditPlace, Partial<CallRoute> {
   id: string;
   tool: string;
   write: boolean;
   userName?: string;
+  /** What the session, issue or swarm is called, where the reader may open it. */
+  placeName?: string;
   /** "own", "lease", "team" or "none"; "instant_account" is paid from the wallet. */
   credentialSource: string;
   connectionScope?: ConnectionScope;

@@ -42,6 +42,7 @@ const connectionPatch = z.object({
   teamAccess: z.enum(['read', 'read_write']).optional(),
   securityReviewed: z.boolean().optional(),
   token: token.optional(),
+  mcpUrl: mcpUrl.min(1, 'The address is empty.').optional(),
 });
 export type ConnectionPatch = z.output<typeof connectionPatch>;
 
@@ -53,7 +54,7 @@ const leaseRequest = z.object({
 export type LeaseRequest = z.output<typeof leaseRequest>;
 
 const DURATION = `A lease lasts between ${MIN_LEASE_MINUTES} and ${MAX_LEASE_MINUTES} whole minutes.`;
-const names = z.array(z.string().max(300, 'One of these lines is too long to be a name.'));
+const names = z.array(z.string().max(2500, 'One of these lines is too long to be a name.'));
 
 const policyPatch = z
   .object({

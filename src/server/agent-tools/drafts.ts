@@ -53,7 +53,7 @@ export function holdAsDraft(
   ctx: ServerContext,
   caller: ToolCaller,
   { provider, tool, connectionId }: HeldCall,
-  shown: Pick<ActionDraft, 'kind' | 'title' | 'fromLabel' | 'args'>,
+  shown: Pick<ActionDraft, 'kind' | 'title' | 'fromLabel' | 'args' | 'route'>,
 ): void {
   const owner = ownerOfAccount(ctx, { connection_id: connectionId, person_id: caller.personId });
   const draft: ActionDraft = {

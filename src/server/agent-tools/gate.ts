@@ -1,5 +1,5 @@
 import { mustAsk } from '../../common/approval-modes';
-import { askRoom, isAllowedForSession, whyHeld } from '../approvals/approvals';
+import { askRoom, isAllowedForSession, type OutsideTool, whyHeld } from '../approvals/approvals';
 import { ONLY_SUGGESTS } from '../approvals/modes';
 import type { ServerContext } from '../core/app';
 import { forbidden } from '../core/failure';
@@ -12,8 +12,14 @@ import type { AgentTool, ToolCaller } from './tools';
 type Held = { answer: string };
 
 /** Shows a tool's call with its arguments to the run's room, and waits. */
-export const askAboutCall = (ctx: ServerContext, run: RunRow, toolName: string, input: unknown, signal: AbortSignal) =>
-  askRoom(ctx, run, { toolName, detail: JSON.stringify(input, null, 2), path: '' }, signal);
+export const askAboutCall = (
+  ctx: ServerContext,
+  run: RunRow,
+  toolName: string,
+  input: unknown,
+  signal: AbortSignal,
+  outside?: OutsideTool,
+) => askRoom(ctx, run, { toolName, detail: JSON.stringify(input, null, 2), path: '', outside }, signal);
 
 /** What changes something in the workspace waits for a person in a room that has every call approved. */
 export async function passGate(

@@ -1,4 +1,5 @@
 import type { ToolApprovalRequest } from '../../common/chat';
+import type { CallRoute } from '../../common/integrations';
 import { mayInRoom } from '../../common/room-rights';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -28,7 +29,18 @@ interface ApprovalRow {
   decided_by_name: string | null;
   driver_id: string | null;
   question: string | null;
+  outside: string | null;
 }
+
+/** A tool of an outside service. Another connection may have one of the same name, also later. */
+export interface OutsideTool {
+  connectionId: string;
+  /** What its own server calls it. */
+  tool: string;
+  route: CallRoute;
+}
+
+const outsideOf = ({ outside }: ApprovalRow): OutsideTool | null => outside && JSON.parse(outside);
 
 type Outcome = Exclude<ToolApprovalRequest['status'], 'pending'>;
 
@@ -53,6 +65,7 @@ const requestRecord = (row: ApprovalRow): ToolApprovalRequest => ({
   status: row.status,
   ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
   ...(row.driver_id && { driverUserId: row.driver_id }),
+  ...(row.outside && { route: outsideOf(row)!.route }),
 });
 
 export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequest[] =>
@@ -63,10 +76,18 @@ export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequ
     .all(roomId)
     .map(requestRecord);
 
-export const isAllowedForSession = (db: Database, roomId: string, toolName: string) =>
+/** By which a tool is allowed: a yes for an outside one holds for its connection alone. */
+const allowanceOf = (tool: string | Pick<OutsideTool, 'connectionId' | 'tool'>) =>
+  typeof tool === 'string' ? tool : `${tool.connectionId}/${tool.tool}`;
+
+export const isAllowedForSession = (db: Database, roomId: string, tool: Parameters<typeof allowanceOf>[0]) =>
   db
     .prepare<string[], unknown>('SELECT 1 FROM allowed_tools WHERE room_id = ? AND tool_name = ?')
-    .get(roomId, toolName) !== undefined;
+    .get(roomId, allowanceOf(tool)) !== undefined;
+
+/** Takes back whatever was allowed of a connection, in all rooms. */
+export const forgetAllowedOf = (db: Database, connectionId: string) =>
+  db.prepare("DELETE FROM allowed_tools WHERE tool_name GLOB ? || '/*'").run(connectionId);
 
 /** Who wants to act: an agent in its run, or a person in the agent's folder. */
 export interface Asker extends Pick<RunRow, 'room_id' | 'agent_id'> {
@@ -81,6 +102,7 @@ export interface ShownCall {
   toolName: string;
   detail: string;
   path: string;
+  outside?: OutsideTool;
 }
 
 const rowOfQuestion = (db: Database, runId: string, question: string) =>
@@ -148,12 +170,19 @@ function announce(ctx: ServerContext, asker: Asker, request: ToolApprovalRequest
   });
 }
 
-function showCall(ctx: ServerContext, asker: Asker, call: ShownCall, question?: string): string {
+function showCall(ctx: ServerContext, asker: Asker, { outside, ...call }: ShownCall, question?: string): string {
   const { db } = ctx;
   const id = newId('apr_');
   const driverUserId = asker.id ? runDriver(db, asker.id) : asker.person?.id;
   transaction(ctx, () => {
-    const request: ToolApprovalRequest = { id, agentId: asker.agent_id, ...call, status: 'pending', driverUserId };
+    const request: ToolApprovalRequest = {
+      id,
+      agentId: asker.agent_id,
+      ...call,
+      status: 'pending',
+      driverUserId,
+      ...(outside && { route: outside.route }),
+    };
     const message = addMessage(
       ctx,
       {
@@ -168,8 +197,9 @@ function showCall(ctx: ServerContext, asker: Asker, call: ShownCall, question?: 
     );
     db.prepare(
       `INSERT INTO approvals (id, room_id, agent_id, run_id, message_id, tool_name, detail, path, status, created_at,
-         driver_id, question)
-       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now, @driver, @question)`,
+         driver_id, question, outside)
+       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now, @driver, @question,
+         @outside)`,
     ).run({
       ...call,
       id,
@@ -179,12 +209,16 @@ function showCall(ctx: ServerContext, asker: Asker, call: ShownCall, question?: 
       message: message.id,
       driver: driverUserId ?? null,
       question: question ?? null,
+      outside: outside ? JSON.stringify(outside) : null,
       now: Date.now(),
     });
     announce(ctx, asker, request);
   });
   return id;
 }
+
+/** Names the account that a call would use, at the end of a sentence. */
+export const through = (route?: CallRoute) => (route ? ` through ${route.connector}, ${route.account}` : '');
 
 function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequest): void {
   const room = roomById(ctx.db, asker.room_id)!;
@@ -203,7 +237,7 @@ function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequ
     deciders.map(({ userId }) => userId).filter((userId) => userId !== asker.person?.id),
     {
       kind: 'approval',
-      title: `${name} asks to use ${call.toolName}`,
+      title: `${name} asks to use ${call.toolName}${through(call.route)}`,
       body: call.path || call.detail,
       subjectId: call.id,
     },
@@ -258,7 +292,10 @@ export function decideApproval(
       );
     }
     if (decision.approved && decision.alwaysAllow) {
-      db.prepare('INSERT OR IGNORE INTO allowed_tools (room_id, tool_name) VALUES (?, ?)').run(roomId, row.tool_name);
+      db.prepare('INSERT OR IGNORE INTO allowed_tools (room_id, tool_name) VALUES (?, ?)').run(
+        roomId,
+        allowanceOf(outsideOf(row) ?? row.tool_name),
+      );
     }
   });
 }

@@ -32,4 +32,6 @@ export const approvalMigrations = [
   `-- By which a tool that asks again after a lost connection finds its request; null where none can.
    ALTER TABLE approvals ADD COLUMN question TEXT;
    CREATE UNIQUE INDEX approvals_by_question ON approvals (run_id, question) WHERE question IS NOT NULL;`,
+  `-- Of a call to an outside tool: its connection and what people are told of it, as JSON.
+   ALTER TABLE approvals ADD COLUMN outside TEXT;`,
 ];

@@ -2,10 +2,12 @@ import { fullToolName } from '../../common/integrations';
 import { truncateDetail } from '../../common/tool-detail';
 import { whyNotFor } from '../agent-tools/drafts';
 import { type HeldCall, type ToolArguments, toolHub, wordsIn } from '../agent-tools/hub';
+import { through } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure, sentenceFor } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
+import { routeOfConnection } from '../integrations/connection';
 import type { OriginRules } from '../integrations/hub';
 import { automationOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
@@ -92,7 +94,7 @@ function askForApproval(
   addActivity(db, run.automation_id, 'approval_requested', `The run asks to use ${toolName}.`, runId);
   notifyOwners(ctx, run, (name) => ({
     kind: 'approval',
-    title: `${name} asks to use ${toolName}`,
+    title: `${name} asks to use ${toolName}${through(routeOfConnection(db, call.connectionId))}`,
     body: inWords(args),
     href: automationPath(run.automation_id, { tab: 'approvals', run: runId }),
     subjectId: id,

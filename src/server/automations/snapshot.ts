@@ -13,6 +13,7 @@ import { mayInRoom } from '../../common/room-rights';
 import type { Person } from '../core/app';
 import type { Database } from '../core/database';
 import { docAccess } from '../docs/rights';
+import { routeOfConnection } from '../integrations/connection';
 import { drives, roomAccess, roomIdsIn } from '../rooms/room';
 import { seatsOf } from '../rooms/seat';
 import { activityOf } from './activity';
@@ -88,10 +89,11 @@ export const runRecord = (run: RunHead, isSeen: boolean, drafts: DraftHead[]): A
 function approvalsOf(db: Database, runs: RunHead[]): AutomationApproval[] {
   return runs
     .flatMap(({ id, status }) => (status === 'awaiting_approval' && pendingApprovalOf(db, id)) || [])
-    .map(({ id, run_id, provider, tool, args, created_at }) => ({
+    .map(({ id, run_id, provider, tool, connection_id, args, created_at }) => ({
       id,
       runId: run_id,
       toolName: fullToolName(provider, tool),
+      route: routeOfConnection(db, connection_id),
       detail: args === '{}' ? '' : JSON.stringify(JSON.parse(args), null, 2),
       createdAt: created_at,
     }));

@@ -2,6 +2,7 @@ import type { Statement } from 'better-sqlite3';
 import type { AuditOutcome, IntegrationAuditEntry } from '../../common/integrations';
 import type { Database } from '../core/database';
 import type { Log } from '../core/log-export';
+import { openRoomIds } from '../rooms/room';
 
 const MAX_LISTED = 500;
 const EXPORT_PAGE = 500;
@@ -47,27 +48,42 @@ export function endLostWaits(db: Database): void {
   })();
 }
 
-/** Newest first, each entry as JSON. */
-const pageOf = (db: Database, orgId: string, limit: number, before = Number.MAX_SAFE_INTEGER) =>
+/** Newest first, each entry as JSON. A place is named where the person may open it. */
+const pageOf = (db: Database, orgId: string, personId: string, limit: number, before = Number.MAX_SAFE_INTEGER) =>
   db
-    .prepare<unknown[], string>(
-      `SELECT json_set(body, '$.id', CAST(seq AS TEXT)) FROM integration_audit
-       WHERE org_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?`,
+    .prepare<[object], string>(
+      `SELECT json_patch(json_set(body, '$.id', CAST(seq AS TEXT)), json_object('placeName', coalesce(
+           (SELECT name FROM rooms WHERE id = body ->> '$.roomId' AND id IN (SELECT value FROM json_each(@open))),
+           (SELECT title FROM issues WHERE id = body ->> '$.issueId'),
+           (SELECT title FROM swarms WHERE id = body ->> '$.swarmId')
+         ))) FROM integration_audit
+       WHERE org_id = @orgId AND seq < @before ORDER BY seq DESC LIMIT @limit`,
     )
     .pluck()
-    .all(orgId, before, limit);
+    .all({ orgId, before, limit, open: JSON.stringify(openRoomIds(db, orgId, personId)) });
 
 const entryOf = (json: string): IntegrationAuditEntry => JSON.parse(json);
 
-export const listAudit = (db: Database, orgId: string) => pageOf(db, orgId, MAX_LISTED).map(entryOf);
+export const listAudit = (db: Database, orgId: string, personId: string) =>
+  pageOf(db, orgId, personId, MAX_LISTED).map(entryOf);
 
 const COLUMNS = [
   ...['id', 'createdAt', 'tool', 'write', 'outcome', 'error', 'userName', 'credentialSource', 'connectionScope'],
-  ...['roomId', 'issueId', 'swarmId', 'automationId', 'automationRunId', 'automationName'],
+  ...[
+    'connector',
+    'account',
+    'placeName',
+    'roomId',
+    'issueId',
+    'swarmId',
+    'automationId',
+    'automationRunId',
+    'automationName',
+  ],
 ] as (keyof IntegrationAuditEntry)[];
 
-export const auditLog = (db: Database, orgId: string): Log => ({
+export const auditLog = (db: Database, orgId: string, personId: string): Log => ({
   name: 'integration-audit',
   columns: COLUMNS,
-  pageAfter: (id) => pageOf(db, orgId, EXPORT_PAGE, id ? Number(id) : undefined),
+  pageAfter: (id) => pageOf(db, orgId, personId, EXPORT_PAGE, id ? Number(id) : undefined),
 });

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
 import { type StubSlack, startStubSlack } from '../../../test/stub-slack';
 import type { IntegrationAuditEntry } from '../../common/integrations';
@@ -216,6 +216,86 @@ test('who gets what is worked out at every call', async () => {
       isOffered,
     ]);
   }
+});
+
+describe('custom servers of the same name', () => {
+  const NAME = 'custom__write_file';
+  const TOOLS = [{ name: 'write_file' }];
+
+  async function add(url: string, more: object = {}) {
+    const fields = { provider: 'custom', scope: 'org', label: 'Files', ...more };
+    const { id, tools } = await connectApp(owner, orgId, url, fields);
+    await api(owner, 'PATCH', `/connections/${id}`, { securityReviewed: true });
+    await api(owner, 'PATCH', `/connections/${id}`, { teamAccess: 'read_write' });
+    return { id, name: `custom__${tools[0]!.name}`, remove: () => api(owner, 'DELETE', `/connections/${id}`) };
+  }
+  const startOther = async () => {
+    const other = await startStubMcp([...TOOLS]);
+    onTestFinished(other.stop);
+    return other;
+  };
+
+  test('a yes ends with its connection, and the card says whose account is used', async () => {
+    stub.tools = [...TOOLS];
+    const other = await startOther();
+    const first = await add(stub.url);
+    const { hub, window, card, decide } = await startRun('all');
+    const held = hub.call(NAME);
+    const request = (await card())!;
+    expect(request.route).toEqual({ connector: 'Files (127.0.0.1)', account: 'the team’s account' });
+    const [notice] = (await owner.call('GET', '/notifications')).body.items;
+    expect(notice.title).toBe(`Bolt asks to use ${NAME} through Files (127.0.0.1), the team’s account`);
+    window.socket.emit('tool-approval-decision', request.id, true, { alwaysAllow: true });
+    await held;
+    await hub.call(NAME);
+    expect(stub.calls).toHaveLength(2);
+
+    await vi.waitUntil(() => window.approvals.length === 0);
+    await first.remove();
+    const second = await add(other.url);
+    expect(second.name).toBe(NAME);
+    const answer = hub.call(NAME);
+    await decide(false);
+    expect([(await answer).isError, other.calls]).toEqual([true, []]);
+    expect((await audit()).at(-1)).toMatchObject({ connector: 'Files (127.0.0.1)', placeName: 'Session' });
+  });
+
+  test('a block stays with its server and tool, whatever that is called and however often it is added', async () => {
+    stub.tools = [...TOOLS];
+    const other = await startOther();
+    const [first, second] = [await add(other.url), await add(stub.url)];
+    expect(second.name).toBe(`${NAME}_2`);
+    await setPolicy({ blockedTools: [second.name], externalWrites: 'allow' });
+    const twin = await add(stub.url);
+    const use = (name: string) => serverCall(name, { writes: 'allow' });
+    expect([await use(first.name), await use(twin.name)]).toEqual(['Done', expect.stringMatching(/blocked/)]);
+    for (const each of [first, second, twin]) await each.remove();
+
+    expect(await use((await add(stub.url)).name)).toMatch(/blocked/);
+    expect(await use((await add(other.url)).name)).toBe('Done');
+    expect(stub.calls).toEqual([]);
+  });
+});
+
+test('a connection that never worked, or may not be used, takes the team’s tools from nobody', async () => {
+  await grant('read');
+  const own = await connectApp(owner, orgId, `${stub.origin}/wrong`, { token: 'own' });
+  expect([own.health, await serverCall(READ)]).toEqual(['error', 'Done']);
+  await api(owner, 'PATCH', `/connections/${own.id}`, { mcpUrl: stub.url });
+  expect([await serverCall(READ), tokensSent()]).toEqual(['Done', ['read', 'own']]);
+});
+
+test('an app at an address of somebody’s own obeys the switch for custom servers, at each call', async () => {
+  const asLender = () => serverCall(READ, { personId: lender.id });
+  await setPolicy({ allowCustomMcp: false, customMcpHosts: [] });
+  const own = await connectApp(lender, orgId, stub.url);
+  expect([own.refusal, await asLender()]).toEqual([expect.stringMatching(/switched off/), own.refusal]);
+  await setPolicy({ allowCustomMcp: true });
+  expect(await asLender()).toMatch(/127\.0\.0\.1, isn’t allowed/);
+  await setPolicy({ customMcpHosts: ['127.0.0.1'] });
+  expect(await asLender()).toBe('Done');
+  await setPolicy({ allowCustomMcp: false });
+  expect(await asLender()).toMatch(/switched off/);
 });
 
 test('a held call is checked again, and goes through the connection that it was held for or not at all', async () => {

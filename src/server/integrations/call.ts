@@ -12,7 +12,7 @@ import { transaction } from '../core/transaction';
 import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
 import { addAuditEntry, setAuditOutcome, whileWaiting } from './audit';
-import { setHealth } from './connection';
+import { personName, routeOf, setHealth } from './connection';
 import { withNote, withTextCut } from './cut-result';
 import { type GrantedTool, type Grantee, resolveTools } from './grants';
 import { OutsideError } from './outside/outside-error';
@@ -57,7 +57,8 @@ export function recordCall(
   return addAuditEntry(db, caller.orgId, {
     tool: name.slice(0, MAX_NAME),
     write: wasHeld || found?.tool.is_write === 1,
-    userName: db.prepare<[string], string>('SELECT name FROM people WHERE id = ?').pluck().get(caller.personId),
+    userName: personName(db, caller.personId),
+    ...(found && routeOf(db, found.connection)),
     roomId: caller.roomId,
     ...caller.place,
     credentialSource: found?.source ?? 'none',
@@ -68,7 +69,7 @@ export function recordCall(
 }
 
 /** What happens to a write that the connection and the policy's lists allow. */
-function writeRule(ctx: ServerContext, caller: OutsideCaller, name: string) {
+function writeRule(ctx: ServerContext, caller: OutsideCaller, { name, connection, tool }: GrantedTool) {
   const { run, writes } = caller;
   const room = caller.roomId ? roomById(ctx.db, caller.roomId) : undefined;
   if (run?.mode === 'plan') return { refusal: 'Nothing is written to outside services in plan mode.' };
@@ -78,10 +79,11 @@ function writeRule(ctx: ServerContext, caller: OutsideCaller, name: string) {
   if (typeof writes === 'function') return { store: writes, drafts: true };
   const drafts = !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
   const isHeld = drafts || (room !== undefined && mustAsk(room.approval_mode, 'outside'));
-  if (!room || !isHeld || isAllowedForSession(ctx.db, room.id, name)) return { drafts };
+  const outside = { connectionId: connection.id, tool: tool.remote_name, route: routeOf(ctx.db, connection) };
+  if (!room || !isHeld || isAllowedForSession(ctx.db, room.id, outside)) return { drafts };
   // A card belongs to a run.
   const ask = async (args: ToolArguments, signal: AbortSignal) =>
-    run ? askAboutCall(ctx, run, name, args, signal) : ('denied' as const);
+    run ? askAboutCall(ctx, run, name, args, signal, outside) : ('denied' as const);
   return { ask, drafts };
 }
 
@@ -108,7 +110,7 @@ export async function callOutsideTool(
   if (found.refusal) refuse(found.refusal);
   if (!found.tool.is_write) return carryOut(ctx, caller, found, args, signal);
 
-  const { refusal, ask, store, drafts } = writeRule(ctx, caller, name);
+  const { refusal, ask, store, drafts } = writeRule(ctx, caller, found);
   if (refusal) refuse(refusal);
   const { run } = caller;
   const { connection, tool } = found;
@@ -119,7 +121,8 @@ export async function callOutsideTool(
       recordCall(ctx, caller, name, found, 'approval_requested');
       // A connection that nobody has named carries the name of its app, which is no account.
       const isNamed = !INTEGRATION_CATALOG.some(({ name }) => name === connection.label);
-      holdAsDraft(ctx, callerOf(run), held, { ...shown, ...(isNamed && { fromLabel: connection.label }), args });
+      const route = routeOf(ctx.db, connection);
+      holdAsDraft(ctx, callerOf(run), held, { ...shown, ...(isNamed && { fromLabel: connection.label }), route, args });
     });
     const text =
       'This waits as a draft until a person has reviewed and sent it. Nothing was sent yet; go on without it.';

@@ -1,16 +1,16 @@
 import type { ConnectionPatch, NewConnection } from '../../common/api/integrations';
-import { catalogItem } from '../../common/integration-catalog';
+import { catalogItem, isHostOfApp } from '../../common/integration-catalog';
 import type { IntegrationConnection } from '../../common/integrations';
+import { forgetAllowedOf } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
-import { badInput, conflict, Failure } from '../core/failure';
+import { badInput, conflict, Failure, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
-import { requireManager, type Workspace, workspaceOf } from '../workspaces/workspace-of';
+import { isManager, requireManager, type Workspace, workspaceOf } from '../workspaces/workspace-of';
 import {
   broadcast,
   type ConnectionRow,
   type ConnectionSecret,
   connectionIn,
-  connectionRecord,
   connectionsFor,
   deleteConnection,
   insertConnection,
@@ -20,12 +20,14 @@ import {
   setHealth,
   updateConnection,
 } from './connection';
-import { replaceTools } from './connection-tool';
+import { connectionRecord } from './connection-record';
+import { replaceTools, toolsOf } from './connection-tool';
 import { endpointOf, requireSecret } from './credentials';
 import { revokeLeasesOf } from './lease';
+import { keepListedTools } from './listed-names';
 import { addressGuard, checkAddress, parseMcpUrl } from './outside/address-guard';
-import { withDeadline } from './outside/outside-error';
-import { openSession } from './outside/session';
+import { OutsideError, withDeadline } from './outside/outside-error';
+import { type Endpoint, type ListedTool, openSession } from './outside/session';
 import { allowCustomHost } from './policy';
 import { patience, retireSessions } from './sessions';
 
@@ -39,15 +41,22 @@ const RESERVED_HEADER =
 const recordNow = (ctx: ServerContext, row: ConnectionRow) =>
   connectionRecord(ctx, connectionIn(ctx.db, row.org_id, row.id));
 
+const listTools = (ctx: ServerContext, endpoint: Endpoint): Promise<ListedTool[]> =>
+  withDeadline(patience(ctx).testMs, async (signal) => {
+    const session = await openSession(endpoint, ctx.config.version, signal);
+    return session.listTools(signal).finally(session.close);
+  });
+
 /** Lists the tools and stores them with the health. A test that fails leaves the former tools. */
 export async function testConnection(ctx: ServerContext, row: ConnectionRow): Promise<IntegrationConnection> {
   try {
-    const tools = await withDeadline(patience(ctx).testMs, async (signal) => {
-      const session = await openSession(endpointOf(ctx, row), ctx.config.version, signal);
-      return session.listTools(signal).finally(session.close);
-    });
+    const tools = await listTools(ctx, endpointOf(ctx, row));
     transaction(ctx, () => {
-      if (isCurrent(ctx.db, row)) replaceTools(ctx.db, row, tools);
+      if (isCurrent(ctx.db, row)) {
+        const before = toolsOf(ctx.db, row.id);
+        replaceTools(ctx.db, row, tools);
+        keepListedTools(ctx, row, before, toolsOf(ctx.db, row.id));
+      }
       setHealth(ctx, row, null);
     });
   } catch (error) {
@@ -72,7 +81,7 @@ export function addConnection(ctx: ServerContext, fields: NewConnectionRow, secr
       );
     }
     const added = insertConnection(ctx, fields, secret);
-    if (provider === 'custom') allowCustomHost(ctx, org_id, added.host);
+    if (!isHostOfApp(provider, added.host) && isManager(workspace)) allowCustomHost(ctx, org_id, added.host);
     return added;
   });
   return testConnection(ctx, row);
@@ -88,27 +97,79 @@ export async function connectWithToken(
   const app = catalogItem(provider);
   if (!app) throw badInput('This server doesn’t know that app.');
   if (provider === 'custom' && scope !== 'org') throw badInput('A custom connector is always a team connection.');
-  if (!token) throw badInput(credentials ? NO_MANAGED_SERVICE : `${app.tokenLabel} is required.`);
+  const url = parseMcpUrl(mcpUrl || app.mcpUrl);
+  if (!token && (credentials || isHostOfApp(provider, url.hostname))) {
+    throw badInput(credentials ? NO_MANAGED_SERVICE : `${app.tokenLabel} is required.`);
+  }
   const header = authHeader || 'Authorization';
   if (!HEADER_NAME.test(header) || RESERVED_HEADER.test(header)) {
     throw badInput('That header can’t carry a token. Use a name such as Authorization or X-Api-Key.');
   }
-  const url = parseMcpUrl(mcpUrl || app.mcpUrl);
   await checkAddress(addressGuard(ctx, url), url);
+  if (!token) await requireOpenServer(ctx, url);
   const fields = { org_id: workspace.id, person_id: person.id, provider, scope, expires_at: expiresAt ?? null };
-  return addConnection(ctx, { ...fields, label: label || app.name }, { url: url.href, header, token });
+  return addConnection(ctx, { ...fields, label: label || app.name }, { url: url.href, header, token: token ?? '' });
+}
+
+/** Most servers in a company's own network have no sign-in. Any other isn't added without a key. */
+async function requireOpenServer(ctx: ServerContext, url: URL): Promise<void> {
+  const endpoint: Endpoint = { url, guard: addressGuard(ctx, url), headers: () => ({}), refresh: async () => false };
+  await listTools(ctx, endpoint).catch((error) => {
+    const isLocked = error instanceof OutsideError && [401, 403].includes(error.httpStatus ?? 0);
+    throw isLocked ? badInput('This server asks for a key or a sign-in.') : error;
+  });
+}
+
+/**
+ * The address of a connection that fails, corrected. The key goes to the new one, so somebody else than who typed it has
+ * to type it again; what was allowed and reviewed was another server.
+ */
+async function correctAddress(
+  ctx: ServerContext,
+  person: { id: string },
+  workspace: Workspace,
+  row: ConnectionRow,
+  { mcpUrl, token }: { mcpUrl: string; token?: string },
+): Promise<void> {
+  const secret = requireSecret(ctx, row);
+  if (row.health !== 'error') throw conflict(`${row.label} works. Disconnect it first to connect another server.`);
+  if (!('token' in secret)) throw conflict('Its sign-in holds only for the old address. Connect the new one instead.');
+  if (row.person_id !== person.id && secret.token && !token) {
+    throw forbidden('Somebody else has typed the key for the old address. Type it again for the new one.');
+  }
+  const url = parseMcpUrl(mcpUrl);
+  await checkAddress(addressGuard(ctx, url), url);
+  transaction(ctx, () => {
+    const now = connectionIn(ctx.db, row.org_id, row.id);
+    if (now.version !== row.version) throw conflict('Somebody has just changed this connection. Look at it again.');
+    updateConnection(ctx.db, row.id, {
+      ...sealedColumns(ctx, { url: url.href, header: secret.header, token: token ?? secret.token }),
+      host: url.hostname,
+      reviewed: 0,
+      version: row.version + 1,
+    });
+    forgetAllowedOf(ctx.db, row.id);
+    if (!isHostOfApp(row.provider, url.hostname) && isManager(workspace))
+      allowCustomHost(ctx, row.org_id, url.hostname);
+  });
 }
 
 export async function changeConnection(
   ctx: ServerContext,
+  person: { id: string },
   workspace: Workspace,
   row: ConnectionRow,
-  { teamAccess, securityReviewed, token }: ConnectionPatch,
+  { teamAccess, securityReviewed, token, mcpUrl }: ConnectionPatch,
 ): Promise<IntegrationConnection> {
   if (teamAccess || securityReviewed !== undefined) requireManager(workspace);
   if (teamAccess && row.scope !== 'org') throw badInput('Only a team connection has a level of access.');
   if (securityReviewed !== undefined && row.provider !== 'custom')
     throw badInput('Only custom connectors are reviewed.');
+  if (mcpUrl) {
+    await correctAddress(ctx, person, workspace, row, { mcpUrl, token });
+    retireSessions(ctx, row.id);
+    return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
+  }
   const { url, header } = token ? requireSecret(ctx, row) : { url: '', header: '' };
   updateConnection(ctx.db, row.id, {
     team_access: teamAccess,
@@ -127,6 +188,8 @@ export async function changeConnection(
 export function disconnect(ctx: ServerContext, row: ConnectionRow): void {
   transaction(ctx, () => {
     revokeLeasesOf(ctx, row.id);
+    forgetAllowedOf(ctx.db, row.id);
+    keepListedTools(ctx, row, toolsOf(ctx.db, row.id), []);
     ctx.events.emit('connection-removed', row.id);
     deleteConnection(ctx.db, row.id);
     broadcast(ctx, row.org_id, 'integration-status');

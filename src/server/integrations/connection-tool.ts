@@ -21,6 +21,9 @@ export const toolsOf = (db: Database, connectionId: string, name?: string): Tool
     ? db.prepare<string[], ToolRow>(`${SELECT} ORDER BY rowid`).all(connectionId)
     : db.prepare<string[], ToolRow>(`${SELECT} AND name = ?`).all(connectionId, name);
 
+export const hasTools = (db: Database, connectionId: string) =>
+  db.prepare('SELECT 1 FROM connection_tools WHERE connection_id = ? LIMIT 1').get(connectionId) !== undefined;
+
 export const inputSchemaOf = (db: Database, connectionId: string, name: string): unknown =>
   JSON.parse(
     db

@@ -1,10 +1,5 @@
-import { usesDefaultHostedMcp } from '../../common/integration-catalog';
-import type {
-  ConnectionScope,
-  IntegrationConnection,
-  IntegrationConnections,
-  TeamAccess,
-} from '../../common/integrations';
+import { isHostOfApp } from '../../common/integration-catalog';
+import type { CallRoute, ConnectionScope, TeamAccess } from '../../common/integrations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
@@ -14,10 +9,7 @@ import { updateRow } from '../core/update-row';
 import { workspaceRoom } from '../workspaces/leave';
 import { noteChange } from '../workspaces/recent-change';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
-import { toolRecords } from './connection-tool';
 import type { OauthState } from './outside/oauth';
-
-const EXPIRING_MS = 7 * 24 * 3_600_000;
 
 export interface ConnectionRow {
   id: string;
@@ -38,20 +30,35 @@ export interface ConnectionRow {
   expires_at: number | null;
 }
 
-/** What is sealed of a connection: a pasted token, or the state of an OAuth sign-in. */
+/** What is sealed of a connection: a pasted token, empty for a server without a sign-in, or the state of an OAuth one. */
 export type ConnectionSecret = { url: string; header: string } & ({ token: string } | { oauth: OauthState });
 
 export const sealedColumns = ({ secrets }: ServerContext, secret: ConnectionSecret) => ({
   secret: secrets.seal(JSON.stringify(secret)),
-  token_hint: 'token' in secret ? keyHint(secret.token) : 'OAuth',
+  token_hint: !('token' in secret) ? 'OAuth' : secret.token ? keyHint(secret.token) : 'No key',
 });
 
 /** Null when the server's key file was lost. */
 export const secretOf = ({ secrets }: ServerContext, row: ConnectionRow): ConnectionSecret | null =>
   JSON.parse(secrets.open(row.secret) ?? 'null');
 
+export const personName = (db: Database, id: string) =>
+  db.prepare<[string], string>('SELECT name FROM people WHERE id = ?').pluck().get(id);
+
+/** A custom server may call itself anything, so its host goes along. */
+export const routeOf = (db: Database, { provider, label, host, scope, person_id }: ConnectionRow): CallRoute => ({
+  connector: isHostOfApp(provider, host) ? label : `${label} (${host})`,
+  account: scope === 'org' ? 'the team’s account' : `${personName(db, person_id) ?? 'somebody'}’s account`,
+});
+
 export const connectionById = (db: Database, id: string) =>
   db.prepare<[string], ConnectionRow>('SELECT * FROM connections WHERE id = ?').get(id);
+
+/** Undefined once the connection was removed. */
+export function routeOfConnection(db: Database, id: string): CallRoute | undefined {
+  const row = connectionById(db, id);
+  return row && routeOf(db, row);
+}
 
 export function connectionIn(db: Database, orgId: string, id: string): ConnectionRow {
   const row = connectionById(db, id);
@@ -73,6 +80,9 @@ export const connectionsFor = (db: Database, orgId: string, personId: string) =>
       "SELECT * FROM connections WHERE org_id = ? AND (scope = 'org' OR person_id = ?) ORDER BY rowid",
     )
     .all(orgId, personId);
+
+export const customConnectionsIn = (db: Database, orgId: string) =>
+  db.prepare<[string], ConnectionRow>("SELECT * FROM connections WHERE org_id = ? AND provider = 'custom'").all(orgId);
 
 export const connectionIdsIn = (db: Database, orgId: string) =>
   db.prepare<[string], string>('SELECT id FROM connections WHERE org_id = ?').pluck().all(orgId);
@@ -126,50 +136,4 @@ export function setHealth(ctx: ServerContext, row: ConnectionRow, error: string 
   if (!isCurrent(ctx.db, row)) return;
   updateConnection(ctx.db, row.id, { health: error ? 'error' : 'healthy', last_error: error, checked_at: Date.now() });
   broadcast(ctx, row.org_id, 'integration-status');
-}
-
-/** What every member may know of a connection. */
-function publicRecord(db: Database, row: ConnectionRow): IntegrationConnection {
-  const isExpiring = row.expires_at !== null && row.expires_at - Date.now() < EXPIRING_MS;
-  return {
-    id: row.id,
-    provider: row.provider,
-    scope: row.scope,
-    userId: row.person_id,
-    userName: db.prepare<[string], string>('SELECT name FROM people WHERE id = ?').pluck().get(row.person_id),
-    label: row.label,
-    tokenHint: '',
-    tools: [],
-    teamAccess: row.team_access,
-    securityReviewed: row.reviewed === 1,
-    health: row.health === 'healthy' && isExpiring ? 'expiring' : row.health,
-    lastError: row.last_error ?? undefined,
-    lastCheckedAt: row.checked_at ?? undefined,
-    expiresAt: row.expires_at,
-  };
-}
-
-export function connectionRecord(ctx: ServerContext, row: ConnectionRow): IntegrationConnection {
-  const secret = secretOf(ctx, row);
-  const url = secret && !usesDefaultHostedMcp(row.provider, secret.url) ? new URL(secret.url) : null;
-  return {
-    ...publicRecord(ctx.db, row),
-    tokenHint: row.token_hint,
-    tools: toolRecords(ctx.db, row.id),
-    ...(url && { mcpUrl: url.origin + url.pathname }),
-  };
-}
-
-export function listConnections(ctx: ServerContext, orgId: string, personId: string): IntegrationConnections {
-  const usable = connectionsFor(ctx.db, orgId, personId).map((row) => connectionRecord(ctx, row));
-  const others = ctx.db
-    .prepare<string[], ConnectionRow>(
-      "SELECT * FROM connections WHERE org_id = ? AND scope = 'personal' AND person_id <> ? ORDER BY rowid",
-    )
-    .all(orgId, personId);
-  return {
-    org: usable.filter(({ scope }) => scope === 'org'),
-    personal: usable.filter(({ scope }) => scope === 'personal'),
-    teammates: others.map((row) => publicRecord(ctx.db, row)),
-  };
 }

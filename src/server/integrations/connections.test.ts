@@ -120,6 +120,38 @@ test('bad input and missing rights get a sentence, and nothing is stored', async
   expect((await api(member, 'GET', '/connections')).body).toMatchObject({ org: [team], personal: [own] });
 });
 
+test('a server without a sign-in is added without a key, if it answers', async () => {
+  const add = (more: object) => api(admin, 'POST', '/connections', { ...CUSTOM, mcpUrl: stub.url, ...more });
+  const { connection } = (await add({})).body;
+  expect(connection).toMatchObject({ health: 'healthy', tokenHint: 'No key' });
+  await api(admin, 'PATCH', `/connections/${connection.id}`, { securityReviewed: true });
+  await call('custom__list_issues');
+  expect(stub.calls).toMatchObject([{ authorization: undefined }]);
+  stub.accepts = `Bearer ${TOKEN}`;
+  expect((await add({})).body.error).toBe('This server asks for a key or a sign-in.');
+  expect((await add({ mcpUrl: `${stub.origin}/wrong` })).body.error).toMatch(/no MCP server/);
+  expect((await add({ provider: 'linear', mcpUrl: undefined })).body.error).toBe('Linear API key is required.');
+  expect(await teamConnections()).toHaveLength(1);
+});
+
+test('a wrong address is corrected in place, and nobody’s key goes where somebody else sends it', async () => {
+  const wrong = await connectApp(admin, orgId, `${stub.origin}/wrong`, CUSTOM);
+  const theirs = await connectApp(member, orgId, `${stub.origin}/wrong`);
+  await api(admin, 'PATCH', `/connections/${wrong.id}`, { securityReviewed: true });
+  const correct = async (who: TestPerson, { id }: { id: string }, more = {}) =>
+    (await api(who, 'PATCH', `/connections/${id}`, { mcpUrl: stub.url, ...more })).body;
+  expect((await correct(admin, theirs)).error).toMatch(/Type it again/);
+  expect((await correct(admin, theirs, { mcpUrl: 'http://169.254.169.254/', token: 'new' })).error).toMatch(/reserved/);
+  expect((await correct(admin, theirs, { token: 'new' })).connection.health).toBe('healthy');
+  expect((await correct(admin, wrong)).connection).toMatchObject({
+    health: 'healthy',
+    mcpUrl: stub.url,
+    securityReviewed: false,
+    tools: [{ name: 'list_issues' }, { name: 'create_issue' }],
+  });
+  expect((await correct(admin, wrong)).error).toMatch(/works/);
+});
+
 function flood(response: ServerResponse, type: string, chunk: string): void {
   response.writeHead(200, { 'Content-Type': type });
   const write = () => response.write(chunk.repeat(2000), (error) => error || setImmediate(write));

@@ -17,7 +17,7 @@ import { fetchTokens } from './outside/oauth';
 import type { Endpoint } from './outside/session';
 
 export interface Credentials {
-  /** As it was pasted, or the access token of an OAuth sign-in. */
+  /** As it was pasted, or the access token of an OAuth sign-in; empty for a server without one. */
   token: string;
   /** What the connection's own server is sent. */
   headers: Record<string, string>;
@@ -44,7 +44,8 @@ export function credentialsOf(ctx: ServerContext, connectionId: string): Credent
   const token = 'token' in secret ? secret.token : secret.oauth.tokens!.access_token;
   const header = secret.header.toLowerCase();
   const namesScheme = /^\S+ /.test(token);
-  const headers = { [header]: header === 'authorization' && !namesScheme ? `Bearer ${token}` : token };
+  const headers: Record<string, string> = {};
+  if (token) headers[header] = header === 'authorization' && !namesScheme ? `Bearer ${token}` : token;
   if (url.username) {
     headers.authorization ??= `Basic ${Buffer.from(decode(`${url.username}:${url.password}`)).toString('base64')}`;
   }

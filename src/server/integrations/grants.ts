@@ -1,11 +1,11 @@
-import { fullToolName, type IntegrationBundle, type IntegrationPolicy } from '../../common/integrations';
+import { fullToolName, type IntegrationBundle } from '../../common/integrations';
 import type { Database } from '../core/database';
 import { roomAccess } from '../rooms/room';
 import { roleIn } from '../workspaces/workspace-of';
 import { type ConnectionRow, connectionsFor } from './connection';
-import { type ToolRow, toolsOf } from './connection-tool';
+import { hasTools, type ToolRow, toolsOf } from './connection-tool';
 import { leasedConnections } from './lease';
-import { allowsHost, policyOf } from './policy';
+import { policyOf, whyNotAllowed } from './policy';
 import { offInRoom } from './room-switch';
 
 /** Who wants to use outside tools, and where. */
@@ -27,13 +27,10 @@ export interface Grant {
   refusal?: string;
 }
 
-function customRefusal(policy: IntegrationPolicy, { label, host, reviewed }: ConnectionRow): string | undefined {
-  if (!policy.allowCustomMcp) return 'Custom MCP servers are switched off in this workspace.';
-  if (!allowsHost(policy, host)) return `The host of ${label} isn’t allowed in this workspace.`;
-  return reviewed ? undefined : `${label} needs a security review first.`;
-}
-
-/** Of each app one connection: the person's own, else a leased one, else the team's. Never cached. */
+/**
+ * Of each app one connection: the person's own, else a leased one, else the team's. One that never worked, or that the
+ * workspace doesn't allow, stands in front of none. Never cached.
+ */
 export function grantsFor(db: Database, who: Grantee, policy = policyOf(db, who.orgId)): Grant[] {
   const { orgId, personId, roomId, teamOnly, providers = [] } = who;
   if (!roleIn(db, orgId, personId)) return [];
@@ -50,14 +47,24 @@ export function grantsFor(db: Database, who: Grantee, policy = policyOf(db, who.
     const { id, provider, label } = connection;
     if (providers.length > 0 && !providers.includes(provider)) return `${label} isn’t among the tools of this run.`;
     if (off.includes(id)) return `${label} is switched off in this room.`;
-    return provider === 'custom' ? customRefusal(policy, connection) : undefined;
+    return whyNotAllowed(policy, connection);
   }
 
-  const seen = new Set<string>();
-  return [...personal, ...from('team', team)]
-    .filter(({ connection: { provider } }) => provider === 'custom' || (!seen.has(provider) && seen.add(provider)))
-    .map((grant) => ({ ...grant, refusal: refusalOf(grant.connection) }));
+  const all: Grant[] = [...personal, ...from('team', team)].map((grant) => ({
+    ...grant,
+    refusal: refusalOf(grant.connection),
+  }));
+  const chosen = new Map<string, Grant>();
+  for (const grant of all) {
+    const { id, provider } = grant.connection;
+    const app = provider === 'custom' ? id : provider;
+    const before = chosen.get(app);
+    if (!before || (!isUsable(db, before) && isUsable(db, grant))) chosen.set(app, grant);
+  }
+  return [...chosen.values()];
 }
+
+const isUsable = (db: Database, { connection, refusal }: Grant) => !refusal && hasTools(db, connection.id);
 
 export interface GrantedTool extends Grant {
   tool: ToolRow;

@@ -9,7 +9,7 @@ import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { notify, settleNotices } from '../notices/notify';
-import { roomAccess } from '../rooms/room';
+import { openRoomIds, roomAccess, roomById } from '../rooms/room';
 import { escapeSlack, postToSlack } from '../slack/post';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
 import { broadcast, type ConnectionRow, connectionIn } from './connection';
@@ -62,13 +62,17 @@ function leaseIn(db: Database, orgId: string, id: string): LeaseRow {
 /** The person's own, and for a manager all: the open ones, then the newest of those that are over. */
 export function listLeases(ctx: ServerContext, person: Person, workspace: Workspace): ConnectionLease[] {
   expireLeases(ctx);
+  const open = new Set(openRoomIds(ctx.db, workspace.id, person.id));
   return ctx.db
     .prepare<[object], LeaseRow>(
       `${SELECT} WHERE l.org_id = @org AND (@all OR @person IN (l.owner_id, l.requester_id))
        ORDER BY l.status IN ('pending', 'approved') DESC, l.created_at DESC, l.rowid DESC LIMIT ${MAX_LISTED}`,
     )
     .all({ org: workspace.id, person: person.id, all: +isManager(workspace) })
-    .map(leaseRecord);
+    .map((row) => ({
+      ...leaseRecord(row),
+      ...(row.room_id && open.has(row.room_id) && { roomName: roomById(ctx.db, row.room_id)?.name }),
+    }));
 }
 
 /** The connections lent to somebody for this room, the latest loan first. It goes by the time, not by the timer. */

@@ -1,8 +1,9 @@
+import { isHostOfApp } from '../../common/integration-catalog';
 import type { IntegrationPolicy } from '../../common/integrations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
-import { broadcast } from './connection';
+import { broadcast, type ConnectionRow } from './connection';
 
 export const NO_HOSTED_TOOLS = 'This server offers no hosted tools.';
 
@@ -47,6 +48,21 @@ function hostIn(line: string): string | undefined {
 
 export const allowsHost = ({ customMcpHosts }: IntegrationPolicy, host: string) =>
   customMcpHosts.some((line) => hostIn(line) === host);
+
+/** Why the workspace lets no agent use a connection. An app at an address of somebody's own is a custom server too. */
+export function whyNotAllowed(
+  policy: IntegrationPolicy,
+  { provider, label, host, reviewed }: ConnectionRow,
+): string | undefined {
+  if (isHostOfApp(provider, host)) return undefined;
+  const isCustom = provider === 'custom';
+  if (!policy.allowCustomMcp) {
+    const why = isCustom ? '' : `, and ${label} is connected at ${host}`;
+    return `Custom MCP servers are switched off in this workspace${why}.`;
+  }
+  if (!allowsHost(policy, host)) return `The host of ${label}, ${host}, isn’t allowed in this workspace.`;
+  return isCustom && !reviewed ? `${label} needs a security review first.` : undefined;
+}
 
 export function allowCustomHost(ctx: ServerContext, orgId: string, host: string): void {
   const policy = policyOf(ctx.db, orgId);

@@ -8,7 +8,8 @@ import { requireManager, workspaceOf } from '../workspaces/workspace-of';
 import { auditLog, listAudit } from './audit';
 import { catalogPage } from './catalog';
 import { changeConnection, connectWithToken, disconnect, NO_MANAGED_SERVICE, testConnection } from './connect';
-import { connectionIn, connectionToKeep, listConnections } from './connection';
+import { connectionIn, connectionToKeep } from './connection';
+import { listConnections } from './connection-record';
 import { eventSource } from './event-source';
 import { bundleFor } from './grants';
 import { decideLease, listLeases, requestLease, revokeLease } from './lease';
@@ -47,7 +48,7 @@ export function integrationRoutes(api: App, ctx: ServerContext): void {
       connection: await testConnection(ctx, kept(call)),
     }),
     'PATCH /integrations/:orgId/connections/:id': async (call) => ({
-      connection: await changeConnection(ctx, joined(call), kept(call), call.body),
+      connection: await changeConnection(ctx, call.person, joined(call), kept(call), call.body),
     }),
     'DELETE /integrations/:orgId/connections/:id': (call) => disconnect(ctx, kept(call)),
     'GET /integrations/:orgId/connections/:id/trigger-types': (call) => ({
@@ -70,7 +71,7 @@ export function integrationRoutes(api: App, ctx: ServerContext): void {
 
     'GET /integrations/:orgId/policy': (call) => ({ policy: policyOf(db, joined(call).id) }),
     'PATCH /integrations/:orgId/policy': (call) => ({ policy: changePolicy(ctx, managed(call).id, call.body) }),
-    'GET /integrations/:orgId/audit': (call) => ({ audit: listAudit(db, managed(call).id) }),
+    'GET /integrations/:orgId/audit': (call) => ({ audit: listAudit(db, managed(call).id, call.person.id) }),
 
     'GET /integrations/:orgId/rooms/:roomId/integrations': ({ person, params }) =>
       roomIntegrations(db, person.id, requireRoomRole(db, person, params.roomId, 'read')),
@@ -97,6 +98,6 @@ export function integrationRoutes(api: App, ctx: ServerContext): void {
   });
 
   api.get('/integrations/:orgId/audit/export', { schema: logExportSchema }, (request, reply) =>
-    sendLog(reply, request.query.format, auditLog(db, managed(request).id)),
+    sendLog(reply, request.query.format, auditLog(db, managed(request).id, request.person.id)),
   );
 }

@@ -20,11 +20,19 @@ export async function connectApp(
   return body.connection;
 }
 
+/** Lets a team's agents use the outside servers of tests, whoever connects them. */
+export const allowLoopback = (admin: Pick<TestPerson, 'call'>, orgId: string) =>
+  admin.call('PATCH', `/integrations/${orgId}/policy`, {
+    allowCustomMcp: true,
+    customMcpHosts: ['127.0.0.1', 'localhost'],
+  });
+
 /** A team of the owner's with these members, by its id. */
 export async function teamOf(owner: Pick<TestPerson, 'call'>, ...members: TestPerson[]): Promise<string> {
   const orgId: string = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
   const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
   for (const member of members) await member.call('POST', `/orgs/invites/${code}/join`);
+  await allowLoopback(owner, orgId);
   return orgId;
 }
 
