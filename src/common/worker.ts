@@ -479,5 +479,7 @@ export interface ServerToWorker extends RequestEvents {
   'worker:terminal-input': (payload: { sessionId: string; data: string }) => void;
   'worker:terminal-resize': (payload: { sessionId: string; cols: number; rows: number }) => void;
   'worker:terminal-close': (payload: { sessionId: string }) => void;
+  /** Asks for the screen of a running shell again, as far as the worker has kept it. */
+  'worker:terminal-repeat': (payload: { sessionId: string }) => void;
   'worker:revoked': (payload: { message?: string; code?: FailureCode }) => void;
 }

@@ -1,4 +1,3 @@
-import type { Person } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
 import { type MachineRow, machineById, machineFor, mayOpenTerminal, mayUseMachine } from '../machines/machine';
@@ -14,7 +13,7 @@ function whoMay(db: Database, machine: MachineRow): string {
 }
 
 /** Fails with the reason. The room shows the machines of its agents, so only any other one counts as absent. */
-export function requireMachineTerminal(db: Database, person: Person, roomId: string, machineId: string): void {
+export function requireMachineTerminal(db: Database, person: { id: string }, roomId: string, machineId: string): void {
   const machine = machineById(db, machineId);
   const isWithheld = machine && !machine.hosted_agent && !mayUseMachine(db, person.id, machine);
   if (isWithheld && seatsOf(db, roomId).some((seat) => seat.machine_id === machineId)) {

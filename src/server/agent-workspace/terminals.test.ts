@@ -202,6 +202,40 @@ test('a program in a terminal goes on while its machine has no connection', asyn
   expect(page.seen.states).toEqual(['connecting', 'open', 'connecting', 'open']);
 });
 
+test('a program in a terminal goes on while the server is restarted, and its screen is there again', async () => {
+  const page = await openTerminal(owner, laptop.id, 't10');
+  await page.untilState('open');
+  const go = join(home.path, 'restarted');
+  page.type(`X=kept; echo "before $X"; until [ -e ${go} ]; do sleep 0.1; done; echo "worked on"\r`);
+  await page.untilSeen('before kept');
+  const left = await openTerminal(owner, laptop.id, 't11');
+  await left.untilState('open');
+  left.type('X=left; echo "is $X"\r');
+  await left.untilSeen('is left');
+  left.close();
+  await server.restart();
+  writeFileSync(go, '');
+
+  const again = await openTerminal(owner, laptop.id, 't10');
+  await again.untilSeen('\nworked on');
+  expect(again.seen.text).toMatch(/^\x1bc/);
+  expect(again.seen.text).toContain('\nbefore kept');
+  again.type('echo "still $X"\r');
+  await again.untilSeen('still kept');
+  const back = await openTerminal(owner, laptop.id, 't11');
+  await back.untilState('open');
+  back.type('echo "was $X"\r');
+  await back.untilSeen('was left');
+
+  // A machine that was restarted as well has nothing to go on with.
+  server.ctx.db.prepare("UPDATE machine_shells SET session_id = 'gone' WHERE key LIKE '%/t11'").run();
+  await server.restart();
+  const fresh = await openTerminal(owner, laptop.id, 't11');
+  await fresh.untilState('open');
+  fresh.type('echo "now [$X]"\r');
+  await fresh.untilSeen('now []');
+});
+
 test('a shell that nobody looks at ends with its person’s right to the machine, and when Nuvra ends there', async () => {
   await owner.call('PATCH', `/machines/${box.id}`, { terminalEnabled: true });
   const page = await openTerminal(editor, box.id, 't7');

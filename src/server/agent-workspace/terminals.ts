@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { badInput, Failure, sentenceFor } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
 import { afterCommit } from '../core/transaction';
@@ -53,20 +54,19 @@ interface Terminals<Terminal> {
 /** Opens shells for the pages of a room: on the machines that people use, and where this server runs an agent. */
 export function serveTerminals(ctx: ServerContext): void {
   const { db, events } = ctx;
-  // From the start, so that no machine keeps a shell that only the last server knew.
-  shells(ctx);
+  // Before any machine connects: it is told to end the shells that nobody knows.
+  shells(ctx).restore(({ personId, roomId, machineId }) => ({
+    keepMs: DAY,
+    mayStay: () => isAllowed(() => requireShell(db, { id: personId! }, roomId, machineId)),
+  }));
   events.on('workspace-ending', (orgId) => {
     for (const roomId of roomIdsIn(db, orgId)) afterCommit(ctx, () => shells(ctx).endIn(roomId));
   });
 
   onRoomConnection(ctx, (connection) => {
     const { person, roomId } = connection;
-    const checkRoom = () => requireActive(requireRoomRole(db, person, roomId, 'work'));
-
-    const checkMachine = ({ machineId }: z.infer<typeof machineTerminal>) => {
-      checkRoom();
-      requireMachineTerminal(db, person, roomId, machineId);
-    };
+    const checkMachine = ({ machineId }: z.infer<typeof machineTerminal>) =>
+      requireShell(db, person, roomId, machineId);
     // Two people never type into one shell.
     const keyOf = ({ machineId, terminalId }: z.infer<typeof machineTerminal>, agentId: string | null) =>
       ['machine', person.id, roomId, agentId, machineId, terminalId].join('/');
@@ -125,6 +125,12 @@ export function serveTerminals(ctx: ServerContext): void {
       },
     });
   });
+}
+
+/** Fails with a sentence when the person may not use a shell on the machine from this room, or not any more. */
+function requireShell(db: Database, person: { id: string }, roomId: string, machineId: string): void {
+  requireActive(requireRoomRole(db, person, roomId, 'work'));
+  requireMachineTerminal(db, person, roomId, machineId);
 }
 
 function isAllowed(check: () => void): boolean {

@@ -43,4 +43,18 @@ export const machineMigrations = [
   'ALTER TABLE machines ADD COLUMN hosted_agent TEXT; CREATE UNIQUE INDEX machine_of_hosted_agent ON machines (hosted_agent);',
   // An id can be read by everybody in a room, so it stays its first person's when the machine is removed.
   'CREATE TABLE removed_machines (id TEXT PRIMARY KEY, person_id TEXT NOT NULL) STRICT, WITHOUT ROWID;',
+  `-- Shells run on when this server ends; by these the next process finds them again.
+   CREATE TABLE machine_shells (
+     -- What the machine's worker knows it by.
+     session_id TEXT PRIMARY KEY,
+     key TEXT NOT NULL UNIQUE,
+     room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE,
+     agent_id TEXT,
+     person_id TEXT REFERENCES people (id) ON DELETE CASCADE,
+     machine_id TEXT NOT NULL REFERENCES machines (id) ON DELETE CASCADE,
+     cols INTEGER NOT NULL,
+     rows INTEGER NOT NULL,
+     -- When nobody looked at it any more.
+     left_at INTEGER
+   ) STRICT, WITHOUT ROWID;`,
 ];

@@ -1,10 +1,11 @@
 import type { TerminalState } from '../../common/room-events';
 import { terminalInputPieces } from '../../main/worker/terminals/terminal-input';
-import { TerminalScreen } from '../../main/worker/terminals/terminal-screen';
+import { RESET, TerminalScreen } from '../../main/worker/terminals/terminal-screen';
 import { sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { machineLink } from './link';
+import { machineById } from './machine';
 
 /** Whoever looks at a shell. */
 export interface ShellViewer {
@@ -40,8 +41,10 @@ interface Shell extends ShellPlace {
   isOpen: boolean;
   /** Its machine was asked for it. */
   isSent: boolean;
-  /** Its machine has lost the connection, and may come back with it. */
+  /** Its machine has no connection, and may come back with it. */
   isAway: boolean;
+  /** An earlier process of this server started it: only its machine still knows its screen. */
+  isRestored: boolean;
   /** What was typed while it wasn't open. */
   early: string;
   /** Missing while it is being made; until then the worker isn't asked. */
@@ -53,11 +56,27 @@ interface Shell extends ShellPlace {
   leaving?: NodeJS.Timeout;
 }
 
+/** What the next process of this server needs in order to find a shell again. */
+interface ShellRow {
+  session_id: string;
+  key: string;
+  room_id: string;
+  agent_id: string | null;
+  person_id: string | null;
+  machine_id: string;
+  cols: number;
+  rows: number;
+  left_at: number | null;
+}
+
+type SavedPlace = Pick<ShellPlace, 'key' | 'roomId' | 'agentId' | 'personId' | 'machineId'>;
+
 const CHECK_LEFT_MS = 5000;
 const OFFLINE = 'The machine went offline.';
 
 /** The shells that people have open from rooms. They outlive the pages that show them. */
 export const shells = perServer((ctx) => {
+  const { db } = ctx;
   const link = machineLink(ctx);
   const byKey = new Map<string, Shell>();
   const bySession = new Map<string, Shell>();
@@ -80,7 +99,7 @@ export const shells = perServer((ctx) => {
     if (alive) resuming.add(machineId);
     else resuming.delete(machineId);
     for (const shell of shellsOn(machineId)) if (shell.isAway) resume(shell, alive?.includes(shell.sessionId) ?? false);
-    // Those of before a restart of this server, or that were closed meanwhile, nobody can reach any more.
+    // Those that were closed meanwhile nobody can reach any more.
     for (const sessionId of alive ?? []) {
       if (bySession.get(sessionId)?.machineId !== machineId)
         link.send(machineId, 'worker:terminal-close', { sessionId });
@@ -114,10 +133,31 @@ export const shells = perServer((ctx) => {
   function resume(shell: Shell, isAlive: boolean): void {
     shell.isAway = false;
     if (!isAlive) {
-      forget(shell, 'closed', OFFLINE);
+      // Whoever has opened it since this server's start was shown nothing of it yet, and gets a new one.
+      if (shell.isRestored && shell.viewers.size > 0) startAnew(shell);
+      else forget(shell, 'closed', OFFLINE);
       return;
     }
-    resize(shell.key, shell.size);
+    if (shell.viewers.size > 0) resize(shell.key, shell.size);
+    if (shell.isRestored) run(shell, restoreScreen);
+    else onOpen(shell);
+  }
+
+  function startAnew(shell: Shell): void {
+    bySession.delete(shell.sessionId);
+    unsave(shell);
+    shell.sessionId = newId('term_');
+    bySession.set(shell.sessionId, shell);
+    Object.assign(shell, { isSent: false, isRestored: false });
+    run(shell, launch);
+  }
+
+  async function restoreScreen(shell: Shell): Promise<void> {
+    if (!(await openScreen(shell)) || shell.isAway || !shell.isRestored) return;
+    shell.isRestored = false;
+    // By this a page that saw the shell before knows it again.
+    shell.screen!.write(RESET);
+    link.send(shell.machineId, 'worker:terminal-repeat', { sessionId: shell.sessionId });
     onOpen(shell);
   }
 
@@ -125,6 +165,7 @@ export const shells = perServer((ctx) => {
     if (byKey.get(shell.key) !== shell) return;
     byKey.delete(shell.key);
     bySession.delete(shell.sessionId);
+    unsave(shell);
     clearInterval(shell.leaving);
     shell.screen?.close();
     for (const viewer of shell.viewers.keys()) viewer.status(state, message);
@@ -139,8 +180,7 @@ export const shells = perServer((ctx) => {
     shell.viewers.set(viewer, shell.screen?.attach((data) => viewer.output(data)) ?? null);
   }
 
-  function start(place: ShellPlace, size: Size): Shell {
-    const sessionId = newId('term_');
+  function add(place: ShellPlace, size: Size, sessionId = newId('term_')): Shell {
     const shell: Shell = {
       ...place,
       sessionId,
@@ -148,6 +188,7 @@ export const shells = perServer((ctx) => {
       isOpen: false,
       isSent: false,
       isAway: false,
+      isRestored: false,
       early: '',
       screen: null,
       viewers: new Map(),
@@ -155,19 +196,32 @@ export const shells = perServer((ctx) => {
     };
     byKey.set(shell.key, shell);
     bySession.set(shell.sessionId, shell);
-    launch(shell).catch((error) => {
-      console.error('[server] terminal', error);
-      forget(shell, 'error', sentenceFor(error));
-    });
     return shell;
   }
 
-  async function launch(shell: Shell): Promise<void> {
+  function run(shell: Shell, begin: (shell: Shell) => Promise<void>): void {
+    begin(shell).catch((error) => {
+      console.error('[server] terminal', error);
+      forget(shell, 'error', sentenceFor(error));
+    });
+  }
+
+  /** Answers whether the shell is still wanted. */
+  async function openScreen(shell: Shell): Promise<boolean> {
     const screen = await TerminalScreen.open(shell.size.cols, shell.size.rows);
-    if (byKey.get(shell.key) !== shell) return screen.close();
+    if (byKey.get(shell.key) !== shell) {
+      screen.close();
+      return false;
+    }
+    shell.screen?.close();
     shell.screen = screen;
     screen.resize(shell.size.cols, shell.size.rows);
     for (const viewer of shell.viewers.keys()) look(shell, viewer);
+    return true;
+  }
+
+  async function launch(shell: Shell): Promise<void> {
+    if (!(await openScreen(shell))) return;
     const { sessionId, machineId, cwd, env } = shell;
     await link.comesBack(machineId);
     if (byKey.get(shell.key) !== shell) return;
@@ -177,8 +231,18 @@ export const shells = perServer((ctx) => {
       .map((other) => other.sessionId);
     const opening = { sessionId, ...shell.size, ...(cwd && { cwd }), ...(env && { env }), left };
     const sent = link.send(machineId, 'worker:terminal-open', opening);
-    if (!sent) forget(shell, 'error', 'That machine is offline.');
-    shell.isSent = sent;
+    if (!sent) return forget(shell, 'error', 'That machine is offline.');
+    shell.isSent = true;
+    save(shell);
+  }
+
+  function save({ sessionId, key, roomId, agentId, personId, machineId, size }: Shell): void {
+    // The worker of a hosted agent ends with this server.
+    if (machineById(db, machineId)?.hosted_agent) return;
+    db.prepare(
+      `INSERT INTO machine_shells (session_id, key, room_id, agent_id, person_id, machine_id, cols, rows)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    ).run(sessionId, key, roomId, agentId, personId ?? null, machineId, size.cols, size.rows);
   }
 
   function type(key: string, data: string): void {
@@ -200,15 +264,47 @@ export const shells = perServer((ctx) => {
     link.send(shell.machineId, 'worker:terminal-resize', { sessionId: shell.sessionId, ...size });
   }
 
+  const unsave = ({ sessionId }: Shell) =>
+    void db.prepare('DELETE FROM machine_shells WHERE session_id = ?').run(sessionId);
+
+  function open(place: ShellPlace, size: Size, viewer: ShellViewer): void {
+    resize(place.key, size);
+    let shell = byKey.get(place.key);
+    // A restored one doesn't know its folder yet.
+    if (shell) Object.assign(shell, place);
+    else {
+      shell = add(place, size);
+      run(shell, launch);
+    }
+    clearInterval(shell.leaving);
+    viewer.status(shell.isOpen ? 'open' : 'connecting');
+    look(shell, viewer);
+  }
+
+  /** Ends the shell after its time, unless somebody looks at it again. */
+  function endLater(shell: Shell): void {
+    const isOver = () => Date.now() - shell.leftAt > shell.keepMs || shell.mayStay?.() === false;
+    shell.leaving = setInterval(() => isOver() && end(shell), Math.min(CHECK_LEFT_MS, shell.keepMs)).unref();
+  }
+
   return {
-    /** Shows the running shell with its screen as it stands, or starts it. */
-    open(place: ShellPlace, size: Size, viewer: ShellViewer): void {
-      resize(place.key, size);
-      const shell = byKey.get(place.key) ?? start(place, size);
-      clearInterval(shell.leaving);
-      viewer.status(shell.isOpen ? 'open' : 'connecting');
-      look(shell, viewer);
+    /** Finds the shells again that outlived the last process of this server; `termsOf` says how long each may stay. */
+    restore(termsOf: (place: SavedPlace) => Pick<ShellPlace, 'keepMs' | 'mayStay'>): void {
+      for (const row of db.prepare<[], ShellRow>('SELECT * FROM machine_shells').all()) {
+        const place = {
+          key: row.key,
+          roomId: row.room_id,
+          agentId: row.agent_id,
+          ...(row.person_id && { personId: row.person_id }),
+          machineId: row.machine_id,
+        };
+        const shell = add({ ...place, ...termsOf(place) }, { cols: row.cols, rows: row.rows }, row.session_id);
+        Object.assign(shell, { isSent: true, isAway: true, isRestored: true, leftAt: row.left_at ?? Date.now() });
+        endLater(shell);
+      }
     },
+    /** Shows the running shell with its screen as it stands, or starts it. */
+    open,
     type,
     resize,
     /** Shows the screen as it stands to a viewer that has missed output. */
@@ -230,8 +326,14 @@ export const shells = perServer((ctx) => {
         return;
       }
       shell.leftAt = Date.now();
-      const isOver = () => Date.now() - shell.leftAt > shell.keepMs || shell.mayStay?.() === false;
-      shell.leaving = setInterval(() => isOver() && end(shell), Math.min(CHECK_LEFT_MS, shell.keepMs)).unref();
+      const { cols, rows } = shell.size;
+      db.prepare('UPDATE machine_shells SET left_at = ?, cols = ?, rows = ? WHERE session_id = ?').run(
+        shell.leftAt,
+        cols,
+        rows,
+        shell.sessionId,
+      );
+      endLater(shell);
     },
     /** Ends the shell unless somebody looks at it. */
     endUnwatched(key: string): void {

@@ -4,7 +4,8 @@ import { writeInSlices } from '../../../common/write-in-slices';
 const SCROLLBACK = 5000;
 /** Characters that may wait to be read. Of a flood beyond that only as many are kept: the rest would scroll away. */
 const MAX_BACKLOG = 256_000;
-const RESET = '\x1bc';
+/** What the repeat of a whole screen begins with. */
+export const RESET = '\x1bc';
 
 /** Private modes that the picture of a screen leaves out, with their value after a reset. */
 const MODES = new Map([

@@ -14,6 +14,8 @@ const MAX_GATHERED = 64 * 1024;
 const AWAY_MS = 300;
 /** Characters of each shell that wait for a lost connection; the page of more than that begins with a clean screen. */
 const MAX_MISSED = 256 * 1024;
+/** Characters of each shell that are kept for a server that has lost its screen. */
+const MAX_KEPT = 256 * 1024;
 const RESET = '\x1bc';
 
 export interface TerminalHooks {
@@ -42,6 +44,8 @@ interface Session {
   /** Output that waits for the next message. */
   gathered: string;
   timer: NodeJS.Timeout | null;
+  /** The end of all that it has printed. */
+  printed: string;
 }
 
 /** The shells that people have open on this machine. */
@@ -105,6 +109,15 @@ export class MachineTerminalManager {
     }
   }
 
+  /** For a server that was restarted, and knows no more of the shell than its id. */
+  repeat(sessionId: string): void {
+    const session = this.sessions.get(sessionId);
+    if (!session) return;
+    session.gathered = '';
+    const whole = session.printed.length > MAX_KEPT ? session.printed.slice(-MAX_KEPT) : session.printed;
+    this.hooks.emitOutput(sessionId, RESET + sanitizeTerminalOutput(whole));
+  }
+
   close(sessionId: string): void {
     this.opening.delete(sessionId);
     const session = this.sessions.get(sessionId);
@@ -149,7 +162,7 @@ export class MachineTerminalManager {
   }
 
   private follow(sessionId: string, shell: IPty): void {
-    const session: Session = { shell, replies: createReplyFilter(), gathered: '', timer: null };
+    const session: Session = { shell, replies: createReplyFilter(), gathered: '', timer: null, printed: '' };
     this.sessions.set(sessionId, session);
     const isCurrent = () => this.sessions.get(sessionId) === session;
     const send = () => {
@@ -177,18 +190,27 @@ export class MachineTerminalManager {
       if (!isCurrent()) return;
       session.replies.onOutput(data);
       session.gathered += data;
+      session.printed += data;
+      if (session.printed.length > 2 * MAX_KEPT) session.printed = session.printed.slice(-MAX_KEPT);
       if (isAway()) {
         if (session.gathered.length > MAX_MISSED) session.gathered = RESET + session.gathered.slice(-MAX_MISSED / 2);
       } else if (session.gathered.length > MAX_GATHERED) shell.pause();
       if (!session.timer) flush();
     });
     shell.onExit(({ exitCode }) => {
-      if (!isCurrent()) return;
-      this.sessions.delete(sessionId);
-      if (session.timer) clearTimeout(session.timer);
-      send();
-      const message = exitCode === 0 ? 'Shell closed.' : `Shell exited (${exitCode}).`;
-      this.hooks.emitStatus(sessionId, 'closed', message, exitCode);
+      const tellEnd = () => {
+        if (!isCurrent()) return;
+        if (session.timer) clearTimeout(session.timer);
+        if (isAway()) {
+          session.timer = setTimeout(tellEnd, AWAY_MS);
+          return;
+        }
+        this.sessions.delete(sessionId);
+        send();
+        const message = exitCode === 0 ? 'Shell closed.' : `Shell exited (${exitCode}).`;
+        this.hooks.emitStatus(sessionId, 'closed', message, exitCode);
+      };
+      tellEnd();
     });
   }
 }
