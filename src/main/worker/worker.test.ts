@@ -125,6 +125,8 @@ describe('the machine', () => {
     });
     await connect();
     await untilHeard('worker:info', 2);
+    // By the time that it answers, it has heard that this server answers reports.
+    await ask('worker:list-dirs', { path: folder });
     worker.wake();
     isAlive = false;
     worker.wake();

@@ -33,6 +33,8 @@ import type { WorkerLogger } from './worker-logger';
 const REPORT_EVERY_MS = 60_000;
 const RECONNECT_MIN_MS = 2000;
 const RECONNECT_MAX_MS = 30_000;
+/** After a lost connection. People who write to an agent here wait ten seconds for this machine, and no longer. */
+const RECONNECT_LOST_MAX_MS = 6000;
 /** A connection that lasted this long was a good one. */
 const STEADY_AFTER_MS = 60_000;
 /** How long a living connection may take to answer. */
@@ -148,7 +150,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     // Otherwise the second is never tried: some networks let no WebSocket through.
     tryAllTransports: true,
     reconnectionDelay: RECONNECT_MIN_MS,
-    reconnectionDelayMax: RECONNECT_MAX_MS,
+    reconnectionDelayMax: RECONNECT_LOST_MAX_MS,
     // Other connections of this process to the same server have other settings.
     forceNew: true,
   });
@@ -380,6 +382,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:terminal-input', ({ sessionId, data }) => terminals.input(sessionId, data));
   socket.on('worker:terminal-resize', ({ sessionId, cols, rows }) => terminals.resize(sessionId, cols, rows));
   socket.on('worker:terminal-close', ({ sessionId }) => terminals.close(sessionId));
+  socket.on('worker:terminal-repeat', ({ sessionId }) => terminals.repeat(sessionId));
 
   return { workerId, status, wake, stop: close };
 }
