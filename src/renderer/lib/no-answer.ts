@@ -1,3 +1,5 @@
+import { isFailure } from '../../common/failure-codes';
+
 /** The server took a request and said nothing. */
 export class NoAnswer extends Error {
   constructor() {
@@ -5,11 +7,12 @@ export class NoAnswer extends Error {
   }
 }
 
-/** Whether a request failed because the server is away, so that the same may go well later. */
+/** Whether a request failed because the server or a machine is away, so that the same may go well later. */
 export function isAway(error: unknown): boolean {
   const { status } = Object(error) as { status?: unknown };
   return (
     error instanceof NoAnswer ||
+    isFailure(error, 'machine_offline') ||
     // The browser's own words for a request that got no answer.
     (error instanceof TypeError && error.message === 'Failed to fetch') ||
     // A proxy's, for the server behind it.
@@ -17,4 +20,20 @@ export function isAway(error: unknown): boolean {
     status === 503 ||
     status === 504
   );
+}
+
+const TRY_AGAIN_MS = 2000;
+const LONGEST_AWAY_MS = 2 * 60_000;
+
+/** For what nobody should have to do a second time: asks again while the server is away, for two minutes. */
+export async function untilBack<T>(ask: () => Promise<T>): Promise<T> {
+  const end = Date.now() + LONGEST_AWAY_MS;
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isAway(error) || Date.now() > end) throw error;
+      await new Promise((next) => setTimeout(next, TRY_AGAIN_MS));
+    }
+  }
 }

@@ -197,7 +197,8 @@ export const machineLink = perServer((ctx): MachineLink => {
     }
     on('disconnect', (reason) => {
       for (const { machineId: asked, fail } of [...questions.values()]) {
-        if (asked === machineId) fail(new MachineAway(409, 'The machine went offline before it answered.'));
+        if (asked === machineId)
+          fail(new MachineAway(409, 'The machine went offline before it answered.', 'machine_offline'));
       }
       events.emit('gone', machineId);
       if (reason === 'client namespace disconnect') events.emit('quit', machineId);
@@ -259,7 +260,7 @@ export const machineLink = perServer((ctx): MachineLink => {
         };
         questions.set(requestId, { machineId, name, succeed, fail });
         if (!link.send(machineId, name as never, { ...payload, requestId } as never)) {
-          fail(new MachineAway(409, 'That machine is offline. Start Nuvra there and try again.'));
+          fail(new MachineAway(409, 'That machine is offline. Start Nuvra there and try again.', 'machine_offline'));
         }
       });
     },

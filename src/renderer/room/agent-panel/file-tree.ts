@@ -9,7 +9,10 @@ export interface Folder {
   /** The last listing that arrived. */
   entries?: WorkspaceEntry[];
   loading: boolean;
+  /** Of the last try; it stays while the next one is under way. */
   error?: string;
+  /** The same may go well later. */
+  isAway?: boolean;
 }
 
 /** An entry, or the one line that stands in an open folder without entries. */

@@ -5,8 +5,10 @@ import { io } from 'socket.io-client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import * as api from '../../api/agent-workspace';
+import { RETRY_MS } from '../../lib/resource';
 import { publishWorkspaceGit } from '../agent-status/workspace-git';
 import type { RoomSocket } from '../live/room-socket';
+import { SandboxFilesView } from './files-view';
 import { SandboxGitView } from './git-view';
 import { requestAgentPanelSection } from './panel-section';
 import { SandboxTerminalView } from './sandbox-terminal-view';
@@ -72,6 +74,28 @@ test('git is read again for a switch elsewhere, not for its own; a late read und
   await act(async () => answer(snapshot({ branch: 'next' })));
   expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([2, null]);
   screen.getByDisplayValue('Typed');
+});
+
+test('git and files that couldn’t be read while the machine was away are read by themselves once it is back', async () => {
+  vi.useFakeTimers();
+  const away = Object.assign(new Error('That machine is offline.'), { code: 'machine_offline' });
+  vi.mocked(api.fetchWorkspaceGit).mockRejectedValueOnce(away).mockResolvedValue(snapshot());
+  vi.mocked(api.fetchWorkspaceFiles)
+    .mockRejectedValueOnce(away)
+    .mockResolvedValue([{ name: 'notes.md', path: 'notes.md', type: 'file' }]);
+  const views = (
+    <>
+      <SandboxGitView roomId="r" agentId="a" width={400} />
+      <SandboxFilesView roomId="r" agentId="a" width={400} />
+    </>
+  );
+  await act(async () => render(views));
+  expect(screen.getAllByText('That machine is offline.')).toHaveLength(2);
+  await act(() => vi.advanceTimersByTimeAsync(RETRY_MS));
+  expect(screen.queryByText('That machine is offline.')).toBeNull();
+  screen.getByText('README.md');
+  screen.getByText('notes.md');
+  vi.useRealTimers();
 });
 
 test('what the server asks first is sent again with the person’s yes, and never with a no', async () => {

@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { fetchWorkspaceFiles } from '../../api/agent-workspace';
-import { failureText } from '../../lib/resource';
+import { isAway } from '../../lib/no-answer';
+import { usePoll } from '../../lib/on-view';
+import { failureText, RETRY_MS } from '../../lib/resource';
 import { type Folder, treeRows } from './file-tree';
 
 /** An agent's folders, each listed when it is first opened. For a caller that is keyed by the agent. */
@@ -9,17 +11,27 @@ export function useFileTree(roomId: string, agentId: string) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
 
   async function list(path: string): Promise<void> {
-    const set = (folder: Folder) =>
-      setFolders((all) => new Map(all).set(path, { entries: all.get(path)?.entries, ...folder }));
-    set({ loading: true });
+    const set = (next: (last: Folder | undefined) => Folder) =>
+      setFolders((all) => new Map(all).set(path, next(all.get(path))));
+    set((last) => ({ ...last, loading: true }));
     try {
-      set({ entries: await fetchWorkspaceFiles(roomId, agentId, path), loading: false });
+      const entries = await fetchWorkspaceFiles(roomId, agentId, path);
+      set(() => ({ entries, loading: false }));
     } catch (error) {
-      set({ loading: false, error: failureText(error, 'Failed to list files') });
+      set((last) => ({
+        entries: last?.entries,
+        loading: false,
+        error: failureText(error, 'Failed to list files'),
+        isAway: isAway(error),
+      }));
     }
   }
   const listRoot = useEffectEvent(() => list(''));
   useEffect(() => void listRoot(), []);
+  const lost = [...folders].flatMap(([path, folder]) => (folder.isAway ? path : []));
+  usePoll(() => lost.forEach((path) => void list(path)), lost.length > 0 ? RETRY_MS : 0, lost.length > 0, {
+    later: true,
+  });
 
   function open(paths: string[]): void {
     setExpanded(new Set([...expanded, ...paths]));

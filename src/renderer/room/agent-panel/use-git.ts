@@ -2,8 +2,9 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { useConfirm } from '../../kit/use-confirm';
-import { useOnceOnView } from '../../lib/on-view';
-import { createLoadFor, failureText } from '../../lib/resource';
+import { isAway } from '../../lib/no-answer';
+import { useOnceOnView, usePoll } from '../../lib/on-view';
+import { createLoadFor, failureText, RETRY_MS } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { sendConfirmed } from '../agent-status/confirmed-git';
 import { publishWorkspaceGit, subscribeWorkspaceGit } from '../agent-status/workspace-git';
@@ -46,6 +47,7 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
   const [snapshot, setSnapshot] = useState<WorkspaceGit | null>(null);
   const [loads, setLoads] = useState(0);
   const [loadError, setLoadError] = useState('');
+  const [isLost, setIsLost] = useState(false);
   const [kind, setKind] = useState<GitBusyKind | null>(null);
   const [loadFor] = useState(() => createLoadFor());
   const action = useAction(null, 'Git failed');
@@ -56,19 +58,21 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
     shownBranch.current = next.branch || null;
     setSnapshot(next);
     setLoadError('');
+    setIsLost(false);
     publishWorkspaceGit(roomId, agentId, next.branch);
   };
   const load = async () => {
     setLoads((count) => count + 1);
-    setLoadError('');
-    await loadFor(agentId, () => fetchWorkspaceGit(roomId, agentId, { fresh: true }), apply).catch((error) =>
-      setLoadError(failureText(error, 'Failed to read git state')),
-    );
+    await loadFor(agentId, () => fetchWorkspaceGit(roomId, agentId, { fresh: true }), apply).catch((error) => {
+      setLoadError(failureText(error, 'Failed to read git state'));
+      setIsLost(isAway(error));
+    });
     setLoads((count) => count - 1);
   };
   const loadAgain = useOnceOnView(load);
 
   useEffect(loadAgain, [loadAgain]);
+  usePoll(load, isLost ? RETRY_MS : 0, isLost, { later: true });
   useRunEnd(isRunning, load);
   useEffect(
     () =>
@@ -86,7 +90,8 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
   return {
     place: `room:${roomId}:git:${agentId}`,
     snapshot,
-    loading: loads > 0 || (!snapshot && !loadError),
+    // The sentence of a failed read stays while it is tried again.
+    loading: !loadError && (loads > 0 || !snapshot),
     error: action.error || loadError,
     busy: action.pending ? kind : null,
     dialog,
