@@ -6,6 +6,7 @@ import type {
   TriggerPatch,
 } from '../../common/api/automations';
 import type { ActionDraft } from '../../common/chat';
+import { untilBack } from '../lib/no-answer';
 import { readAsDataUrl } from '../lib/read-file';
 import { client } from './client';
 import { workspaceQuery } from './request';
@@ -49,7 +50,8 @@ export const updateAutomationSkill = (id: string, skillId: string, revision: num
 
 export async function uploadAutomationFile(file: File) {
   const body = { name: file.name, mime: file.type, data: await readAsDataUrl(file) };
-  return (await call('POST /automations/uploads', { body, fallback: 'Failed to upload file' })).attachment;
+  const upload = () => call('POST /automations/uploads', { body, fallback: 'Failed to upload file' });
+  return (await untilBack(upload)).attachment;
 }
 
 export const runAutomation = (id: string) =>
