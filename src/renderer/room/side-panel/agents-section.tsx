@@ -16,7 +16,12 @@ import { UnreadPill } from './unread-pill';
 import { useRoomNavigation } from './use-room-navigation';
 
 export function AgentsSection() {
-  const { statusByAgent, canManage, canAddAgents } = useRoomContext('statusByAgent', 'canManage', 'canAddAgents');
+  const { statusByAgent, isLive, canManage, canAddAgents } = useRoomContext(
+    'statusByAgent',
+    'isLive',
+    'canManage',
+    'canAddAgents',
+  );
   const { agents, myUserId, avatarFor } = useSpace();
   const { unread } = useShownSpace();
   const { activeAgentId, selectAgent, addAgent } = useRoomNavigation();
@@ -55,7 +60,8 @@ export function AgentsSection() {
       onAdd={canAddAgents ? addAgent : undefined}
       badge={<UnreadPill unread={unreadIn(live)} />}
     >
-      {agents.length === 0 &&
+      {isLive &&
+        agents.length === 0 &&
         (canAddAgents ? (
           <button type="button" onClick={addAgent} className={DASHED_BUTTON_CLASS}>
             <Plus size={14} strokeWidth={2} aria-hidden />

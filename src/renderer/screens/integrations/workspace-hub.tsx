@@ -94,7 +94,7 @@ export function WorkspaceHub({ orgId, userId, canManage, tab, onSelectTab, retur
         <Marketplace {...shared} catalog={catalog} onConnect={(item, scope) => setTarget({ item, scope })} />
       )}
       {tab === 'connected' && <Connected {...shared} bundle={bundle} />}
-      {tab === 'access' && <Access {...shared} leases={leases} policy={policy} />}
+      {tab === 'access' && connections && policy && <Access {...shared} leases={leases} policy={policy} />}
       {tab === 'policy' && policy && (
         <PolicyPanel
           orgId={orgId}

@@ -16,7 +16,7 @@ import { RequestDialog } from './request-dialog';
 
 interface Props extends TabProps {
   leases: ConnectionLease[];
-  policy?: IntegrationPolicy;
+  policy: IntegrationPolicy;
 }
 
 /** Lending and borrowing personal connections. */
@@ -41,7 +41,7 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
   return (
     <div className="flex flex-col gap-6">
       {error && <Banner tone="danger">{error}</Banner>}
-      {!policy?.allowLeasing && <Banner tone="info">Leasing is disabled by team policy.</Banner>}
+      {!policy.allowLeasing && <Banner tone="info">Leasing is disabled by team policy.</Banner>}
       <section>
         <SectionHeader
           title="Requests for your connections"
