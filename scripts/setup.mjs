@@ -65,16 +65,25 @@ export function endWithNpm() {
   delete process.env.npm_lifecycle_event;
 }
 
-export async function ensurePackages() {
-  const wanted = createHash('sha256')
+/** Named after Node's binary interface, since compiled packages fit one of these only. */
+const STAMP = join(root, 'node_modules', `.nuvra-installed-${process.versions.modules}`);
+
+const wantedPackages = () =>
+  createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
-  const stamp = join(root, 'node_modules', '.nuvra-installed');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+
+const hasPackages = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wantedPackages();
+
+export async function ensurePackages() {
+  if (hasPackages()) return;
   say('Installing packages (a few minutes the first time)…');
   const { code } = await run(npm, ['ci', '--no-audit', '--no-fund'], { show: true });
-  if (code !== 0) stop('The packages could not be installed. The lines above say why.');
-  writeFileSync(stamp, wanted);
+  if (code !== 0) {
+    const advice = major < 22 ? ` Node ${major} needs a C++ compiler for them; Node 22 or newer needs none.` : '';
+    stop(`The packages could not be installed. The lines above say why.${advice}`);
+  }
+  writeFileSync(STAMP, wantedPackages());
 }
 
 // The same in the same order as in src/platform/chromium/find-browser.ts: a profile belongs to one browser.
@@ -204,16 +213,22 @@ async function isUnchanged() {
   return code === 0 && output === '';
 }
 
+function staleParts() {
+  const seen = new Map();
+  return PARTS.filter(({ name, config, sources }) => {
+    const built = builtAt(name);
+    return [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path), seen) > built);
+  });
+}
+
+/** Whether there is nothing to install or build. */
+export const isReady = async () => hasPackages() && ((await isUnchanged()) || staleParts().length === 0);
+
 /** Builds what is older than its sources: every part, or `only` one. */
 export async function ensureBuild({ force = false, only } = {}) {
   if (!force && (await isUnchanged())) return;
   const started = new Date();
-  const seen = new Map();
-  const stale = PARTS.filter(({ name, config, sources }) => {
-    if (only && name !== only) return false;
-    const built = builtAt(name);
-    return force || [...sources, config, 'package-lock.json'].some((path) => newest(join(root, path), seen) > built);
-  });
+  const stale = (force ? PARTS : staleParts()).filter(({ name }) => !only || name === only);
   if (stale.length > 0) await build(stale);
   if (!only) date(CHECKED, started);
 }

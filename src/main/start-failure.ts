@@ -1,7 +1,7 @@
-import { spawn } from 'node:child_process';
 import { APP_NAME } from '../common/app-name';
 import type { DesktopShell } from '../platform/shell';
 import { type Addresses, addresses, type HostConfig } from './host-config';
+import { startAfterExit } from './start-after-exit';
 import { MIN_SIZE, THEME_COLORS } from './windows';
 
 /** Shows why the application can't start, on its opening picture. Comes true when the person has had enough of that. */
@@ -13,9 +13,7 @@ export async function showStartFailure(
   await shell.start();
   await new Promise<void>((done) => {
     function startAgain(): Promise<never> {
-      const [program, ...args] = relaunch;
-      // By then the browser's profile and the instance lock are free.
-      process.once('exit', () => spawn(program!, args, { detached: true, stdio: 'ignore' }));
+      startAfterExit(relaunch);
       done();
       return new Promise(() => {});
     }
@@ -29,7 +27,11 @@ export async function showStartFailure(
       background: THEME_COLORS.light,
       launch: { ...addresses({}), isDev, version, isPrimary: true, initialPath: null, initialTabs: null },
     });
-    shell.on('second-instance', () => window.focus());
+    shell.on('second-instance', (_argv, answer) => {
+      // A newer version may well start where this one can't.
+      if (answer?.(true)) done();
+      else window.focus();
+    });
     window.on('closed', done);
   });
 }

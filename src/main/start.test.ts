@@ -101,6 +101,19 @@ test('a second start is told to the running one: its link is handled and the win
 });
 
 test.each([
+  ['restarts', 0, [true], true],
+  ['stays', 1, [false], false],
+])('a start that waits with a new version hears whether the person %s', async (_what, choice, answers, ends) => {
+  const shell = await startApp(Object.assign(new FakeShell(), { answerToBox: choice }));
+  const answer = vi.fn((_restart: boolean) => true);
+  await shell.emit('second-instance', [], answer);
+  await expect.poll(() => answer.mock.calls).toEqual([answers]);
+  expect(shell.boxes.at(-1)).toMatchObject({ buttons: ['Restart', 'Later'] });
+  await expect.poll(() => shell.ended).toBe(ends);
+  if (!ends) await quit(shell);
+});
+
+test.each([
   ['a tray', { hasTray: true, hasNotices: true }, true, 0],
   ['notices only', { hasTray: false, hasNotices: true }, true, 1],
   ['neither tray nor notices', { hasTray: false, hasNotices: false }, true, 0],

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { roomInAppLink } from '../common/room-link';
+import type { AnswerNewVersion } from '../platform/instance-lock';
 import type { DesktopShell } from '../platform/shell';
 import type { UpdateFacility } from '../platform/update-facility';
 import { createAuth } from './auth';
@@ -13,6 +14,7 @@ import { offlineCache } from './offline/cache';
 import { offlineDatabase } from './offline/database';
 import { createSettings } from './settings';
 import { createSignIn } from './sign-in';
+import { startAfterExit } from './start-after-exit';
 import { createTray } from './tray';
 import { createUpdates } from './updates';
 import { userFiles } from './user-files';
@@ -66,12 +68,31 @@ export function start(options: {
 
   let quitting = false;
   let backgroundExplained = false;
+  let newVersionOffered = false;
 
   function openLink(link: string | undefined): void {
     const room = roomInAppLink(link);
     if (link) void signIn.handleAuthDeepLink(link);
     if (room) windows.openPage(room);
     else windows.focusPrimary();
+  }
+
+  /** Another start found a newer version in the application's folder, and leaves it alone while this one runs. */
+  async function offerNewVersion(answer: AnswerNewVersion): Promise<void> {
+    windows.focusPrimary();
+    if (newVersionOffered) return void answer(false);
+    newVersionOffered = true;
+    const choice = await shell.showMessage({
+      kind: 'info',
+      message: 'There is a new version of Nuvra.',
+      detail: 'Nuvra closes, gets it ready and opens again. Agents at work on this computer are stopped.',
+      buttons: ['Restart', 'Later'],
+    });
+    newVersionOffered = false;
+    const isAwaited = answer(choice === 0);
+    if (choice !== 0) return;
+    if (!isAwaited) startAfterExit(config.relaunch);
+    shell.quit();
   }
 
   /** Where no tray shows that the application is still there, a notice says so, once. */
@@ -115,7 +136,10 @@ export function start(options: {
   }
 
   shell.on('open-url', openLink);
-  shell.on('second-instance', (args) => openLink(deepLinkFrom(args)));
+  shell.on('second-instance', (args, answer) => {
+    if (answer) void offerNewVersion(answer);
+    else openLink(deepLinkFrom(args));
+  });
   shell.on('window-all-closed', () => {
     if (quitting || shell.windows().length > 0) return;
     if (settings.getSettings().runInBackground) void explainBackground();

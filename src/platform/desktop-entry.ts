@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 
@@ -8,9 +8,12 @@ export function xdgFolder(variable: 'XDG_DATA_HOME' | 'XDG_CONFIG_HOME', usual: 
   return named && isAbsolute(named) ? named : join(homedir(), usual);
 }
 
+/** What must be quoted in an Exec line, or means something there. Letters of any language need no quotes. */
+const RESERVED = /[\s"'\\><~|&;$*?#()`%]|^$/;
+
 /** An argument of an Exec line. Quotes stand only where they must: some openers take the program's name as it is. */
 function execArgument(argument: string): string {
-  if (/^[\w@+=:,./-]+$/.test(argument)) return argument;
+  if (!RESERVED.test(argument)) return argument;
   return `"${argument
     .replace(/[\\"`$]/g, '\\$&')
     .replaceAll('\\', '\\\\')
@@ -39,6 +42,19 @@ export function desktopEntry(options: {
   return `[Desktop Entry]\n${Object.entries(lines)
     .map((line) => line.join('='))
     .join('\n')}\n`;
+}
+
+/**
+ * A command line without anything to quote. Where no desktop is recognised, links are opened by a script that can't read
+ * quotes; a small script of ours in `folder` knows the whole command then.
+ */
+export function plainCommand(command: string[], folder: string): string[] {
+  if (!command.some((part) => RESERVED.test(part))) return command;
+  const script = join(folder, 'start.sh');
+  const quoted = command.map((part) => `'${part.replaceAll("'", `'\\''`)}'`).join(' ');
+  writeIfChanged(script, `#!/bin/sh\nexec ${quoted} "$@"\n`);
+  chmodSync(script, 0o755);
+  return [script];
 }
 
 /** Writes a file unless it says the same already. */

@@ -1,4 +1,14 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -6,12 +16,13 @@ import { registerLinkScheme } from './link-scheme';
 import { setLoginItem } from './login-item';
 import { openExternal } from './open-external';
 
-const application = { name: 'Nuvra', appId: 'app.nuvra.desktop', scheme: 'nuvra' };
+let application: { name: string; appId: string; scheme: string; userData: string };
 let folder: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'nuvra-desktop-'));
   mkdirSync(join(folder, 'bin'));
+  application = { name: 'Nuvra', appId: 'app.nuvra.desktop', scheme: 'nuvra', userData: join(folder, 'app') };
   vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));
   vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'));
   vi.stubEnv('PATH', [join(folder, 'bin'), process.env.PATH].join(delimiter));
@@ -32,14 +43,27 @@ function program(name: string, exitCode = 0): { path: string; calls(): string[] 
 }
 
 describe.runIf(process.platform === 'linux')('on a Linux desktop', () => {
-  test('links of our scheme start the application with the link', async () => {
-    const xdgMime = program('xdg-mime');
-    await registerLinkScheme({ ...application, relaunch: ['/usr/bin/node', '/opt/My $Apps/100%/start.mjs'] });
-    const entry = readFileSync(join(folder, 'data/applications/app.nuvra.desktop.desktop'), 'utf8');
-    expect(entry).toContain('\nExec=/usr/bin/node "/opt/My \\\\$Apps/100%%/start.mjs" %u\n');
-    expect(entry).toContain('\nMimeType=x-scheme-handler/nuvra;\n');
-    expect(xdgMime.calls()).toEqual(['default app.nuvra.desktop.desktop x-scheme-handler/nuvra']);
-  });
+  test.each(['Müller/nuvra', "My $Apps/100%/it's", 'plain'])(
+    'links start the application in “%s”, also where their opener reads no quotes',
+    async (clone) => {
+      const xdgMime = program('xdg-mime');
+      const launcher = program('start.mjs');
+      const place = join(folder, clone);
+      mkdirSync(place, { recursive: true });
+      renameSync(launcher.path, join(place, 'start.mjs'));
+      await registerLinkScheme({ ...application, relaunch: [join(place, 'start.mjs'), '--server-url=http://a'] });
+      const entry = readFileSync(join(folder, 'data/applications/app.nuvra.desktop.desktop'), 'utf8');
+      expect(entry).toContain('\nMimeType=x-scheme-handler/nuvra;\n');
+      expect(xdgMime.calls()).toEqual(['default app.nuvra.desktop.desktop x-scheme-handler/nuvra']);
+      // As that opener does it: the line is split at its blanks.
+      const [command, ...args] = entry
+        .match(/^Exec=(.*)$/m)![1]!
+        .replace('%u', 'nuvra://auth?code=1')
+        .split(' ');
+      execFileSync(command!, args);
+      expect(launcher.calls()).toEqual(['--server-url=http://a nuvra://auth?code=1']);
+    },
+  );
 
   test('a desktop that refuses is told of in a sentence', async () => {
     program('xdg-mime', 1);

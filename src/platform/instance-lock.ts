@@ -12,6 +12,17 @@ const RETRY_MS = 100;
 /** Longer addresses of local sockets are cut off by the system. */
 const MAX_ADDRESS_BYTES = 100;
 
+/** Ends the command line of a start that has a newer version to install or build, and waits for this one to end. */
+const NEW_VERSION = '--new-version';
+
+/**
+ * Tells a start that waits for this process whether it may go on once that has ended. False when it waits no longer.
+ * Its connection stays open until then, so that it goes on when the last file has been written.
+ */
+export type AnswerNewVersion = (restart: boolean) => boolean;
+
+type OnHandover = (argv: string[], answer?: AnswerNewVersion) => void;
+
 export interface InstanceLock {
   /** From now on further starts wait until this process has ended. */
   stopListening(): void;
@@ -56,7 +67,7 @@ function commandLine(text: string): string[] | null {
   }
 }
 
-function listen(address: string, onHandover: (argv: string[]) => void): Promise<Server> {
+function listen(address: string, onHandover: OnHandover): Promise<Server> {
   if (process.platform !== 'win32') rmSync(address, { force: true });
   const server = createServer((socket) => {
     let text = '';
@@ -66,8 +77,18 @@ function listen(address: string, onHandover: (argv: string[]) => void): Promise<
       text += chunk;
       if (!text.endsWith('\n')) return;
       const argv = commandLine(text);
-      socket.end(argv ? 'taken' : '');
-      if (argv) onHandover(argv);
+      if (argv?.at(-1) !== NEW_VERSION) {
+        socket.end(argv ? 'taken' : '');
+        if (argv) onHandover(argv);
+        return;
+      }
+      socket.write('taken');
+      onHandover(argv, (restart) => {
+        if (!socket.writable) return false;
+        if (restart) socket.write('restart');
+        else socket.end();
+        return true;
+      });
     });
   });
   return new Promise((done, fail) => {
@@ -99,7 +120,7 @@ function handOver(address: string, argv: string[]): Promise<boolean> {
 export async function lockInstance(
   folder: string,
   argv: string[],
-  onHandover: (argv: string[]) => void,
+  onHandover: OnHandover,
 ): Promise<InstanceLock | null> {
   try {
     // Beside the sign-in it will hold what was said in private rooms.

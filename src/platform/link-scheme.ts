@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { desktopEntry, writeIfChanged, xdgFolder } from './desktop-entry';
+import { desktopEntry, plainCommand, writeIfChanged, xdgFolder } from './desktop-entry';
 import { runCommand } from './run-command';
 
 export interface LinkSchemeOptions {
@@ -8,13 +8,15 @@ export interface LinkSchemeOptions {
   scheme: string;
   /** The command line that a link is added to. */
   relaunch: string[];
+  /** The per-user folder of the application's files. */
+  userData: string;
   icon?: string;
 }
 
-async function registerOnLinux({ name, appId, scheme, relaunch, icon }: LinkSchemeOptions): Promise<void> {
+async function registerOnLinux({ name, appId, scheme, relaunch, userData, icon }: LinkSchemeOptions): Promise<void> {
   const folder = join(xdgFolder('XDG_DATA_HOME', '.local/share'), 'applications');
   const type = `x-scheme-handler/${scheme}`;
-  const command = [...relaunch, '%u'];
+  const command = [...plainCommand(relaunch, userData), '%u'];
   const entry = desktopEntry({ name, appId, command, icon, extra: { MimeType: `${type};` } });
   writeIfChanged(join(folder, `${appId}.desktop`), entry);
   // Only some desktops keep a list of their own; where this tool is missing, nothing needs it.

@@ -263,8 +263,10 @@ export function createShell(options: ShellOptions): DesktopShell {
     on: events.on,
 
     async requestLock() {
-      const onHandover = (argv: string[]) => events.emit('second-instance', argv);
-      lock = await lockInstance(options.userData, process.argv, onHandover);
+      lock = await lockInstance(options.userData, process.argv, (argv, answer) => {
+        const isHeard = events.emit('second-instance', argv, answer).length > 0;
+        if (!isHeard) answer?.(false);
+      });
       return lock !== null;
     },
 

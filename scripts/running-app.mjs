@@ -1,0 +1,48 @@
+// Asks a Nuvra that runs already before anything is installed or built under it. Imports nothing but Node itself, since
+// there may be no packages yet.
+import { createHash } from 'node:crypto';
+import { connect } from 'node:net';
+import { homedir, tmpdir } from 'node:os';
+import { isAbsolute, join, resolve } from 'node:path';
+
+// Both as in src/main/worker/config-dir.ts and src/platform/instance-lock.ts; a test holds them together.
+
+function userDataFolder() {
+  const flag = '--user-data=';
+  const named = process.argv.find((argument) => argument.startsWith(flag))?.slice(flag.length);
+  const own = named || process.env.NUVRA_USER_DATA?.trim();
+  if (own) return resolve(own);
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', 'Nuvra');
+  if (process.platform === 'win32') {
+    return join(process.env.APPDATA || join(homedir(), 'AppData', 'Roaming'), 'Nuvra');
+  }
+  const configured = process.env.XDG_CONFIG_HOME;
+  return join(configured && isAbsolute(configured) ? configured : join(homedir(), '.config'), 'Nuvra');
+}
+
+function socketAddress(folder) {
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 24);
+  if (process.platform === 'win32') return `\\\\.\\pipe\\nuvra-${name}`;
+  const address = join(folder, 'instance.sock');
+  return Buffer.byteLength(address) <= 100 ? address : join(tmpdir(), `nuvra-${name}`, 'instance.sock');
+}
+
+/**
+ * Brings a running app to the front, which offers to restart into the new version. Comes true once nothing runs any
+ * more, and false when the running one stays. `onTaken` is called when there is one to wait for.
+ */
+export function letRunningAppEnd({ onTaken }) {
+  return new Promise((done) => {
+    const command = JSON.stringify([...process.argv, '--new-version']);
+    const socket = connect(socketAddress(userDataFolder()), () => socket.write(`${command}\n`));
+    let answer = '';
+    socket.setEncoding('utf8');
+    socket.on('data', (text) => {
+      answer += text;
+      if (answer === 'taken') onTaken();
+    });
+    socket.on('error', () => {});
+    // The app leaves the connection open when it quits, so this is the end of its process.
+    socket.on('close', () => done(answer === '' || answer.endsWith('restart')));
+  });
+}

@@ -1,0 +1,63 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userDataFolder } from '../src/main/worker/config-dir';
+import { removeFolder } from '../test/remove-folder';
+// @ts-expect-error a plain script without types
+import { letRunningAppEnd } from './running-app.mjs';
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'nuvra-running-'));
+  vi.stubEnv('XDG_CONFIG_HOME', home);
+  vi.stubEnv('NUVRA_USER_DATA', '');
+});
+afterEach(() => removeFolder(home));
+
+/** A running app whose person answers a start that has a new version. */
+async function runApp(folder: string, restart: boolean) {
+  const program = `
+    import { lockInstance } from ${JSON.stringify(resolve(import.meta.dirname, '../src/platform/instance-lock.ts'))};
+    const lock = await lockInstance(${JSON.stringify(folder)}, [], (argv, answer) => {
+      console.log('answered', answer(${restart}));
+      lock.stopListening();
+    });
+    console.log('running');
+    setInterval(() => {}, 1000);`;
+  const app = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const lines = createInterface({ input: app.stdout })[Symbol.asyncIterator]();
+  const nextLine = async () => (await lines.next()).value;
+  expect(await nextLine()).toBe('running');
+  return { app, nextLine };
+}
+
+test('where nothing runs the new version is made ready at once', async () => {
+  const onTaken = vi.fn();
+  expect(await letRunningAppEnd({ onTaken })).toBe(true);
+  expect(onTaken).not.toHaveBeenCalled();
+});
+
+test.each(['', 'x'.repeat(100)])('a running app keeps its files until it has ended (folder “%s”)', async (name) => {
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, name));
+  const { app, nextLine } = await runApp(userDataFolder(process.env), true);
+  let ended = false;
+  const isFree = letRunningAppEnd({ onTaken: () => {} }).then((free: boolean) => {
+    expect(ended).toBe(true);
+    return free;
+  });
+  expect(await nextLine()).toBe('answered true');
+  ended = true;
+  app.kill('SIGKILL');
+  expect(await isFree).toBe(true);
+});
+
+test('an app whose person says “Later” stays as it is', async () => {
+  const { app } = await runApp(userDataFolder(process.env), false);
+  expect(await letRunningAppEnd({ onTaken: () => {} })).toBe(false);
+  app.kill('SIGKILL');
+});
