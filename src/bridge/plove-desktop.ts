@@ -40,6 +40,7 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
       onChange: on('auth:changed'),
       onError: on('auth:error'),
     },
+    switchToOwnServer: () => request('server:use-own'),
     settings: { update: (patch) => request('settings:update', patch), onChange: on('settings:changed') },
     onSessions: on('sessions:summary'),
     onConnection: on('connection:state'),

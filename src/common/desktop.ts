@@ -18,6 +18,8 @@ export interface PersistedTabs {
 export interface LaunchConfig {
   serverUrl: string;
   webUrl: string;
+  /** Whether the server is the one that this application brings itself. */
+  isOwnServer?: boolean;
   isDev: boolean;
   version: string;
   /** Whether this build takes newer versions from a feed. */
@@ -131,6 +133,8 @@ export interface HostRequests {
   'app:bootstrap': () => DesktopBootstrap;
   'auth:sign-in': () => void;
   'auth:sign-out': () => void;
+  /** Starts the application again, with the server that it brings itself. */
+  'server:use-own': () => void;
   'settings:update': (patch: Partial<DesktopSettings>) => DesktopSettings;
   'worker:status': () => WorkerStatus;
   'worker:logs': () => WorkerLogLine[];
@@ -199,6 +203,7 @@ export interface PloveDesktop {
     onChange: Push<'auth:changed'>;
     onError: Push<'auth:error'>;
   };
+  switchToOwnServer(): Answer<'server:use-own'>;
   settings: {
     update(patch: Partial<DesktopSettings>): Answer<'settings:update'>;
     onChange: Push<'settings:changed'>;

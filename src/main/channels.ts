@@ -2,6 +2,7 @@ import { isAppPath } from '../common/app-path';
 import type { DesktopShell, MessageHandlers, RequestHandlers } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Hub } from './hub';
+import { OWN_SERVER } from './last-server';
 import type { LocalWorker } from './local-worker';
 import type { SelectMenu } from './menu';
 import type { OfflineCache } from './offline/cache';
@@ -24,6 +25,7 @@ export interface Services {
   updates: Updates;
   offline: OfflineCache;
   selectMenu: SelectMenu;
+  changeServer(serverUrl: string): void;
 }
 
 /** Answers everything that pages ask of the host. */
@@ -44,6 +46,7 @@ export function registerIpc(services: Services): void {
     },
     'auth:sign-in': signIn.beginSignIn,
     'auth:sign-out': signIn.signOut,
+    'server:use-own': () => services.changeServer(OWN_SERVER),
     'settings:update': (_, patch) => settings.updateSettings(patch),
     'worker:status': localWorker.getWorkerStatus,
     'worker:logs': localWorker.getWorkerLogs,

@@ -18,6 +18,8 @@ export interface HostConfig extends Addresses {
   version: string;
   /** It was started by `npm run dev`. */
   isDev: boolean;
+  /** Its server was started along with it. */
+  isOwnServer?: boolean;
   /** It runs from a clone of its sources, which no update may replace. */
   isClone: boolean;
   /** The application's folder: package.json, the built files in dist/, pictures in resources/. */

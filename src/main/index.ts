@@ -4,7 +4,10 @@ import { APP_NAME } from '../common/app-name';
 import { hasDisplay } from '../platform/chromium/browser';
 import { createShell } from '../platform/chromium/shell';
 import { type Addresses, APP_ID, addresses, readHostConfig, URL_SCHEME } from './host-config';
+import { rememberServer, resumeLastServer } from './last-server';
 import { settingsFromArguments } from './start-settings';
+import { userFiles } from './user-files';
+import { userDataFolder } from './worker/config-dir';
 
 interface LocalServer {
   /** Known once the server holds its port. What is sent there waits until it is `ready`. */
@@ -30,6 +33,10 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
   /** Started from the menu entry, nobody reads the terminal. */
   let reportFailure = async (_reason: string): Promise<void> => {};
   try {
+    const files = userFiles(userDataFolder(env));
+    // The server of `npm run dev` is no choice of the person's.
+    const choosesServer = env.NUVRA_DEV !== '1';
+    if (choosesServer) resumeLastServer(env, files);
     const config = readHostConfig(env, resolve(dirname(fileURLToPath(import.meta.url)), '../..'), launcher);
     const { appFolder, userData, relaunch, updateUrl } = config;
     const devServer = config.isDev ? env.NUVRA_DEV_SERVER : undefined;
@@ -54,6 +61,7 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
       beforeExit: () => localServer?.stop(),
     });
     if (!(await shell.requestLock())) process.exit();
+    if (choosesServer) rememberServer(env, files);
     quit = shell.quit;
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shell.quit);
 
@@ -77,7 +85,7 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
     await shell.prepare();
     // While the browser still starts, so that the first window's page has nothing to wait for.
     start({
-      config: { ...config, ...found },
+      config: { ...config, ...found, isOwnServer: !named },
       shell,
       updateFacility: createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch }),
       argv: process.argv,

@@ -113,6 +113,19 @@ test.each([
   if (!ends) await quit(shell);
 });
 
+test('a start that names another server is asked about, one that names this one is not', async () => {
+  const shell = await startApp(Object.assign(new FakeShell(), { answerToBox: 1 }));
+  const start = (serverUrl: string) =>
+    shell.emit('second-instance', ['node', 'start.mjs', `--server-url=${serverUrl}`]);
+  await start(`${SERVER}/`);
+  await start('team.example.com');
+  expect(shell.boxes).toEqual([]);
+  await start('https://team.example.com');
+  expect(shell.boxes).toMatchObject([{ message: 'Use team.example.com?', buttons: ['Restart', 'Stay'] }]);
+  expect(shell.ended).toBe(false);
+  await quit(shell);
+});
+
 test.each([
   ['a tray', { hasTray: true, hasNotices: true }, true, 0],
   ['notices only', { hasTray: false, hasNotices: true }, true, 1],

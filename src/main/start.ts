@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { roomInAppLink } from '../common/room-link';
-import type { AnswerNewVersion } from '../platform/instance-lock';
 import type { DesktopShell } from '../platform/shell';
 import type { UpdateFacility } from '../platform/update-facility';
 import { createAuth } from './auth';
@@ -12,9 +11,9 @@ import { createLocalWorker } from './local-worker';
 import { hostMenu } from './menu';
 import { offlineCache } from './offline/cache';
 import { offlineDatabase } from './offline/database';
+import { createRestarts } from './restarts';
 import { createSettings } from './settings';
 import { createSignIn } from './sign-in';
-import { startAfterExit } from './start-after-exit';
 import { createTray } from './tray';
 import { createUpdates } from './updates';
 import { userFiles } from './user-files';
@@ -64,35 +63,17 @@ export function start(options: {
   const resources = join(config.appFolder, 'resources');
   const tray = createTray({ resources, shell, auth, settings, localWorker, hub, windows });
   const updates = createUpdates({ config, shell, broadcast, facility: updateFacility });
+  const restarts = createRestarts({ config, shell, windows });
   const selectMenu = hostMenu({ shell, windows, checkForUpdates: updates.checkForUpdatesInteractive });
 
   let quitting = false;
   let backgroundExplained = false;
-  let newVersionOffered = false;
 
-  function openLink(link: string | undefined): void {
+  function openLink(link: string): void {
     const room = roomInAppLink(link);
-    if (link) void signIn.handleAuthDeepLink(link);
+    void signIn.handleAuthDeepLink(link);
     if (room) windows.openPage(room);
     else windows.focusPrimary();
-  }
-
-  /** Another start found a newer version in the application's folder, and leaves it alone while this one runs. */
-  async function offerNewVersion(answer: AnswerNewVersion): Promise<void> {
-    windows.focusPrimary();
-    if (newVersionOffered) return void answer(false);
-    newVersionOffered = true;
-    const choice = await shell.showMessage({
-      kind: 'info',
-      message: 'There is a new version of Nuvra.',
-      detail: 'Nuvra closes, gets it ready and opens again. Agents at work on this computer are stopped.',
-      buttons: ['Restart', 'Later'],
-    });
-    newVersionOffered = false;
-    const isAwaited = answer(choice === 0);
-    if (choice !== 0) return;
-    if (!isAwaited) startAfterExit(config.relaunch);
-    shell.quit();
   }
 
   /** Where no tray shows that the application is still there, a notice says so, once. */
@@ -137,8 +118,10 @@ export function start(options: {
 
   shell.on('open-url', openLink);
   shell.on('second-instance', (args, answer) => {
-    if (answer) void offerNewVersion(answer);
-    else openLink(deepLinkFrom(args));
+    const link = deepLinkFrom(args);
+    if (answer) void restarts.offerNewVersion(answer);
+    else if (link) openLink(link);
+    else void restarts.secondStart(args);
   });
   shell.on('window-all-closed', () => {
     if (quitting || shell.windows().length > 0) return;
@@ -147,7 +130,8 @@ export function start(options: {
   });
   shell.on('before-quit', stop);
 
-  registerIpc({ shell, settings, auth, signIn, windows, localWorker, hub, updates, offline, selectMenu });
+  const { changeServer } = restarts;
+  registerIpc({ shell, settings, auth, signIn, windows, localWorker, hub, updates, offline, selectMenu, changeServer });
   settings.onSettingsChange((changed) => {
     localWorker.syncLocalWorker();
     tray.applyBackgroundSettings();

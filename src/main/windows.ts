@@ -63,7 +63,7 @@ export type Windows = ReturnType<typeof createWindows>;
  * is remembered, and any number of others, whose tab sets are.
  */
 export function createWindows(options: {
-  config: Pick<HostConfig, 'serverUrl' | 'webUrl' | 'isDev' | 'isClone' | 'updateUrl' | 'version'>;
+  config: Pick<HostConfig, 'serverUrl' | 'webUrl' | 'isDev' | 'isClone' | 'updateUrl' | 'version' | 'isOwnServer'>;
   files: UserFiles;
   shell: DesktopShell;
   onFocus(): void;
@@ -113,6 +113,7 @@ export function createWindows(options: {
     const launch: LaunchConfig = {
       serverUrl: config.serverUrl,
       webUrl: config.webUrl,
+      isOwnServer: config.isOwnServer,
       isDev: config.isDev,
       version: config.version,
       hasUpdates: hasUpdates(config),

@@ -18,6 +18,9 @@ export function readSelectedWorkspace(): WorkspaceScope {
   return (own ?? readStored(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
 }
 
+/** Whether nobody has ever chosen a workspace in this app. */
+export const isWorkspaceUnchosen = (): boolean => own === null && !readStored(SELECTED_WORKSPACE_KEY);
+
 /** Announced even when it could not be stored: the open page follows the choice all the same. */
 export function writeSelectedWorkspace(scope: WorkspaceScope): void {
   own = null;

@@ -3,9 +3,11 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../testing/desktop';
 
+const switchToOwnServer = vi.fn(async () => {});
 let pushError: (message: string) => void = () => {};
 const signIn = vi.fn(async () => {});
-installDesktop({
+const desktop = installDesktop({
+  switchToOwnServer,
   auth: {
     signIn,
     onError: (callback: typeof pushError) => {
@@ -34,4 +36,15 @@ test('the browser can be opened again while waiting, and what went wrong is said
   expect(screen.getByRole('alert').textContent).toContain('expired');
   await press(/Continue in browser/);
   expect(screen.queryByRole('alert')).toBe(null);
+});
+
+test('another server than this computer’s own is named, with the way back', async () => {
+  render(<SignInScreen />);
+  expect(screen.queryByText('127.0.0.1:4774')).toBe(null);
+  cleanup();
+  Object.assign(desktop.launch, { serverUrl: 'https://team.example.com', isOwnServer: false });
+  render(<SignInScreen />);
+  expect(screen.getByText('team.example.com')).toBeTruthy();
+  await press(/this computer’s own server/);
+  expect(switchToOwnServer).toHaveBeenCalled();
 });

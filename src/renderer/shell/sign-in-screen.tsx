@@ -8,6 +8,21 @@ import { Button } from '../kit/button';
 import { cleanIpcError } from '../lib/clean-ipc-error';
 import { cn } from '../lib/cn';
 
+const LINK = '-my-1.25 py-1.25 text-accent-text underline-offset-2 hover:underline';
+
+/** Whose server this is, and the way back to the one that the app brings itself. */
+function NamedServer({ onError }: { onError: (message: string) => void }) {
+  const leave = () => desktop.switchToOwnServer().catch((failure) => onError(cleanIpcError(failure)));
+  return (
+    <p className="mt-4 text-ui text-muted">
+      You sign in to <span className="text-ink">{new URL(desktop.launch.serverUrl).host}</span>.{' '}
+      <button type="button" onClick={leave} className={LINK}>
+        Use this computer’s own server
+      </button>
+    </p>
+  );
+}
+
 /** What a window shows while nobody is signed in. The sign-in itself happens in the browser and arrives as a push. */
 export function SignInScreen() {
   const [waiting, setWaiting] = useState(false);
@@ -54,15 +69,12 @@ export function SignInScreen() {
         {waiting && (
           <p className="mt-4 text-ui text-muted">
             Finish signing in in the browser tab we opened.{' '}
-            <button
-              type="button"
-              onClick={signIn}
-              className="-my-1.25 py-1.25 text-accent-text underline-offset-2 hover:underline"
-            >
+            <button type="button" onClick={signIn} className={LINK}>
               Open it again
             </button>
           </p>
         )}
+        {desktop.launch.isOwnServer === false && <NamedServer onError={setError} />}
         {error && (
           <Banner tone="danger" className="mt-4 w-full text-left">
             {error}

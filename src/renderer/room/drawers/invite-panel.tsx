@@ -12,6 +12,7 @@ import { cn } from '../../lib/cn';
 import { useResource } from '../../lib/resource';
 import { InviteEmailForm } from '../../widgets/invites/invite-email-form';
 import { type InviteMethod, InviteMethodToggle } from '../../widgets/invites/invite-method-toggle';
+import { LocalLinkNote } from '../../widgets/invites/local-link-note';
 import { useMailEnabled } from '../../widgets/invites/use-mail-enabled';
 import { useRoomContext } from '../context/room-context';
 import { roomRoleDescription, roomRoleLabel } from '../context/room-roles';
@@ -127,6 +128,7 @@ function InviteDialog() {
               )}
             </div>
           )}
+          <LocalLinkNote />
           <StatusLine error={error} />
           {links.error && <LoadError message={links.error} onRetry={reload} />}
           {!links.error && !links.data?.length && (

@@ -53,6 +53,18 @@ function show() {
   return openPage;
 }
 
+test('whoever came by an invite begins in that team, and stays where they went afterwards', async () => {
+  server.fetchRooms.mockResolvedValue([]);
+  server.fetchOrgs.mockResolvedValue([personal, { ...acme, id: 'own', role: 'owner' }, acme]);
+  show();
+  await vi.waitFor(() => expect(readSelectedWorkspace()).toBe('a'));
+  cleanup();
+  writeSelectedWorkspace('personal');
+  show();
+  await screen.findAllByTitle('owner@example.com');
+  expect(readSelectedWorkspace()).toBe('personal');
+});
+
 test('a session gives way to the list of the workspace that is chosen, and whoever is put out of that one leaves it', async () => {
   server.fetchOrgs.mockResolvedValueOnce([personal, acme]).mockResolvedValue([personal]);
   server.fetchRooms.mockImplementation(async ({ orgId }) => {

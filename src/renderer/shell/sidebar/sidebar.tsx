@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { WorkerStatus } from '../../../common/desktop';
 import { desktop, MOD_KEY } from '../../api/platform';
 import {
+  isWorkspaceUnchosen,
   readSelectedWorkspace,
   WORKSPACE_CHANGE_EVENT,
   type WorkspaceScope,
@@ -36,6 +37,11 @@ const logFailure = (error: unknown) => console.error('[sidebar] load failed', er
 
 const loadSessions = (orgId: string) => refreshSessions(orgId).catch(noticeLostTeam);
 
+function select(scope: WorkspaceScope): void {
+  writeSelectedWorkspace(scope);
+  broadcastScope(scope);
+}
+
 /** The workspace that this window works in. */
 function useSelectedScope(): [WorkspaceScope, (scope: WorkspaceScope) => void] {
   const [scope, setScope] = useState(() => scopeOf(readSelectedWorkspace()));
@@ -47,11 +53,10 @@ function useSelectedScope(): [WorkspaceScope, (scope: WorkspaceScope) => void] {
   }, []);
   useEffect(() => {
     if (isLostTeam(scopeOf(readSelectedWorkspace()), orgs)) writeSelectedWorkspace('personal');
+    // Whoever was invited came for that team, not for an empty workspace of their own.
+    const joined = isWorkspaceUnchosen() && orgs.find(({ isPersonal, role }) => !isPersonal && role !== 'owner');
+    if (joined) select(joined.id);
   }, [orgs]);
-  const select = (next: WorkspaceScope) => {
-    writeSelectedWorkspace(next);
-    broadcastScope(next);
-  };
   return [scope, select];
 }
 

@@ -7,6 +7,7 @@ import { SettingsAction, SettingsSection } from '../../../kit/settings-rows';
 import { type Question, useConfirm } from '../../../kit/use-confirm';
 import { useAction } from '../../../lib/use-action';
 import { roomHref } from '../../../navigation/room-href';
+import { LocalLinkNote } from '../../../widgets/invites/local-link-note';
 import { useRoomContext, useRoomValue } from '../../context/room-context';
 import { isTeamRoom, type RoomView } from '../../context/room-view';
 import { useCopyLink } from '../use-copy-link';
@@ -51,6 +52,7 @@ export function AccessSettings() {
           description={link}
           onClick={() => copy(link)}
         />
+        <LocalLinkNote className="px-4 pb-2.5" />
         <SettingsAction
           icon={UserPlus}
           title="Invite links"

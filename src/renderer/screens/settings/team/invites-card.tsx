@@ -10,6 +10,7 @@ import { StatusLine } from '../../../kit/settings/status-line';
 import { useRefreshed } from '../../../lib/use-refreshed';
 import { orgRoleLabel } from '../../../state/workspace-roles';
 import { InviteEmailForm } from '../../../widgets/invites/invite-email-form';
+import { LocalLinkNote } from '../../../widgets/invites/local-link-note';
 import { useMailEnabled } from '../../../widgets/invites/use-mail-enabled';
 import { CardLoading } from '../card-loading';
 import { RoleBadge } from './role-badge';
@@ -97,6 +98,7 @@ export function InvitesCard({ org, members, canManage, action }: Team) {
           />
         </SettingsBlock>
       )}
+      {canManage && <LocalLinkNote className="px-4 py-2.5" />}
       {(!list || invites.error) && <CardLoading resource={invites} />}
       {list?.length === 0 && <SettingsBlock className="text-sm text-muted">No active invite links.</SettingsBlock>}
       {list && list.length > 0 && (

@@ -1,0 +1,16 @@
+import { platformConfig } from '../../api/platform';
+import { cn } from '../../lib/cn';
+
+const isOnlyHere = (address: string): boolean =>
+  URL.canParse(address) && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(address).hostname);
+
+/** Stands beside links to this workspace where nobody else's computer could open them. */
+export function LocalLinkNote({ className }: { className?: string }) {
+  if (!isOnlyHere(platformConfig.publicWebOrigin())) return null;
+  return (
+    <p className={cn('text-sm text-muted', className)}>
+      Links work only on this computer, where your server runs. To bring others in, run one for your team:{' '}
+      <code className="font-mono">docs/server.md</code> in Nuvra’s folder says how.
+    </p>
+  );
+}
