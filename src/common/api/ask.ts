@@ -22,6 +22,8 @@ export const askRequest = z.object({
   source: z.enum(['room', 'issue', 'page']).optional(),
   roomId: z.string().nullish(),
   issueId: z.string().nullish(),
+  /** Of whoever asks, for "yesterday" and the like. Older apps send none. */
+  timeZone: z.string().max(100).optional(),
   pinned: z
     .object({
       kind: z.enum(['room', 'issue', 'selection']),

@@ -6,13 +6,12 @@ import { recordUsage } from '../keys/usage';
 import { askModel, type ModelAnswer, modelProvider } from '../model/ask-model';
 import { roomById } from '../rooms/room';
 import { checkCitations } from './citations';
-import { type Found, hasWords, type Search } from './found';
+import type { Found, Search } from './found';
 import type { Intent } from './intent';
 import { conversationFor, type Said } from './prompt';
-import { quotedAnswer } from './quotes';
+import { quotedAnswer, UNSURE } from './quotes';
 import type { Reach } from './reach';
 import { type Retrieved, retrieve, sourcesOf } from './retrieve';
-import { asksActivity, whenOf } from './steps/activity';
 import { NOTHING_WAITS } from './steps/needs-you';
 
 export interface Asking extends Search {
@@ -27,6 +26,8 @@ export interface Asking extends Search {
 
 export interface Answer extends Omit<AskMessage, 'id' | 'threadId' | 'role' | 'createdAt' | 'feedback'> {
   receipt: AskReceipt;
+  /** Not a guess that says that it is one. */
+  isSure: boolean;
   /** What stands behind each of the sources. */
   found: Found[];
 }
@@ -37,13 +38,8 @@ interface Written {
   by?: ModelAnswer;
 }
 
-function nothingFound(intent: Intent): string {
-  const sentences = [
-    !hasWords(intent) && asksActivity(intent) && `I found nothing that was finished ${whenOf(intent)}.`,
-    intent.asksNeeds && NOTHING_WAITS,
-  ];
-  return sentences.filter(Boolean).join(' ') || 'I found nothing about that in what the team has recorded.';
-}
+const nothingFound = ({ note }: Retrieved, { asksNeeds }: Intent): string =>
+  note ?? (asksNeeds ? NOTHING_WAITS : 'I found nothing about that in what the team has recorded.');
 
 function scopesOf({ db }: ServerContext, { roomId, isOnlyRoom }: Reach): string[] {
   const name = roomId && roomById(db, roomId)?.name;
@@ -84,10 +80,13 @@ async function writtenByModel(
 
 /** Fails with a sentence for people, or with the signal's reason when it is stopped. */
 export async function answerQuestion(asking: Asking): Promise<Answer> {
-  const { ctx, reach, intent, leastScore = 0, onEvent } = asking;
+  const { ctx, reach, intent, clock, leastScore = 0, onEvent } = asking;
   const began = performance.now();
   onEvent?.({ type: 'status', stage: 'searching' });
-  const retrieved = await retrieve(asking, asking.pinned);
+  const retrieved = await retrieve(asking, asking.question, asking.pinned);
+  const quoted = quotedAnswer(retrieved, intent, clock);
+  // Only a model can tell whether hits that are worth no guess answer after all.
+  if (quoted === undefined && !modelProvider(ctx)) retrieved.found = [];
   const { found, tools, privateRoomsExcluded } = retrieved;
   onEvent?.({ type: 'status', stage: 'reading' });
   const sources = sourcesOf(retrieved);
@@ -99,8 +98,9 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
     return { outcome, text };
   }
   const { outcome, text, by } = found.some(({ score }) => score >= leastScore)
-    ? ((await writtenByModel(asking, retrieved, sources)) ?? atOnce('fallback', quotedAnswer(retrieved, intent)))
-    : atOnce('empty', nothingFound(intent));
+    ? ((await writtenByModel(asking, retrieved, sources)) ??
+      atOnce('fallback', quoted ?? nothingFound(retrieved, intent)))
+    : atOnce('empty', nothingFound(retrieved, intent));
 
   const { content, citations } = checkCitations(text, sources.length);
   const latencyMs = Math.round(performance.now() - began);
@@ -114,6 +114,7 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
     inputTokens: by?.inputTokens ?? 0,
     outputTokens: by?.outputTokens ?? 0,
     latencyMs,
+    isSure: by !== undefined || !text.includes(UNSURE),
     found,
   };
 }

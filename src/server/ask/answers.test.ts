@@ -8,6 +8,8 @@ import { DAY_MS } from './time-span';
 let world: AskWorld;
 let room: AskRoom;
 let pricingId: string;
+const pricing =
+  'Pricing is 20 euros a seat. The page gets a new table. We chose it because trials convert best there.';
 
 // The tests ask about "this week" and "today", so the clock runs from a Wednesday's noon.
 vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 4, 12, 12), shouldAdvanceTime: true });
@@ -24,8 +26,6 @@ function fileIssue(id: string, title: string, changes: Parameters<typeof updateI
 beforeAll(async () => {
   world = await startAskWorld();
   room = await world.openRoom('Backend');
-  const pricing =
-    'Pricing is 20 euros a seat. The page gets a new table. We chose it because trials convert best there.';
   pricingId = await world.remember('Seat pricing', pricing, { kind: 'decision' });
   await world.remember('Database', 'We stay with SQLite.', { kind: 'decision' });
   await (await room.begin('Rotate the authentication cookies')).end('Sessions now rotate their cookies hourly.');
@@ -48,7 +48,7 @@ test('without a key the answer quotes, and its receipt has a row for each step',
   const done = events.at(-1)!;
   if (done.type !== 'done') throw new Error('No answer');
   const { message, thread } = done;
-  expect(message.content).toBe(`> Pricing is 20 euros a seat. The page gets a new table.\n>\n> — Owner, ${TODAY} [1]`);
+  expect(message.content).toBe(`> ${pricing}\n>\n> — Owner, ${TODAY} [1]`);
   expect(message.sources).toMatchObject([{ href: `/knowledge?org=${world.orgId}&memory=${pricingId}`, used: true }]);
   expect(message.receipt!.outcome).toBe('fallback');
   expect(message.receipt!.tools.map(({ name, status, count }) => `${name} ${status} ${count}`)).toEqual([

@@ -1,10 +1,10 @@
 import type { AskDigest } from '../../common/ask';
 import type { ServerContext } from '../core/app';
 import { readerOf } from '../memory/reader';
-import { countsIn, finishedIn } from './finished';
 import { grouped } from './grouped';
 import type { Asker } from './question-log';
 import { reachOf } from './reach';
+import { countsIn, recordsIn } from './records';
 import { DAY_MS, lastMs } from './time-span';
 import { shownTitle, waitingFor } from './waiting';
 
@@ -26,7 +26,7 @@ export function digestFor(ctx: ServerContext, asker: Asker): AskDigest {
   return {
     summary: sentences.filter(Boolean).join(' '),
     period,
-    highlights: grouped(finishedIn(db, reach, span, MAX_ITEMS), ({ title, href }) => `${href} ${title}`)
+    highlights: grouped(recordsIn(db, reach, { span, limit: MAX_ITEMS }), ({ title, href }) => `${href} ${title}`)
       .map(([, same]) => same[0]!)
       .slice(0, MAX_ITEMS)
       .map(({ label, title, href }) => ({ label, title, href })),

@@ -5,9 +5,11 @@ import { heldWeight, type Question, questionOf } from '../search/question';
 import type { SearchIndex } from '../search/search-index';
 import { byStem } from '../search/stems';
 import { dayOf } from '../search/words';
+import type { Asked } from './evidence';
 import { type Intent, isOfDeciding } from './intent';
 import type { Reach } from './reach';
-import { type Span, spanNamed } from './time-span';
+import type { Names } from './names';
+import { type Clock, type Span, timeNamedIn } from './time-span';
 
 /** The words by which a text's sentences are weighed. */
 export type Weights = Pick<Question, 'terms' | 'fullWeight'>;
@@ -16,8 +18,12 @@ export type Weights = Pick<Question, 'terms' | 'fullWeight'>;
 export interface Passage {
   text: string;
   who?: string | null;
+  /** Absent for an agent's words. */
+  personId?: string | null;
   at?: number;
   onlyAsks?: boolean;
+  /** A person wrote it to an agent, whose reply tells more. */
+  isRequest?: boolean;
 }
 
 /** Something that may become a source. */
@@ -35,6 +41,16 @@ export interface Found {
   weights?: Weights;
   /** An answer without a model lists it under this line, and doesn't quote it. */
   heading?: string;
+  /** Where one source stands for several of a list. */
+  together?: Found[];
+  /** An agent said it, or it was noted of what agents did. */
+  isByAgent?: boolean;
+  /** It is what was asked for, whatever its words. */
+  isAsked?: boolean;
+  /** It was noted of something that may be found itself. */
+  isLearned?: boolean;
+  /** Of a memory what it is, such as a decision or a goal, which its words needn't say. */
+  sort?: string;
   /** The scopes that it comes from, which say who may read it. */
   places: Tag[];
   /** The person behind it, and what they did: "filed the issue", and its title. */
@@ -46,6 +62,12 @@ export interface Search {
   reach: Reach;
   intent: Intent;
   signal: AbortSignal;
+  /** What the question speaks of. The retrieval adds it. */
+  asked?: Asked;
+  clock: Clock;
+  names?: Names;
+  /** Any of the words is enough, since the hits are weighed afterwards. */
+  isWide?: boolean;
   /** The post that Ardix thinks of answering unasked. */
   judgedPostId?: string;
   /** Nothing of the question goes to a connected tool. */
@@ -54,6 +76,8 @@ export interface Search {
 
 export interface StepResult extends Partial<Pick<AskToolStep, 'status' | 'detail'>> {
   found: Found[];
+  /** What an answer says first, where the step itself has one. */
+  note?: string;
   /** Hits in private rooms that the settings keep out. */
   withheld?: number;
 }
@@ -73,9 +97,20 @@ export const subjectWords = ({ words }: Intent): string[] => [...new Set(words)]
 
 export const hasWords = ({ words, pinned }: Intent) => words.length > 0 || pinned !== undefined;
 
-/** For "What did we decide yesterday?", which has its time for a subject. */
-export const spanOfDecisions = (intent: Intent): Span | undefined =>
-  intent.time && !intent.pinned && subjectWords(intent).length === 0 ? spanNamed(intent.time) : undefined;
+/** By whom and when something must have been said to answer the question. */
+export interface Bounds {
+  span?: Span;
+  personIds?: string[];
+}
+
+export function boundsOf({ intent, clock }: Pick<Search, 'intent' | 'clock'>): Bounds {
+  const { time, isPast, people, pinned } = intent;
+  const span = time && !pinned && (isPast || subjectWords(intent).length === 0) ? timeNamedIn(time, clock) : undefined;
+  return { ...(span && { span }), ...(people?.isDoer && { personIds: people.ids }) };
+}
+
+export const isWithin = ({ span, personIds }: Bounds, at: number, personId: string | null): boolean =>
+  (!span || (at >= span.from && at < span.to)) && (!personIds || personIds.includes(personId ?? ''));
 
 /** Of the subject's weight, the most that "decide" may have: chat seldom holds it, and would be lost for that. */
 const DECIDING_SHARE = 0.75;
@@ -84,7 +119,11 @@ const DECIDING_SHARE = 0.75;
 const BACKGROUND_SHARE = 0.1;
 
 /** The question as one index weighs it, and the similarity from which a text counts there. */
-export function askIndex(index: SearchIndex, intent: Intent): { question: Question; threshold: number } {
+export function askIndex(
+  index: SearchIndex,
+  { intent, isWide }: Pick<Search, 'intent' | 'isWide'>,
+): { question: Question; threshold: number } {
+  if (isWide) return { question: questionOf(index, intent.words.join(' ')), threshold: 0 };
   const { question, threshold } = weighOwnWords(index, intent);
   if (!intent.background?.length || question.terms.length === 0) return { question, threshold };
   const { terms } = questionOf(index, intent.background.join(' '));
@@ -130,8 +169,8 @@ export const similarityOf = (weights: Weights, text: string): number =>
   weights.fullWeight && Math.min(1, heldWeight(weights, text) / weights.fullWeight);
 
 /** Such as "Decision · Owner · 8 May 2027". */
-export const subtitleOf = (...parts: (string | number | null | undefined)[]): string =>
-  parts.flatMap((part) => (typeof part === 'number' ? dayOf(part) : part || [])).join(' · ');
+export const subtitleOf = ({ clock }: Pick<Search, 'clock'>, ...parts: (string | number | null | undefined)[]): string =>
+  parts.flatMap((part) => (typeof part === 'number' ? dayOf(part, clock.zone) : part || [])).join(' · ');
 
 export const memoryHref = (orgId: string, id: string, tag: Tag) =>
   `/knowledge?org=${encodeURIComponent(orgId)}&memory=${id}${tag.startsWith('user:') ? '&tab=mine' : ''}`;

@@ -3,6 +3,8 @@ import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
 import { usageCounters } from '../keys/usage-counters';
 import { chatCommands } from '../room-agents/commands';
+import { onRoomConnection } from '../rooms/connections';
+import { noteTimeZone } from './asker-clock';
 import { capture, isPost } from './capture/capture';
 import { captureOlderMessages } from './capture/older-messages';
 import { closeLostQuestions, deleteOldQuestions, questionsToday } from './question-log';
@@ -29,6 +31,8 @@ export const ask: Feature = {
       askQuestionsToday: questionsToday(db, { orgId, personId }).usedToday,
       askQuestionsDailyCap: askOptionsOf(db, orgId).dailyLimitOverride ?? undefined,
     }));
+
+    onRoomConnection(ctx, ({ socket, person }) => noteTimeZone(ctx, person.id, socket.handshake.query.timeZone));
 
     events.on('message-settled', (message) => {
       // People's posts come by their own event, once however many agents they went to.

@@ -2,7 +2,9 @@
 import { maskSecrets } from '../masking/mask-secrets';
 import { sentencesOf } from '../search/passages';
 import { wordsOf } from '../search/words';
-import { NAMED_TIME } from './time-span';
+import { type AskedRecords, askedRecords } from './asked-records';
+import { type Named, type Names, namedIn, withoutNames } from './names';
+import { type Clock, clockIn, timeNamedIn, unknownTimeIn } from './time-span';
 
 export interface Intent {
   /** To search for, in their order. */
@@ -15,9 +17,21 @@ export interface Intent {
   pinned?: string;
   /** The time that it names, in its own words. */
   time?: string;
+  /** Words that seem to name a time, and that no calendar knows. */
+  unknownTime?: string;
+  /** It asks for what was said or done then, and not for what is planned. */
+  isPast?: boolean;
+  /** Whom it names. */
+  people?: Named;
+  /** It asks for issues, runs and the like by their states. */
+  records?: AskedRecords;
+  /** It asks what was said then or by them, whatever it was about. */
+  asksSaid?: boolean;
   /** It asks what shipped or changed. */
   asksNews: boolean;
   asksWho: boolean;
+  /** It asks who did something, and not who is something. */
+  asksDoer?: boolean;
   asksWhy: boolean;
   /** It asks what waits for the asker. */
   asksNeeds: boolean;
@@ -46,12 +60,14 @@ const FINISHED_THEN = new RegExp(`\\b(?:${FINISHED}|happened)\\b`, 'gi');
 const NEEDS =
   /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
 const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
+const DOER =
+  /\bwho(?:['’]s| is| has| was)?(?: \p{L}+ly| already| last)? (?:work(?:ed|ing|s)?|touched|built|building|wrote|writing|made|making|did|doing|fix(?:ed|ing)|chang(?:ed|ing)|add(?:ed|ing)|remov(?:ed|ing)|replac(?:ed|ing)|mov(?:ed|ing)|fil(?:ed|ing)|report(?:ed|ing)|open(?:ed|ing)|creat(?:ed|ing)|start(?:ed|ing)|finish(?:ed|ing)|ship(?:ped|ping)|releas(?:ed|ing)|merg(?:ed|ing)|decid(?:ed|ing)|suggested|proposed|said|asked|found|solved)\b/iu;
 const WORKED = /\b(?:work(?:ed|s|ing)? on|worked|touched)\b/gi;
 const COURTESY =
   /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?:tell|remind|show|give) (?:me|us)|^(?:list|show|find|explain)(?: all)?|any idea|please)\b/gi;
 /** They say what kind of answer is wanted, which an answer seldom repeats. As rare words they would outweigh the subject. */
 const FRAME =
-  /\b(?:how (?:long|many|much|often|come)|what time(?= (?:is|are|was|do|does|did)\b)|still|current(?:ly)?|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/gi;
+  /\b(?:how (?:long|many|much|often|come|fast|slow|big|old|far|large|high|small|heavy|soon)|what time(?= (?:is|are|was|do|does|did)\b)|still|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
 /** Beside a time they ask for everything that happened in it. */
 const ANY_WORK = new Set(
   `activity anything catch done everyone everybody get give going got happen happened happening news progress recap
@@ -64,21 +80,55 @@ const ASKS_FURTHER = /\b(?:why|much|many|long)\b/i;
 const ENOUGH_WORDS = 3;
 const MAX_BACKGROUND = 8;
 
-function ownIntent(question: string): Intent {
-  const time = NAMED_TIME.exec(question)?.[0].toLowerCase();
-  const [asksNews, asksNeeds, asksWho] = [question.search(NEWS) >= 0, question.search(NEEDS) >= 0, WHO.test(question)];
-  const choosing = [
-    NEWS,
-    NEEDS,
-    NAMED_TIME,
-    COURTESY,
-    FRAME,
-    ...(asksWho ? [WORKED] : []),
-    ...(time ? [FINISHED_THEN] : []),
-  ];
-  const words = wordsOf(choosing.reduce((text, pattern) => text.replace(pattern, ' '), question));
-  const isGeneral = (time !== undefined || asksNews) && words.every((word) => ANY_WORK.has(word));
-  return { words: isGeneral ? [] : words, time, asksNews, asksWho, asksWhy: /\bwhy\b/i.test(question), asksNeeds };
+const PAST =
+  /\b(?:did|has|have|had|happened|(?:was|were|been) (?:done|\p{L}+ed|said|written|built|made|sent|found)|(?<!\bget |\bbe |\bis |\bare )(?!need|feed|speed)\p{L}{2,}ed|said|wrote|told|went|came|made|got|done)\b/iu;
+const ASKS_WHEN = /\b(?:when|what (?:time|day|date)|which (?:day|date|week|month)|until when|how (?:soon|long))\b/i;
+
+interface Asked {
+  clock?: Clock;
+  /** Who may be meant by a name. */
+  names?: Names;
+}
+
+/** "Next week" and "today" say when, and no text holds them for that. */
+const daysIn = (time: string) =>
+  time.match(/\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|january|february|march|april|may|june|july|august|september|october|november|december|christmas)\b/gi)?.join(' ') ?? '';
+const SAID =
+  /\b(?:say|saying|said|writ(?:e|ten)|wrote|post(?:ed)?|discuss(?:ed)?|talk(?:ed)?(?: about)?|mention(?:ed)?|tell|told|announced?)\b/i;
+
+function ownIntent(question: string, { clock = clockIn(), names }: Asked): Intent {
+  const [asksNeeds, asksWho] = [question.search(NEEDS) >= 0, WHO.test(question)];
+  const time = timeNamedIn(question, clock)?.words;
+  const people = names && namedIn(question, names);
+  const isPast = PAST.test(question) && !ASKS_WHEN.test(question);
+  const nameless = people?.isDoer && names ? withoutNames(question, names) : question;
+  const records = asksNeeds ? undefined : askedRecords(time ? nameless.replace(time, ' ') : nameless);
+  const asksNews = !asksNeeds && question.search(NEWS) >= 0;
+  const choosing = [NEWS, NEEDS, COURTESY, FRAME, ...(asksWho ? [WORKED] : []), ...(time ? [FINISHED_THEN] : [])];
+  // What is planned may be written down with its weekday.
+  const kept = time && !isPast && !asksNews && !asksNeeds && !records ? ` ${daysIn(time)} ` : ' ';
+  const words = wordsOf(
+    choosing.reduce<string>((rest, pattern) => rest.replace(pattern, ' '), time ? nameless.replace(time, kept) : nameless),
+  );
+  const asksSaid = SAID.test(question) && words.every((word) => SAID.test(word) || ANY_WORK.has(word));
+  const isGeneral =
+    asksSaid ||
+    records?.topic.length === 0 || ((time !== undefined || asksNews) && words.every((word) => ANY_WORK.has(word)));
+  const unknownTime = time === undefined && (asksNews || records) ? unknownTimeIn(question) : undefined;
+  return {
+    words: isGeneral || unknownTime ? [] : words,
+    time,
+    unknownTime,
+    isPast,
+    people,
+    records: asksSaid ? undefined : records,
+    asksSaid,
+    asksNews,
+    asksWho,
+    asksDoer: asksWho && DOER.test(question),
+    asksWhy: /\bwhy\b/i.test(question),
+    asksNeeds,
+  };
 }
 
 /** "And why?" needs the question before it. "What shipped this week?" and "When is the launch party?" don't. */
@@ -88,10 +138,13 @@ function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Int
   return GOES_ON.test(question) || (!time && (count < 2 || POINTS_BACK.test(question) || ASKS_FURTHER.test(question)));
 }
 
-export function intentOf(typed: string, { pinned, last }: { pinned?: string; last?: Intent } = {}): Intent {
+export function intentOf(
+  typed: string,
+  { pinned, last, ...asked }: { pinned?: string; last?: Intent } & Asked = {},
+): Intent {
   // No word of a secret is looked up anywhere.
   const question = maskSecrets(typed).replace(/\s+/g, ' ');
-  const own = ownIntent(question);
+  const own = ownIntent(question, asked);
   // Whom a text addresses and where its links lead isn't what it is about.
   if (pinned) {
     return { ...own, pinned: maskSecrets(pinned).replace(/(?<!\S)@\p{L}+(?![\w/-])|https?:\/\/[^\s)]+/gu, '') };

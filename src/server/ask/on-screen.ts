@@ -13,8 +13,10 @@ import { untilClosed } from '../core/until-closed';
 import { issueFor } from '../issues/issue';
 import { requireRoomRole } from '../rooms/room';
 import { answerQuestion } from './answer';
+import { clockOf, noteTimeZone } from './asker-clock';
 import { type Found, isWebAddress } from './found';
 import { intentOf } from './intent';
+import { namesIn } from './names';
 import { pinnedSource } from './pinned';
 import { MAX_EARLIER, type Said } from './prompt';
 import { admitQuestion, closeQuestion } from './question-log';
@@ -70,16 +72,20 @@ export async function askOnScreen(
   const { db } = ctx;
   const { question } = request;
   const asker = { orgId, personId: person.id };
+  noteTimeZone(ctx, person.id, request.timeZone);
+  const clock = clockOf(ctx, person.id);
   const pinned = pinnedOf(db, person, request);
   const reach = reachOf(db, asker);
   const { threadId, entry, userMessageId, ...asked } = transaction(ctx, () => {
     const threadId = request.threadId ? threadFor(db, asker, request.threadId).id : createThread(db, asker, question);
     const entry = admitQuestion(db, asker, question);
     const earlier = earlierIn(db, threadId, person, reach);
-    const intent = intentOf(question, { pinned: pinned?.passages[0]?.text, last: lastIntentOf(db, threadId) });
+    const last = lastIntentOf(db, threadId);
+    const names = { ...namesIn(db, orgId, person.id), last: last?.people?.ids };
+    const intent = intentOf(question, { pinned: pinned?.passages[0]?.text, last, clock, names });
     saveIntent(db, threadId, intent);
     const userMessageId = addToThread(db, threadId, { role: 'user', content: question }).id;
-    return { threadId, entry, userMessageId, earlier, intent };
+    return { threadId, entry, userMessageId, earlier, intent, clock, names };
   });
 
   const left = untilClosed(reply);
@@ -93,7 +99,7 @@ export async function askOnScreen(
       send(event);
     }
     try {
-      const { found, ...answer } = await answerQuestion({ ...asked, ctx, reach, question, pinned, signal, onEvent });
+      const { found, isSure: _, ...answer } = await answerQuestion({ ...asked, ctx, reach, question, pinned, signal, onEvent });
       send({ type: 'status', stage: 'saving' });
       const done = transaction(ctx, () => {
         threadFor(db, asker, threadId);

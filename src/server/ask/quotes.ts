@@ -1,18 +1,30 @@
-/** The answer without a model: the sources' own sentences, with who and when. */
-import { clip, sentencesOf } from '../search/passages';
-import { heldWeight } from '../search/question';
-import { dayOf } from '../search/words';
-import { type Found, MIN_BEST_SCORE, type Passage } from './found';
+/** The answer without a model: the sources' own sentences, with who and when. Where they may not be meant, it says so. */
+import { clip } from '../search/passages';
+import { byStem } from '../search/stems';
+import { dayOf, wordsOf } from '../search/words';
+import { answeringSentences, CHANGED, coverageOf, type Evidence, type Wanted } from './evidence';
+import type { Found } from './found';
 import { grouped } from './grouped';
 import { type Intent, isQuestion } from './intent';
 import type { Retrieved } from './retrieve';
 import { NOTHING_WAITS, WAITING } from './steps/needs-you';
+import { STANDS } from './steps/records';
+import type { Clock } from './time-span';
 
-const MAX_QUOTES = 4;
+export const UNSURE = "I'm not sure. The nearest is this:";
+
 const MAX_SENTENCE = 400;
-/** Of the best source's score: what is far behind it is shown among the sources, and not quoted. */
-const NEAR_BEST = 0.55;
-const REASON = /\b(?:because|since|so that|reason|due to|otherwise)\b/i;
+const MAX_QUOTE = 260;
+const MAX_DETAIL = 200;
+const MAX_TASK = 100;
+/** Of one answer, and of one that asks for all that was decided or said. */
+const [MAX_QUOTES, MAX_ALL] = [3, 8];
+/** What holds less of the question than this is no guess worth making. */
+const MIN_GUESS = 0.34;
+/** What answered another question of the same kind may hold few of its words. */
+const MIN_REPLY = 0.45;
+/** How far another source may be behind the best to be quoted beside it. */
+const BESIDE = { coverage: 0.06, worth: 0.16 };
 
 /** Somebody's words stay words: no citation, picture or tag, and of a link its text. Their inline code stays code. */
 const asWords = (text: string): string =>
@@ -21,112 +33,125 @@ const asWords = (text: string): string =>
     return found.length > 1 ? found : `\\${found}`;
   });
 
-const withoutBlockMarks = (line: string) => line.replace(/^(?:(?:#{1,6}|[-*+]|\d+[.)]) +|> *)+/, '');
-
-interface Choice {
-  passage: Passage;
-  sentences: string[];
-  /** What each of them holds of the question. */
-  held: number[];
-  worth: number;
+interface Numbered {
+  found: Found;
+  n: number;
 }
 
-/**
- * The passage that tells most, and the next one if that is about the question too. What follows a question is worth as
- * much as that, since it may be the answer.
- */
-function bestChoices({ passages, weights, kind }: Found): Choice[] {
-  let asked = 0;
-  const choices = passages
-    .map((passage): Choice => {
-      const sentences = sentencesOf(passage.text.replace(/^ *(?:```|~~~).*$/gm, ''))
-        .map(withoutBlockMarks)
-        .filter((sentence) => /[\p{L}\p{N}]/u.test(sentence) && !/^\d+[.)]$/.test(sentence));
-      const held = sentences.map((each) => (weights ? heldWeight(weights, each) / (isQuestion(each) ? 2 : 1) : 0));
-      const own = Math.max(0, ...held);
-      const worth = passage.onlyAsks ? own : Math.max(own, asked);
-      asked = passage.onlyAsks ? 2 * own : 0;
-      return { passage, sentences, held, worth };
-    })
-    .filter(({ sentences }) => sentences.length > 0);
-  const [best] = choices.toSorted((a, b) => b.worth - a.worth);
-  // Other sources may have been found by their titles, a message only by its neighbour.
-  if (!best || (kind === 'room' && weights && best.worth === 0)) return [];
-  const next = choices[choices.indexOf(best) + 1];
-  return next && next.worth > 0 && !next.passage.onlyAsks ? [best, next] : [best];
+interface Quote extends Numbered {
+  evidence: Evidence;
 }
 
-/** The heaviest sentence. Of two, the other is the reason that was asked for, the next heaviest, or the one that follows. */
-function bestSentences({ sentences, held }: Choice, { asksWhy }: Intent, count: 1 | 2): string {
-  const [first = 0, second] = [...sentences.keys()].filter((at) => held[at]! > 0).sort((a, b) => held[b]! - held[a]!);
-  const reason = asksWhy ? sentences.findIndex((sentence, at) => at !== first && REASON.test(sentence)) : -1;
-  const other = reason >= 0 ? reason : (second ?? first + 1);
-  const isAlone = (count === 1 && reason < 0) || !sentences[other] || isQuestion(sentences[other]);
-  return (isAlone ? [first] : [Math.min(first, other), Math.max(first, other)])
-    .map((at) => clip(sentences[at]!, MAX_SENTENCE))
-    .join(Math.abs(first - other) > 1 ? ' … ' : ' ');
-}
-
-function itemOf({ kind, title, subtitle, passages }: Found, n: number): string {
+function itemOf({ found, n }: Numbered): string {
+  const { kind, title, subtitle, passages, heading, together } = found;
+  if (together) return together.map((each) => itemOf({ found: each, n })).join('\n');
+  const detail = heading === STANDS && passages[0]!.text !== title ? `: ${clip(passages[0]!.text, MAX_DETAIL)}` : '';
   const text =
     kind === 'person'
       ? `**${asWords(title)}**: ${asWords(passages[0]!.text)}`
-      : `${asWords(title)} (${asWords(subtitle)})`;
+      : `${asWords(title)} (${asWords(subtitle)})${asWords(detail)}`;
   return `- ${text} [${n}]`;
-}
-
-/** The title too, where that holds more of the question than the words do: it may be the answer. */
-function withTitle({ kind, title, weights }: Found, { held }: Choice, words: string): string {
-  const tells = kind !== 'room' && weights && heldWeight(weights, title) > Math.max(...held);
-  return tells && !words.toLowerCase().includes(title.toLowerCase()) ? `${title}: ${words}` : words;
 }
 
 const letters = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '');
 
 /** The message that the asked-about text was taken from tells nothing new. */
-function withoutEcho(found: Found, pinned: Found | undefined): Found {
+const isEchoOf = (pinned: Found | undefined, { kind }: Found, { passage }: Evidence): boolean => {
   const asked = letters(pinned?.passages[0]?.text ?? '');
-  if (found.kind !== 'room' || !asked) return found;
-  return { ...found, passages: found.passages.filter(({ text }) => !letters(text).includes(asked)) };
+  return kind === 'room' && asked !== '' && letters(passage.text).includes(asked);
+};
+
+const isWithin = (part: Quote, whole: Quote) =>
+  letters(whole.evidence.passage.text).includes(letters(part.evidence.passage.text));
+
+const ALIKE = 0.6;
+const UNLIKE = /^(?:\d+|today|now|week|from|until|monday|tuesday|wednesday|thursday|friday|saturday|sunday)$/;
+
+/** Two sentences that say the same of another time, or one that tells of a change: the newer one holds. */
+function isReplacedBy(old: Quote, newer: Quote, wanted: Wanted | undefined): boolean {
+  if (newer.found.isByAgent || newer.evidence.passage.isRequest) return false;
+  if ((newer.evidence.passage.at ?? 0) <= (old.evidence.passage.at ?? 0)) return false;
+  if (wanted && wanted !== 'reason' && newer.evidence.gives && CHANGED.test(newer.evidence.passage.text)) return true;
+  const [a, b] = [old, newer].map(({ evidence: { sentences, held } }) => {
+    const best = sentences[held.indexOf(Math.max(...held))]!;
+    return new Set([...byStem(wordsOf(best).filter((word) => !UNLIKE.test(word))).keys()]);
+  }) as [Set<string>, Set<string>];
+  const shared = [...a].filter((word) => b.has(word)).length;
+  return shared >= 2 && shared / Math.min(a.size, b.size) >= ALIKE;
 }
 
-export function quotedAnswer({ found, pinned }: Retrieved, intent: Intent): string {
-  const numbered = found.map((each, index) => ({ each, n: index + 1 }));
-  const listed = grouped(
-    numbered.filter(({ each }) => each.heading),
-    ({ each }) => each.heading,
-  );
-  const lists = listed.map(
-    ([heading, items]) => `${heading}:\n\n${items.map(({ each, n }) => itemOf(each, n)).join('\n')}`,
-  );
+function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clock): string {
+  const { title, kind } = found;
+  const { passage } = evidence;
+  const words = answeringSentences(evidence, asked.wanted, MAX_QUOTE)
+    .map((sentence) => clip(sentence, MAX_SENTENCE))
+    .join(' ');
+  // The title may be the answer, or say what the sentence speaks of.
+  const ofWords = asked.concepts.map(({ word }) => word);
+  const tells =
+    kind !== 'room' &&
+    !words.toLowerCase().includes(title.toLowerCase()) &&
+    ofWords.some((word) => coverageOf(asked, [word], title) > coverageOf(asked, [word], words));
+  // What an agent answers may make sense only with its task.
+  const task = found.passages[found.passages.indexOf(passage) - 1];
+  const by =
+    [passage.who, passage.at && dayOf(passage.at, clock.zone), task?.isRequest && `asked “${clip(task.text, MAX_TASK)}”`]
+      .filter(Boolean)
+      .join(', ') || title;
+  return `> ${asWords(tells ? `${title}: ${words}` : words)}\n>\n> — ${asWords(by)} [${n}]`;
+}
 
-  const texts = numbered
-    .filter(({ each }) => !each.heading && each !== pinned)
-    .map(({ each, n }) => ({ each: withoutEcho(each, pinned), n }))
-    .filter(({ each }) => each.passages.length > 0);
-  const least = Math.max(MIN_BEST_SCORE, ...texts.map(({ each }) => NEAR_BEST * each.score));
-  const quoted: string[] = [];
+/** Undefined when nothing that was found is worth telling. */
+export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock): string | undefined {
+  const { found, pinned, evidence, asked, note } = retrieved;
+  const numbered = found.map((each, index) => ({ found: each, n: index + 1 }));
+  const lists = grouped(
+    numbered.filter((each) => each.found.heading),
+    (each) => each.found.heading,
+  ).map(([heading, items]) => `${heading}:\n\n${items.map(itemOf).join('\n')}`);
 
-  function quotesOf({ each, n }: (typeof numbered)[number], choices = bestChoices(each)): string {
-    const quotes = choices.flatMap((choice, place) => {
-      const words = bestSentences(choice, intent, choices.length > 1 ? 1 : 2);
-      if (quoted.some((earlier) => earlier.includes(words))) return [];
-      quoted.push(words);
-      const { who, at } = choice.passage;
-      const by = [who, at && dayOf(at)].filter(Boolean).join(', ') || each.title;
-      const text = place === 0 ? withTitle(each, choice, words) : words;
-      return `> ${asWords(text)}\n>\n> — ${asWords(by)} [${n}]`;
-    });
-    return quotes.join('\n\n');
-  }
+  const quotes = numbered
+    .filter((each) => !each.found.heading && each.found !== pinned)
+    .flatMap((each): Quote[] => {
+      const its = evidence.get(each.found) ?? [];
+      return its.filter((one) => !isEchoOf(pinned, each.found, one)).map((one) => ({ ...each, evidence: one }));
+    })
+    .sort((a, b) => b.evidence.worth - a.evidence.worth);
+  // Without a subject of its own, whatever was decided or said in that time is asked for.
+  const asksAll = asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);
+  const sure = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
+  const lasting = sure.filter((each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked.wanted)));
+  // Whom the question asks for stands in the list, and a task says less than what became of it.
+  const hasPeople = found.some(({ kind }) => kind === 'person');
+  const telling = lasting.filter((each) => !each.evidence.passage.isRequest);
+  const worthy = hasPeople ? [] : telling.length > 0 ? telling : lasting;
+  const [best] = worthy;
+  const chosen = asksAll
+    ? worthy.slice(0, MAX_ALL)
+    : worthy
+        .filter(
+          ({ evidence: { coverage, worth } }) =>
+            coverage >= best!.evidence.coverage - BESIDE.coverage && worth >= best!.evidence.worth - BESIDE.worth,
+        )
+        .filter((each, index, all) => !all.slice(0, index).some((other) => isWithin(each, other) || isWithin(other, each)))
+        .slice(0, MAX_QUOTES);
 
-  const quotes = texts.flatMap((text) => (text.each.score >= least && quotesOf(text)) || []).slice(0, MAX_QUOTES);
+  // Who asks in the middle of what they tell may have been answered, and an issue has its outcome.
+  const answered = chosen.flatMap((each) => {
+    const { passages, kind } = each.found;
+    const next = passages[passages.indexOf(each.evidence.passage) + 1];
+    const reply = evidence.get(each.found)?.find(({ passage }) => passage === next);
+    const isOpen = kind === 'issue' || (kind === 'room' && each.evidence.sentences.some(isQuestion));
+    return isOpen && reply && !chosen.some((other) => other.evidence === reply) ? [each, { ...each, evidence: reply }] : [each];
+  });
   const isFree = intent.asksNeeds && found.every(({ heading }) => heading !== WAITING);
-  if (quotes.length + lists.length > 0) return [...lists, ...quotes, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
+  const told = [...lists, ...answered.map((each) => quoteOf(each, retrieved, clock))];
+  if (told.length > 0) return [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
 
-  // Only the text that was asked about is left, or hits that hold none of the words themselves.
-  const first = numbered[0]!;
-  const lead = first.each === pinned ? 'I found nothing else about this.' : 'This is the nearest that I found.';
-  const quote = quotesOf(first, bestChoices({ ...first.each, weights: undefined }));
-  return quote ? `${lead}\n\n${quote}` : `${lead} [${first.n}]`;
+  const nearest = quotes.find(({ evidence: { coverage, worth, gives, isOther } }) => !isOther && (coverage >= MIN_GUESS || (gives && worth >= MIN_REPLY)));
+  if (nearest) {
+    return [note, UNSURE, quoteOf(nearest, retrieved, clock)].filter(Boolean).join('\n\n');
+  }
+  if (pinned) return `I found nothing else about this. [${found.indexOf(pinned) + 1}]`;
+  return undefined;
 }

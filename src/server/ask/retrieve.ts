@@ -1,36 +1,34 @@
 import type { AskSource, AskToolStep } from '../../common/ask';
 import { bestPassage, clip } from '../search/passages';
+import { wordsOf } from '../search/words';
+import { type Asked, CHANGED, conceptsOf, type Evidence, evidenceIn } from './evidence';
 import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Search, type StepResult } from './found';
-import { activityStep } from './steps/activity';
+import { withoutCopies } from './near-copies';
 import { connectedToolStep } from './steps/connected-tools';
 import { issueStep } from './steps/issues';
 import { memoryStep } from './steps/memories';
 import { needsYouStep } from './steps/needs-you';
 import { peopleStep } from './steps/people';
-import { sessionStep } from './steps/sessions';
+import { recordStep } from './steps/records';
+import { saidStep, sessionStep } from './steps/sessions';
 
 export interface Retrieved {
   /** In the order of their numbers. */
   found: Found[];
   /** The text that was asked about, which is the first of them. */
   pinned?: Found;
+  /** How well each passage of theirs answers, the best first. */
+  evidence: Map<Found, Evidence[]>;
+  asked: Asked;
+  /** What the answer says first. */
+  note?: string;
   tools: AskToolStep[];
   privateRoomsExcluded: number;
 }
 
 const MAX_PASSAGE = 900;
 
-const sameness = ({ title, heading, href, passages }: Found) =>
-  heading
-    ? `${heading} ${title} ${href}`
-    : passages
-        .map(({ text }) => text)
-        .join(' ')
-        .replace(/\s+/g, ' ')
-        .trim()
-        .toLowerCase();
-
-/** The lists take turns, the one with the most similar first hit first. */
+/** The lists take turns, the one with the most similar first hit first. People's own words come before agents'. */
 function inTurns(lists: Found[][]): Found[] {
   const counting = lists
     .map((list) => list.filter(({ score }) => score >= MIN_SCORE))
@@ -38,19 +36,93 @@ function inTurns(lists: Found[][]): Found[] {
   if (!counting.flat().some(({ score }) => score >= MIN_BEST_SCORE)) return [];
   return counting
     .sort((a, b) => b[0]!.score - a[0]!.score)
-    .flatMap((list) => list.map((found, turn) => ({ found, turn })))
+    .flatMap((list) => list.map((found, index) => ({ found, turn: index + (found.isByAgent ? 1 : 0) })))
     .sort((a, b) => a.turn - b.turn)
     .map(({ found }) => found);
 }
 
+/** Beyond these, what else is listed stands in one last source. */
+function folded(found: Found[], max: number): Found[] {
+  if (found.length <= max) return found;
+  const isListed = ({ heading, kind }: Found) => heading !== undefined && kind !== 'person';
+  const last = found.slice(0, max).findLastIndex(isListed);
+  const rest = found.slice(max).filter((each) => isListed(each) && each.heading === found[last]?.heading);
+  if (last < 0 || rest.length === 0) return found.slice(0, max);
+  const together = [found[last]!, ...rest];
+  const titles = together.map(({ title, subtitle }) => `${title} (${subtitle})`);
+  const all: Found = {
+    ...found[last]!,
+    id: null,
+    title: `${together.length} more`,
+    subtitle: found[last]!.heading!,
+    href: together.every(({ kind }) => kind === 'issue') ? '/issues' : null,
+    passages: [{ text: titles.join('\n') }],
+    together,
+    places: [...new Set(together.flatMap(({ places }) => places))],
+  };
+  return found.slice(0, max).with(last, all);
+}
+
+/** How many hits of the wider search are weighed. */
+const MAX_WIDE = 40;
+const MAX_SAID = 3;
+/** Of the sources, how many those may take that hold more of the question than the usual ones. */
+const OTHERS_SHARE = 0.5;
+
+/** The words, what people say for them, and what they may have been before a slip of the keys. */
+function widened(search: Search, asked: Asked): Search {
+  const heavy = asked.concepts.filter(({ isLight }) => !isLight);
+  const words = (heavy.length > 0 ? heavy : asked.concepts).flatMap(({ word, forms, near }) => [
+    word,
+    ...forms.keys(),
+    ...near(),
+  ]);
+  const options = { ...search.reach.options, maxSources: MAX_WIDE };
+  const { background: _, ...intent } = search.intent;
+  return { ...search, isWide: true, intent: { ...intent, words }, reach: { ...search.reach, options } };
+}
+
+/**
+ * A memory may be out of date: who says later that "the release moves" names the memory's subject, and not always the
+ * question's.
+ */
+function laterChanges(search: Search, asked: Asked, candidates: Found[], evidence: Map<Found, Evidence[]>): Found[] {
+  const { wanted } = asked;
+  if (!wanted || wanted === 'reason') return [];
+  const [memory] = candidates
+    .filter((found) => found.kind === 'memory' && !found.isByAgent && evidence.get(found)?.[0]?.isSure)
+    .sort((a, b) => evidence.get(b)![0]!.worth - evidence.get(a)![0]!.worth);
+  const subject = memory && wordsOf(memory.title);
+  if (!subject || subject.length === 0 || subject.length > MAX_SUBJECT) return [];
+  const about: Search = { ...search, isWide: true, intent: { ...search.intent, words: subject } };
+  const aboutIt = conceptsOf(about, memory.title);
+  return sessionStep(about).found.flatMap((found) => {
+    const [change] = evidenceIn({ ...aboutIt, wanted }, found).filter(
+      ({ passage, isSure }) => isSure && (passage.at ?? 0) > memory.at! && CHANGED.test(passage.text),
+    );
+    if (!change) return [];
+    const worth = evidence.get(memory)![0]!.worth;
+    const later = { ...found, score: memory.score };
+    evidence.set(later, [{ ...change, worth: worth + 0.01 }]);
+    return [later];
+  });
+}
+
+const MAX_SUBJECT = 3;
+
 /** Goes through the steps, and keeps a row for each. */
-export async function retrieve(search: Search, pinned?: Found): Promise<Retrieved> {
+export async function retrieve(asking: Search, question: string, pinned?: Found): Promise<Retrieved> {
   const tools: AskToolStep[] = [];
   let privateRoomsExcluded = 0;
+  let note: string | undefined;
+  let asked = conceptsOf(asking, question);
+  let search: Search = { ...asking, asked };
 
   async function step(name: string, look: (search: Search) => StepResult | Promise<StepResult>): Promise<Found[]> {
     const began = performance.now();
-    const { found, status = 'ok', detail = '', withheld = 0 } = await look(search);
+    const result = await look(search);
+    const { found, status = 'ok', detail = '', withheld = 0 } = result;
+    note ??= result.note;
     search.signal.throwIfAborted();
     tools.push({ name, status, detail, count: found.length, ms: Math.round(performance.now() - began) });
     privateRoomsExcluded += withheld;
@@ -66,19 +138,50 @@ export async function retrieve(search: Search, pinned?: Found): Promise<Retrieve
   const { words, background = [], isFragment } = search.intent;
   if (isFragment && background.length > 0 && inTurns(texts).length === 0) {
     search = { ...search, intent: { ...search.intent, words: [...words, ...background], background: [] } };
+    asked = conceptsOf(search, question);
+    search = { ...search, asked };
     [tools.length, privateRoomsExcluded] = [0, 0];
     texts = await searchTexts();
   }
-  const activity = await step('recent_activity', () => activityStep(search, texts.flat()));
-  const people = await step('people', () => peopleStep(search, [...activity, ...texts.flat()]));
+
+  const evidence = new Map<Found, Evidence[]>();
+  function weigh(found: Found): Evidence[] {
+    if (!evidence.has(found)) evidence.set(found, evidenceIn(asked, found));
+    return evidence.get(found)!;
+  }
+  const worthOf = (found: Found) => weigh(found)[0]?.worth ?? 0;
+  const candidates = new Map(texts.flat().map((found) => [`${found.kind} ${found.id}`, found]));
+  // Where nobody used the question's words, those may be found who said it in others.
+  const isUnsure = ![...candidates.values()].some((found) => weigh(found)[0]?.isSure);
+  if (isUnsure && asked.concepts.length > 0 && !search.intent.pinned && !search.judgedPostId) {
+    const wide = widened(search, asked);
+    for (const found of [memoryStep(wide), sessionStep(wide), await issueStep(wide)].flatMap((result) => result.found)) {
+      const key = `${found.kind} ${found.id}`;
+      if (!candidates.has(key)) candidates.set(key, { ...found, score: weigh(found)[0]?.coverage ?? 0 });
+    }
+  }
+
+  const changes = search.judgedPostId ? [] : laterChanges(search, asked, [...candidates.values()], evidence);
+  const records = await step('recent_activity', recordStep);
+  // Who finished nothing may have told what they were at.
+  const { time, people: named } = search.intent;
+  const said = note && time && named?.isDoer ? saidStep(search, MAX_SAID).found : [];
+  const people = await step('people', () => peopleStep(search, [...records, ...texts.flat()], weigh));
   const waiting = await step('needs_you', needsYouStep);
   const outside = await step('connected_tools', connectedToolStep);
 
-  const seen = new Set<string>();
-  const found = [...(pinned ? [pinned] : []), ...inTurns([waiting, people, activity, ...texts, outside])]
-    .filter((each) => !seen.has(sameness(each)) && seen.add(sameness(each)))
-    .slice(0, search.reach.options.maxSources);
-  return { found, pinned, tools, privateRoomsExcluded };
+  const { maxSources } = search.reach.options;
+  const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, outside]));
+  const least = Math.max(...usual.slice(0, maxSources).map(worthOf), 0);
+  const others = (search.judgedPostId ? [] : [...changes, ...candidates.values()])
+    .filter((found) => !usual.slice(0, maxSources).includes(found) && (weigh(found)[0]?.coverage ?? 0) >= MIN_BEST_SCORE)
+    .filter((found) => worthOf(found) > least)
+    .sort((a, b) => worthOf(b) - worthOf(a))
+    .slice(0, Math.ceil(OTHERS_SHARE * maxSources));
+  const first = usual.slice(0, Math.max(0, maxSources - others.length));
+  const found = folded(withoutCopies([...(pinned ? [pinned] : []), ...first, ...others, ...usual]), maxSources);
+  for (const each of found) if (!each.heading) weigh(each);
+  return { found, pinned, evidence, asked, note, tools, privateRoomsExcluded };
 }
 
 function snippetOf({ passages, weights }: Found): string {

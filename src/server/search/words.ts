@@ -1,3 +1,5 @@
+import { serverTimeZone, wallTimeOf } from '../core/time-zone';
+
 const STOP_WORDS = new Set(
   `a about above after again against all am an and any are as at be because been before being below between both but by
    can could d did didn do does doesn doing don during each few for from further had has have having he her here hers him
@@ -34,10 +36,10 @@ export function wordsOf(text: string): string[] {
   return words;
 }
 
-const MONTHS = 'January February March April May June July August September October November December'.split(' ');
+export const MONTHS = 'January February March April May June July August September October November December'.split(' ');
 
-/** "8 May 2027", as dates stand in the index and in what is written for agents. */
-export function dayOf(time: number): string {
-  const date = new Date(time);
-  return `${date.getDate()} ${MONTHS[date.getMonth()]} ${date.getFullYear()}`;
+/** "8 May 2027", as dates stand in the index and in what is written for agents: by the server's clock, or that of a zone. */
+export function dayOf(time: number, zone = serverTimeZone()): string {
+  const date = new Date(wallTimeOf(time, zone));
+  return `${date.getUTCDate()} ${MONTHS[date.getUTCMonth()]} ${date.getUTCFullYear()}`;
 }

@@ -68,9 +68,9 @@ export async function startAskWorld(config?: Partial<ServerConfig>) {
       /** What Ardix answers in the agent's chat. */
       askInChat: async (text: string) => answerTo(host, await send(host, text, 'plove-message', agentId, text)),
       /** A run that is under way. */
-      async begin(request: string, space?: SpaceMeta) {
+      async begin(request: string, space?: SpaceMeta, window = host) {
         const earlier = machine.prompts.length;
-        host.socket.emit('plove-message', agentId, request, { space });
+        window.socket.emit('plove-message', agentId, request, { space });
         const run = await vi.waitUntil(() => machine.prompts[earlier], SOON);
         await vi.waitUntil(() => host.statuses[agentId] === 'running');
         return {

@@ -2,6 +2,7 @@ import { io, type Socket } from 'socket.io-client';
 import type { RoomClientEvents, RoomServerEvents } from '../../../common/room-events';
 import { platformConfig } from '../../api/platform';
 import { invalidateAuthToken, waitForAuthToken } from '../../api/token';
+import { localTimeZone } from '../../lib/time-zone';
 
 export type RoomSocket = Socket<RoomServerEvents, RoomClientEvents>;
 
@@ -22,10 +23,11 @@ export interface RoomLine {
  * hung up, we go on with a fresh token, until it says that the person is out ("kicked").
  */
 export function openRoomLine(roomId: string, name: string): RoomLine {
+  const queryFor = (name: string) => ({ roomId, name, timeZone: localTimeZone() });
   const socket: RoomSocket = io(platformConfig.socketUrl, {
     path: '/socket.io/',
     transports: ['websocket'],
-    query: { roomId, name },
+    query: queryFor(name),
     forceNew: true,
     // Asked again at every attempt: the token may have changed since.
     auth: (send) => {
@@ -66,7 +68,7 @@ export function openRoomLine(roomId: string, name: string): RoomLine {
       if (isWanted && name === joinedAs) return;
       hangUp();
       joinedAs = name;
-      socket.io.opts.query = { roomId, name };
+      socket.io.opts.query = queryFor(name);
       isWanted = true;
       socket.connect();
     },

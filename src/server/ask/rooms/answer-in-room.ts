@@ -13,8 +13,10 @@ import { requireRoomRole, roomById } from '../../rooms/room';
 import { addMessage, messageIn } from '../../runs/messages';
 import { postAsArdix } from '../../spaces/post';
 import { type Answer, type Asking, answerQuestion } from '../answer';
+import { clockOf } from '../asker-clock';
 import { isPostOffRecord } from '../capture/capture';
 import { intentOf } from '../intent';
+import { namesIn } from '../names';
 import { pinnedSource } from '../pinned';
 import { admitQuestion, closeQuestion, requireMayAsk } from '../question-log';
 import { reachOf } from '../reach';
@@ -29,7 +31,7 @@ export async function answerMessage(
   ctx: ServerContext,
   message: ChatMessage,
   stopped: AbortSignal,
-  asked: Pick<Asking, 'question' | 'intent' | 'earlier'> & Partial<Asking>,
+  asked: Pick<Asking, 'question' | 'intent' | 'earlier' | 'clock'> & Partial<Asking>,
 ): Promise<Answer> {
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(new Failure(504, 'It took too long. Ask again.')), roomPatience(ctx).ms);
@@ -86,9 +88,17 @@ export function takeQuestion(ctx: ServerContext, message: ChatMessage): void {
     await new Promise(setImmediate);
     try {
       const pinned = pinnedSource(asked!.quote);
-      const { earlier, last } = conversationBefore(db, message);
-      const intent = intentOf(question, { pinned: pinned?.passages[0]?.text, last });
-      const answer = await answerMessage(ctx, message, stopped, { question, intent, earlier, pinned, isOffRecord });
+      const clock = clockOf(ctx, asker.personId);
+      const names = namesIn(db, asker.orgId, asker.personId);
+      const { earlier, last } = conversationBefore(db, message, { clock, names });
+      const intent = intentOf(question, {
+        pinned: pinned?.passages[0]?.text,
+        last,
+        clock,
+        names: { ...names, last: last?.people?.ids },
+      });
+      const asking = { question, intent, earlier, pinned, isOffRecord, clock, names };
+      const answer = await answerMessage(ctx, message, stopped, asking);
       transaction(ctx, () => {
         const isPosted = replyTo(ctx, message, answer);
         closeQuestion(db, entry, isPosted ? answer.receipt.outcome : 'error', answer.citations.length);

@@ -7,7 +7,9 @@ import { repliesBefore } from '../../spaces/post';
 import { isPostOffRecord } from '../capture/capture';
 import { plainText } from '../capture/captured';
 import { type Intent, intentOf } from '../intent';
+import type { Names } from '../names';
 import { MAX_EARLIER, type Said } from '../prompt';
+import type { Clock } from '../time-span';
 
 const MAX_LOOKED_AT = 20;
 const MAX_SUBJECT = 1000;
@@ -31,7 +33,11 @@ function threadBefore(db: Database, { roomId, ts }: ChatMessage, threadId: strin
 }
 
 /** What a message in a room goes on from: the posts of its thread, else the exchange with Ardix just before it. */
-export function conversationBefore(db: Database, message: ChatMessage): { earlier: Said[]; last?: Intent } {
+export function conversationBefore(
+  db: Database,
+  message: ChatMessage,
+  { clock, names }: { clock?: Clock; names?: Names } = {},
+): { earlier: Said[]; last?: Intent } {
   const threadId = message.space?.threadId;
   const before = (threadId ? threadBefore(db, message, threadId) : exchangeBefore(db, message)).filter(
     (each) => !isPostOffRecord(db, each),
@@ -41,7 +47,12 @@ export function conversationBefore(db: Database, message: ChatMessage): { earlie
     const text = plainText(each);
     const asked = questionToArdix(text);
     if (!isOfArdix(each))
-      last = intentOf((asked?.question ?? text).slice(0, MAX_SUBJECT), { pinned: asked?.quote, last });
+      last = intentOf((asked?.question ?? text).slice(0, MAX_SUBJECT), {
+        pinned: asked?.quote,
+        last,
+        clock,
+        names: names && { ...names, last: last?.people?.ids },
+      });
     return { who: each.senderName ?? 'Agent', text };
   });
   return { earlier, last };

@@ -12,6 +12,7 @@ import { spacesOf } from '../../spaces/space';
 import { intentOf } from '../intent';
 import { askOptionsOf } from '../settings';
 import { underWay } from '../under-way';
+import { clockOf } from '../asker-clock';
 import { logDecision } from './ambient-log';
 import { answerMessage, replyTo } from './answer-in-room';
 import { conversationBefore } from './conversation';
@@ -36,14 +37,22 @@ async function judge(ctx: ServerContext, post: ChatMessage, stopped: AbortSignal
 
   const question = questionsIn(ownWords(post)).slice(0, MAX_QUESTION_CHARS);
   const earlier = post.space?.threadId ? conversationBefore(db, post).earlier : [];
-  const asked = { question, intent: intentOf(question), earlier, judgedPostId: post.id, leastScore: SURE };
+  const clock = clockOf(ctx, post.senderUserId ?? '');
+  const asked = {
+    question,
+    intent: intentOf(question, { clock }),
+    earlier,
+    judgedPostId: post.id,
+    leastScore: SURE,
+    clock,
+  };
   const answer = await answerMessage(ctx, post, stopped, asked).catch((error) =>
     logDecision(db, post, 'error', { cause: sentenceFor(error) }),
   );
   if (!answer) return;
   if (answer.sources.length === 0) return logDecision(db, post, 'no_source');
   const confidence = Math.max(...answer.sources.map(({ score }) => score));
-  if (confidence < SURE) return logDecision(db, post, 'below_threshold', { confidence });
+  if (confidence < SURE || !answer.isSure) return logDecision(db, post, 'below_threshold', { confidence });
   // A model that cites nothing has found no answer in the sources.
   if (answer.citations.length === 0) return logDecision(db, post, 'no_source', { confidence });
   transaction(ctx, () => {

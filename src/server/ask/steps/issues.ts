@@ -10,8 +10,10 @@ import { indexText, type SearchIndex } from '../../search/search-index';
 import { dayOf } from '../../search/words';
 import {
   askIndex,
+  boundsOf,
   type Found,
   hasWords,
+  isWithin,
   NO_WORDS,
   ONLY_THIS_ROOM,
   type Search,
@@ -23,7 +25,7 @@ import {
 const MAX_TEXT = 12_000;
 const SLICE_MS = 8;
 
-const issueIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'issue_index', orgId });
+export const issueIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'issue_index', orgId });
 const creatorOf = (db: Database, { creator_id }: IssueRow) => personById(db, creator_id ?? '')?.name;
 const read = (text: string | null) => maskSecrets(text?.slice(0, 2 * MAX_TEXT) ?? '').slice(0, MAX_TEXT);
 
@@ -47,13 +49,15 @@ function indexStaleIssues(db: Database, orgId: string): boolean {
   return false;
 }
 
-export async function issueStep({ ctx, reach, intent, signal }: Search): Promise<StepResult> {
+export async function issueStep(asking: Search): Promise<StepResult> {
+  const { ctx, reach, intent, signal } = asking;
   if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
   if (!hasWords(intent)) return skipped(NO_WORDS);
   const { db } = ctx;
   const { orgId } = reach;
   while (!transaction(ctx, () => indexStaleIssues(db, orgId))) await nextTurn(null, { signal });
-  const { question, threshold } = askIndex(issueIndex(db, orgId), intent);
+  const { question, threshold } = askIndex(issueIndex(db, orgId), asking);
+  const bounds = boundsOf(asking);
   const idAt = db.prepare<[number], string>('SELECT issue_id FROM indexed_issues WHERE seq = ?').pluck();
   const found = search(question, {
     rows: 'indexed_issues i',
@@ -62,18 +66,19 @@ export async function issueStep({ ctx, reach, intent, signal }: Search): Promise
     limit: reach.options.maxSources,
     threshold,
     rerank: optionsOf(db, orgId).rerank,
-  }).map(({ rowid, similarity }): Found => {
+  }).flatMap(({ rowid, similarity }): Found[] => {
     const issue = issueById(db, idAt.get(rowid)!)!;
+    if (!isWithin(bounds, issue.finished_at ?? issue.created_at, issue.creator_id)) return [];
     const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
     const passages = [
-      { text: read(issue.description) || title, who, at: issue.created_at },
-      { text: read(issue.writeup_md), who: 'Writeup', at },
+      { text: read(issue.description) || title, who, personId: issue.creator_id, at: issue.created_at },
+      { text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'), who: 'Writeup', at },
     ];
-    return {
+    return [{
       kind: 'issue',
       id: issue.id,
       title,
-      subtitle: subtitleOf(`Issue, ${issue.status.replace('_', ' ')}`, who, at),
+      subtitle: subtitleOf(asking, `Issue, ${issue.status.replace('_', ' ')}`, who, at),
       href: `/issues/${issue.id}`,
       at,
       score: similarity,
@@ -81,7 +86,7 @@ export async function issueStep({ ctx, reach, intent, signal }: Search): Promise
       weights: question,
       places: ['shared'],
       deed: { personId: issue.creator_id, did: 'filed the issue', what: title },
-    };
+    }];
   });
   return { found };
 }

@@ -1,3 +1,5 @@
+import { AUTO_SOURCES, type MemorySource } from '../../../common/memory';
+import type { Database } from '../../core/database';
 import { searchMemories } from '../../memory/find';
 import { memoryIndex, SEARCHED } from '../../memory/memory';
 import { readableTags } from '../../memory/reader';
@@ -6,47 +8,70 @@ import { IN_TAGS, type Tag } from '../../memory/tags';
 import { search } from '../../search/search';
 import {
   askIndex,
+  boundsOf,
   type Found,
   hasWords,
+  isWithin,
   memoryHref,
   NO_WORDS,
   type Search,
   type StepResult,
   skipped,
-  spanOfDecisions,
+  subjectWords,
   subtitleOf,
 } from '../found';
 
-/** How many are read for those of a span. */
-const MAX_DECISIONS = 1000;
+/** How many are read for those of a time or a person. */
+const MAX_BOUNDED = 1000;
+/** Of these a person only had the work done. */
+const BY_AGENTS: MemorySource[] = ['auto_run', 'issue_outcome', 'swarm_summary', 'agent_proposed', 'handoff', 'dream'];
 
-export function memoryStep({ ctx: { db }, reach, intent }: Search): StepResult {
+const labelOf = (db: Database, agentId: string | null) =>
+  db.prepare<[string], string>('SELECT label FROM seats WHERE id = ?').pluck().get(agentId ?? '') ?? 'An agent';
+
+export function memoryStep(asking: Search): StepResult {
+  const {
+    ctx: { db },
+    reach,
+    intent,
+  } = asking;
   if (!hasWords(intent)) return skipped(NO_WORDS);
   const { orgId } = reach;
-  const { question, threshold } = askIndex(memoryIndex(db, orgId), intent);
+  const { question, threshold } = askIndex(memoryIndex(db, orgId), asking);
   const options = { limit: reach.options.maxSources, threshold, rerank: optionsOf(db, orgId).rerank };
-  const span = spanOfDecisions(intent);
+  const bounds = boundsOf(asking);
+  const isBounded = Object.keys(bounds).length > 0;
   const hits = searchMemories(
     db,
     orgId,
     readableTags(db, reach),
     question,
-    span ? { ...options, limit: MAX_DECISIONS } : options,
-  ).filter(({ created_at: at }) => !span || (at >= span.from && at < span.to));
+    isBounded ? { ...options, limit: MAX_BOUNDED } : options,
+  ).filter(({ created_at: at, author_id, source }) =>
+    isWithin(bounds, at, BY_AGENTS.includes(source) ? null : author_id),
+  );
   const found = hits.slice(0, options.limit).map(
-    ({ id, tag, kind, title, content, author_id, author_name, created_at: at, similarity }): Found => ({
-      kind: 'memory',
-      id,
-      title,
-      subtitle: subtitleOf(kind[0]!.toUpperCase() + kind.slice(1), author_name, at),
-      href: memoryHref(orgId, id, tag),
-      at,
-      score: similarity,
-      passages: [{ text: content, who: author_name, at }],
-      weights: question,
-      places: [tag],
-      deed: { personId: author_id, did: 'stands behind the memory', what: title },
-    }),
+    ({ id, tag, kind, source, title, content, author_id, agent_id, author_name, created_at: at, similarity }): Found => {
+      const isByAgent = BY_AGENTS.includes(source);
+      const who = isByAgent ? labelOf(db, agent_id) : author_name;
+      return {
+        kind: 'memory',
+        id,
+        title,
+        subtitle: subtitleOf(asking, kind[0]!.toUpperCase() + kind.slice(1), who, at),
+        href: memoryHref(orgId, id, tag),
+        at,
+        score: similarity,
+        passages: [{ text: content, who, personId: isByAgent ? null : author_id, at }],
+        weights: question,
+        isAsked: subjectWords(intent).length === 0 && !intent.pinned,
+        isByAgent,
+        isLearned: AUTO_SOURCES.includes(source) && source !== 'agent_proposed' && source !== 'connector',
+        sort: kind === 'decision' ? 'decision decided' : kind,
+        places: [tag],
+        deed: { personId: author_id, did: 'stands behind the memory', what: title },
+      };
+    },
   );
   const tags = reach.withheldRooms.map((id): Tag => `room:${id}`);
   if (tags.length === 0) return { found };

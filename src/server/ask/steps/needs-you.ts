@@ -4,7 +4,8 @@ import { shownTitle, waitingFor } from '../waiting';
 export const WAITING = 'Waiting for you';
 export const NOTHING_WAITS = 'Nothing is waiting for you right now.';
 
-export function needsYouStep({ ctx, reach, intent, judgedPostId }: Search): StepResult {
+export function needsYouStep(asking: Search): StepResult {
+  const { ctx, reach, intent, judgedPostId } = asking;
   if (!intent.asksNeeds || judgedPostId) return skipped('The question doesn’t ask what waits for you');
   const waiting = waitingFor(ctx, reach);
   const found = waiting.slice(0, reach.options.maxSources).map(
@@ -12,7 +13,7 @@ export function needsYouStep({ ctx, reach, intent, judgedPostId }: Search): Step
       kind: 'event',
       id: each.id,
       title: shownTitle(each),
-      subtitle: subtitleOf(each.label, each.at),
+      subtitle: subtitleOf(asking, each.label, each.at),
       href: each.href,
       at: each.at,
       score: 1,

@@ -1,18 +1,33 @@
 import { personById } from '../../accounts/people';
 import { dayOf } from '../../search/words';
+import type { Evidence } from '../evidence';
 import { type Found, MIN_BEST_SCORE, type Search, type StepResult, skipped, subtitleOf } from '../found';
 import { grouped } from '../grouped';
 
 const SAME_START = 40;
 const [MAX_PEOPLE, MAX_DEEDS] = [3, 3];
 /** Of the best hit's score. */
-const NEAR_BEST = 0.6;
+const NEAR_BEST = 0.85;
 
 /** The people behind the best of what the other steps found. */
-export function peopleStep({ ctx: { db }, intent }: Search, hits: Found[]): StepResult {
-  if (!intent.asksWho) return skipped('The question doesn’t ask who');
-  const least = Math.max(MIN_BEST_SCORE, ...hits.map(({ score }) => NEAR_BEST * score));
-  const best = hits.filter(({ score, deed }) => score >= least && deed?.personId).sort((a, b) => b.score - a.score);
+export function peopleStep(
+  search: Search,
+  hits: Found[],
+  weigh: (found: Found) => Evidence[],
+): StepResult {
+  const {
+    ctx: { db },
+    intent,
+    clock,
+  } = search;
+  if (!intent.asksWho || !intent.asksDoer) return skipped('The question doesn’t ask who did something');
+  const worthOf = (found: Found) => (found.heading ? found.score : (weigh(found).find(({ isSure }) => isSure)?.coverage ?? 0));
+  const least = Math.max(MIN_BEST_SCORE, ...hits.map((found) => NEAR_BEST * worthOf(found)));
+  // Who is at work on it stands in the records; texts only speak of it.
+  const recorded = hits.filter(({ heading, deed }) => heading && deed?.personId);
+  const best = (recorded.length > 0 ? recorded : hits)
+    .filter((found) => worthOf(found) >= least && found.deed?.personId)
+    .sort((a, b) => worthOf(b) - worthOf(a));
   const found = grouped(best, ({ deed }) => deed!.personId!).flatMap(([id, theirs]): Found[] => {
     const person = personById(db, id);
     if (!person) return [];
@@ -21,13 +36,13 @@ export function peopleStep({ ctx: { db }, intent }: Search, hits: Found[]): Step
       .slice(0, MAX_DEEDS)
       .map(([, same]) => same[0]!);
     const at = Math.max(...shown.map((each) => each.at ?? 0));
-    const text = shown.map(({ deed, at }) => `${deed!.did} “${deed!.what}” (${dayOf(at!)})`).join('; ');
+    const text = shown.map(({ deed, at }) => `${deed!.did} “${deed!.what}” (${dayOf(at!, clock.zone)})`).join('; ');
     return [
       {
         kind: 'person',
         id,
         title: person.name,
-        subtitle: subtitleOf('Last on it', at),
+        subtitle: subtitleOf(search, 'Last on it', at),
         href: null,
         at,
         score: shown[0]!.score,

@@ -6,6 +6,8 @@ import { type SearchHit, search } from '../../search/search';
 import { type CapturedRow, capturedAt, messageAfter, messageBefore, messageIndex, textOf } from '../capture/captured';
 import {
   askIndex,
+  boundsOf,
+  evenWeights,
   type Found,
   hasWords,
   IN_ROOMS,
@@ -14,7 +16,7 @@ import {
   type StepResult,
   similarityOf,
   skipped,
-  spanOfDecisions,
+  subjectWords,
   subtitleOf,
   type Weights,
 } from '../found';
@@ -24,6 +26,7 @@ type Hit = CapturedRow & Pick<SearchHit, 'similarity'> & { text: string };
 /** How many messages may stand in one source. */
 const TOGETHER = 3;
 const MAX_DEED = 100;
+const OF_PEOPLE = 'AND m.run_id IS NULL AND m.person_id IN (SELECT value FROM json_each(@personIds))';
 
 /** Each hit, the best first, with those of its neighbours that are hits too. */
 function inGroups(db: Database, hits: Hit[], limit: number): Hit[][] {
@@ -42,7 +45,8 @@ function inGroups(db: Database, hits: Hit[], limit: number): Hit[][] {
   return groups;
 }
 
-function foundOf(db: Database, group: Hit[], weights: Weights): Found {
+function foundOf(asking: Search, group: Hit[], weights: Weights): Found {
+  const { db } = asking.ctx;
   // A message may be a hit for its neighbour's words alone, which says nothing of its author.
   const held = new Map(group.map((hit) => [hit, similarityOf(weights, hit.text)]));
   const byHeld = group.toSorted((a, b) => held.get(b)! - held.get(a)!);
@@ -55,17 +59,21 @@ function foundOf(db: Database, group: Hit[], weights: Weights): Found {
     kind: 'room',
     id: group[0]!.message_id,
     title: room.name,
-    subtitle: subtitleOf([...new Set(inOrder.map((hit) => hit.author_name))].join(', '), main.ts),
+    subtitle: subtitleOf(asking, [...new Set(inOrder.map((hit) => hit.author_name))].join(', '), main.ts),
     href: `/room/${room.id}`,
     at: main.ts,
     score: Math.max(...group.map((hit) => hit.similarity)),
     passages: inOrder.map((hit) => ({
       text: hit.text,
       who: hit.author_name,
+      personId: hit.run_id ? null : hit.person_id,
       at: hit.ts,
       onlyAsks: hit.only_asks === 1,
+      isRequest: !hit.run_id && !/^(?:space|thread):/.test(hit.conversation),
     })),
     weights,
+    isAsked: subjectWords(asking.intent).length === 0 && !asking.intent.pinned,
+    isByAgent: main.run_id !== null,
     places: [`room:${room.id}`],
     deed: done && {
       personId: done.person_id,
@@ -75,17 +83,44 @@ function foundOf(db: Database, group: Hit[], weights: Weights): Found {
   };
 }
 
-export function sessionStep({ ctx: { db }, reach, intent, judgedPostId }: Search): StepResult {
+const MAX_SAID = 6;
+
+/** What people wrote in a time, or one of them, whatever it was about. */
+export function saidStep(asking: Search, limit = MAX_SAID): StepResult {
+  const { db } = asking.ctx;
+  const { span = { from: -Infinity, to: Infinity }, personIds } = boundsOf(asking);
+  const rows = db
+    .prepare<unknown[], CapturedRow>(
+      `SELECT * FROM captured_messages m WHERE m.room_id ${IN_ROOMS} AND m.run_id IS NULL AND m.only_asks = 0
+         AND m.ts >= @from AND m.ts < @to AND (m.conversation GLOB 'space:*' OR m.conversation GLOB 'thread:*')
+         ${personIds ? OF_PEOPLE : ''} ORDER BY m.ts DESC LIMIT @limit`,
+    )
+    .all({ rooms: JSON.stringify(asking.reach.chatRooms), personIds: JSON.stringify(personIds), ...span, limit });
+  const found = rows.map((row): Found => {
+    const hit = { ...row, similarity: 1, text: textOf(db, row) };
+    return { ...foundOf(asking, [hit], evenWeights([])), isAsked: true };
+  });
+  return { found };
+}
+
+export function sessionStep(asking: Search): StepResult {
+  const {
+    ctx: { db },
+    reach,
+    intent,
+    judgedPostId,
+  } = asking;
   const { chatRooms, withheldRooms, options } = reach;
   if (!options.includeRooms && chatRooms.length === 0) return skipped('Sessions and chats are switched off');
+  if (intent.asksSaid) return saidStep(asking);
   if (!hasWords(intent)) return skipped(NO_WORDS);
-  const { question, threshold } = askIndex(messageIndex(db, reach.orgId), intent);
-  const span = spanOfDecisions(intent);
+  const { question, threshold } = askIndex(messageIndex(db, reach.orgId), asking);
+  const { span, personIds } = boundsOf(asking);
   const asked = { rows: 'captured_messages m', threshold } as const;
   const hits = search(question, {
     ...asked,
-    where: `m.room_id ${IN_ROOMS} ${span ? 'AND m.ts >= @from AND m.ts < @to' : ''} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
-    params: { rooms: JSON.stringify(chatRooms), judgedPostId, ...span },
+    where: `m.room_id ${IN_ROOMS} ${span ? 'AND m.ts >= @from AND m.ts < @to' : ''} ${personIds ? OF_PEOPLE : ''} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
+    params: { rooms: JSON.stringify(chatRooms), judgedPostId, personIds: JSON.stringify(personIds), ...span },
     limit: TOGETHER * options.maxSources,
     rerank: optionsOf(db, reach.orgId).rerank,
   }).flatMap(({ rowid, similarity }): Hit[] => {
@@ -95,7 +130,7 @@ export function sessionStep({ ctx: { db }, reach, intent, judgedPostId }: Search
     if (judgedPostId) hit.similarity = similarityOf(question, `${row.author_name}\n${hit.text}`);
     return hit.similarity >= threshold ? [hit] : [];
   });
-  const found = inGroups(db, hits, options.maxSources).map((group) => foundOf(db, group, question));
+  const found = inGroups(db, hits, options.maxSources).map((group) => foundOf(asking, group, question));
   if (withheldRooms.length === 0) return { found };
   const params = { rooms: JSON.stringify(withheldRooms) };
   const where = `m.room_id ${IN_ROOMS}`;

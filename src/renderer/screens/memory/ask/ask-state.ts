@@ -9,6 +9,7 @@ import {
   blankAskMessage,
 } from '../../../../common/ask';
 import type { ArdixContext } from '../../../chat/ardix/ardix-context';
+import { localTimeZone } from '../../../lib/time-zone';
 
 /** The answer that is being streamed. */
 export interface LiveAnswer {
@@ -82,6 +83,7 @@ export function askRequestFor(question: string, threadId: string | null, context
     source: roomId ? 'room' : issueId ? 'issue' : 'page',
     roomId,
     issueId,
+    timeZone: localTimeZone(),
     pinned: context && {
       kind: context.kind,
       title: context.title,

@@ -7,6 +7,7 @@ import type {
   TriggerKind,
 } from '../../../../common/automations';
 import type { JsonRecord } from '../../../../common/json-record';
+import { localTimeZone } from '../../../lib/time-zone';
 import { withoutRrulePrefix } from '../automation-labels';
 
 export interface FilterRow {
@@ -44,7 +45,6 @@ const EVERY_WEEKDAY = 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR';
 /** Stored among the event's settings, but none of them. */
 const INTERNAL_CONFIG_KEYS = ['concurrencyKey', 'scheduleAnchorAt'];
 
-const localTimezone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
 
 /** What looks like JSON is JSON; all else is a text. */
 export function parseValue(typed: string): unknown {
@@ -91,7 +91,7 @@ export function draftFromTrigger(trigger?: AutomationTrigger | null, kind: Trigg
     time: DEFAULT_TIME,
     weekday: 'MO',
     customRrule: withoutRrulePrefix(trigger?.scheduleRrule ?? `${EVERY_WEEKDAY};BYHOUR=9;BYMINUTE=0`),
-    timezone: trigger?.scheduleTimezone ?? localTimezone(),
+    timezone: trigger?.scheduleTimezone ?? localTimeZone(),
     misfirePolicy: trigger?.misfirePolicy ?? 'skip',
     connectionId: trigger?.connectionId ?? '',
     triggerSlug: trigger?.composioTriggerSlug ?? '',

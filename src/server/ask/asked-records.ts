@@ -1,0 +1,95 @@
+/** Which records a question asks for: "Which issues are open?", "What did we finish?", "Is the export done?" */
+import { wordsOf } from '../search/words';
+import { OPEN_STATES, type RecordKind, type State } from './records';
+
+export interface AskedRecords {
+  kinds?: RecordKind[];
+  /** Absent where it asks for no state. */
+  states?: State[];
+  /** What was begun or done counts, and not only what was finished. */
+  asksWork: boolean;
+  isCount: boolean;
+  /** What they are to be about. Without any it asks for all. */
+  topic: string[];
+  /** It asks how one thing stands, so its states say only what people hope for. */
+  isStatus: boolean;
+}
+
+const KINDS: [RecordKind, RegExp][] = [
+  ['issue', /\b(?:issues?|tickets?|tasks|bugs|to-?dos)\b/gi],
+  ['pull request', /\b(?:pull requests?|prs?|merge requests?)\b/gi],
+  ['swarm', /\bswarms?\b/gi],
+  ['automation', /\bautomations?\b/gi],
+  ['agent run', /\b(?:agent )?runs(?! (?:on|in|at|out|behind)\b)|\bagents?['’]? (?:run|work)\b/gi],
+];
+
+const NOT = "(?:\\bnot|n['’]t|\\bnever)(?: \\w+){0,3}? ";
+const FINISHED =
+  'done|finish(?:ed)?|complete[d]?|clos(?:e|ed)|resolved?|fix(?:ed)?|solved?|ship(?:ped)?|merged?|land(?:ed)?|releas(?:e|ed)|deliver(?:ed)?|accomplish(?:ed)?|achieved?|ready|wrap(?:ped)? up';
+
+/** The first that fits holds. */
+const STATES: [State[], RegExp][] = [
+  [['queued', 'draft'], new RegExp(`(?:${NOT}(?:started|begun|picked up)|\\bunstarted)\\b`, 'gi')],
+  [OPEN_STATES, new RegExp(`(?:${NOT}(?:${FINISHED})|\\b(?:unfinished|unresolved|unsolved|incomplete))\\b`, 'gi')],
+  [['failed'], /\b(?:fail(?:ed|s|ing|ures?)?|went wrong|crashed)\b/gi],
+  [
+    ['review'],
+    /\b(?:(?:wait\w* |ready |up |open )?(?:in|for|under|await\w*|needs?|needing) (?:an? |being |be |code )*review(?:ed|ing)?|to (?:be )?review(?:ed)?|reviewed|unreviewed|to look over)\b/gi,
+  ],
+  [
+    ['waiting'],
+    /\b(?:wait(?:s|ing)?(?: (?:for|on)(?: (?:an?|some|our|your|the|any))?(?: (?:input|answers?|reply|decisions?|somebody|someone|people|us))?)?|block(?:ed|ing)|stuck|on hold|needs? (?:an? |any |some |our )?(?:input|answers?|decisions?|help)|pending)\b/gi,
+  ],
+  [
+    ['running'],
+    /\b(?:running(?: right now)?|in progress|under ?way|in the works|ongoing|in flight|being (?:worked on|done|built|fixed))\b/gi,
+  ],
+  [['queued', 'draft'], /\b(?:queued(?: up)?|in the queue|next up|in (?:the )?backlog)\b/gi],
+  [['draft'], /\bdrafts\b/gi],
+  [['cancelled'], /\b(?:cancell?ed|abandoned|called off)\b/gi],
+  [OPEN_STATES, /\b(?:(?:still )?open|outstanding|left(?: to do| over)?|remain(?:s|ing)?|to do)\b/gi],
+  [['done'], new RegExp(`\\b(?:got |get |been )?(?:${FINISHED})\\b`, 'gi')],
+];
+
+const WORK =
+  /\b(?:work(?:ed|s|ing)? on|work(?:ed|ing)?|(?:been |get |got )?up to|doing|(?<=\b(?:did|has|have) .{0,40})do(?:ne)?|busy with|happen(?:ed|ing)?|going on|went on|accomplish|get done)\b/gi;
+const FORM =
+  /\b(?:what(?:['’]s)?|which|who(?:['’]s)?|how many|any(?:thing)?|some(?:thing)?|list|show|give|all|everything|nothing|is there|are there|do we have|have we|did we|was|were)\b/i;
+const HOW_IT_STANDS =
+  /^(?:is|are|was|were|has|have|did|isn['’]t|hasn['’]t|haven['’]t|didn['’]t) (?!there\b|any)|\b(?:status|state|progress) (?:of|on|with)\b|\bwhat(?:['’]s| has| is)? (?:happened|happening|going on|up|the (?:status|state)) (?:to|with|on|of)\b|\bhow (?:far|is|are|['’]s)\b.*\b(?:going|coming|along|doing|far|progressing|are we|is it)\b|\bwho(?:['’]s| is| are)(?: currently| now)? (?:on|working on|doing|building|handling|fixing|busy with|taking care of|looking after)\b|\bwhen (?:did|was|were)\b/i;
+/** They only say that a list is wanted. */
+const FILLING = new Set(
+  `activity already anybody anyone anything around catch count currently does done everybody everyone everything get
+   give going got happen happened happening items just kind list moment new news now number people progress right show
+   somebody someone something status state still summarise summarize summary team things thing today total up update
+   updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created
+   currently have made make many much ever`.split(/\s+/),
+);
+
+export function askedRecords(question: string): AskedRecords | undefined {
+  let rest = question;
+  const take = (pattern: RegExp): boolean => {
+    const isThere = rest.search(pattern) >= 0;
+    if (isThere) rest = rest.replace(pattern, ' ');
+    return isThere;
+  };
+  const isStatus = HOW_IT_STANDS.test(question);
+  const kinds = KINDS.flatMap(([kind, words]) => (take(words) ? [kind] : []));
+  const states = STATES.find(([, words]) => take(words))?.[0];
+  const asksWork = take(WORK);
+  const topic = wordsOf(rest.replace(/\b(?:status|state|progress|happened|going|coming along)\b/gi, ' ')).filter(
+    (word) => !FILLING.has(word),
+  );
+  if (kinds.length === 0 && !states && !asksWork && !isStatus) return undefined;
+  if (topic.length === 0 && (kinds.length > 0 || states || asksWork)) {
+    if (!FORM.test(question) && kinds.length === 0) return undefined;
+  } else if (!isStatus && kinds.length === 0) return undefined;
+  return {
+    ...(kinds.length > 0 && { kinds }),
+    ...(states && { states }),
+    asksWork: asksWork || !states,
+    isCount: /\bhow many\b/i.test(question),
+    topic,
+    isStatus: isStatus && topic.length > 0,
+  };
+}

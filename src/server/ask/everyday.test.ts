@@ -1,0 +1,61 @@
+import { afterAll, expect, test, vi } from 'vitest';
+import { startCompany } from '../testing/company';
+
+/** A team that makes a booking tool for dental practices. */
+const STORY = `
+03-10 10:00 !done/03-18 Cid: Dark mode for the calendar: Night shifts asked for it. => Colours come from tokens now.
+03-22 10:00 !done/03-30 Ben: Import patients from CSV: Practices bring lists from their old tool.
+04-21 09:00 +decision Ann: Price of the Team plan: A practice pays 29 euros a month. We dropped the free plan, because its support ate the margin.
+04-21 09:30 +constraint Ben: Patient data: Records of patients stay in Frankfurt. No backup leaves the EU.
+04-21 10:10 #General Eva: The printer on the second floor is broken again. A technician comes on Thursday.
+04-21 14:00 @Backend Ben: Speed up the search for free slots => Searching for a slot took 900 ms and takes 40 ms now. The index on rooms was missing.
+04-22 09:00 +note Ben: Staging: It runs behind the VPN on port 8443 and is rebuilt every night at three.
+04-22 11:00 #General Dan: Practice Sonnenberg wants invoices by post. I told them we only send PDFs.
+04-22 15:00 !done/04-23 Dan: Wrong VAT on Swiss invoices: They show 19 instead of 8.1 percent. => The rate comes from the country of the practice now.
+04-23 10:00 #General Ann: Who can look after the booth at the Vienna fair?
+04-23 10:05 #General Dan: I'll go to Vienna, with Eva.
+04-26 09:00 +note Eva: On-call: The phone changes hands every Monday. Whoever has it answers within 30 minutes.
+04-26 09:05 #General Eva: Support is open from 9 to 17 for now.
+04-27 13:00 +discovery Cid: Safari forgets the login: The password field is empty after a reload in Safari. We show a hint until Apple mends it.
+04-27 16:00 @Web Cid: Make the booking page readable on small phones => The booking page fits 320 px now. I moved the filters into a sheet.
+04-28 09:00 +note Dan: Refunds: Practices get their money back within 14 days. Above 500 euros Ann has to agree.
+04-28 10:00 !done/04-29 Eva: New logo in the mails: The old tooth is still in the reminder mail.
+04-29 09:00 +goal Ann: Austria: We open in Austria on 1 June. Forty practices by the end of summer would be a success.
+04-29 15:00 #Backend Ben: RabbitMQ went down twice this week. I'd rather have the jobs in Postgres.
+04-29 15:10 #Backend Ann: Agreed, let's move the jobs to Postgres. One server less to watch.
+04-30 11:00 @Backend Ben: Move the job queue from RabbitMQ to Postgres => Jobs live in the table queue_jobs now. RabbitMQ can be switched off.
+05-03 09:00 #General Eva: From today support is open until 19, since practices call after work.
+05-03 09:20 #General Ben: I have the on-call phone this week.
+05-03 14:00 !failed/05-04 Ben: Nightly backup to the second region: It has to stay in the EU. => The bucket's key has expired.
+05-04 10:00 !in_review/05-10 Cid: Drag appointments in the calendar: Receptionists move them all day.
+05-04 11:00 +feedback Dan: First call with new practices: Those who had a call in their first week cancel half as often.
+05-05 09:00 +note/user Ann: Raise for Cid: Cid gets 62000 from July.
+05-05 10:00 #Private-Hiring Ann: The candidate Finn wants 70000 a year.
+05-06 16:00 #General Dan: The demo for the Charité moves to 20 May at 14:00. They want to see reminders by SMS.
+05-07 10:00 !needs_input/05-07 Dan: Reminders by SMS: A text message one day before the appointment.
+05-07 15:00 @Web Eva: Replace the stock photos on the home page => All six photos on the home page are our own now.
+05-10 09:00 #General Cid: I have the on-call phone from today.
+05-10 10:00 @Backend Ben: Find out why reminder mails go out twice => Two workers took the same reminder. A lock on the row prevents that now.
+05-11 09:30 !queued Eva: Booking page in Italian: South Tyrol asks for it.
+05-11 11:00 !running Ben: Export appointments as iCal: Dentists want them in their own calendar.
+05-11 16:00 #General Eva: I'm off from Thursday until next Tuesday. Dan has my mails.
+05-12 09:00 #Web Cid: The new date picker is on staging. Please try it.
+`;
+
+// A Wednesday.
+const NOW = Date.UTC(2027, 4, 12, 12);
+vi.useFakeTimers({ toFake: ['Date'], now: NOW, shouldAdvanceTime: true });
+const company = await startCompany(['Ann', 'Ben', 'Cid', 'Dan', 'Eva'], STORY, NOW);
+afterAll(() => company.server.close());
+
+/** What must stand in the answer, and behind a "|" what must not. An answer to nothing known says so. */
+const NOTHING = /^I found nothing/;
+const QUESTIONS: [question: string, holds: string | RegExp, not?: string][] = [
+  ['What does the Team plan cost?', '29 euros'],
+];
+
+test.each(QUESTIONS)('%s', async (question, holds, not = '-') => {
+  const { content } = await company.ask(company.people.get('Ann')!, question);
+  expect(content).toMatch(holds);
+  expect(content).not.toMatch(new RegExp(not));
+});

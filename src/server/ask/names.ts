@@ -1,0 +1,64 @@
+/** Whom a question names. */
+import type { Database } from '../core/database';
+
+export interface Named {
+  ids: string[];
+  /** It asks for what they did, said or have, and not for what is written about them. */
+  isDoer: boolean;
+}
+
+export interface Names {
+  /** "I" is whoever asks. */
+  asker: string;
+  people: { id: string; name: string }[];
+  /** Whom "she" or "they" means: the people of the question before. */
+  last?: string[];
+}
+
+export const namesIn = (db: Database, orgId: string, asker: string): Names => ({
+  asker,
+  people: db
+    .prepare<[string], { id: string; name: string }>(
+      'SELECT p.id, p.name FROM members m JOIN people p ON p.id = m.person_id WHERE m.org_id = ?',
+    )
+    .all(orgId),
+});
+
+/** They are words of other kinds too, unless they are written as a name. */
+const ALSO_WORDS = /^(?:april|art|bill|chance|chase|dawn|drew|eve|faith|frank|grace|grant|guy|hope|joy|june|mark|max|may|merry|pat|ray|rich|rob|rose|sky|sue|summer|will)$/;
+const DEED =
+  '(?:do|does|did|done|doing|work\\w*|finish\\w*|ship\\w*|built|build\\w*|fix\\w*|chang\\w*|ma[kd]e|making|merg\\w*|fil(?:e|ed|es)|open(?:ed)?|clos(?:e|ed)|creat\\w*|start\\w*|report\\w*|complet\\w*|accomplish\\w*|achiev\\w*|say|says|said|saying|writ(?:e|es|ing|ten)|wrote|post\\w*|mention\\w*|suggest\\w*|propos\\w*|decid\\w*|think|thinks|thought|tell|told|answer\\w*|ask(?:ed|s)?|promis\\w*|complain\\w*|get done|got done|get up to|been up to|up to)';
+const OWNED = '(?:open |failed |own |latest |last |current )*(?:issues?|tickets?|tasks?|runs?|work|pull requests?|prs?|swarms?|drafts?)';
+
+const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+
+/** A name as people write it: the first or the whole. */
+function patternOf(name: string): RegExp {
+  const [first = name] = name.trim().split(/\s+/);
+  const source = `(?<![\\p{L}\\p{N}@])@?(?:${escaped(name.trim())}|${escaped(first)})(?:['’]s?)?(?![\\p{L}\\p{N}])`;
+  return new RegExp(source, ALSO_WORDS.test(first.toLowerCase()) ? 'u' : 'iu');
+}
+
+export function namedIn(question: string, { asker, people, last = [] }: Names): Named | undefined {
+  const named = people.flatMap(({ id, name }) => {
+    const words = name.trim() && patternOf(name).exec(question)?.[0];
+    return words ? [{ id, words }] : [];
+  });
+  const pronoun = /\b(?:she|he|they|her|his|their)\b/i.exec(question)?.[0];
+  if (named.length === 0 && pronoun && last.length > 0) named.push(...last.map((id) => ({ id, words: pronoun })));
+  if (named.length === 0) {
+    const own = /\b(?:my|I|me)\b/.exec(question)?.[0];
+    if (own) named.push({ id: asker, words: own });
+  }
+  if (named.length === 0) return undefined;
+  const who = `(?:${named.map(({ words }) => escaped(words)).join('|')})`;
+  const isDoer = new RegExp(
+    `(?:\\bdid(?:n['’]t)? ${who} \\p{L})|(?:\\b(?:did|has|have|had|does|do|is|are|was)(?:n['’]t)? ${who}(?: (?:and|or) ${who})*(?: \\w+ly| already| just| ever| last| actually| been)* ${DEED}\\b)|(?:(?<!\\p{L})${who} (?:is |was |has |have |had |been )*${DEED}\\b)|(?:\\b(?:by|from) ${who}(?!\\p{L}))|(?:(?<!\\p{L})${who} ${OWNED}\\b)`,
+    'iu',
+  ).test(question);
+  return { ids: [...new Set(named.map(({ id }) => id))], isDoer };
+}
+
+/** The question without the names of those whose deeds it asks for. */
+export const withoutNames = (question: string, { people }: Names): string =>
+  people.reduce((text, { name }) => (name.trim() ? text.replace(patternOf(name), ' ') : text), question);

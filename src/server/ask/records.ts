@@ -1,0 +1,202 @@
+/** What the team has under way, waiting and behind it, from the tables of those who do it. */
+import { notificationPreview } from '../../common/notification-preview';
+import type { Database } from '../core/database';
+import { maskSecrets } from '../masking/mask-secrets';
+import type { Tag } from '../memory/tags';
+import { requestOf } from '../room-agents/request';
+import { runById } from '../runs/run';
+import { IN_ROOMS } from './found';
+import type { Reach } from './reach';
+import type { Span } from './time-span';
+
+/** What the states of issues, runs and the like have in common, the most pressing first. */
+export const STATES = {
+  waiting: 'needs input',
+  review: 'in review',
+  running: 'running',
+  queued: 'queued',
+  draft: 'draft',
+  failed: 'failed',
+  done: 'done',
+  cancelled: 'cancelled',
+} as const;
+export type State = keyof typeof STATES;
+
+export const OPEN_STATES: State[] = ['waiting', 'review', 'running', 'queued', 'draft'];
+
+export type RecordKind = 'issue' | 'pull request' | 'swarm' | 'agent run' | 'automation';
+
+export interface WorkRecord {
+  id: string;
+  kind: RecordKind;
+  state: State;
+  /** Such as "Issue done". */
+  label: string;
+  title: string;
+  /** How it ended, or what it was about. */
+  text: string;
+  href: string;
+  /** When it came to its state. */
+  at: number;
+  began: number;
+  personId: string | null;
+  who: string | null;
+  place: Tag;
+}
+
+interface Kind {
+  kind: RecordKind;
+  label: string;
+  /** What the digest counts. */
+  nouns: [one: string, many: string];
+  /** In which it counts as finished. */
+  end: State;
+  /** Whether a guest may read it, in their room. */
+  isOfRooms?: true;
+  /** Gives id, title, text, state, href, at, began, personId and place. */
+  select: string;
+  /** A better title, where there is one. */
+  titleOf?(db: Database, id: string): string | undefined;
+}
+
+const stateBy = (column: string, states: Record<string, State>) =>
+  `CASE ${column} ${Object.entries(states)
+    .map(([theirs, state]) => `WHEN '${theirs}' THEN '${state}'`)
+    .join(' ')} ELSE ${column} END`;
+
+const issues = (page: string, condition = '1') =>
+  `SELECT id, title, iif(status = 'failed', ifnull(error, writeup_md), ifnull(writeup_md, description)) AS text,
+     ${stateBy('status', { needs_input: 'waiting', in_review: 'review' })} AS state, '/issues/' || id || '${page}' AS href,
+     ifnull(finished_at, updated_at) AS at, created_at AS began, creator_id AS personId, 'shared' AS place
+   FROM issues WHERE org_id = @orgId AND ${condition}`;
+
+/** The weightiest first. */
+const KINDS: Kind[] = [
+  { kind: 'issue', label: 'Issue', nouns: ['issue done', 'issues done'], end: 'done', select: issues('') },
+  {
+    kind: 'pull request',
+    label: 'Pull request',
+    nouns: ['pull request ready for review', 'pull requests ready for review'],
+    end: 'review',
+    select: issues('/pr', 'pr_url IS NOT NULL'),
+  },
+  {
+    kind: 'swarm',
+    label: 'Swarm',
+    nouns: ['swarm finished', 'swarms finished'],
+    end: 'done',
+    select: `SELECT id, title, ifnull(conclusion, goal) AS text,
+        ${stateBy('status', {
+          planning: 'running',
+          researching: 'running',
+          building: 'running',
+          awaiting_approval: 'waiting',
+          paused: 'waiting',
+          stopped: 'cancelled',
+        })} AS state, '/swarms/' || id AS href, ifnull(ended_at, updated_at) AS at, created_at AS began,
+        creator_id AS personId, 'shared' AS place FROM swarms WHERE org_id = @orgId`,
+  },
+  {
+    kind: 'agent run',
+    label: 'Agent run',
+    nouns: ['agent run finished', 'agent runs finished'],
+    end: 'done',
+    isOfRooms: true,
+    // Its prompt may be a mere "Go on".
+    titleOf: (db, id) => requestOf(db, runById(db, id)!)?.slice(0, MAX_READ),
+    // One of which nothing was captured was off the record, or in a room that remembers nothing.
+    select: `SELECT id, prompt AS title, '/room/' || room_id AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
+        ${stateBy('state', { starting: 'running', aborted: 'cancelled' })} AS state, person_id AS personId,
+        'room:' || room_id AS place,
+        (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id
+         WHERE c.run_id = r.id ORDER BY c.ts DESC LIMIT 1) AS text
+      FROM runs r WHERE org_id = @orgId AND room_id ${IN_ROOMS}
+        AND (EXISTS (SELECT 1 FROM captured_messages WHERE run_id = r.id) OR (state <> 'done'
+          AND EXISTS (SELECT 1 FROM captured_messages WHERE message_id = r.details ->> 'messageId')))
+        AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = r.id)`,
+  },
+  {
+    kind: 'automation',
+    label: 'Automation',
+    nouns: ['automation run completed', 'automation runs completed'],
+    end: 'done',
+    select: `SELECT r.id, a.name AS title, ifnull(r.summary, r.error) AS text,
+        ${stateBy('r.status', { completed: 'done', awaiting_approval: 'waiting' })} AS state,
+        '/automations/' || a.id || '?tab=runs&run=' || r.id AS href, ifnull(r.finished_at, r.created_at) AS at,
+        r.created_at AS began, NULL AS personId, ifnull('room:' || r.room_id, 'shared') AS place
+      FROM automation_runs r JOIN automations a ON a.id = r.automation_id
+      WHERE r.org_id = @orgId AND (r.status <> 'completed' OR r.turn_id IS NOT NULL) AND a.is_deleted = 0
+        AND (r.room_id IS NULL OR r.room_id ${IN_ROOMS})`,
+  },
+];
+
+const MAX_READ = 2000;
+const [MAX_TITLE, MAX_TEXT] = [120, 500];
+const FINISHED_IN_SPAN = 'state = @end AND at >= @from AND at < @to';
+
+const kindsFor = ({ isOnlyRoom }: Reach) => KINDS.filter(({ isOfRooms }) => isOfRooms || !isOnlyRoom);
+const paramsOf = ({ orgId, chatRooms }: Reach, span: Span) => ({ orgId, rooms: JSON.stringify(chatRooms), ...span });
+const EVER: Span = { from: -Infinity, to: Infinity };
+
+export interface RecordFilter {
+  kinds?: RecordKind[];
+  /** Without them, those that count as finished. */
+  states?: State[];
+  span?: Span;
+  /** Whether what began in the span counts too. */
+  orBegan?: boolean;
+  personIds?: string[];
+  /** Of each kind. */
+  limit: number;
+}
+
+/** Of each kind the newest first. */
+export function recordsIn(
+  db: Database,
+  reach: Reach,
+  { kinds, states, span = EVER, orBegan = false, personIds, limit }: RecordFilter,
+): WorkRecord[] {
+  const inSpan = `((at >= @from AND at < @to) ${orBegan ? 'OR (began >= @from AND began < @to)' : ''})`;
+  const ofPeople = personIds ? 'AND personId IN (SELECT value FROM json_each(@personIds))' : '';
+  return kindsFor(reach)
+    .filter(({ kind }) => kinds?.includes(kind) ?? (kind !== 'pull request' || !states))
+    .flatMap(({ kind, label, end, select, titleOf }) =>
+      db
+        .prepare<unknown[], Omit<WorkRecord, 'label' | 'kind'>>(
+          `SELECT f.id, substr(title, 1, ${MAX_READ}) AS title, substr(ifnull(text, ''), 1, ${MAX_READ}) AS text, state, href,
+             at, began, personId, place, p.name AS who
+           FROM (SELECT * FROM (${select}) WHERE state IN (SELECT value FROM json_each(@states)) AND ${inSpan} ${ofPeople}
+             ORDER BY at DESC LIMIT @limit) f
+           LEFT JOIN people p ON p.id = personId ORDER BY at DESC`,
+        )
+        .all({
+          ...paramsOf(reach, span),
+          states: JSON.stringify(states ?? [end]),
+          personIds: JSON.stringify(personIds ?? []),
+          limit,
+        })
+        .map((row) => ({
+          ...row,
+          kind,
+          label: labelOf(label, row.state, states === undefined),
+          title: notificationPreview(maskSecrets(titleOf?.(db, row.id) ?? row.title), MAX_TITLE) || label,
+          text: notificationPreview(maskSecrets(row.text), MAX_TEXT),
+        })),
+    );
+}
+
+/** Among finished things only of an issue it isn't plain that it is. */
+function labelOf(label: string, state: State, isFinished: boolean): string {
+  if (!isFinished) return `${label}, ${STATES[state]}`;
+  return label === 'Issue' ? 'Issue done' : label;
+}
+
+/** Such as "2 issues done", for each kind that has any. */
+export const countsIn = (db: Database, reach: Reach, span: Span): string[] =>
+  kindsFor(reach).flatMap(({ nouns: [one, many], select, end }) => {
+    const count = db
+      .prepare(`SELECT count(*) FROM (${select}) WHERE ${FINISHED_IN_SPAN}`)
+      .pluck()
+      .get({ ...paramsOf(reach, span), end });
+    return count ? `${count} ${count === 1 ? one : many}` : [];
+  });

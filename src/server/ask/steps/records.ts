@@ -1,0 +1,174 @@
+import { wordsOf } from '../../search/words';
+import { coverageOf } from '../evidence';
+import { type Found, hasWords, type Search, type StepResult, skipped, subtitleOf } from '../found';
+import { OPEN_STATES, type RecordFilter, type RecordKind, recordsIn, type State, STATES, type WorkRecord } from '../records';
+import { lastMs, nameOfSpan, type Span, timeNamedIn, WEEK_MS } from '../time-span';
+
+/** Of each kind, how many are read and listed. */
+const [MAX_READ, MAX_LISTED] = [200, 40];
+/** How much of what is asked about a title must hold. */
+const ABOUT = 0.65;
+const MIN_SHARE = 0.4;
+const ALL_STATES = Object.keys(STATES) as State[];
+
+const SAID: [State[], one: string, many: string][] = [
+  [OPEN_STATES, 'is open', 'are open'],
+  [['failed'], 'has failed', 'have failed'],
+  [['review'], 'is in review', 'are in review'],
+  [['waiting'], 'needs input', 'need input'],
+  [['running'], 'is running', 'are running'],
+  [['done'], 'is done', 'are done'],
+  [['cancelled'], 'is cancelled', 'are cancelled'],
+  [['draft'], 'is a draft', 'are drafts'],
+];
+const NOUNS: Record<RecordKind, string> = {
+  issue: 'issue',
+  'pull request': 'pull request',
+  swarm: 'swarm',
+  'agent run': 'agent run',
+  automation: 'automation run',
+};
+
+const foundOf = (search: Search, record: WorkRecord, score: number, heading: string): Found => {
+  const { id, label, title, text, href, at, personId, who, place } = record;
+  return {
+    kind: record.kind === 'issue' || record.kind === 'pull request' ? 'issue' : 'event',
+    id,
+    title,
+    subtitle: subtitleOf(search, label, who, at),
+    href,
+    at,
+    score,
+    passages: [{ text: text || title }],
+    heading,
+    places: [place],
+    deed: { personId, did: record.kind === 'issue' ? 'filed the issue' : 'had agents work on', what: title },
+  };
+};
+
+/** The weightiest kinds first, and of each the newest. */
+const listed = (search: Search, records: WorkRecord[], heading: string): Found[] =>
+  records.slice(0, MAX_LISTED).map((record) => foundOf(search, record, 1, heading));
+
+const nameOf = (search: Search): string => {
+  const { people } = search.intent;
+  if (!people?.isDoer) return '';
+  const names = people.ids.map((id) =>
+    id === search.reach.personId ? 'you' : (search.names?.people.find((each) => each.id === id)?.name ?? 'they'),
+  );
+  return names.join(' or ');
+};
+
+function nounFor(kinds: RecordKind[] | undefined, count: number): string {
+  const noun = kinds?.length === 1 ? NOUNS[kinds[0]!] : 'thing';
+  return count === 1 ? noun : `${noun}s`;
+}
+
+interface Wish {
+  filter: Omit<RecordFilter, 'limit'>;
+  when: string;
+  isFinished: boolean;
+}
+
+function wishOf({ intent, clock }: Search): Wish {
+  const { records, time, people } = intent;
+  const { kinds, states, asksWork } = records ?? {};
+  const isDone = !states || states[0] === 'done';
+  const span: Span | undefined = time ? timeNamedIn(time, clock) : isDone && !kinds ? lastMs(WEEK_MS, clock.now) : undefined;
+  const isWork = asksWork === true && !states;
+  return {
+    filter: {
+      kinds,
+      // A person's work is also what they began; the team's is what came of it.
+      states: isDone && !kinds ? (isWork && people?.isDoer ? ALL_STATES : undefined) : (states ?? (isWork ? ALL_STATES : undefined)),
+      span,
+      orBegan: (isWork && people?.isDoer) || !isDone,
+      ...(people?.isDoer && { personIds: people.ids }),
+    },
+    when: span ? (time ? nameOfSpan(span, clock) : 'in the past week') : '',
+    isFinished: isDone && !(isWork && people?.isDoer),
+  };
+}
+
+function headingFor(search: Search, { filter, when, isFinished }: Wish, count: number): string {
+  const name = nameOf(search);
+  const { kinds, states } = filter;
+  const [, one, many] = SAID.find(([all]) => all.every((state) => states?.includes(state)) && all.length === states?.length) ?? [];
+  if (states && one) {
+    const whose = name ? ` of ${name === 'you' ? 'yours' : name}` : '';
+    return [`${count} ${nounFor(kinds, count)}${whose} ${count === 1 ? one : many}`, when].filter(Boolean).join(' ');
+  }
+  if (!isFinished) return [name ? (name === 'you' ? 'Your work' : `${name}’s work`) : 'The team’s work', when].filter(Boolean).join(' ');
+  return ['Finished', name && `by ${name}`, when].filter(Boolean).join(' ');
+}
+
+function nothingFor(search: Search, { filter, when, isFinished }: Wish): string {
+  const name = nameOf(search);
+  const { kinds, states } = filter;
+  const [, one] = SAID.find(([all]) => states && all.length === states.length && all.every((state) => states.includes(state))) ?? [];
+  if (one && states) {
+    const noun = kinds?.length === 1 ? `No ${NOUNS[kinds[0]!]}` : 'Nothing';
+    return [noun, name && `of ${name === 'you' ? 'yours' : name}`, one, when].filter(Boolean).join(' ');
+  }
+  const what = name ? `that ${name} ${isFinished ? 'finished' : 'worked on'}` : 'that was finished';
+  return ['I found nothing', what, when].filter(Boolean).join(' ');
+}
+
+/** All records of a kind, a state, a time, a person; when there are none, it says so, and what the last was. */
+function listStep(search: Search): StepResult {
+  const { db } = search.ctx;
+  const wish = wishOf(search);
+  const records = recordsIn(db, search.reach, { ...wish.filter, limit: MAX_READ });
+  const heading = headingFor(search, wish, records.length);
+  if (records.length > 0) return { found: listed(search, records, heading), detail: heading };
+  const nothing = nothingFor(search, wish);
+  const { span } = wish.filter;
+  const before = span && Number.isFinite(span.from) ? { ...wish.filter, span: { from: -Infinity, to: span.from } } : undefined;
+  const [last] = before ? recordsIn(db, search.reach, { ...before, limit: 1 }).sort((a, b) => b.at - a.at) : [];
+  return {
+    found: last ? listed(search, [last], `${nothing}. The last before that`) : [],
+    detail: nothing,
+    note: `${nothing}.`,
+  };
+}
+
+const shareOf = (topic: string[], title: string) => new Set(topic).size / Math.max(1, new Set(wordsOf(title)).size);
+
+/** Those that are about what the question names. */
+function aboutStep(search: Search): StepResult {
+  const { ctx, reach, intent, clock, asked } = search;
+  const { kinds, states, topic, isStatus } = intent.records!;
+  const span = intent.time && intent.isPast ? timeNamedIn(intent.time, clock) : undefined;
+  const records = recordsIn(ctx.db, reach, {
+    kinds,
+    states: isStatus || !states ? ALL_STATES : states,
+    span: isStatus ? undefined : span,
+    orBegan: true,
+    limit: MAX_READ,
+  });
+  const matches = records
+    .map((record) => ({ record, about: coverageOf(asked!, topic, record.title) }))
+    // One word of many in a title says little of what that is about.
+    .filter(({ about, record }) => about >= ABOUT && (!isStatus || shareOf(topic, record.title) >= MIN_SHARE))
+    .sort((a, b) => b.about - a.about || b.record.at - a.record.at);
+  const best = matches[0]?.about ?? 0;
+  const near = matches.filter(({ about }) => !isStatus || about >= best - 0.05).slice(0, isStatus ? 3 : MAX_LISTED);
+  const heading = isStatus ? STANDS : headingFor(search, wishOf(search), near.length);
+  return { found: near.map(({ record, about }) => foundOf(search, record, about, heading)), detail: heading };
+}
+
+export const STANDS = 'How it stands';
+
+export function recordStep(search: Search): StepResult {
+  const { asksNeeds, asksSaid, asksNews, records, time, unknownTime } = search.intent;
+  if (asksNeeds || asksSaid || search.judgedPostId || !(records || asksNews || time)) {
+    return skipped('The question doesn’t ask what happened');
+  }
+  if (unknownTime) {
+    const note = `I don’t know when “${unknownTime}” is. Name a date, a weekday or a month.`;
+    return { found: [], detail: note, note };
+  }
+  if (records && records.topic.length > 0) return aboutStep(search);
+  if (!hasWords(search.intent)) return listStep(search);
+  return skipped('The question asks for a fact');
+}

@@ -1,0 +1,137 @@
+/** Words of working life that people use for one another. What is asked with one of them may be answered with another. */
+const GROUPS = `
+price cost costs charge fee pricing rate expensive cheap euro euros dollar dollars pay paid
+buy purchase order bought supplier source
+customer client buyer subscriber people
+supplier vendor provider manufacturer partner
+ship send deliver dispatch shipping delivery parcel package post
+return refund reimburse reimbursement back
+warranty guarantee
+holiday vacation leave absent absence pto away
+away off out gone absent
+holiday closed
+sick ill unwell
+salary wage earn earnings raise compensation
+meeting standup sync
+demo presentation pitch
+lunch meal eat food dinner canteen
+start begin began kickoff
+launch release go-live live rollout deploy deployment publish ship shipped
+end finish finished complete completed over done
+stop quit cancel drop dropped abandon discontinue leave left
+error bug fault problem defect crash failure trouble wrong broken
+fix fixed repair solve solved resolve resolved mend mended patch prevent
+slow fast quick speed performance latency quickly faster
+reason cause why because
+choose chose pick picked select decide decided agreed settled opt
+replace replaced switch switched swap migrate migrated move moved change changed instead
+phone telephone mobile cell
+mail email e-mail letter
+laptop computer notebook
+office building workplace desk
+contract agreement deal
+lawyer attorney
+accountant bookkeeper
+invoice bill billing
+expense expenses receipt receipts
+hand submit submitted
+money budget funds cash funding
+runway money cash
+goal target objective aim
+deadline due
+hire recruit candidate applicant
+employee staff colleague
+test tested trial try tried experiment
+guide manual documentation docs handbook instructions
+picture photo image photos
+colour color
+website site homepage
+login signin authentication authenticate log-in sign-in
+password passcode passphrase credentials
+wifi wlan wireless wi-fi
+backup backups copy
+store stored save saved keep kept live lives hold
+delete remove removed erase erased
+allow allowed permit permitted may can
+forbid forbidden ban banned prohibit prohibited never must
+party celebration celebrate birthday event
+fair conference exhibition expo
+travel trip fly flight visit
+plane air airplane aircraft
+surgery operation
+increase grow rise up higher
+decrease reduce reduced lower cut
+large big huge
+small little tiny
+previous former old earlier
+answer reply respond response
+discuss talk talked
+complain complaint complaints feedback
+feedback opinion
+subscription plan tier
+discount rebate coupon voucher off
+gift present
+oncall on-call pager duty standby
+responsible charge owner owns maintain maintains look-after handles
+translation translate translated localisation localization
+warehouse storage
+stock inventory available
+outage downtime down offline
+battery accumulator
+humidity moisture damp wet
+temperature heat warm degrees
+frost freeze freezer cold
+app application program software
+payment payments checkout
+analytics tracking statistics metrics
+privacy gdpr
+licence license
+limit maximum max cap quota most
+minimum min least
+library framework dependency
+frontend ui interface
+repository repo
+staging test-server
+production prod
+domain url link address
+certificate ssl tls
+newsletter mailing
+signup register registration sign-up
+competitor rival
+revenue sales turnover
+sell sold sale
+rent lease
+onboarding introduction
+training course workshop
+database db
+job jobs task tasks
+queue backlog
+weekly week
+daily day
+nightly night
+monthly month
+twice double duplicate duplicates
+rule policy guideline
+rewrite rewritten refactor refactored
+late delayed delay postponed postpone
+early earlier
+hours opening open
+afternoon pm
+morning am
+child kid kids children
+customers users
+seat licence user
+merge merged land landed
+permission permissions access right rights
+team people
+`;
+
+const groupsOf = new Map<string, string[][]>();
+for (const line of GROUPS.trim().split('\n')) {
+  const group = line.split(' ');
+  for (const word of group) groupsOf.set(word, [...(groupsOf.get(word) ?? []), group]);
+}
+
+export const wordsLike = (word: string): string[] => [
+  ...new Set((groupsOf.get(word) ?? []).flat().filter((other) => other !== word)),
+];
