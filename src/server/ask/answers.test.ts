@@ -8,8 +8,7 @@ import { DAY_MS } from './time-span';
 let world: AskWorld;
 let room: AskRoom;
 let pricingId: string;
-const pricing =
-  'Pricing is 20 euros a seat. The page gets a new table. We chose it because trials convert best there.';
+const pricing = 'Pricing is 20 euros a seat. The page gets a new table. We chose it because trials convert best there.';
 
 // The tests ask about "this week" and "today", so the clock runs from a Wednesday's noon.
 vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 4, 12, 12), shouldAdvanceTime: true });

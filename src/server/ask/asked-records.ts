@@ -1,6 +1,6 @@
 /** Which records a question asks for: "Which issues are open?", "What did we finish?", "Is the export done?" */
 import { wordsOf } from '../search/words';
-import { OPEN_STATES, type RecordKind, type State } from './records';
+import { OPEN_STATES, type RecordKind, type State } from './states';
 
 export interface AskedRecords {
   kinds?: RecordKind[];
@@ -56,18 +56,20 @@ const WORK =
 const FORM =
   /\b(?:what(?:['’]s)?|which|who(?:['’]s)?|how many|any(?:thing)?|some(?:thing)?|list|show|give|all|everything|nothing|is there|are there|do we have|have we|did we|was|were)\b/i;
 const HOW_IT_STANDS =
-  /^(?:is|are|was|were|has|have|did|isn['’]t|hasn['’]t|haven['’]t|didn['’]t) (?!there\b|any)|\b(?:status|state|progress) (?:of|on|with)\b|\bwhat(?:['’]s| has| is)? (?:happened|happening|going on|up|the (?:status|state)) (?:to|with|on|of)\b|\bhow (?:far|is|are|['’]s)\b.*\b(?:going|coming|along|doing|far|progressing|are we|is it)\b|\bwho(?:['’]s| is| are)(?: currently| now)? (?:on|working on|doing|building|handling|fixing|busy with|taking care of|looking after)\b|\bwhen (?:did|was|were)\b/i;
+  /^(?:is|are|was|were|has|have|did|isn['’]t|hasn['’]t|haven['’]t|didn['’]t) (?!there\b|any)|\b(?:status|state|progress|news|updates?) (?:of|on|with|about|from|regarding)\b|\bwhat(?:['’]s| has| is)? (?:happened|happening|going on|up|the (?:status|state)) (?:to|with|on|of)\b|\bhow (?:far|is|are|['’]s)\b.*\b(?:going|coming|along|doing|far|progressing|are we|is it)\b|\bwho(?:['’]s| is| are)(?: currently| now)? (?:on|working on|doing|building|handling|fixing|busy with|taking care of|looking after)\b|\bwhen (?:did|was|were)\b|\bwho (?:has |had )?(?:already )?(?:\p{L}{2,}ed|built|wrote|made|did|found)\b/iu;
 /** They only say that a list is wanted. */
 const FILLING = new Set(
   `activity already anybody anyone anything around catch count currently does done everybody everyone everything get
    give going got happen happened happening items just kind list moment new news now number people progress right show
    somebody someone something status state still summarise summarize summary team things thing today total up update
    updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created
-   currently have made make many much ever`.split(/\s+/),
+   currently have made make many much ever bug bugs feature features problem problems ticket task issue error
+   already any`.split(/\s+/),
 );
 
 export function askedRecords(question: string): AskedRecords | undefined {
-  let rest = question;
+  // Whoever opened an issue doesn't say that it is open.
+  let rest = question.replace(/\b(did|has|have|had)\s+open(?:ed)?\b/gi, ' ');
   const take = (pattern: RegExp): boolean => {
     const isThere = rest.search(pattern) >= 0;
     if (isThere) rest = rest.replace(pattern, ' ');
@@ -77,9 +79,9 @@ export function askedRecords(question: string): AskedRecords | undefined {
   const kinds = KINDS.flatMap(([kind, words]) => (take(words) ? [kind] : []));
   const states = STATES.find(([, words]) => take(words))?.[0];
   const asksWork = take(WORK);
-  const topic = wordsOf(rest.replace(/\b(?:status|state|progress|happened|going|coming along)\b/gi, ' ')).filter(
-    (word) => !FILLING.has(word),
-  );
+  const topic = wordsOf(
+    rest.replace(/\b(?:status|state|progress|happened|going|coming along|news|updates?)\b/gi, ' '),
+  ).filter((word) => !FILLING.has(word));
   if (kinds.length === 0 && !states && !asksWork && !isStatus) return undefined;
   if (topic.length === 0 && (kinds.length > 0 || states || asksWork)) {
     if (!FORM.test(question) && kinds.length === 0) return undefined;

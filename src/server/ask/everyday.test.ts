@@ -48,14 +48,54 @@ vi.useFakeTimers({ toFake: ['Date'], now: NOW, shouldAdvanceTime: true });
 const company = await startCompany(['Ann', 'Ben', 'Cid', 'Dan', 'Eva'], STORY, NOW);
 afterAll(() => company.server.close());
 
-/** What must stand in the answer, and behind a "|" what must not. An answer to nothing known says so. */
-const NOTHING = /^I found nothing/;
-const QUESTIONS: [question: string, holds: string | RegExp, not?: string][] = [
-  ['What does the Team plan cost?', '29 euros'],
-];
+/** For what nobody has written down, or not for the asker's eyes: it says so, or calls itself a guess. */
+const NOTHING = 'nothing';
 
-test.each(QUESTIONS)('%s', async (question, holds, not = '-') => {
-  const { content } = await company.ask(company.people.get('Ann')!, question);
-  expect(content).toMatch(holds);
-  expect(content).not.toMatch(new RegExp(not));
+test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
+  ['Ann', 'What does the Team plan cost?', ['29 euros']],
+  ['Dan', 'Why did we drop the free plan?', ['support ate the margin']],
+  ['Ann', 'Where are patient records stored?', ['Frankfurt']],
+  ['Cid', 'Which port does staging listen on?', ['8443']],
+  ['Dan', 'Who has to agree to a refund of 800 euros?', ['Ann has to agree']],
+  ['Eva', 'What did we finish in March?', ['Dark mode', 'Import patients'], ['VAT', 'logo']],
+  ['Ann', 'What shipped in the last 3 months?', ['Dark mode', 'Import patients', 'VAT', 'logo']],
+  ['Ann', 'What did Cid work on on Tuesday?', [NOTHING], ['lock on the row', 'reminder mails']],
+  ['Ann', 'What did Ben work on on Monday?', ['reminder mails'], ['iCal']],
+  ['Dan', 'What did Eva do yesterday?', ['Italian'], ['lock']],
+  ['Ann', 'Which issues are open?', ['Italian', 'iCal', 'SMS'], ['backup', 'VAT']],
+  ['Ann', 'Which issues failed?', ['Nightly backup'], ['Italian', 'VAT']],
+  ['Ann', 'What is waiting for review?', ['Drag appointments'], ['VAT', 'Nightly']],
+  ['Ben', 'Which issues need input?', ['Reminders by SMS'], ['Drag']],
+  ['Ann', 'Who is working on the iCal export?', ['Ben'], ['Eva']],
+  ['Ann', 'Who is on call this week?', ['Cid'], ['Ben has', 'I have the on-call phone this week']],
+  ['Ann', 'who has the oncall phone', ['Cid']],
+  ['Ann', 'Until when is support open?', ['until 19'], ['9 to 17']],
+  ['Ann', 'When is the Charité demo?', ['20 May']],
+  ['Ben', "What's the wifi password?", [NOTHING], ['Safari']],
+  ['Ben', "What's the problem with Safari?", ['password field']],
+  ['Ann', 'Why did we leave RabbitMQ?', ['went down twice']],
+  ['Cid', 'When do we open in Austria?', ['1 June']],
+  ['Cid', 'How many practices do we want by the end of summer?', ['Forty']],
+  ['Eva', 'Who goes to Vienna?', ['Dan'], ['look after']],
+  ['Ann', 'What happened to the nightly backup?', ['key has expired']],
+  ['Ann', 'When is Eva away?', ['Thursday until next Tuesday']],
+  ['Cid', 'What does Cid earn?', [NOTHING], ['62000']],
+  ['Dan', 'How much does Finn want?', [NOTHING], ['70000']],
+  ['Ann', 'How fast is the slot search now?', ['40 ms']],
+  ['Ann', 'Did we fix the VAT on Swiss invoices?', ['done']],
+  ['Ann', 'What did we decide about the job queue?', ['Postgres']],
+  ['Ann', 'Do we have a parental leave policy?', [NOTHING]],
+  ['Ann', 'What did we ship since 28 April?', ['logo', 'home page'], ['VAT']],
+  ['Ann', 'How many issues are done?', ['4', 'VAT']],
+  ['Ann', 'What happened two weeks ago?', ['queue'], ['home page', 'VAT']],
+  ['Ann', 'Why do reminder mails go out twice?', ['Two workers']],
+  ['Ann', 'Who wrote the refund rule?', ['Dan']],
+  ['Ann', 'What did Dan say about Sonnenberg?', ['invoices by post']],
+  ['Ann', 'What did we finish in Q1?', ['Dark mode', 'Import patients'], ['VAT']],
+])('%s asks: %s', async (asker, question, holds, not = []) => {
+  const { content } = await company.ask(company.people.get(asker)!, question);
+  for (const fact of holds) {
+    expect(content).toMatch(fact === NOTHING ? /^(?:I found nothing|I'm not sure)/ : fact);
+  }
+  for (const fact of not) expect(content).not.toContain(fact);
 });

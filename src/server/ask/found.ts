@@ -5,10 +5,10 @@ import { heldWeight, type Question, questionOf } from '../search/question';
 import type { SearchIndex } from '../search/search-index';
 import { byStem } from '../search/stems';
 import { dayOf } from '../search/words';
-import type { Asked } from './evidence';
+import type { Asked } from './asked';
 import { type Intent, isOfDeciding } from './intent';
-import type { Reach } from './reach';
 import type { Names } from './names';
+import type { Reach } from './reach';
 import { type Clock, type Span, timeNamedIn } from './time-span';
 
 /** The words by which a text's sentences are weighed. */
@@ -169,8 +169,10 @@ export const similarityOf = (weights: Weights, text: string): number =>
   weights.fullWeight && Math.min(1, heldWeight(weights, text) / weights.fullWeight);
 
 /** Such as "Decision · Owner · 8 May 2027". */
-export const subtitleOf = ({ clock }: Pick<Search, 'clock'>, ...parts: (string | number | null | undefined)[]): string =>
-  parts.flatMap((part) => (typeof part === 'number' ? dayOf(part, clock.zone) : part || [])).join(' · ');
+export const subtitleOf = (
+  { clock }: Pick<Search, 'clock'>,
+  ...parts: (string | number | null | undefined)[]
+): string => parts.flatMap((part) => (typeof part === 'number' ? dayOf(part, clock.zone) : part || [])).join(' · ');
 
 export const memoryHref = (orgId: string, id: string, tag: Tag) =>
   `/knowledge?org=${encodeURIComponent(orgId)}&memory=${id}${tag.startsWith('user:') ? '&tab=mine' : ''}`;

@@ -30,6 +30,8 @@ export interface Intent {
   /** It asks what shipped or changed. */
   asksNews: boolean;
   asksWho: boolean;
+  /** It asks who is in the workspace. */
+  asksMembers?: boolean;
   /** It asks who did something, and not who is something. */
   asksDoer?: boolean;
   asksWhy: boolean;
@@ -61,13 +63,15 @@ const NEEDS =
   /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
 const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
 const DOER =
-  /\bwho(?:['’]s| is| has| was)?(?: \p{L}+ly| already| last)? (?:work(?:ed|ing|s)?|touched|built|building|wrote|writing|made|making|did|doing|fix(?:ed|ing)|chang(?:ed|ing)|add(?:ed|ing)|remov(?:ed|ing)|replac(?:ed|ing)|mov(?:ed|ing)|fil(?:ed|ing)|report(?:ed|ing)|open(?:ed|ing)|creat(?:ed|ing)|start(?:ed|ing)|finish(?:ed|ing)|ship(?:ped|ping)|releas(?:ed|ing)|merg(?:ed|ing)|decid(?:ed|ing)|suggested|proposed|said|asked|found|solved)\b/iu;
+  /\bwho(?:['’]s| is| has| had| was)?(?: \p{L}+ly| already| last)? (?:work(?:ing|s)?|(?!need|want|agreed)\p{L}{2,}ed|built|building|wrote|writing|made|making|did|doing|fixing|adding|said|found)\b/iu;
+const MEMBERS =
+  /\b(?:who(?:['’]s| is| are| else is| all is)? (?:all )?(?:in|on|part of|works? (?:in|at|for)|belongs? to) (?:our|the|this|my) (?:team|company|workspace)|(?:team|workspace) members|members of (?:the|our|this) (?:team|workspace)|how many (?:people|members|of us|colleagues|employees) (?:are|work|do we have|does)\b)(?=[^,]{0,40}$)/i;
 const WORKED = /\b(?:work(?:ed|s|ing)? on|worked|touched)\b/gi;
 const COURTESY =
   /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?:tell|remind|show|give) (?:me|us)|^(?:list|show|find|explain)(?: all)?|any idea|please)\b/gi;
 /** They say what kind of answer is wanted, which an answer seldom repeats. As rare words they would outweigh the subject. */
 const FRAME =
-  /\b(?:how (?:long|many|much|often|come|fast|slow|big|old|far|large|high|small|heavy|soon)|what time(?= (?:is|are|was|do|does|did)\b)|still|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
+  /\b(?:how (?:long|many|much|often|come|fast|quickly|slow|big|old|far|large|high|small|heavy|soon)|what time(?= (?:is|are|was|do|does|did)\b)|still|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
 /** Beside a time they ask for everything that happened in it. */
 const ANY_WORK = new Set(
   `activity anything catch done everyone everybody get give going got happen happened happening news progress recap
@@ -92,7 +96,11 @@ interface Asked {
 
 /** "Next week" and "today" say when, and no text holds them for that. */
 const daysIn = (time: string) =>
-  time.match(/\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|january|february|march|april|may|june|july|august|september|october|november|december|christmas)\b/gi)?.join(' ') ?? '';
+  time
+    .match(
+      /\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|january|february|march|april|may|june|july|august|september|october|november|december|christmas)\b/gi,
+    )
+    ?.join(' ') ?? '';
 const SAID =
   /\b(?:say|saying|said|writ(?:e|ten)|wrote|post(?:ed)?|discuss(?:ed)?|talk(?:ed)?(?: about)?|mention(?:ed)?|tell|told|announced?)\b/i;
 
@@ -102,19 +110,29 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
   const people = names && namedIn(question, names);
   const isPast = PAST.test(question) && !ASKS_WHEN.test(question);
   const nameless = people?.isDoer && names ? withoutNames(question, names) : question;
-  const records = asksNeeds ? undefined : askedRecords(time ? nameless.replace(time, ' ') : nameless);
+  const timeless = time ? nameless.replace(time, ' ') : nameless;
+  const otherTime = time ? undefined : unknownTimeIn(question);
+  const ofOtherTime = otherTime ? askedRecords(nameless.replace(otherTime, ' ')) : undefined;
+  // What is open doesn't depend on it.
+  const isOver = !ofOtherTime?.states || ofOtherTime.states[0] === 'done' || ofOtherTime.states[0] === 'failed';
+  const unknownTime = ofOtherTime?.topic.length === 0 && isOver ? otherTime : undefined;
+  const records = asksNeeds ? undefined : ofOtherTime?.topic.length === 0 ? ofOtherTime : askedRecords(timeless);
   const asksNews = !asksNeeds && question.search(NEWS) >= 0;
   const choosing = [NEWS, NEEDS, COURTESY, FRAME, ...(asksWho ? [WORKED] : []), ...(time ? [FINISHED_THEN] : [])];
   // What is planned may be written down with its weekday.
   const kept = time && !isPast && !asksNews && !asksNeeds && !records ? ` ${daysIn(time)} ` : ' ';
   const words = wordsOf(
-    choosing.reduce<string>((rest, pattern) => rest.replace(pattern, ' '), time ? nameless.replace(time, kept) : nameless),
+    choosing.reduce<string>(
+      (rest, pattern) => rest.replace(pattern, ' '),
+      time ? nameless.replace(time, kept) : nameless,
+    ),
   );
   const asksSaid = SAID.test(question) && words.every((word) => SAID.test(word) || ANY_WORK.has(word));
   const isGeneral =
     asksSaid ||
-    records?.topic.length === 0 || ((time !== undefined || asksNews) && words.every((word) => ANY_WORK.has(word)));
-  const unknownTime = time === undefined && (asksNews || records) ? unknownTimeIn(question) : undefined;
+    MEMBERS.test(question) ||
+    records?.topic.length === 0 ||
+    ((time !== undefined || asksNews) && words.every((word) => ANY_WORK.has(word)));
   return {
     words: isGeneral || unknownTime ? [] : words,
     time,
@@ -125,6 +143,7 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
     asksSaid,
     asksNews,
     asksWho,
+    asksMembers: MEMBERS.test(question),
     asksDoer: asksWho && DOER.test(question),
     asksWhy: /\bwhy\b/i.test(question),
     asksNeeds,
@@ -138,12 +157,18 @@ function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Int
   return GOES_ON.test(question) || (!time && (count < 2 || POINTS_BACK.test(question) || ASKS_FURTHER.test(question)));
 }
 
+/** As people type them. */
+const WITHOUT_APOSTROPHE =
+  /\b(what|who|where|when|how|that|there|don|didn|doesn|isn|aren|wasn|weren|hasn|haven|couldn|wouldn)([st])\b/gi;
+
 export function intentOf(
   typed: string,
   { pinned, last, ...asked }: { pinned?: string; last?: Intent } & Asked = {},
 ): Intent {
   // No word of a secret is looked up anywhere.
-  const question = maskSecrets(typed).replace(/\s+/g, ' ');
+  const question = maskSecrets(typed)
+    .replace(/\s+/g, ' ')
+    .replace(WITHOUT_APOSTROPHE, (_, start, end) => `${start}'${end}`);
   const own = ownIntent(question, asked);
   // Whom a text addresses and where its links lead isn't what it is about.
   if (pinned) {
@@ -154,9 +179,16 @@ export function intentOf(
   const steps = last.words.length === 0 &&
     (own.words.length === 0 || GOES_ON.test(question)) && {
       time: own.time ?? last.time,
+      isPast: last.isPast,
+      people: own.people ? { ids: own.people.ids, isDoer: last.people?.isDoer ?? true } : last.people,
+      records: last.records,
+      asksSaid: last.asksSaid,
       asksNews: last.asksNews,
       asksNeeds: last.asksNeeds,
     };
+  // "And Cid?" asks the same of somebody else, and "and in March?" of another time.
+  const rest = (asked.names ? withoutNames(question, asked.names) : question).replace(own.time ?? '', ' ');
+  if (steps && wordsOf(rest).length === 0) return { ...own, ...steps, words: [] };
   const { words, background = [], isFragment } = last;
   const isWhole = QUESTION_START.test(question);
   const hasSubject = !own.words.every(isOfDeciding) && !POINTS_BACK.test(question);

@@ -25,10 +25,12 @@ export const namesIn = (db: Database, orgId: string, asker: string): Names => ({
 });
 
 /** They are words of other kinds too, unless they are written as a name. */
-const ALSO_WORDS = /^(?:april|art|bill|chance|chase|dawn|drew|eve|faith|frank|grace|grant|guy|hope|joy|june|mark|max|may|merry|pat|ray|rich|rob|rose|sky|sue|summer|will)$/;
+const ALSO_WORDS =
+  /^(?:april|art|bill|chance|chase|dawn|drew|eve|faith|frank|grace|grant|guy|hope|joy|june|mark|max|may|merry|pat|ray|rich|rob|rose|sky|sue|summer|will)$/;
 const DEED =
   '(?:do|does|did|done|doing|work\\w*|finish\\w*|ship\\w*|built|build\\w*|fix\\w*|chang\\w*|ma[kd]e|making|merg\\w*|fil(?:e|ed|es)|open(?:ed)?|clos(?:e|ed)|creat\\w*|start\\w*|report\\w*|complet\\w*|accomplish\\w*|achiev\\w*|say|says|said|saying|writ(?:e|es|ing|ten)|wrote|post\\w*|mention\\w*|suggest\\w*|propos\\w*|decid\\w*|think|thinks|thought|tell|told|answer\\w*|ask(?:ed|s)?|promis\\w*|complain\\w*|get done|got done|get up to|been up to|up to)';
-const OWNED = '(?:open |failed |own |latest |last |current )*(?:issues?|tickets?|tasks?|runs?|work|pull requests?|prs?|swarms?|drafts?)';
+const OWNED =
+  '(?:open |failed |own |latest |last |current )*(?:issues?|tickets?|tasks?|runs?|work|pull requests?|prs?|swarms?|drafts?)';
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
@@ -51,6 +53,16 @@ export function namedIn(question: string, { asker, people, last = [] }: Names): 
     if (own) named.push({ id: asker, words: own });
   }
   if (named.length === 0) return undefined;
+  // "Can I …" asks for no deed.
+  if (named[0]!.id === asker && /^(?:I|me|my)$/.test(named[0]!.words)) {
+    return {
+      ids: [asker],
+      isDoer: new RegExp(
+        `\\b(?:did|have|had|was|am) I\\b|\\bI(?:['’]ve| have(?! to)| did)\\b|\\bmy ${OWNED}\\b`,
+        'i',
+      ).test(question),
+    };
+  }
   const who = `(?:${named.map(({ words }) => escaped(words)).join('|')})`;
   const isDoer = new RegExp(
     `(?:\\bdid(?:n['’]t)? ${who} \\p{L})|(?:\\b(?:did|has|have|had|does|do|is|are|was)(?:n['’]t)? ${who}(?: (?:and|or) ${who})*(?: \\w+ly| already| just| ever| last| actually| been)* ${DEED}\\b)|(?:(?<!\\p{L})${who} (?:is |was |has |have |had |been )*${DEED}\\b)|(?:\\b(?:by|from) ${who}(?!\\p{L}))|(?:(?<!\\p{L})${who} ${OWNED}\\b)`,

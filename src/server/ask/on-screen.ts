@@ -99,7 +99,11 @@ export async function askOnScreen(
       send(event);
     }
     try {
-      const { found, isSure: _, ...answer } = await answerQuestion({ ...asked, ctx, reach, question, pinned, signal, onEvent });
+      const {
+        found,
+        isSure: _,
+        ...answer
+      } = await answerQuestion({ ...asked, ctx, reach, question, pinned, signal, onEvent });
       send({ type: 'status', stage: 'saving' });
       const done = transaction(ctx, () => {
         threadFor(db, asker, threadId);

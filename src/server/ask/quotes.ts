@@ -2,9 +2,11 @@
 import { clip } from '../search/passages';
 import { byStem } from '../search/stems';
 import { dayOf, wordsOf } from '../search/words';
-import { answeringSentences, CHANGED, coverageOf, type Evidence, type Wanted } from './evidence';
+import type { Wanted } from './asked';
+import { answeringSentences, CHANGED, type Evidence } from './evidence';
 import type { Found } from './found';
 import { grouped } from './grouped';
+import { coverageOf } from './held-words';
 import { type Intent, isQuestion } from './intent';
 import type { Retrieved } from './retrieve';
 import { NOTHING_WAITS, WAITING } from './steps/needs-you';
@@ -14,7 +16,7 @@ import type { Clock } from './time-span';
 export const UNSURE = "I'm not sure. The nearest is this:";
 
 const MAX_SENTENCE = 400;
-const MAX_QUOTE = 260;
+const MAX_QUOTE = 320;
 const MAX_DETAIL = 200;
 const MAX_TASK = 100;
 /** Of one answer, and of one that asks for all that was decided or said. */
@@ -91,11 +93,15 @@ function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clo
   const tells =
     kind !== 'room' &&
     !words.toLowerCase().includes(title.toLowerCase()) &&
-    ofWords.some((word) => coverageOf(asked, [word], title) > coverageOf(asked, [word], words));
+    (kind === 'issue' || ofWords.some((word) => coverageOf(asked, [word], title) > coverageOf(asked, [word], words)));
   // What an agent answers may make sense only with its task.
   const task = found.passages[found.passages.indexOf(passage) - 1];
   const by =
-    [passage.who, passage.at && dayOf(passage.at, clock.zone), task?.isRequest && `asked “${clip(task.text, MAX_TASK)}”`]
+    [
+      passage.who,
+      passage.at && dayOf(passage.at, clock.zone),
+      task?.isRequest && `asked “${clip(task.text, MAX_TASK)}”`,
+    ]
       .filter(Boolean)
       .join(', ') || title;
   return `> ${asWords(tells ? `${title}: ${words}` : words)}\n>\n> — ${asWords(by)} [${n}]`;
@@ -122,7 +128,7 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   const sure = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
   const lasting = sure.filter((each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked.wanted)));
   // Whom the question asks for stands in the list, and a task says less than what became of it.
-  const hasPeople = found.some(({ kind }) => kind === 'person');
+  const hasPeople = found.some(({ kind }) => kind === 'person') && found.some(({ heading }) => heading === STANDS);
   const telling = lasting.filter((each) => !each.evidence.passage.isRequest);
   const worthy = hasPeople ? [] : telling.length > 0 ? telling : lasting;
   const [best] = worthy;
@@ -133,7 +139,9 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
           ({ evidence: { coverage, worth } }) =>
             coverage >= best!.evidence.coverage - BESIDE.coverage && worth >= best!.evidence.worth - BESIDE.worth,
         )
-        .filter((each, index, all) => !all.slice(0, index).some((other) => isWithin(each, other) || isWithin(other, each)))
+        .filter(
+          (each, index, all) => !all.slice(0, index).some((other) => isWithin(each, other) || isWithin(other, each)),
+        )
         .slice(0, MAX_QUOTES);
 
   // Who asks in the middle of what they tell may have been answered, and an issue has its outcome.
@@ -142,13 +150,18 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
     const next = passages[passages.indexOf(each.evidence.passage) + 1];
     const reply = evidence.get(each.found)?.find(({ passage }) => passage === next);
     const isOpen = kind === 'issue' || (kind === 'room' && each.evidence.sentences.some(isQuestion));
-    return isOpen && reply && !chosen.some((other) => other.evidence === reply) ? [each, { ...each, evidence: reply }] : [each];
+    return isOpen && reply && !chosen.some((other) => other.evidence === reply)
+      ? [each, { ...each, evidence: reply }]
+      : [each];
   });
   const isFree = intent.asksNeeds && found.every(({ heading }) => heading !== WAITING);
   const told = [...lists, ...answered.map((each) => quoteOf(each, retrieved, clock))];
   if (told.length > 0) return [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
 
-  const nearest = quotes.find(({ evidence: { coverage, worth, gives, isOther } }) => !isOther && (coverage >= MIN_GUESS || (gives && worth >= MIN_REPLY)));
+  const nearest = quotes.find(
+    ({ evidence: { coverage, worth, gives, isOther } }) =>
+      !isOther && (coverage >= MIN_GUESS || (gives && worth >= MIN_REPLY)),
+  );
   if (nearest) {
     return [note, UNSURE, quoteOf(nearest, retrieved, clock)].filter(Boolean).join('\n\n');
   }

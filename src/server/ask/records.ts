@@ -7,24 +7,8 @@ import { requestOf } from '../room-agents/request';
 import { runById } from '../runs/run';
 import { IN_ROOMS } from './found';
 import type { Reach } from './reach';
+import { type RecordKind, STATES, type State } from './states';
 import type { Span } from './time-span';
-
-/** What the states of issues, runs and the like have in common, the most pressing first. */
-export const STATES = {
-  waiting: 'needs input',
-  review: 'in review',
-  running: 'running',
-  queued: 'queued',
-  draft: 'draft',
-  failed: 'failed',
-  done: 'done',
-  cancelled: 'cancelled',
-} as const;
-export type State = keyof typeof STATES;
-
-export const OPEN_STATES: State[] = ['waiting', 'review', 'running', 'queued', 'draft'];
-
-export type RecordKind = 'issue' | 'pull request' | 'swarm' | 'agent run' | 'automation';
 
 export interface WorkRecord {
   id: string;

@@ -1,9 +1,11 @@
 import type { AskSource, AskToolStep } from '../../common/ask';
 import { bestPassage, clip } from '../search/passages';
 import { wordsOf } from '../search/words';
-import { type Asked, CHANGED, conceptsOf, type Evidence, evidenceIn } from './evidence';
+import type { Asked } from './asked';
+import { CHANGED, type Evidence, evidenceIn } from './evidence';
 import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Search, type StepResult } from './found';
 import { withoutCopies } from './near-copies';
+import { conceptsOf } from './read-question';
 import { connectedToolStep } from './steps/connected-tools';
 import { issueStep } from './steps/issues';
 import { memoryStep } from './steps/memories';
@@ -155,7 +157,9 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const isUnsure = ![...candidates.values()].some((found) => weigh(found)[0]?.isSure);
   if (isUnsure && asked.concepts.length > 0 && !search.intent.pinned && !search.judgedPostId) {
     const wide = widened(search, asked);
-    for (const found of [memoryStep(wide), sessionStep(wide), await issueStep(wide)].flatMap((result) => result.found)) {
+    for (const found of [memoryStep(wide), sessionStep(wide), await issueStep(wide)].flatMap(
+      (result) => result.found,
+    )) {
       const key = `${found.kind} ${found.id}`;
       if (!candidates.has(key)) candidates.set(key, { ...found, score: weigh(found)[0]?.coverage ?? 0 });
     }
@@ -166,7 +170,7 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   // Who finished nothing may have told what they were at.
   const { time, people: named } = search.intent;
   const said = note && time && named?.isDoer ? saidStep(search, MAX_SAID).found : [];
-  const people = await step('people', () => peopleStep(search, [...records, ...texts.flat()], weigh));
+  const people = await step('people', () => peopleStep(search, question, [...records, ...texts.flat()], weigh));
   const waiting = await step('needs_you', needsYouStep);
   const outside = await step('connected_tools', connectedToolStep);
 
@@ -174,7 +178,9 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, outside]));
   const least = Math.max(...usual.slice(0, maxSources).map(worthOf), 0);
   const others = (search.judgedPostId ? [] : [...changes, ...candidates.values()])
-    .filter((found) => !usual.slice(0, maxSources).includes(found) && (weigh(found)[0]?.coverage ?? 0) >= MIN_BEST_SCORE)
+    .filter(
+      (found) => !usual.slice(0, maxSources).includes(found) && (weigh(found)[0]?.coverage ?? 0) >= MIN_BEST_SCORE,
+    )
     .filter((found) => worthOf(found) > least)
     .sort((a, b) => worthOf(b) - worthOf(a))
     .slice(0, Math.ceil(OTHERS_SHARE * maxSources));

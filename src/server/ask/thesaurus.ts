@@ -9,6 +9,7 @@ return refund reimburse reimbursement back
 warranty guarantee
 holiday vacation leave absent absence pto away
 away off out gone absent
+leave out exit
 holiday closed
 sick ill unwell
 salary wage earn earnings raise compensation

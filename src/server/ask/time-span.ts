@@ -81,7 +81,10 @@ function calendarAt(today: number) {
 type Calendar = ReturnType<typeof calendarAt>;
 
 const ofMonth = (calendar: Calendar, name: string, year?: string): Days =>
-  calendar.latest((inYear) => ({ from: date(inYear, indexIn(MONTHS, name)), to: date(inYear, indexIn(MONTHS, name) + 1) }), year);
+  calendar.latest(
+    (inYear) => ({ from: date(inYear, indexIn(MONTHS, name)), to: date(inYear, indexIn(MONTHS, name) + 1) }),
+    year,
+  );
 
 function dayOfMonth(calendar: Calendar, day: string, month: number, year?: string): Days | null {
   const isReal = month >= 0 && month < 12 && Number(day) >= 1 && Number(day) <= 31;
@@ -126,7 +129,10 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
     ({ back, today }, count, name) =>
       name === 'hour' ? null : { from: back(name!, countOf(count!)), to: today + DAY_MS },
   ],
-  ['(?:the )?past (week|month|quarter|year)', ({ back, today }, name) => ({ from: back(name!, 1), to: today + DAY_MS })],
+  [
+    '(?:the )?past (week|month|quarter|year)',
+    ({ back, today }, name) => ({ from: back(name!, 1), to: today + DAY_MS }),
+  ],
   [
     '(?:the )?(this|current|last|previous|next) (week(?:end)?|month|quarter|year)',
     ({ unit }, which, name) => unit(name!, /this|current/i.test(which!) ? 0 : /next/i.test(which!) ? 1 : -1),
@@ -151,7 +157,11 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   ],
   [
     `(?:the )?(first|second) half of (?:the year|(${YEAR}))`,
-    ({ latest, unit }, half, year) => partOf(year ? latest((inYear) => ({ from: date(inYear, 0), to: date(inYear, 12) }), year) : unit('year', 0), `${half} half`),
+    ({ latest, unit }, half, year) =>
+      partOf(
+        year ? latest((inYear) => ({ from: date(inYear, 0), to: date(inYear, 12) }), year) : unit('year', 0),
+        `${half} half`,
+      ),
   ],
   [
     `(?:calendar week|week|CW|KW) (\\d{1,2})(?: (${YEAR}))?`,
@@ -162,7 +172,10 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
         return { from, to };
       }, year),
   ],
-  [`(?:the )?${ORDINAL}(?: and | to | until | till | ?[–-] ?)(?:the )?${ORDINAL}(?: of)? ${MONTH_AND_YEAR}`, daysOfMonth],
+  [
+    `(?:the )?${ORDINAL}(?: and | to | until | till | ?[–-] ?)(?:the )?${ORDINAL}(?: of)? ${MONTH_AND_YEAR}`,
+    daysOfMonth,
+  ],
   [
     `${MONTH_AND_YEAR} ${ORDINAL}(?: and | to | until | till | ?[–-] ?)${ORDINAL}`,
     (calendar, month, year, first, last) => daysOfMonth(calendar, first!, last!, month!, year),
@@ -205,7 +218,7 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
     'x',
   ],
   ['christmas', ({ latest }) => latest((inYear) => ({ from: date(inYear, 11, 24), to: date(inYear, 11, 27) }))],
-  ['new year(?:[’\']s(?: (?:day|eve))?)?', ({ latest }) => latest((inYear) => oneDay(date(inYear, 0)))],
+  ["new year(?:[’']s(?: (?:day|eve))?)?", ({ latest }) => latest((inYear) => oneDay(date(inYear, 0)))],
   [`(${YEAR})`, ({ latest }, year) => latest((inYear) => ({ from: date(inYear, 0), to: date(inYear, 12) }), year), 'x'],
 ];
 
@@ -230,7 +243,8 @@ function readPoint(calendar: Calendar, text: string, at: number, hasLead: boolea
   return null;
 }
 
-const LEAD = /(?:(between|from)|(since|from|after|before|until|till|by|up to)|in|on|during|over|within|for|of|at|as of|around)(?: the)? /iuy;
+const LEAD =
+  /(?:(between|from)|(since|from|after|before|until|till|by|up to)|in|on|during|over|within|for|of|at|as of|around)(?: the)? /iuy;
 const AND = /\s*(?:and|to|until|till|through|up to|–|—|-)\s*(?:the )?/iuy;
 const WORD_START = /(?<![\p{L}\p{N}.,/-])[\p{L}\p{N}]/gu;
 const RECENT = /\b(?:recent(?:ly)?|lately)\b/i;
@@ -290,7 +304,7 @@ export function timeNamedIn(text: string, { now, zone }: Clock): NamedTime | und
 }
 
 const NAMED_OTHERWISE =
-  /\b(?:since|before|after|until|during|in the (?:last|past)|(?:last|this|past|previous)) (?:(?:our|the|my) )?(?!one\b|when\b|then\b|now\b|that\b|this\b|we\b|it\b|thing\b|time\b|version\b)\p{L}[\p{L}\p{N} '’-]*/iu;
+  /\b(?:since|before|after|until|during|in the (?:last|past)|(?<!\b(?:we|you|I|they|it|did|was|is) )(?:last|past|previous)(?= [\p{L}-]+\W*$)) (?:(?:our|the|my) )?(?!one\b|when\b|then\b|now\b|that\b|this\b|we\b|it\b|thing\b|time\b|version\b)\p{L}[\p{L}\p{N} '’-]*/iu;
 
 /** Words that seem to name a time which the calendar doesn't know, as in "since the offsite". */
 export const unknownTimeIn = (text: string): string | undefined => NAMED_OTHERWISE.exec(text)?.[0].trim();
@@ -302,11 +316,18 @@ export function nameOfSpan({ from, to }: Span, { now, zone }: Clock): string {
   const shown = (wall: number, options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat('en-GB', { timeZone: 'UTC', ...options }).format(wall);
   const full = { day: 'numeric', month: 'long', year: 'numeric' } as const;
-  const [first, end] = [from, to].map((time) => (Number.isFinite(time) ? wallTimeOf(time, zone) : time)) as [number, number];
+  const [first, end] = [from, to].map((time) => (Number.isFinite(time) ? wallTimeOf(time, zone) : time)) as [
+    number,
+    number,
+  ];
   if (!Number.isFinite(first)) return `before ${shown(end, full)}`;
   if (end > wallNow && end <= today + DAY_MS && first === today) return 'today';
-  if (end > today + DAY_MS && !Number.isFinite(to)) return first % DAY_MS ? `since ${shown(first, { ...full, hour: '2-digit', minute: '2-digit' })}` : `since ${shown(first, full)}`;
-  if (end - first === DAY_MS) return first === today - DAY_MS ? 'yesterday' : `on ${shown(first, { weekday: 'long', ...full })}`;
+  if (end > today + DAY_MS && !Number.isFinite(to))
+    return first % DAY_MS
+      ? `since ${shown(first, { ...full, hour: '2-digit', minute: '2-digit' })}`
+      : `since ${shown(first, full)}`;
+  if (end - first === DAY_MS)
+    return first === today - DAY_MS ? 'yesterday' : `on ${shown(first, { weekday: 'long', ...full })}`;
   const [begins, ends] = [new Date(first), new Date(end)];
   if (begins.getUTCDate() === 1 && ends.getUTCDate() === 1) {
     const months = 12 * (ends.getUTCFullYear() - begins.getUTCFullYear()) + ends.getUTCMonth() - begins.getUTCMonth();

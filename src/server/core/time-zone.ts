@@ -28,7 +28,11 @@ export const isTimeZone = (zone: unknown): zone is string => typeof zone === 'st
 export const serverTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 export function wallTimeOf(instant: number, zone: string): number {
-  const fields = Object.fromEntries(formatOf(zone)!.formatToParts(instant).map(({ type, value }) => [type, +value]));
+  const fields = Object.fromEntries(
+    formatOf(zone)!
+      .formatToParts(instant)
+      .map(({ type, value }) => [type, +value]),
+  );
   const { year, month, day, hour, minute, second } = fields;
   return Date.UTC(year!, month! - 1, day, hour, minute, second);
 }

@@ -36,7 +36,9 @@ export function wordsOf(text: string): string[] {
   return words;
 }
 
-export const MONTHS = 'January February March April May June July August September October November December'.split(' ');
+export const MONTHS = 'January February March April May June July August September October November December'.split(
+  ' ',
+);
 
 /** "8 May 2027", as dates stand in the index and in what is written for agents: by the server's clock, or that of a zone. */
 export function dayOf(time: number, zone = serverTimeZone()): string {

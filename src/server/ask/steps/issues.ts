@@ -72,21 +72,27 @@ export async function issueStep(asking: Search): Promise<StepResult> {
     const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
     const passages = [
       { text: read(issue.description) || title, who, personId: issue.creator_id, at: issue.created_at },
-      { text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'), who: 'Writeup', at },
+      {
+        text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'),
+        who: 'Writeup',
+        at,
+      },
     ];
-    return [{
-      kind: 'issue',
-      id: issue.id,
-      title,
-      subtitle: subtitleOf(asking, `Issue, ${issue.status.replace('_', ' ')}`, who, at),
-      href: `/issues/${issue.id}`,
-      at,
-      score: similarity,
-      passages: passages.filter(({ text }) => text.trim()),
-      weights: question,
-      places: ['shared'],
-      deed: { personId: issue.creator_id, did: 'filed the issue', what: title },
-    }];
+    return [
+      {
+        kind: 'issue',
+        id: issue.id,
+        title,
+        subtitle: subtitleOf(asking, `Issue, ${issue.status.replace('_', ' ')}`, who, at),
+        href: `/issues/${issue.id}`,
+        at,
+        score: similarity,
+        passages: passages.filter(({ text }) => text.trim()),
+        weights: question,
+        places: ['shared'],
+        deed: { personId: issue.creator_id, did: 'filed the issue', what: title },
+      },
+    ];
   });
   return { found };
 }

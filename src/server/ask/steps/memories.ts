@@ -27,7 +27,10 @@ const MAX_BOUNDED = 1000;
 const BY_AGENTS: MemorySource[] = ['auto_run', 'issue_outcome', 'swarm_summary', 'agent_proposed', 'handoff', 'dream'];
 
 const labelOf = (db: Database, agentId: string | null) =>
-  db.prepare<[string], string>('SELECT label FROM seats WHERE id = ?').pluck().get(agentId ?? '') ?? 'An agent';
+  db
+    .prepare<[string], string>('SELECT label FROM seats WHERE id = ?')
+    .pluck()
+    .get(agentId ?? '') ?? 'An agent';
 
 export function memoryStep(asking: Search): StepResult {
   const {
@@ -50,29 +53,43 @@ export function memoryStep(asking: Search): StepResult {
   ).filter(({ created_at: at, author_id, source }) =>
     isWithin(bounds, at, BY_AGENTS.includes(source) ? null : author_id),
   );
-  const found = hits.slice(0, options.limit).map(
-    ({ id, tag, kind, source, title, content, author_id, agent_id, author_name, created_at: at, similarity }): Found => {
-      const isByAgent = BY_AGENTS.includes(source);
-      const who = isByAgent ? labelOf(db, agent_id) : author_name;
-      return {
-        kind: 'memory',
+  const found = hits
+    .slice(0, options.limit)
+    .map(
+      ({
         id,
+        tag,
+        kind,
+        source,
         title,
-        subtitle: subtitleOf(asking, kind[0]!.toUpperCase() + kind.slice(1), who, at),
-        href: memoryHref(orgId, id, tag),
-        at,
-        score: similarity,
-        passages: [{ text: content, who, personId: isByAgent ? null : author_id, at }],
-        weights: question,
-        isAsked: subjectWords(intent).length === 0 && !intent.pinned,
-        isByAgent,
-        isLearned: AUTO_SOURCES.includes(source) && source !== 'agent_proposed' && source !== 'connector',
-        sort: kind === 'decision' ? 'decision decided' : kind,
-        places: [tag],
-        deed: { personId: author_id, did: 'stands behind the memory', what: title },
-      };
-    },
-  );
+        content,
+        author_id,
+        agent_id,
+        author_name,
+        created_at: at,
+        similarity,
+      }): Found => {
+        const isByAgent = BY_AGENTS.includes(source);
+        const who = isByAgent ? labelOf(db, agent_id) : author_name;
+        return {
+          kind: 'memory',
+          id,
+          title,
+          subtitle: subtitleOf(asking, kind[0]!.toUpperCase() + kind.slice(1), who, at),
+          href: memoryHref(orgId, id, tag),
+          at,
+          score: similarity,
+          passages: [{ text: content, who, personId: isByAgent ? null : author_id, at }],
+          weights: question,
+          isAsked: subjectWords(intent).length === 0 && !intent.pinned,
+          isByAgent,
+          isLearned: AUTO_SOURCES.includes(source) && source !== 'agent_proposed' && source !== 'connector',
+          sort: kind === 'decision' ? 'decision decided' : kind,
+          places: [tag],
+          deed: { personId: author_id, did: 'stands behind the memory', what: title },
+        };
+      },
+    );
   const tags = reach.withheldRooms.map((id): Tag => `room:${id}`);
   if (tags.length === 0) return { found };
   const withheld = search(question, {

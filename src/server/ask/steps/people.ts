@@ -9,9 +9,14 @@ const [MAX_PEOPLE, MAX_DEEDS] = [3, 3];
 /** Of the best hit's score. */
 const NEAR_BEST = 0.85;
 
+/** Whoever wrote of a thing has said it, and may not have done it. */
+const SAYS =
+  /\bwho(?: has| had)? (?:said|wrote|written|suggested|proposed|asked|decided|mentioned|reported|posted|announced|worked|touched|works|noticed|promised)\b/i;
+
 /** The people behind the best of what the other steps found. */
 export function peopleStep(
   search: Search,
+  question: string,
   hits: Found[],
   weigh: (found: Found) => Evidence[],
 ): StepResult {
@@ -21,11 +26,13 @@ export function peopleStep(
     clock,
   } = search;
   if (!intent.asksWho || !intent.asksDoer) return skipped('The question doesn’t ask who did something');
-  const worthOf = (found: Found) => (found.heading ? found.score : (weigh(found).find(({ isSure }) => isSure)?.coverage ?? 0));
+  const worthOf = (found: Found) =>
+    found.heading ? found.score : (weigh(found).find(({ isSure }) => isSure)?.coverage ?? 0);
   const least = Math.max(MIN_BEST_SCORE, ...hits.map((found) => NEAR_BEST * worthOf(found)));
   // Who is at work on it stands in the records; texts only speak of it.
   const recorded = hits.filter(({ heading, deed }) => heading && deed?.personId);
-  const best = (recorded.length > 0 ? recorded : hits)
+  const said = hits.filter(({ deed }) => SAYS.test(question) || deed?.did.startsWith('had '));
+  const best = (recorded.length > 0 ? recorded : said)
     .filter((found) => worthOf(found) >= least && found.deed?.personId)
     .sort((a, b) => worthOf(b) - worthOf(a));
   const found = grouped(best, ({ deed }) => deed!.personId!).flatMap(([id, theirs]): Found[] => {

@@ -1,7 +1,8 @@
 import { wordsOf } from '../../search/words';
-import { coverageOf } from '../evidence';
-import { type Found, hasWords, type Search, type StepResult, skipped, subtitleOf } from '../found';
-import { OPEN_STATES, type RecordFilter, type RecordKind, recordsIn, type State, STATES, type WorkRecord } from '../records';
+import { type Found, hasWords, ONLY_THIS_ROOM, type Search, type StepResult, skipped, subtitleOf } from '../found';
+import { coverageOf } from '../held-words';
+import { type RecordFilter, recordsIn, type WorkRecord } from '../records';
+import { OPEN_STATES, type RecordKind, STATES, type State } from '../states';
 import { lastMs, nameOfSpan, type Span, timeNamedIn, WEEK_MS } from '../time-span';
 
 /** Of each kind, how many are read and listed. */
@@ -74,13 +75,22 @@ function wishOf({ intent, clock }: Search): Wish {
   const { records, time, people } = intent;
   const { kinds, states, asksWork } = records ?? {};
   const isDone = !states || states[0] === 'done';
-  const span: Span | undefined = time ? timeNamedIn(time, clock) : isDone && !kinds ? lastMs(WEEK_MS, clock.now) : undefined;
+  const span: Span | undefined = time
+    ? timeNamedIn(time, clock)
+    : isDone && !kinds
+      ? lastMs(WEEK_MS, clock.now)
+      : undefined;
   const isWork = asksWork === true && !states;
   return {
     filter: {
       kinds,
       // A person's work is also what they began; the team's is what came of it.
-      states: isDone && !kinds ? (isWork && people?.isDoer ? ALL_STATES : undefined) : (states ?? (isWork ? ALL_STATES : undefined)),
+      states:
+        isDone && !kinds
+          ? isWork && people?.isDoer
+            ? ALL_STATES
+            : undefined
+          : (states ?? (isWork ? ALL_STATES : undefined)),
       span,
       orBegan: (isWork && people?.isDoer) || !isDone,
       ...(people?.isDoer && { personIds: people.ids }),
@@ -93,19 +103,24 @@ function wishOf({ intent, clock }: Search): Wish {
 function headingFor(search: Search, { filter, when, isFinished }: Wish, count: number): string {
   const name = nameOf(search);
   const { kinds, states } = filter;
-  const [, one, many] = SAID.find(([all]) => all.every((state) => states?.includes(state)) && all.length === states?.length) ?? [];
+  const [, one, many] =
+    SAID.find(([all]) => all.every((state) => states?.includes(state)) && all.length === states?.length) ?? [];
   if (states && one) {
     const whose = name ? ` of ${name === 'you' ? 'yours' : name}` : '';
     return [`${count} ${nounFor(kinds, count)}${whose} ${count === 1 ? one : many}`, when].filter(Boolean).join(' ');
   }
-  if (!isFinished) return [name ? (name === 'you' ? 'Your work' : `${name}’s work`) : 'The team’s work', when].filter(Boolean).join(' ');
+  if (!isFinished)
+    return [name ? (name === 'you' ? 'Your work' : `${name}’s work`) : 'The team’s work', when]
+      .filter(Boolean)
+      .join(' ');
   return ['Finished', name && `by ${name}`, when].filter(Boolean).join(' ');
 }
 
 function nothingFor(search: Search, { filter, when, isFinished }: Wish): string {
   const name = nameOf(search);
   const { kinds, states } = filter;
-  const [, one] = SAID.find(([all]) => states && all.length === states.length && all.every((state) => states.includes(state))) ?? [];
+  const [, one] =
+    SAID.find(([all]) => states && all.length === states.length && all.every((state) => states.includes(state))) ?? [];
   if (one && states) {
     const noun = kinds?.length === 1 ? `No ${NOUNS[kinds[0]!]}` : 'Nothing';
     return [noun, name && `of ${name === 'you' ? 'yours' : name}`, one, when].filter(Boolean).join(' ');
@@ -123,7 +138,8 @@ function listStep(search: Search): StepResult {
   if (records.length > 0) return { found: listed(search, records, heading), detail: heading };
   const nothing = nothingFor(search, wish);
   const { span } = wish.filter;
-  const before = span && Number.isFinite(span.from) ? { ...wish.filter, span: { from: -Infinity, to: span.from } } : undefined;
+  const before =
+    span && Number.isFinite(span.from) ? { ...wish.filter, span: { from: -Infinity, to: span.from } } : undefined;
   const [last] = before ? recordsIn(db, search.reach, { ...before, limit: 1 }).sort((a, b) => b.at - a.at) : [];
   return {
     found: last ? listed(search, [last], `${nothing}. The last before that`) : [],
@@ -149,7 +165,11 @@ function aboutStep(search: Search): StepResult {
   const matches = records
     .map((record) => ({ record, about: coverageOf(asked!, topic, record.title) }))
     // One word of many in a title says little of what that is about.
-    .filter(({ about, record }) => about >= ABOUT && (!isStatus || shareOf(topic, record.title) >= MIN_SHARE))
+    .filter(
+      ({ about, record }) =>
+        about >= ABOUT &&
+        (!isStatus || shareOf(topic, record.title) >= (states?.includes(record.state) ? MIN_SHARE / 2 : MIN_SHARE)),
+    )
     .sort((a, b) => b.about - a.about || b.record.at - a.record.at);
   const best = matches[0]?.about ?? 0;
   const near = matches.filter(({ about }) => !isStatus || about >= best - 0.05).slice(0, isStatus ? 3 : MAX_LISTED);
@@ -157,13 +177,42 @@ function aboutStep(search: Search): StepResult {
   return { found: near.map(({ record, about }) => foundOf(search, record, about, heading)), detail: heading };
 }
 
+function memberStep(search: Search): StepResult {
+  const { ctx, reach } = search;
+  if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
+  const members = ctx.db
+    .prepare<[string], { id: string; name: string; role: string; at: number }>(
+      `SELECT p.id, p.name, m.role, m.joined_at AS at FROM members m JOIN people p ON p.id = m.person_id
+       WHERE m.org_id = ? ORDER BY m.joined_at`,
+    )
+    .all(reach.orgId);
+  const heading =
+    members.length === 1 ? '1 person is in this workspace' : `${members.length} people are in this workspace`;
+  const found = members.map(
+    ({ id, name, role, at }): Found => ({
+      kind: 'event',
+      id,
+      title: name,
+      subtitle: role,
+      href: null,
+      at,
+      score: 1,
+      passages: [{ text: `${name} is in the workspace as ${role}.` }],
+      heading,
+      places: ['shared'],
+    }),
+  );
+  return { found, detail: heading };
+}
+
 export const STANDS = 'How it stands';
 
 export function recordStep(search: Search): StepResult {
   const { asksNeeds, asksSaid, asksNews, records, time, unknownTime } = search.intent;
-  if (asksNeeds || asksSaid || search.judgedPostId || !(records || asksNews || time)) {
+  if (asksNeeds || asksSaid || search.judgedPostId || !(records || asksNews || time || search.intent.asksMembers)) {
     return skipped('The question doesn’t ask what happened');
   }
+  if (search.intent.asksMembers) return memberStep(search);
   if (unknownTime) {
     const note = `I don’t know when “${unknownTime}” is. Name a date, a weekday or a month.`;
     return { found: [], detail: note, note };

@@ -45,7 +45,6 @@ const EVERY_WEEKDAY = 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR';
 /** Stored among the event's settings, but none of them. */
 const INTERNAL_CONFIG_KEYS = ['concurrencyKey', 'scheduleAnchorAt'];
 
-
 /** What looks like JSON is JSON; all else is a text. */
 export function parseValue(typed: string): unknown {
   const text = typed.trim();

@@ -1,0 +1,40 @@
+/** What a question asks, as its words tell. */
+import type { Span } from './time-span';
+
+/** One thing that a question speaks of. */
+export interface Concept {
+  word: string;
+  weight: number;
+  isLight: boolean;
+  /** The stems that stand for it, and how well. */
+  forms: Map<string, number>;
+  /** Whether anything in the workspace holds the word itself. */
+  isKnown: boolean;
+  /** A proper name, which nothing else can stand for. */
+  isName: boolean;
+  personId?: string;
+  /** Known words that it may be a slip of, and the parts of a compound. */
+  near(): string[];
+  /** In "the wifi password", the password's wifi: without it another password is meant. */
+  of?: Concept;
+}
+
+/** What a text holds, for looking concepts up in it. */
+export interface Read {
+  stems: Set<string>;
+  /** All its words, the small ones too, and each with the one before it. */
+  words: Set<string>;
+}
+
+/** What kind of thing the answer is. */
+export type Wanted = 'time' | 'number' | 'person' | 'place' | 'reason' | 'presence';
+
+export interface Asked {
+  /** Of the words that are searched for. */
+  concepts: Concept[];
+  conceptOf(word: string): Concept;
+  wanted?: Wanted;
+  /** The time of which it asks how things were. */
+  span?: Span;
+  read(text: string): Read;
+}

@@ -1,0 +1,235 @@
+/** What a question speaks of and asks for, against what the workspace's texts hold at all. */
+import type { Database } from '../core/database';
+import { memoryIndex } from '../memory/memory';
+import { questionOf } from '../search/question';
+import { weigher } from '../search/search-index';
+import { byStem } from '../search/stems';
+import { wordsOf } from '../search/words';
+import type { Asked, Concept, Read, Wanted } from './asked';
+import { messageIndex } from './capture/captured';
+import type { Search } from './found';
+import { isTypoOf, readText, stemOf } from './held-words';
+import { isOfDeciding } from './intent';
+import { issueIndex } from './steps/issues';
+import { wordsLike } from './thesaurus';
+import { timeNamedIn } from './time-span';
+
+/** They are in many questions and say little of what is asked. */
+const LIGHT_WORDS =
+  `able actually agree already must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
+   bring call called can cannot change come current currently day days deal different do does doing done easy else ever
+   everybody everyone exactly far find first full general get getting give given go goes going gone good got great had
+   handle happen happened happens hand hard have having help important instead just keep kept kind know known last late
+   latest least left let like likely little long look looking lot made main make makes making many matter maybe mean
+   means might month months more most much name need needed needs never new next nobody now number often old once one
+   ones only open out over own part people person place plan planned plans point possible put question quite rather
+   really right run said same say says second see seen send set shall should show side since someone something sometimes
+   soon still stuff supposed sure take taken takes talk team tell thing things think thought time times today together
+   told took tomorrow tonight total try turn type under up us use used uses using usually want wanted wants way week weeks
+   well went where whether while whole why will within without word work worked working works would write wrote year
+   years yes yesterday yet company office workspace anybody somebody currently monday tuesday wednesday thursday friday
+   saturday sunday january february march april may june july august september october november december use thanks
+   please many much rule rules policy process procedure info information details detail problem problems issue issues question
+   answer story topic list status situation idea ideas whats decided decide decision decisions agree agreed happening`.split(
+    /\s+/,
+  );
+
+let lightStems: Set<string> | undefined;
+
+function isLightWord(word: string): boolean {
+  lightStems ??= new Set(byStem(LIGHT_WORDS).keys());
+  return lightStems.has(stemOf(word));
+}
+
+const LIGHT_WEIGHT = 0.3;
+
+const MIN_WEIGHT = 0.45;
+
+/** Of a word that no text holds, which may only be another way to say it. */
+const UNKNOWN_WEIGHT = 0.8;
+
+const MIN_TYPO = 5;
+const MAX_PINNED = 8;
+
+export const NUMBERS = 'zero one two three four five six seven eight nine ten eleven twelve'.split(' ');
+
+/** "oncall" may be written "on-call", and "wifi" "Wi-Fi". */
+function partsOf(word: string, isKnown: (word: string) => boolean): string[] {
+  for (let at = 2; at <= word.length - 2; at++) {
+    const parts = [word.slice(0, at), word.slice(at)];
+    const searched = parts.filter((part) => wordsOf(part).length > 0);
+    if (searched.length > 0 && searched.every(isKnown)) return searched;
+  }
+  return [];
+}
+
+/** The words of the index that a slip of the keys may have been meant for, but for its first letter. */
+function nearWords(db: Database, word: string): string[] {
+  if (word.length < MIN_TYPO) return [];
+  db.exec("CREATE VIRTUAL TABLE IF NOT EXISTS temp.said_words USING fts5vocab('main', 'message_index', 'row')");
+  db.exec("CREATE VIRTUAL TABLE IF NOT EXISTS temp.remembered_words USING fts5vocab('main', 'memory_index', 'row')");
+  const stem = stemOf(word);
+  return ['said_words', 'remembered_words'].flatMap((table) =>
+    db
+      .prepare<unknown[], string>(
+        `SELECT term FROM temp.${table} WHERE term >= @first AND term < @next AND length(term) BETWEEN @least AND @most`,
+      )
+      .pluck()
+      .all({ first: stem[0], next: `${stem[0]}\uffff`, least: stem.length - 1, most: stem.length + 1 })
+      .filter((term) => isTypoOf(stem, term)),
+  );
+}
+
+/** A run of words behind one of these names one thing. */
+const DETERMINER =
+  /\b(?:the|our|my|your|their|an?|this|that|which|what|whats|what['’]s|whose|for|of|any|new)\s+((?:[\p{L}\p{N}-]+\s*){2,5})/giu;
+
+const WANTED: [Wanted, RegExp][] = [
+  ['reason', /\bwhy\b|\bhow come\b|\breasons?\b/i],
+  [
+    'number',
+    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do)\b.*\b(?:cost|price|port|number|percentage|limit|budget|size)\b|\bwhich (?:port|number|version)\b/i,
+  ],
+  [
+    'time',
+    /(?:^|[,;:.?!] |\b(?:and|but|so|know|me|until|since|by) )when\b|\b(?:what (?:time|day|date)|which (?:day|date|week|month)|how (?:soon|often)|deadline|birthday)\b/i,
+  ],
+  ['place', /\bwhere\b/i],
+  ['person', /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me|with|to|for|from) )who(?:m|se|['’]s)?\b/i],
+];
+
+export const wantedBy = (question: string) => WANTED.find(([, pattern]) => pattern.test(question))?.[0];
+
+/** Whether somebody is there, and where else. */
+const ASKS_PRESENCE =
+  /\b(?:where(?:['’]s| is| are| will)|when (?:is|will|are) .*\b(?:back|away|off|in|out|here|there)|(?:is|are|will) .*\b(?:in|at|here|there|around|away|back|out|off|available|home|remote|working from)) /i;
+
+const COMPOUND =
+  /(?<![\p{L}-])(?:\p{L}{2,}-\p{L}{2,}|on call|time off|day off|log in|sign in|sign up|set up|check out|back up|stand up|hand over|roll out|follow up|kick off)(?![\p{L}-])/giu;
+
+/** What the question asks, against what the workspace's texts hold at all. */
+export function conceptsOf(search: Search, question: string): Asked {
+  const { ctx, reach, intent, names } = search;
+  const { orgId } = reach;
+  const weighers = [memoryIndex, messageIndex, issueIndex].map((index) => weigher(index(ctx.db, orgId)));
+  const isKnown = (word: string) => weighers.some((weigh) => weigh(`"${word}"`).count > 0);
+  /** What is in many texts tells them less apart. */
+  const rarityOf = (word: string) => {
+    const weights = weighers.map((weigh) => weigh(`"${word}"`)).filter(({ count }) => count > 0);
+    return weights.length > 0 ? Math.min(...weights.map(({ weight }) => (weight - 1.5) / 3.2)) : UNKNOWN_WEIGHT;
+  };
+  const stems = [...byStem(intent.words).values()];
+  // Of a text that is asked about, its rarest words say what it is about.
+  const ofPinned = questionOf(memoryIndex(ctx.db, orgId), intent.pinned ?? '').terms.slice(0, MAX_PINNED);
+  // "RabbitMQ" is one thing, where it is written like that.
+  const single = stems.filter(
+    (word) =>
+      !stems.some(
+        (whole) =>
+          whole !== word && whole.includes(word) && isKnown(whole) && !new RegExp(`\\b${word}\\b`, 'i').test(question),
+      ),
+  );
+  const capitals = new Set(
+    [...question.matchAll(/(?<=[\p{L}\p{N},;:’'"“(] ?)(?<!^)\b\p{Lu}[\p{L}\p{N}]+/gu)].map(([word]) =>
+      word.toLowerCase(),
+    ),
+  );
+  const people = new Map(
+    (names?.people ?? []).flatMap(({ id, name }) => {
+      const first = name.trim().toLowerCase().split(/\s+/)[0];
+      return first && intent.people?.ids.includes(id) ? [[first, id] as const] : [];
+    }),
+  );
+
+  // Of "on-call" and "time off" the parts alone mean other things.
+  const compounds = [...question.matchAll(COMPOUND)].flatMap(([whole]) => {
+    const parts = whole.toLowerCase().split(/[ -]/);
+    return parts.every((part) => wordsOf(part).length > 0 && !isLightWord(part)) ? [] : [parts];
+  });
+  const unique = [
+    ...single.filter((word) => !compounds.some((parts) => parts.includes(word))),
+    ...compounds.map((parts) => parts.join('')),
+  ];
+
+  const made = new Map<string, Concept>();
+  function conceptOf(word: string): Concept {
+    const stem = stemOf(word);
+    const concept = made.get(stem) ?? makeConcept(word);
+    made.set(stem, concept);
+    return concept;
+  }
+  function makeConcept(word: string): Concept {
+    const personId = people.get(word.replace(/['’]?s$/, '')) ?? people.get(word);
+    const forms = new Map([[stemOf(word), 1]]);
+    const number = NUMBERS.indexOf(word);
+    if (number >= 0) forms.set(String(number), 1);
+    else if (/^\d{1,2}$/.test(word) && NUMBERS[Number(word)]) forms.set(stemOf(NUMBERS[Number(word)]!), 1);
+    const isName = personId !== undefined || (capitals.has(word) && wordsLike(word).length === 0 && !isLightWord(word));
+    if (!isName) {
+      for (const other of wordsLike(word)) {
+        const parts = wordsOf(other);
+        const form = parts.length === 1 ? stemOf(parts[0]!) : other.replace('-', '');
+        if (!forms.has(form)) forms.set(form, 0.75);
+        if (!forms.has(other)) forms.set(other, 0.75);
+      }
+    }
+    const isLight = isLightWord(word) || isOfDeciding(word) || (/^\d+$/.test(word) && !isKnown(word));
+    return {
+      word,
+      isLight,
+      weight: isLight ? LIGHT_WEIGHT : isName ? 1 : Math.min(1, Math.max(MIN_WEIGHT, rarityOf(word))),
+      forms,
+      isKnown: isKnown(word),
+      isName,
+      personId,
+      near: () => (isKnown(word) ? [] : [...partsOf(word, isKnown), ...nearWords(ctx.db, word).filter(isKnown)]),
+    };
+  }
+  const concepts = [...new Set([...unique, ...ofPinned.map(({ word }) => word)].map(conceptOf))];
+
+  const byWord = new Map(concepts.flatMap((concept) => [[concept.word, concept] as const]));
+  for (const { 0: whole, 1: run, index } of question.matchAll(DETERMINER)) {
+    const all = run!.trim().split(/\s+/);
+    const said = all.slice(
+      Math.max(
+        0,
+        all.findIndex((word) => wordsOf(word).length > 0),
+      ),
+    );
+    const end = said.findIndex((word) => wordsOf(word).length === 0 || isLightWord(word.toLowerCase()));
+    const inRow = wordsOf(said.slice(0, end < 0 ? undefined : end).join(' '));
+    // In "does the sensor draw" the last one is what it does.
+    if (
+      /\b(?:do|does|did|can|will|should|could|would)\s*$/i.test(
+        question.slice(0, index + (/^\S+/.exec(whole)?.index ?? 0)),
+      )
+    )
+      inRow.pop();
+    for (let at = 1; at < inRow.length; at++) {
+      const [modifier, head] = [byWord.get(inRow[at - 1]!), byWord.get(inRow[at]!)];
+      if (modifier && head && !modifier.isLight && !modifier.personId) head.of = modifier;
+    }
+  }
+
+  // "Is Eva in the office?" speaks of nothing but her.
+  const asksPresence =
+    concepts.some(({ personId }) => personId) &&
+    concepts.every(
+      ({ personId, isLight, word }) => personId || isLight || wordsLike('away').includes(word) || word === 'away',
+    ) &&
+    ASKS_PRESENCE.test(`${question} `);
+  const known = new Map<string, Read>();
+  return {
+    concepts,
+    conceptOf,
+    span: intent.time && !intent.isPast ? timeNamedIn(intent.time, search.clock) : undefined,
+    wanted: intent.asksDoer ? undefined : asksPresence ? 'presence' : wantedBy(question),
+    read(text) {
+      const before = known.get(text);
+      if (before) return before;
+      const read = readText(text);
+      known.set(text, read);
+      return read;
+    },
+  };
+}

@@ -1,0 +1,18 @@
+/** Records of work, and how they stand. */
+
+/** What the states of issues, runs and the like have in common, the most pressing first. */
+export const STATES = {
+  waiting: 'needs input',
+  review: 'in review',
+  running: 'running',
+  queued: 'queued',
+  draft: 'draft',
+  failed: 'failed',
+  done: 'done',
+  cancelled: 'cancelled',
+} as const;
+export type State = keyof typeof STATES;
+
+export const OPEN_STATES: State[] = ['waiting', 'review', 'running', 'queued', 'draft'];
+
+export type RecordKind = 'issue' | 'pull request' | 'swarm' | 'agent run' | 'automation';
