@@ -10,7 +10,7 @@ import { messageIndex } from './capture/captured';
 import type { Search } from './found';
 import { isTypoOf, readText, stemOf } from './held-words';
 import { isOfDeciding } from './intent';
-import { issueIndex } from './steps/issues';
+import { issueIndex } from './issue-index';
 import { wordsLike } from './thesaurus';
 import { timeNamedIn } from './time-span';
 

@@ -21,11 +21,11 @@ import {
   skipped,
   subtitleOf,
 } from '../found';
+import { issueIndex } from '../issue-index';
 
 const MAX_TEXT = 12_000;
 const SLICE_MS = 8;
 
-export const issueIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'issue_index', orgId });
 const creatorOf = (db: Database, { creator_id }: IssueRow) => personById(db, creator_id ?? '')?.name;
 const read = (text: string | null) => maskSecrets(text?.slice(0, 2 * MAX_TEXT) ?? '').slice(0, MAX_TEXT);
 
