@@ -6,7 +6,7 @@ import { type IssueRow, issueById } from '../../issues/issue';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { optionsOf } from '../../memory/settings';
 import { search } from '../../search/search';
-import { indexText, type SearchIndex } from '../../search/search-index';
+import { indexText } from '../../search/search-index';
 import { dayOf } from '../../search/words';
 import {
   askIndex,
