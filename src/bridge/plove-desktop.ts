@@ -47,6 +47,7 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
     onNavigate: on('navigate'),
     reportActivePath: (path) => send('window:active-path', path),
     reportTabs: (tabs) => send('window:tabs', tabs),
+    reportAtStake: (lost) => send('window:at-stake', lost),
     find: {
       start: (text, options) => send('find:start', { ...options, text }),
       stop: () => send('find:stop'),

@@ -160,6 +160,8 @@ export interface HostRequests {
 export interface HostMessages {
   'window:active-path': (path: string | null) => void;
   'window:tabs': (tabs: PersistedTabs) => void;
+  /** What closing the window would lose, as a sentence; "" for nothing. */
+  'window:at-stake': (lost: string) => void;
   'window:close': () => void;
   'window:theme': (dark: boolean) => void;
   'find:start': (search: { text: string; forward?: boolean; findNext?: boolean }) => void;
@@ -213,6 +215,7 @@ export interface PloveDesktop {
   onNavigate: Push<'navigate'>;
   reportActivePath(path: string | null): void;
   reportTabs(tabs: PersistedTabs): void;
+  reportAtStake(lost: string): void;
   find: {
     start(text: string, options?: { forward?: boolean; findNext?: boolean }): void;
     stop(): void;

@@ -36,6 +36,7 @@ export function registerIpc(services: Services): void {
     ...offlineHandlers(services.offline, auth),
     'app:bootstrap': (from) => {
       signIn.pageReady(from);
+      windows.rememberAtStake(from, '');
       return {
         auth: auth.getAuth(),
         settings: settings.getSettings(),
@@ -53,7 +54,10 @@ export function registerIpc(services: Services): void {
     'worker:tools': localWorker.checkAgentTools,
     'worker:cursor-login': localWorker.loginToCursor,
     'update:ready': updates.readyUpdate,
-    'update:install': updates.installUpdate,
+    'update:install': async () => {
+      const restarts = updates.readyUpdate()?.mode === 'install';
+      await windows.afterAsking('Restart', restarts ? shell.windows() : [], updates.installUpdate);
+    },
     'update:check': updates.checkForUpdatesInteractive,
     'shell:open-external': async (_, address) => {
       const url = URL.canParse(address) ? new URL(address) : null;
@@ -68,6 +72,7 @@ export function registerIpc(services: Services): void {
   const messages: MessageHandlers = {
     'window:active-path': (from, path) => hub.setActivePath(from, typeof path === 'string' ? path : null),
     'window:tabs': windows.rememberWindowTabs,
+    'window:at-stake': windows.rememberAtStake,
     'window:close': (from) => from.close(),
     'window:theme': (from, dark) => windows.setWindowTheme(from, Boolean(dark)),
     'find:start': (from, search) => {

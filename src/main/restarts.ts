@@ -9,8 +9,8 @@ import type { Windows } from './windows';
 /** Restarts that the person is asked about because another start wants something that this one isn't. */
 export function createRestarts(options: {
   config: HostConfig;
-  shell: Pick<DesktopShell, 'showMessage' | 'quit'>;
-  windows: Pick<Windows, 'focusPrimary'>;
+  shell: Pick<DesktopShell, 'showMessage' | 'quit' | 'windows'>;
+  windows: Pick<Windows, 'focusPrimary' | 'lostByEnding'>;
 }) {
   const { config, shell, windows } = options;
   let asking = false;
@@ -20,7 +20,8 @@ export function createRestarts(options: {
     windows.focusPrimary();
     if (asking) return false;
     asking = true;
-    const choice = await shell.showMessage({ kind: 'info', message, detail, buttons: ['Restart', stay] });
+    const whole = `${detail} ${windows.lostByEnding(shell.windows())}`.trim();
+    const choice = await shell.showMessage({ kind: 'info', message, detail: whole, buttons: ['Restart', stay] });
     asking = false;
     return choice === 0;
   }

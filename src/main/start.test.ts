@@ -232,3 +232,25 @@ test('the entries of the user menu are carried out once each', async () => {
   shell.send(page, 'menu:select', 'quit');
   await vi.waitFor(() => expect(shell.ended).toBe(true));
 });
+
+test('where a window would lose something, its person is asked before they quit', async () => {
+  const shell = await startApp();
+  const page = shell.opened[0]!;
+  const lost = 'A file is still on its way.';
+  shell.send(page, 'window:at-stake', lost);
+  shell.answerToBox = 1;
+  shell.send(page, 'menu:select', 'reload-window');
+  shell.send(page, 'menu:select', 'quit');
+  shell.trayItem('Quit')!.onSelect!();
+  expect(shell.boxes.map(({ message, detail }) => [message, detail])).toEqual([
+    ['Reload now?', lost],
+    ['Quit now?', lost],
+    ['Quit now?', lost],
+  ]);
+  await new Promise(setImmediate);
+  expect([page.reloads, shell.ended]).toEqual([0, false]);
+
+  shell.answerToBox = 0;
+  shell.trayItem('Quit')!.onSelect!();
+  await vi.waitFor(() => expect(shell.ended).toBe(true));
+});

@@ -59,12 +59,18 @@ export function start(options: {
     firstPage: windows.firstPage,
     toolsFound,
   });
+  /** As the person asks for it. The system's own signals hold nobody up. */
+  const quit = () => void windows.afterAsking('Quit', shell.windows(), shell.quit);
   const hub = createHub({ serverUrl, auth, settings, shell, broadcast, openPage: windows.openPage });
   const resources = join(config.appFolder, 'resources');
-  const tray = createTray({ resources, shell, auth, settings, localWorker, hub, windows });
+  const tray = createTray({ resources, shell: { ...shell, quit }, auth, settings, localWorker, hub, windows });
   const updates = createUpdates({ config, shell, broadcast, facility: updateFacility });
   const restarts = createRestarts({ config, shell, windows });
-  const selectMenu = hostMenu({ shell, windows, checkForUpdates: updates.checkForUpdatesInteractive });
+  const selectMenu = hostMenu({
+    shell: { ...shell, quit },
+    windows,
+    checkForUpdates: updates.checkForUpdatesInteractive,
+  });
 
   let quitting = false;
   let backgroundExplained = false;

@@ -71,6 +71,8 @@ export function createWindows(options: {
 }) {
   const { config, files, shell, onFocus, onClosed } = options;
   const tabsByWindow = new Map<string, PersistedTabs>();
+  /** What each window would lose, for those that would lose something. */
+  const atStake = new Map<string, string>();
   let pageIsThere = () => {};
   const firstPage = new Promise<void>((resolve) => {
     pageIsThere = resolve;
@@ -139,6 +141,7 @@ export function createWindows(options: {
       trackSecondaryWindow(window);
     }
     window.on('closed', () => {
+      atStake.delete(window.id);
       pageIsThere();
       onClosed(window);
     });
@@ -155,6 +158,9 @@ export function createWindows(options: {
     });
     return window;
   }
+
+  /** The sentence about what would be lost with these windows, else "". */
+  const lostByEnding = (ending: ShellWindow[]): string => ending.flatMap(({ id }) => atStake.get(id) ?? [])[0] ?? '';
 
   function saveWindowSession(): void {
     quitting = true;
@@ -179,6 +185,24 @@ export function createWindows(options: {
     rememberWindowTabs(window: ShellWindow, tabs: PersistedTabs): void {
       if (window === primary || window.destroyed || !Array.isArray(tabs?.hrefs) || tabs.hrefs.length === 0) return;
       tabsByWindow.set(window.id, tabs);
+    },
+
+    rememberAtStake(window: ShellWindow, lost: string): void {
+      if (lost && !window.destroyed) atStake.set(window.id, String(lost));
+      else atStake.delete(window.id);
+    },
+
+    lostByEnding,
+
+    /** Does what ends the pages of these windows. Where one would lose something, the person decides. */
+    async afterAsking(action: string, ending: ShellWindow[], act: () => unknown): Promise<void> {
+      const lost = lostByEnding(ending);
+      if (lost) {
+        const buttons = [action, 'Stay'];
+        const answer = await shell.showMessage({ kind: 'warning', message: `${action} now?`, detail: lost, buttons });
+        if (answer !== 0) return;
+      }
+      await act();
     },
 
     saveWindowSession,

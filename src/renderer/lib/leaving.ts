@@ -13,15 +13,31 @@ interface Hold {
 
 const holds = new Set<Hold>();
 
+let tell = (_lost: string) => {};
+let told = '';
+function noteChange(): void {
+  const lost = lostByLeaving();
+  if (lost !== told) tell(lost);
+  told = lost;
+}
+
 /** The answer lets go again. */
 export function holdPage(hold: Hold): () => void {
   holds.add(hold);
-  return () => holds.delete(hold);
+  noteChange();
+  return () => {
+    if (holds.delete(hold)) noteChange();
+  };
 }
 
 /** What leaving the tab would lose, or without `tabId` closing the window; "" when nothing would be. */
 export const lostByLeaving = (tabId?: string): string =>
   [...holds].find((hold) => !tabId || hold.tabId === tabId)?.lost ?? '';
+
+/** Hands on what closing the window would lose, whenever that changes. */
+export function onAtStake(listener: typeof tell): void {
+  tell = listener;
+}
 
 let onHeld = () => {};
 
@@ -41,4 +57,7 @@ window.addEventListener('beforeunload', (event) => {
 });
 
 /** The person has agreed to lose it. */
-export const dropHolds = (): void => holds.clear();
+export function dropHolds(): void {
+  holds.clear();
+  noteChange();
+}

@@ -3,7 +3,7 @@ import { desktop } from '../../api/platform';
 import { splitHref } from '../../api/tab-nav';
 import { useConfirm } from '../../kit/use-confirm';
 import { leaveQuestion } from '../../kit/use-leave-guard';
-import { dropHolds, lostByLeaving, onClosingHeld } from '../../lib/leaving';
+import { dropHolds, lostByLeaving, onAtStake, onClosingHeld } from '../../lib/leaving';
 import { type Tab, type TabsDispatch, type TabsState, tabHref, tabsReducer } from './tabs';
 
 /** As long as it is the same, so is the screen. */
@@ -26,6 +26,8 @@ export function useLeaveQuestion(
     },
     [move, current, ask],
   );
+  // Whoever quits is asked by the host.
+  useEffect(() => onAtStake(desktop.reportAtStake), []);
   useEffect(
     () =>
       onClosingHeld(async () => {

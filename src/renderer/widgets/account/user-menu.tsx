@@ -19,8 +19,11 @@ import { formatAccelerator } from '../../kit/format-accelerator';
 import { MenuItem } from '../../kit/menu-item';
 import { MenuSeparator } from '../../kit/menu-separator';
 import { Popover } from '../../kit/popover';
+import { useConfirm } from '../../kit/use-confirm';
+import { leaveQuestion } from '../../kit/use-leave-guard';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
+import { lostByLeaving } from '../../lib/leaving';
 import { useOpenPage } from '../../navigation/shell-actions';
 import { useAuth } from '../../state/auth';
 import { type ThemePreference, useTheme } from '../../state/theme';
@@ -52,7 +55,13 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
   const { user, avatarUrl, logout } = useAuth();
   const { theme, setTheme } = useTheme();
   const openPage = useOpenPage();
+  const { ask, dialog } = useConfirm();
   if (!user) return null;
+
+  const signOut = async () => {
+    const lost = lostByLeaving();
+    if (!lost || (await ask(leaveQuestion(lost)))) await logout();
+  };
 
   const details = (
     <span className="flex min-w-0 flex-1 flex-col text-left">
@@ -61,63 +70,66 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
     </span>
   );
   return (
-    <Popover
-      side={placement === 'above' ? 'top' : 'bottom'}
-      align={placement === 'above' ? 'start' : 'end'}
-      label="Account"
-      className="w-60"
-      trigger={
-        <button
-          type="button"
-          aria-label={showDetails ? `Account menu: ${user.name} ${user.email}` : 'Account menu'}
-          title={user.email}
-          className={cn(
-            'flex items-center gap-2.5 transition-colors duration-(--time-hover)',
-            showDetails
-              ? 'w-full rounded-md px-2 py-1.5 hover:bg-control aria-expanded:bg-control'
-              : 'size-8 justify-center rounded-full',
-          )}
-        >
-          <UserAvatar name={user.name} seed={user.id} avatarUrl={avatarUrl} />
-          {showDetails && details}
-        </button>
-      }
-    >
-      <div className="flex px-2 py-1.5">{details}</div>
-      <MenuSeparator />
-      <MenuItem icon={User} onSelect={() => openPage('/profile')}>
-        Profile
-      </MenuItem>
-      <MenuItem icon={Monitor} onSelect={() => openPage('/machines')}>
-        Machines
-      </MenuItem>
-      <MenuItem icon={SlidersHorizontal} hint={hint('CmdOrCtrl+,')} onSelect={() => openPage('/preferences')}>
-        Preferences
-      </MenuItem>
-      <MenuItem icon={ExternalLink} onSelect={() => void desktop.openExternal(`${WEB_URL}/profile`)}>
-        Manage account
-      </MenuItem>
-      <MenuSeparator />
-      {THEMES.map(({ value, label, icon }) => (
-        <MenuItem key={value} icon={icon} checked={theme === value} keepOpen onSelect={() => setTheme(value)}>
-          {label} theme
+    <>
+      <Popover
+        side={placement === 'above' ? 'top' : 'bottom'}
+        align={placement === 'above' ? 'start' : 'end'}
+        label="Account"
+        className="w-60"
+        trigger={
+          <button
+            type="button"
+            aria-label={showDetails ? `Account menu: ${user.name} ${user.email}` : 'Account menu'}
+            title={user.email}
+            className={cn(
+              'flex items-center gap-2.5 transition-colors duration-(--time-hover)',
+              showDetails
+                ? 'w-full rounded-md px-2 py-1.5 hover:bg-control aria-expanded:bg-control'
+                : 'size-8 justify-center rounded-full',
+            )}
+          >
+            <UserAvatar name={user.name} seed={user.id} avatarUrl={avatarUrl} />
+            {showDetails && details}
+          </button>
+        }
+      >
+        <div className="flex px-2 py-1.5">{details}</div>
+        <MenuSeparator />
+        <MenuItem icon={User} onSelect={() => openPage('/profile')}>
+          Profile
         </MenuItem>
-      ))}
-      <MenuSeparator />
-      {HOST_MENU.map(({ action, label, accelerator }) => (
-        <MenuItem
-          key={action}
-          icon={HOST_ICONS[action]}
-          hint={accelerator && hint(accelerator)}
-          onSelect={() => desktop.selectMenu(action)}
-        >
-          {label}
+        <MenuItem icon={Monitor} onSelect={() => openPage('/machines')}>
+          Machines
         </MenuItem>
-      ))}
-      <MenuSeparator />
-      <MenuItem icon={LogOut} danger onSelect={() => void logout()}>
-        Sign out
-      </MenuItem>
-    </Popover>
+        <MenuItem icon={SlidersHorizontal} hint={hint('CmdOrCtrl+,')} onSelect={() => openPage('/preferences')}>
+          Preferences
+        </MenuItem>
+        <MenuItem icon={ExternalLink} onSelect={() => void desktop.openExternal(`${WEB_URL}/profile`)}>
+          Manage account
+        </MenuItem>
+        <MenuSeparator />
+        {THEMES.map(({ value, label, icon }) => (
+          <MenuItem key={value} icon={icon} checked={theme === value} keepOpen onSelect={() => setTheme(value)}>
+            {label} theme
+          </MenuItem>
+        ))}
+        <MenuSeparator />
+        {HOST_MENU.map(({ action, label, accelerator }) => (
+          <MenuItem
+            key={action}
+            icon={HOST_ICONS[action]}
+            hint={accelerator && hint(accelerator)}
+            onSelect={() => desktop.selectMenu(action)}
+          >
+            {label}
+          </MenuItem>
+        ))}
+        <MenuSeparator />
+        <MenuItem icon={LogOut} danger onSelect={() => void signOut()}>
+          Sign out
+        </MenuItem>
+      </Popover>
+      {dialog}
+    </>
   );
 }
