@@ -7,6 +7,6 @@ export const moneyText = (typed: string): string => typed.replace(/[^\d.,]/g, ''
  */
 export function readMoney(text: string): number {
   const typed = text.trim();
-  if (/^\d{1,3}(,\d{3})+(\.\d*)?$/.test(typed)) return Number(typed.replaceAll(',', ''));
+  if (/^[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(typed)) return Number(typed.replaceAll(',', ''));
   return typed === '' ? Number.NaN : Number(typed.replace(/^(\d*),(\d{1,2})$/, '$1.$2'));
 }
