@@ -107,6 +107,8 @@ export function pickFolder(ask: AskFolders, dialog: FolderDialog, start: FolderV
 
     const onKey: KeyHandler = (event, focused) => {
       const { key } = event;
+      // The input method's own keys.
+      if (event.isComposing) return false;
       if (focused === newName) {
         if (key === 'Enter' && newName.value.trim()) void go('folder:create', shown.path, newName.value.trim());
         else if (key === 'Escape') {
