@@ -99,14 +99,15 @@ async function show(page: Page, { href, reach, field }: Field): Promise<Locator>
 it('what was typed is there again after a look at another page, and after a crash', async () => {
   const { app } = workspace!;
   const fields = Object.entries(fieldsOf(workspace!));
-  const textOf = (name: string) => `Half a ${name}, and`;
+  // Whoever comes back goes on behind the last blank.
+  const textOf = (name: string) => `Half a ${name}, and `;
   const page = await app.page();
   for (const [name, place] of fields) {
     await (await show(page, place)).fill(textOf(name));
     await lookAway(page);
   }
   const stored = join(app.home, 'app', 'browser', 'Default', 'Local Storage', 'leveldb');
-  const last = textOf(fields.at(-1)![0]);
+  const last = textOf(fields.at(-1)![0]).trim();
   const onDisk = () => readdirSync(stored).some((file) => readFileSync(join(stored, file), 'latin1').includes(last));
   await expect.poll(onDisk).toBe(true);
   await app.crash();
@@ -114,7 +115,7 @@ it('what was typed is there again after a look at another page, and after a cras
   for (const [name, place] of fields) {
     const field = await show(await app.page(), place);
     await expect.poll(() => textIn(field)).not.toBe('');
-    found[name] = await textIn(field);
+    found[name] = (await textIn(field))?.replaceAll('\u00a0', ' ') ?? null;
   }
   expect(found).toEqual(Object.fromEntries(fields.map(([name]) => [name, expect.stringContaining(textOf(name))])));
 }, 1_500_000);

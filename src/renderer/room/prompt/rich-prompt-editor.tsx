@@ -87,6 +87,14 @@ function startNext(editor: Editor): boolean {
     .run();
 }
 
+/** The blanks behind the last word. Markdown drops them, but whoever comes back to a begun text goes on behind them. */
+function lastBlanks(doc: Node): string {
+  let last: Node | null = doc;
+  while (last?.lastChild && last.type.name !== 'codeBlock') last = last.lastChild;
+  const isPlain = last?.isText && !last.marks.some(({ type }) => type.name === 'code');
+  return isPlain ? /[ \u00a0]*$/.exec(last!.text!)![0].replaceAll(' ', '\u00a0') : '';
+}
+
 const plainTextOf = (doc: Node) => doc.textBetween(0, doc.content.size, '\n', '\n');
 
 /** Formatted text that is read and written as Markdown. */
@@ -117,7 +125,8 @@ export function RichPromptEditor({
   const [links, setLinks] = useState({ opened: 0, isOpen: false });
 
   const changed = useEffectEvent((doc: Node) => {
-    written.current = writeMarkdown(doc);
+    const markdown = writeMarkdown(doc);
+    written.current = markdown && markdown + lastBlanks(doc);
     onChange(written.current);
   });
   /** Whether the key is dealt with; all others are the editor's. */

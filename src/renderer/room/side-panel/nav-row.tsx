@@ -57,6 +57,10 @@ export function NavRow({ ref, label, title, active, onSelect, className, childre
         aria-label={label}
         title={title}
         aria-current={active ? 'page' : undefined}
+        // What is open already keeps the keys in its composer.
+        onMouseDown={(event) => {
+          if (active && !document.activeElement?.closest('[data-section]')) event.preventDefault();
+        }}
         onClick={onSelect}
         className="absolute inset-0 z-1 rounded-md -outline-offset-2"
       />
