@@ -248,6 +248,45 @@ export const NO_TEXT = { text: '' };
 /** Names what this person writes at `place`. */
 export const useDraftKey = (place: string): string => `${useAuth().user?.id ?? ''}:${place}`;
 
+/** Choices and ids hold no blank. */
+const hasWords = (value: unknown, field = ''): boolean =>
+  typeof value === 'string'
+    ? /\S\s+\S/.test(value) || (field === 'text' && value.trim() !== '')
+    : typeof value === 'object' &&
+      value !== null &&
+      Object.entries(value).some(([name, inner]) => hasWords(inner, name));
+
+/** Where somebody has written something, among the places whose names begin like this. */
+export function writtenBelow(key: string): string[] {
+  const stored = storedKeys(PREFIX + key).map((name) => name.slice(PREFIX.length));
+  return [...new Set([...entries.keys(), ...stored])].filter(
+    (at) => at.startsWith(key) && hasWords(entryOf(at)?.fields),
+  );
+}
+
+/** A text whose place is gone, with all that was written there. */
+export function useLeftBehind(key: string): {
+  text: string;
+  draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'discard'>;
+} {
+  const entry = useSyncExternalStore(subscribe, () => entryOf(key));
+  const words = (value: unknown, field?: string): string[] => {
+    if (typeof value === 'string') return hasWords(value, field) ? [value] : [];
+    return Object.entries(value ?? {}).flatMap(([name, inner]) => words(inner, name));
+  };
+  return {
+    text: words(entry?.fields).join('\n\n'),
+    draft: {
+      isUnsent: entry !== null,
+      foundFrom: entry?.at ?? null,
+      discard() {
+        setEntry(key, null);
+        return () => entryOf(key) ?? setEntry(key, entry);
+      },
+    },
+  };
+}
+
 export function useHasDraft(place: string): boolean {
   const key = useDraftKey(place);
   return useSyncExternalStore(subscribe, () => entryOf(key) !== null);

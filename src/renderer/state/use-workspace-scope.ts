@@ -4,6 +4,7 @@ import { createOrg } from '../api/orgs';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
 import { failureText } from '../lib/resource';
 import { composeHref } from '../navigation/compose-href';
+import { NO_TEXT, useDraft } from './drafts';
 import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
 import { scopeOf } from './scope-of';
 
@@ -47,7 +48,8 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
   }
 
   const [creatingOrg, setCreatingOrg] = useState(false);
-  const [newOrgName, setNewOrgName] = useState('');
+  const { value: named, change, sent } = useDraft('team:new', NO_TEXT);
+  const newOrgName = named.text;
   const [orgError, setOrgError] = useState('');
   const [busyOrg, setBusyOrg] = useState(false);
 
@@ -81,7 +83,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
       const org = await createOrg({ name });
       setOrgs((held) => [...held.filter(({ id }) => id !== org.id), org].sort((a, b) => a.name.localeCompare(b.name)));
       setCreatingOrg(false);
-      setNewOrgName('');
+      sent(named);
       selectScope(org.id);
       onCreated?.(org);
     } catch (error) {
@@ -102,7 +104,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     creatingOrg,
     setCreatingOrg,
     newOrgName,
-    setNewOrgName,
+    setNewOrgName: (text) => change({ text }),
     orgError,
     setOrgError,
     busyOrg,

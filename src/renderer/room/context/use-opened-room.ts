@@ -27,11 +27,14 @@ export function useOpenedRoom(roomId: string, isChosenHere: () => boolean) {
     rememberRoomSnapshot(next);
     setRoom(next);
   }, []);
-  const refuse = useCallback(() => {
-    forgetTeam(roomId);
-    setState('refused');
-    setError('Team not found or you can’t join it');
-  }, [roomId]);
+  const refuse = useCallback(
+    (reason = 'Team not found or you can’t join it') => {
+      forgetTeam(roomId);
+      setState('refused');
+      setError(reason);
+    },
+    [roomId],
+  );
 
   useEffect(() => {
     offline.touchRoom(roomId).catch(() => {});

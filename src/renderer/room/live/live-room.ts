@@ -5,7 +5,8 @@ import { EMPTY_ROOM, ROOM_REDUCERS, type RoomSocketState, withChange } from './r
 import { createTranscript, type RoomTranscript } from './room-transcript';
 
 /** What a place that shows the room does when the server puts the person out. */
-export type OnKicked = (reason?: string) => void;
+/** False leaves the rest to the room. */
+export type OnKicked = (reason?: string) => unknown;
 
 /**
  * A room as this window knows it: one state and one connection, however many views show it. They live from the first view

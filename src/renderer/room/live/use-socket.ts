@@ -16,8 +16,8 @@ export function useSocket(roomId: string, name: string, { onKicked }: { onKicked
   const leave = useEffectEvent((reason?: string) => {
     // The whole team may be lost with the room. The list shows its own failure.
     reloadOrgs().catch(() => {});
-    if (onKicked) onKicked(reason);
-    else hardNavigate(`/dashboard?notice=${encodeURIComponent(reason || 'Left session')}`);
+    if (!onKicked || onKicked(reason) === false)
+      hardNavigate(`/dashboard?notice=${encodeURIComponent(reason || 'Left session')}`);
   });
   const room = liveRoom(roomId);
   const { tabId, reloadKey } = useContext(TabNavContext) ?? {};

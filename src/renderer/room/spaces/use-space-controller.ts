@@ -1,6 +1,8 @@
 import { createContext, type RefObject, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import type { Space } from '../../../common/room-events';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
+import { writtenBelow } from '../../state/drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
 import { clearDraft, draftKey, getDraft, isEmpty, prependDraft, useDraft } from '../context/drafts';
 import type { Written } from '../context/handoff';
@@ -112,9 +114,24 @@ interface Begun {
   removedId?: string;
 }
 
-/** A text in a space that is removed under its writer, or that returns there, moves to the space that is shown instead. */
-function useRescuedDraft({ spaceId, removedId }: Begun, change: (fields: Partial<Begun>) => void): void {
+/**
+ * A text in a space that is removed under its writer or while they are away, or that returns there, moves to the space that
+ * is shown instead.
+ */
+function useRescuedDraft(
+  { spaceId, removedId }: Begun,
+  spaces: readonly Space[],
+  change: (fields: Partial<Begun>) => void,
+): void {
   const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const inSpaces = draftKey(userId, roomId, spaceChannel(''));
+  useEffect(() => {
+    // It stands for the list until that is there.
+    if (removedId || spaces === GENERAL_ONLY) return;
+    const written = writtenBelow(inSpaces).map((key) => key.slice(inSpaces.length));
+    const lost = written.find((spaceId) => !spaces.some(({ id }) => id === spaceId));
+    if (lost) change({ removedId: lost });
+  }, [inSpaces, spaces, removedId, change]);
   const to = draftKey(userId, roomId, spaceChannel(spaceId));
   const from = draftKey(userId, roomId, spaceChannel(removedId ?? ''));
   const isStranded = !isEmpty(useDraft(from));
@@ -156,7 +173,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
     (fields: Partial<Begun>) => setBegun((begun) => (begun.spaceId === spaceId ? { ...begun, ...fields } : begun)),
     [spaceId],
   );
-  useRescuedDraft(begun, change);
+  useRescuedDraft(begun, spaces, change);
 
   const composer = useRef<PloveInputHandle>(null);
   const feed = useRef<RowScrollerHandle>(null);

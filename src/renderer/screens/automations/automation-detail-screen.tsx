@@ -15,6 +15,7 @@ import { useHasDraft } from '../../state/drafts';
 import { useOrgs } from '../../state/orgs-store';
 import { scopeOf } from '../../state/scope-of';
 import { useSelectWorkspaceOnce } from '../../state/use-select-workspace-once';
+import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { RecordShell } from '../../widgets/page/dashboard-shell';
 import { ActivityPanel } from './detail/activity-panel';
 import { ApprovalsPanel } from './detail/approvals-panel';
@@ -51,9 +52,12 @@ function AutomationDetailBody({ id }: { id: string }) {
         {snapshot ? (
           <Details snapshot={snapshot} controls={controls} />
         ) : (
-          <DeadEnd title="Automation unavailable" reason={resource.error}>
-            <ButtonLink href="/automations">Back to automations</ButtonLink>
-          </DeadEnd>
+          <>
+            <DeadEnd title="Automation unavailable" reason={resource.error}>
+              <ButtonLink href="/automations">Back to automations</ButtonLink>
+            </DeadEnd>
+            <LeftBehind place={`automation:${id}`} />
+          </>
         )}
       </div>
       {dialog}

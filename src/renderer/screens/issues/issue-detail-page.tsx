@@ -11,6 +11,7 @@ import { SectionHeader } from '../../kit/section-header';
 import { usePoll } from '../../lib/on-view';
 import { useAction } from '../../lib/use-action';
 import { useDraft } from '../../state/drafts';
+import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { IssueActions } from './detail/issue-actions';
 import { IssueActivity } from './detail/issue-activity';
 import { IssueDetailSidebar } from './detail/issue-detail-sidebar';
@@ -92,6 +93,7 @@ export function IssueDetailPage() {
           </Banner>
         )}
       </div>
+      {!issue && <LeftBehind place={`issue:${id}:`} />}
       {issue && (
         <div className="grid grid-cols-1 items-start gap-x-10 gap-y-6 @4xl:grid-cols-[minmax(0,1fr)_320px]">
           <div className="flex flex-col gap-6">

@@ -4,6 +4,7 @@ import { ButtonLink } from '../../kit/button-link';
 import { LoadError } from '../../kit/load-error';
 import { PageLoading } from '../../kit/page-loading';
 import { issueHref } from '../../navigation/issue-href';
+import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { IssueFrame } from './frame/issue-frame';
 import { IssueHeader } from './frame/issue-header';
 import { issueKey } from './frame/issue-labels';
@@ -36,7 +37,10 @@ export function IssuePrScreen() {
           <PullRequestPanel issueId={id} prUrl={issue.prUrl || null} onMerged={reload} />
         </>
       ) : (
-        <LoadError message={error} onRetry={reload} />
+        <>
+          <LoadError message={error} onRetry={reload} />
+          <LeftBehind place={`issue:${id}:`} />
+        </>
       )}
     </IssueFrame>
   );

@@ -8,7 +8,7 @@ const copy = vi.hoisted(() => ({ room: null as unknown }));
 installDesktop({ offline: { getRoom: async () => copy.room, touchRoom: async () => {}, saveRooms: async () => {} } });
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me', name: 'Me' } }) }));
 // The live room has tests of its own.
-let kick: ((reason?: string) => void) | undefined;
+let kick: ((reason?: string) => unknown) | undefined;
 vi.mock('../../room/context/room-provider', () => ({
   RoomProvider: ({ roomInfo, onKicked }: { roomInfo: RoomInfo; onKicked?: () => void }) => {
     kick = onKicked;
@@ -20,6 +20,7 @@ vi.mock('../../room/pane/room-chat-pane', () => ({ RoomChatPane: () => null }));
 const { TabNavContext } = await import('../../api/tab-nav');
 const { clearRoomSnapshots, rememberRoomSnapshot } = await import('../../state/room-snapshots');
 const { readRecentTeams, rememberTeam } = await import('../../state/recent-teams');
+const { changeDraft, draftKey } = await import('../../room/context/drafts');
 const { RoomPage } = await import('./room-page');
 
 const room = (name: string) => ({ id: 'r', name }) as RoomInfo;
@@ -90,4 +91,14 @@ test('a connection that is refused before the request shows the same error page'
   await open();
   act(() => kick?.('This session isn’t open to you.'));
   expect(screen.getByRole('alert').textContent).toBe('Team not found or you can’t join it');
+});
+
+test('who is put out of a room while they write in it keeps their words, and is told', async () => {
+  answers.push(json(room('Team')));
+  await open();
+  expect(kick?.('You were removed from the session')).toBe(false);
+  changeDraft(draftKey('me', 'r', 'space'), () => ({ text: 'Half a thought' }));
+  act(() => void kick?.('You were removed from the session'));
+  expect(screen.getByRole('alert').textContent).toBe('You were removed from the session');
+  expect(screen.getByRole('region', { name: 'What you wrote' }).textContent).toContain('Half a thought');
 });

@@ -9,9 +9,11 @@ import { RoomDrawers } from '../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
 import { useAuth } from '../../state/auth';
+import { useDraftKey, writtenBelow } from '../../state/drafts';
 import { useRoomSeen } from '../../state/notifications';
 import { wasChosen } from '../../state/opened-by-itself';
 import { rememberTeam } from '../../state/recent-teams';
+import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { RoomShellSkeleton } from './room-shell-skeleton';
 
 export function RoomPage() {
@@ -21,12 +23,13 @@ export function RoomPage() {
 
 function OpenedRoom({ roomId }: { roomId: string }) {
   const { user } = useAuth();
+  const key = useDraftKey(roomPlace(roomId));
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId, () => wasChosen(roomId));
   useRoomSeen(state === 'open' ? roomId : null);
   useEffect(() => {
     if (state === 'open') rememberTeam(roomId);
   }, [state, roomId]);
-  if (state === 'refused' || (error && !room)) return <NoRoom error={error} onRetry={open} />;
+  if (state === 'refused' || (error && !room)) return <NoRoom roomId={roomId} error={error} onRetry={open} />;
   if (!room) return <RoomShellSkeleton />;
   return (
     <RoomProvider
@@ -34,8 +37,11 @@ function OpenedRoom({ roomId }: { roomId: string }) {
       userName={user?.name || 'Guest'}
       roomInfo={room}
       onRoomInfo={show}
-      // The connection may be refused a moment before the request is.
-      onKicked={state === 'open' ? undefined : refuse}
+      onKicked={(reason) => {
+        // The connection may be refused a moment before the request is.
+        if (state !== 'open') return refuse();
+        return writtenBelow(key).length > 0 && refuse(reason);
+      }}
     >
       <TeamNavProvider>
         <RoomChatPane />
@@ -45,7 +51,9 @@ function OpenedRoom({ roomId }: { roomId: string }) {
   );
 }
 
-function NoRoom({ error, onRetry }: { error: string; onRetry: () => Promise<void> }) {
+const roomPlace = (roomId: string) => `room:${roomId}:`;
+
+function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onRetry: () => Promise<void> }) {
   const [isTrying, setIsTrying] = useState(false);
   const retry = async () => {
     setIsTrying(true);
@@ -53,13 +61,16 @@ function NoRoom({ error, onRetry }: { error: string; onRetry: () => Promise<void
     setIsTrying(false);
   };
   return (
-    <DeadEnd reason={error}>
-      <Button busy={isTrying} onClick={retry}>
-        {isTrying ? 'Trying…' : 'Try again'}
-      </Button>
-      <ButtonLink href="/dashboard?all=1" variant="ghost">
-        ← All teams
-      </ButtonLink>
-    </DeadEnd>
+    <>
+      <DeadEnd reason={error}>
+        <Button busy={isTrying} onClick={retry}>
+          {isTrying ? 'Trying…' : 'Try again'}
+        </Button>
+        <ButtonLink href="/dashboard?all=1" variant="ghost">
+          ← All teams
+        </ButtonLink>
+      </DeadEnd>
+      <LeftBehind place={roomPlace(roomId)} />
+    </>
   );
 }

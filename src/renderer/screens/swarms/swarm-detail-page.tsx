@@ -9,6 +9,7 @@ import { LoadError } from '../../kit/load-error';
 import { PageLoading } from '../../kit/page-loading';
 import { composeHref } from '../../navigation/compose-href';
 import { useRouter } from '../../navigation/router';
+import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { RecordShell } from '../../widgets/page/dashboard-shell';
 import { SceneLayout } from './detail/scene-layout';
 import { SettingsPanel } from './detail/settings-panel';
@@ -104,7 +105,10 @@ export function SwarmDetailPage() {
               />
             </div>
           ) : (
-            errors
+            <>
+              {errors}
+              <LeftBehind place={`swarm:${id}:`} />
+            </>
           )}
         </div>
       )}

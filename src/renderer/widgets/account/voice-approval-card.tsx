@@ -1,5 +1,5 @@
 import { BellRing, Phone } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo } from 'react';
 import { fetchVoiceApprovalSettings, updateVoiceApprovalSettings } from '../../api/profile';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
@@ -11,22 +11,25 @@ import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
 import { useResource } from '../../lib/resource';
 import { usePlacedAction } from '../../lib/use-placed-action';
+import { useDraft } from '../../state/drafts';
+import { DraftNote } from '../drafts/draft-note';
 
 const OPT_IN = 'Call me when a tool needs approval';
 
 /** The number that is called when an agent waits for an approval. */
 export function VoiceApprovalCard() {
   const stored = useResource('voice-approval', fetchVoiceApprovalSettings);
-  const [draft, setDraft] = useState<{ phone?: string; optIn?: boolean }>({});
   const { run, pending, statusAt } = usePlacedAction<'save'>();
   const record = stored.data;
-  const { phone = record?.phoneE164 ?? '', optIn = record?.optIn ?? false } = draft;
+  const saved = useMemo(() => ({ phone: record?.phoneE164 ?? '', optIn: record?.optIn ?? false }), [record]);
+  const draft = useDraft('voice-approval', saved);
+  const { phone, optIn } = draft.value;
 
   const save = () =>
     run('save', 'Failed to save', async () => {
       const answer = await updateVoiceApprovalSettings({ phoneE164: phone, optIn: optIn && phone.trim() !== '' });
       stored.update(() => answer);
-      setDraft({});
+      draft.saved(draft.value);
       return answer.optIn
         ? 'We’ll call this number when an agent needs tool approval.'
         : 'Saved. Approval calls are off.';
@@ -56,19 +59,15 @@ export function VoiceApprovalCard() {
             placeholder="+14155550123"
             className="max-w-64 font-mono"
             value={phone}
-            onChange={({ target: { value } }) => setDraft({ phone: value, optIn: optIn || value.trim() !== '' })}
+            onChange={({ target: { value } }) => draft.change({ phone: value, optIn: optIn || value.trim() !== '' })}
           />
         }
       />
       <SettingsRow icon={<RowIcon icon={BellRing} />} title={OPT_IN} description="Applies to every session you're in.">
-        <Switch
-          tone="success"
-          label={OPT_IN}
-          checked={optIn}
-          onChange={(next) => setDraft({ ...draft, optIn: next })}
-        />
+        <Switch tone="success" label={OPT_IN} checked={optIn} onChange={(next) => draft.change({ optIn: next })} />
       </SettingsRow>
       <SettingsBlock>
+        <DraftNote draft={draft} what="Unsaved changes" />
         {!record && stored.error && <LoadError message={stored.error} onRetry={stored.reload} />}
         {record?.phoneE164 && !optIn && (
           <p className="text-sm text-warning-text">

@@ -4,11 +4,11 @@ import { Button } from '../../kit/button';
 import { Disclosure } from '../../kit/disclosure';
 import { cn } from '../../lib/cn';
 import { timeAgo } from '../../lib/time-ago';
-import type { Draft } from '../../state/drafts';
+import { type Draft, useDraftKey, useLeftBehind, writtenBelow } from '../../state/drafts';
 
 interface Props {
   draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'isOutdated' | 'overrule' | 'discard'>;
-  what?: 'Unsaved text' | 'Unsent text';
+  what?: 'Unsaved text' | 'Unsaved changes' | 'Unsent text';
   /** What has been saved meanwhile, to be read beside one's own. */
   saved?: string;
   className?: string;
@@ -28,6 +28,36 @@ export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: str
       <ReadOnly>{text}</ReadOnly>
     </section>
   );
+
+/**
+ * What the person wrote in a place that has been deleted or closed to them since. `place` is how its name, or those of all
+ * places in it, begins.
+ */
+export function LeftBehind({ place }: { place: string }) {
+  const key = useDraftKey(place);
+  // One that is discarded keeps its place for "Undo".
+  const [places] = useState(() => writtenBelow(key));
+  if (places.length === 0) return null;
+  return (
+    <div className="mx-auto mt-6 flex w-full max-w-150 flex-col gap-4">
+      {places.map((each) => (
+        <LeftText key={each} at={each} />
+      ))}
+    </div>
+  );
+}
+
+const SETTLED = { isOutdated: false, overrule() {} };
+
+function LeftText({ at }: { at: string }) {
+  const { text, draft } = useLeftBehind(at);
+  return (
+    <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
+      <DraftNote draft={{ ...draft, ...SETTLED }} what="Unsent text" />
+      {text && <ReadOnly>{text}</ReadOnly>}
+    </section>
+  );
+}
 
 /** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
 export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Props) {

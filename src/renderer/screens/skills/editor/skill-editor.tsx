@@ -8,7 +8,7 @@ import { Spinner } from '../../../kit/spinner';
 import { Tabs } from '../../../kit/tabs';
 import { useResource } from '../../../lib/resource';
 import { useOrgs } from '../../../state/orgs-store';
-import { DraftNote } from '../../../widgets/drafts/draft-note';
+import { DraftNote, LeftBehind } from '../../../widgets/drafts/draft-note';
 import { type EditorCallbacks, EditorHeader } from './editor-header';
 import { SkillContents } from './skill-contents';
 import { SkillOverview } from './skill-overview';
@@ -25,7 +25,7 @@ export function SkillEditor({ skillId, org, ...callbacks }: Props) {
   const editing = useSkillDraft(skillId, org);
   const catalog = useResource(editing.org, fetchSkillCatalog).data;
   const { error, loading, reload } = editing.stored;
-  if (error) {
+  if (error && !editing.skill) {
     return (
       <>
         <LoadError message={error} onRetry={reload} />
@@ -34,6 +34,7 @@ export function SkillEditor({ skillId, org, ...callbacks }: Props) {
             Cancel
           </Button>
         )}
+        {skillId && <LeftBehind place={`skill:${skillId}`} />}
       </>
     );
   }
