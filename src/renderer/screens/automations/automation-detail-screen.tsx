@@ -56,7 +56,7 @@ function AutomationDetailBody({ id }: { id: string }) {
             <DeadEnd title="Automation unavailable" reason={resource.error}>
               <ButtonLink href="/automations">Back to automations</ButtonLink>
             </DeadEnd>
-            <LeftBehind place={`automation:${id}`} />
+            <LeftBehind place={`automation:${id}`} isMarkdown={(rest) => rest === ''} />
           </>
         )}
       </div>

@@ -8,6 +8,7 @@ import { useOpenedRoom } from '../../room/context/use-opened-room';
 import { RoomDrawers } from '../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
+import { isSpaceChannel } from '../../room/spaces/unread';
 import { useAuth } from '../../state/auth';
 import { useDraftKey, writtenBelow } from '../../state/drafts';
 import { useRoomSeen } from '../../state/notifications';
@@ -51,6 +52,7 @@ function OpenedRoom({ roomId }: { roomId: string }) {
   );
 }
 
+const isInSpace = (chat: string) => isSpaceChannel(chat) || chat.startsWith('thread:');
 const roomPlace = (roomId: string) => `room:${roomId}:`;
 
 function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onRetry: () => Promise<void> }) {
@@ -70,7 +72,7 @@ function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onR
           ← All teams
         </ButtonLink>
       </DeadEnd>
-      <LeftBehind place={roomPlace(roomId)} />
+      <LeftBehind place={roomPlace(roomId)} isMarkdown={isInSpace} />
     </>
   );
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { withoutEscapes } from '../../../common/markdown-escapes';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { Disclosure } from '../../kit/disclosure';
@@ -29,11 +30,16 @@ export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: str
     </section>
   );
 
+interface LeftProps {
+  place: string;
+  isMarkdown?: (rest: string) => boolean;
+}
+
 /**
  * What the person wrote in a place that has been deleted or closed to them since. `place` is how its name, or those of all
- * places in it, begins.
+ * places in it, begins; `isMarkdown` tells of which the formatting editor wrote the text.
  */
-export function LeftBehind({ place }: { place: string }) {
+export function LeftBehind({ place, isMarkdown = () => false }: LeftProps) {
   const key = useDraftKey(place);
   // One that is discarded keeps its place for "Undo".
   const [places] = useState(() => writtenBelow(key));
@@ -41,7 +47,7 @@ export function LeftBehind({ place }: { place: string }) {
   return (
     <div className="mx-auto mt-6 flex w-full max-w-150 flex-col gap-4">
       {places.map((each) => (
-        <LeftText key={each} at={each} />
+        <LeftText key={each} at={each} isMarkdown={isMarkdown(each.slice(key.length))} />
       ))}
     </div>
   );
@@ -49,12 +55,12 @@ export function LeftBehind({ place }: { place: string }) {
 
 const SETTLED = { isOutdated: false, overrule() {} };
 
-function LeftText({ at }: { at: string }) {
+function LeftText({ at, isMarkdown }: { at: string; isMarkdown: boolean }) {
   const { text, draft } = useLeftBehind(at);
   return (
     <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
       <DraftNote draft={{ ...draft, ...SETTLED }} what="Unsent text" />
-      {text && <ReadOnly>{text}</ReadOnly>}
+      {text && <ReadOnly>{isMarkdown ? withoutEscapes(text) : text}</ReadOnly>}
     </section>
   );
 }
