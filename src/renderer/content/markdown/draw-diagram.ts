@@ -28,10 +28,12 @@ function openFrame(): Promise<HTMLIFrameElement> {
   });
 }
 
+/** The answer, or null when the time ran out. */
 async function ask(request: DrawingRequest): Promise<DrawingAnswer | null> {
   frame ??= openFrame();
   const element = await frame;
-  return new Promise((done) => {
+  const began = Date.now();
+  const answer = await new Promise<DrawingAnswer | null>((done) => {
     const end = (answer: DrawingAnswer | null) => {
       clearTimeout(timer);
       removeEventListener('message', onMessage);
@@ -48,20 +50,72 @@ async function ask(request: DrawingRequest): Promise<DrawingAnswer | null> {
     addEventListener('message', onMessage);
     element.contentWindow!.postMessage(request, '*');
   });
+  // The computer has slept meanwhile, or stood still: that says nothing of the diagram.
+  const wasAway = !answer && Date.now() - began > 2 * DRAWING_MS;
+  return wasAway ? ask(request) : answer;
 }
+
+interface Waiting {
+  request: DrawingRequest;
+  /** The text in which it stands. */
+  text: object;
+  /** A person has asked for it. */
+  isAsked: boolean;
+  isWanted: () => boolean;
+  done: (svg: Drawing) => void;
+}
+
+/** Null when it can't be drawn, undefined when it waits until somebody asks for it. */
+export type Drawing = string | null | undefined;
 
 /** Those that ran out of time, which would only do so again. */
 const hopeless = new Set<string>();
-let last: Promise<unknown> = Promise.resolve();
+/** How often that happened in a text. One that is full of such diagrams must not hold up those of others for long. */
+const ends = new WeakMap<object, number>();
+const MAX_ENDS = 3;
+const endsOf = ({ text }: Waiting) => ends.get(text) ?? 0;
 
-/** Draws one diagram after the other. Null when it can't be drawn, or isn't wanted any more when its turn has come. */
-export function drawDiagram(request: DrawingRequest, isWanted: () => boolean): Promise<string | null> {
-  const drawn = last.then(async () => {
-    if (!isWanted() || hopeless.has(request.source)) return null;
-    const answer = await ask(request);
-    if (!answer) hopeless.add(request.source);
-    return answer && 'svg' in answer ? answer.svg : null;
-  });
-  last = drawn.catch(() => {});
-  return drawn;
+const queue: Waiting[] = [];
+let isDrawing = false;
+
+/** Takes what a person asked for first, then the texts in which nothing has run out of time. */
+function next(): Waiting | undefined {
+  const rank = (waiting: Waiting) => (waiting.isAsked ? -1 : endsOf(waiting));
+  const first = queue.reduce<Waiting | undefined>(
+    (best, waiting) => (best && rank(best) <= rank(waiting) ? best : waiting),
+    undefined,
+  );
+  if (first) queue.splice(queue.indexOf(first), 1);
+  return first;
 }
+
+async function draw(waiting: Waiting): Promise<Drawing> {
+  const { request, text, isAsked, isWanted } = waiting;
+  if (!isWanted()) return null;
+  if (!isAsked && hopeless.has(request.source)) return null;
+  if (!isAsked && endsOf(waiting) >= MAX_ENDS) return undefined;
+  const answer = await ask(request);
+  if (!answer) {
+    hopeless.add(request.source);
+    ends.set(text, endsOf(waiting) + 1);
+  }
+  return answer && 'svg' in answer ? answer.svg : null;
+}
+
+async function drawAll(): Promise<void> {
+  if (isDrawing) return;
+  isDrawing = true;
+  for (let waiting = next(); waiting; waiting = next()) waiting.done(await draw(waiting).catch(() => null));
+  isDrawing = false;
+}
+
+/** Draws one diagram after the other. It isn't drawn when it isn't wanted any more as its turn comes. */
+export const drawDiagram = (
+  request: DrawingRequest,
+  isWanted: () => boolean,
+  { text = request, isAsked = false }: { text?: object; isAsked?: boolean } = {},
+): Promise<Drawing> =>
+  new Promise((done) => {
+    queue.push({ request, text, isAsked, isWanted, done });
+    void drawAll();
+  });

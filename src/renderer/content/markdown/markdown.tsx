@@ -174,7 +174,7 @@ export function Markdown({
     <MarkdownSettingsContext value={settings}>
       <DefinitionsContext value={byLabel}>
         <DialectContext value={dialect}>
-          <div className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
+          <div data-markdown="" className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
             {groups.slice(0, counts.length).map(({ start, blocks }, i) => (
               <BlockGroup key={start} blocks={blocks} count={counts[i]!} />
             ))}

@@ -1,5 +1,5 @@
 import type { MermaidConfig } from 'mermaid';
-import { type MouseEvent, useEffect, useId, useState } from 'react';
+import { type MouseEvent, useEffect, useId, useRef, useState } from 'react';
 import { desktop } from '../../api/platform';
 import { isExternalHref } from '../../api/tab-nav';
 import { type ResolvedTheme, useTheme } from '../../state/theme';
@@ -98,7 +98,10 @@ export function MermaidDiagram({ source }: { source: string }) {
   const instance = useId().replaceAll(':', '');
   const settled = useSettled(source);
   const [choice, setChoice] = useState<'source' | 'drawing'>();
-  const showSource = choice ? choice === 'source' : isLarge(settled);
+  const [isPutOff, setPutOff] = useState(false);
+  const showSource = choice ? choice === 'source' : isPutOff || isLarge(settled);
+  const isAsked = choice === 'drawing';
+  const box = useRef<HTMLDivElement>(null);
   const [drawn, setDrawn] = useState<{ svg: string; failed: boolean }>({ svg: '', failed: false });
 
   useEffect(() => {
@@ -114,16 +117,19 @@ export function MermaidDiagram({ source }: { source: string }) {
       source: settled,
       config: mermaidConfig(resolvedTheme),
     };
-    void drawDiagram(request, () => !overtaken).then((svg) => {
-      if (!overtaken) setDrawn({ svg: svg ?? '', failed: svg === null });
+    const text = box.current?.closest('[data-markdown]') ?? undefined;
+    void drawDiagram(request, () => !overtaken, { text, isAsked }).then((svg) => {
+      if (overtaken) return;
+      setDrawn({ svg: svg ?? '', failed: svg === null });
+      setPutOff(svg === undefined);
     });
     return () => {
       overtaken = true;
     };
-  }, [settled, showSource, resolvedTheme, instance]);
+  }, [settled, showSource, isAsked, resolvedTheme, instance]);
 
   return (
-    <div data-mermaid="plove-mermaid-diagram" className="mt-2.5">
+    <div ref={box} data-mermaid="plove-mermaid-diagram" className="mt-2.5">
       <div className="mb-1 flex justify-end">
         <button
           type="button"
