@@ -49,6 +49,13 @@ export const isWrittenBy = (db: Database, doc: DocRow, personId: string): boolea
   db.prepare('SELECT writer_id FROM doc_versions WHERE doc_id = ? AND version = ?').pluck().get(doc.id, doc.version) ===
   personId;
 
+/** Whether an agent put the doc's current text together, whoever's run it was. */
+export const isAgentsText = (db: Database, doc: DocRow): boolean =>
+  db
+    .prepare('SELECT is_by_agent FROM doc_versions WHERE doc_id = ? AND version = ?')
+    .pluck()
+    .get(doc.id, doc.version) === 1;
+
 /** Newest first, without their content. */
 export const olderVersions = (db: Database, doc: DocRow) =>
   db
@@ -115,8 +122,11 @@ export const addVersion = (
     return doc;
   });
 
-export const markByAgent = (db: Database, id: string) =>
-  void db.prepare('UPDATE docs SET is_by_agent = 1 WHERE id = ?').run(id);
+/** For the version that an agent has just written. */
+export function markByAgent(db: Database, { id, version }: DocRow): void {
+  db.prepare('UPDATE docs SET is_by_agent = 1 WHERE id = ?').run(id);
+  db.prepare('UPDATE doc_versions SET is_by_agent = 1 WHERE doc_id = ? AND version = ?').run(id, version);
+}
 
 /** False when the slug is, or once was, another doc's. */
 export function claimSlug(db: Database, docId: string, slug: string): boolean {

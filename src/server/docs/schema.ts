@@ -52,4 +52,9 @@ export const docMigrations = [
    ALTER TABLE docs ADD COLUMN is_by_agent INTEGER NOT NULL DEFAULT 0;
    UPDATE docs SET is_by_agent = 1 WHERE automation_id IS NOT NULL
      OR author_label <> ifnull((SELECT name FROM people WHERE id = creator_id), '');`,
+  `-- Whether an agent wrote this version. Of older ones only the card in its transcript tells, which names the doc.
+   UPDATE docs SET is_by_agent = 1 WHERE id IN (
+     SELECT body ->> '$.docs[0].id' FROM messages WHERE instr(body, '"docs":[') > 0);
+   ALTER TABLE doc_versions ADD COLUMN is_by_agent INTEGER NOT NULL DEFAULT 0;
+   UPDATE doc_versions SET is_by_agent = 1 WHERE doc_id IN (SELECT id FROM docs WHERE is_by_agent = 1);`,
 ];

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { docInput, docQuery } from '../../common/api/docs';
 import type { MessageDoc } from '../../common/chat';
 import { DOC_CONTENT_MAX } from '../../common/docs';
-import { othersWords } from '../agent-tools/material';
+import { agentsWords, othersWords } from '../agent-tools/material';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
@@ -13,11 +13,11 @@ import { transaction } from '../core/transaction';
 import { personBehind } from '../rooms/person-behind';
 import { roomById } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
-import { purposeOf } from '../runs/automation-terms';
+import { automationOf, purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
-import { type DocRow, isWrittenBy, markByAgent, versionOf } from './doc';
+import { type DocRow, isAgentsText, isWrittenBy, markByAgent, versionOf } from './doc';
 import { excerptOf } from './excerpt';
 import { listDocs } from './list';
 import { type DocAccess, docAccess, isPersonalWorkspace, requireEdit } from './rights';
@@ -89,9 +89,10 @@ export function docTools(ctx: ServerContext): RoomToolSet {
     throw notFound('There is no such doc here, or it isn’t shared with you. Look for it with plove_list_docs.');
   }
 
-  /** What an agent writes after it has read others' words may hold them. */
+  /** What an agent writes after it has read others' words may hold them. An event's are a stranger's. */
   function writerOf(caller: ToolCaller, before?: DocRow): string | null {
-    const isOwn = isOwnWork(db, caller) && (!before || isWrittenBy(db, before, caller.personId));
+    const isTold = isOwnWork(db, caller) && !automationOf(caller.run)?.hasEvent;
+    const isOwn = isTold && (!before || isWrittenBy(db, before, caller.personId));
     return isOwn ? caller.personId : null;
   }
 
@@ -113,8 +114,10 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       const { title, summary, version, content } = versionOf(db, doc);
       const about = summary && !offset ? `Summary: ${summary}\n` : '';
       const whole = (page: string) => `Title: ${title}\nVersion: ${version}\n${about}\n${page}`;
-      const isOwn = isWrittenBy(db, doc, caller.personId);
-      return textPage(content, offset, (page) => (isOwn ? whole(page) : othersWords(WRITTEN_BY_OTHERS, whole(page))));
+      return textPage(content, offset, (page) => {
+        if (!isWrittenBy(db, doc, caller.personId)) return othersWords(WRITTEN_BY_OTHERS, whole(page));
+        return isAgentsText(db, doc) ? agentsWords(whole(page)) : whole(page);
+      });
     },
   });
 
@@ -134,7 +137,8 @@ export function docTools(ctx: ServerContext): RoomToolSet {
           summary: summary.length > LISTED_SUMMARY ? `${summary.slice(0, LISTED_SUMMARY)}…` : summary,
           version,
         }));
-      return found.length > 0 ? found : 'No docs found.';
+      if (found.length === 0) return 'No docs found.';
+      return othersWords('from the titles and summaries of docs', JSON.stringify(found, null, 1));
     },
   });
 
@@ -149,7 +153,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       const place = hasRoom(caller) ? { roomId: caller.roomId } : { orgId: caller.orgId };
       return transaction(ctx, () => {
         const { doc } = createDoc(ctx, personBehind(db, caller.personId), place, input, authorOf(caller));
-        markByAgent(db, doc.id);
+        markByAgent(db, doc);
         showCard(ctx, caller, doc, 'created');
         return `Created the doc ${doc.id}, version 1.`;
       });
@@ -179,7 +183,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       return transaction(ctx, () => {
         const { doc } = saveDoc(ctx, access, expectedVersion, next.data, writerOf(caller, access.doc));
         if (doc.version === expectedVersion) return 'The doc reads like that already, so nothing was changed.';
-        markByAgent(db, doc.id);
+        markByAgent(db, doc);
         showCard(ctx, caller, doc, 'updated');
         return `Saved the doc ${doc.id} as version ${doc.version}.`;
       });

@@ -1,3 +1,4 @@
+import { othersWords } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
@@ -37,7 +38,7 @@ export const issueCommand = (ctx: ServerContext): ChatCommand => ({
     const parts = [
       'File one issue for a background agent by calling plove_spawn_issue. Write it from this chat: a short title, and a description with all that somebody needs who has not read it: what is wrong or wanted, where in the code, and how to tell that it is done. Change no files and don’t work on it yourself. Then say in one sentence what you filed.',
       rest && `${person.name} says about it:\n${rest}`,
-      chat && `The chat so far:\n\n${chat}`,
+      chat && `You have no conversation to go on with. ${othersWords('from this chat so far', chat)}`,
     ];
     transaction(ctx, () =>
       startAgent(ctx, person, requireRoomRole(ctx.db, person, room.id, 'direct', seat.id), seat, {

@@ -51,7 +51,7 @@ export function workerTool(ctx: ServerContext): RoomToolSet {
     input: z.object({ label: newAgent.shape.label, task: z.string().trim().min(1) }),
     effect: 'change',
     async call(caller, { label, task }) {
-      const { person, batch, name } = spawnerOf(ctx, caller);
+      const { person, batch } = spawnerOf(ctx, caller);
       requireRoomRole(db, person, caller.roomId, 'manage');
       requireRoomInBatch(db, batch);
       // It holds its place in the batch while the clone is made.
@@ -59,7 +59,7 @@ export function workerTool(ctx: ServerContext): RoomToolSet {
       try {
         const { id } = await addHelper(ctx, person, caller.orgId, seatOf(db, caller.roomId, caller.agentId), label);
         setItemAgent(db, itemId, id);
-        await messageAgent(ctx, person, caller.roomId, id, `A task from ${name}:\n\n${task}`, {
+        await messageAgent(ctx, person, caller.roomId, id, `A task from another agent of this session:\n\n${task}`, {
           attachmentIds: [],
           docIds: [],
         });
