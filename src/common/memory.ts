@@ -42,6 +42,8 @@ export const PRIVATE_MEMORY_TITLE = 'Private memory';
 
 export interface MemoryItem {
   id: string;
+  /** An agent wrote the text, also where a person put it in force. */
+  isByAgent?: boolean;
   title: string;
   /** Markdown. Lists leave it out. */
   content?: string;

@@ -61,7 +61,12 @@ export type MemoryPatch = z.output<typeof memoryPatch>;
 const acceptance = z.object({ supersedesId: z.string().nullish(), version: z.number().optional() });
 export type Acceptance = z.output<typeof acceptance>;
 
-const promoteTarget = z.object({ scope: z.enum(['shared', 'repo']), repoUrl, mode: z.enum(['copy', 'move']) });
+const promoteTarget = z.object({
+  scope: z.enum(['shared', 'repo']),
+  repoUrl,
+  mode: z.enum(['copy', 'move']),
+  version: z.number().optional(),
+});
 export type PromoteTarget = z.output<typeof promoteTarget>;
 
 const receiptFilter = z.object({

@@ -96,6 +96,10 @@ export const skillEndpoints = {
 
   'GET /rooms/:id/agents/:agentId/skills': ofAgent,
   'POST /rooms/:id/agents/:agentId/skills': { ...ofAgent, body: inOrg.extend({ skillId: z.string() }) },
-  'POST /rooms/:id/agents/:agentId/skills/:skillId/pin': { ...ofAgent, body: inOrg },
+  // To the revision that was on screen.
+  'POST /rooms/:id/agents/:agentId/skills/:skillId/pin': {
+    ...ofAgent,
+    body: inOrg.extend({ revision: z.number().optional() }),
+  },
   'DELETE /rooms/:id/agents/:agentId/skills/:skillId': { ...ofAgent, body: inOrg },
 } satisfies Endpoints;

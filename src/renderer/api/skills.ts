@@ -75,10 +75,12 @@ export const attachSkillToAgent = async (target: AgentSkill) =>
     })
   ).skills;
 
-export const pinSkillToLatest = async (target: AgentSkill) =>
+/** To the revision that the person was shown. */
+export const pinSkillTo = (revision: number) => async (target: AgentSkill) =>
   (
     await call('POST /rooms/:id/agents/:agentId/skills/:skillId/pin', {
       ...about(target),
+      body: { ...about(target).body, revision },
       fallback: 'Failed to update the skill pin',
     })
   ).skills;

@@ -100,6 +100,9 @@ function finishMove(ctx: ServerContext, curator: Curator, promoted: MemoryRow): 
   if (original) retireMemory(ctx, original, actorOf(curator), promoted.id);
 }
 
+/** Whether it reads otherwise than on the screen of whoever decides. */
+const isRevisedSince = ({ revised_at }: MemoryRow, version: number) => revised_at !== null && revised_at > version;
+
 /** Puts in force what the person has read. Without a `version` that is known only of a text that was never changed. */
 export function acceptProposal(
   ctx: ServerContext,
@@ -110,7 +113,7 @@ export function acceptProposal(
   requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') return;
   if (isRetired(row)) throw conflict('That proposal was rejected already.');
-  if (row.revised_at !== null && row.revised_at > version) {
+  if (isRevisedSince(row, version)) {
     throw conflict(
       'This proposal was changed after you opened it. Read it again before you accept it.',
       'memory_changed',
@@ -127,8 +130,13 @@ export function acceptProposal(
   });
 }
 
-/** Answers the new memory. */
-export const promoteMemory = (ctx: ServerContext, curator: Curator, row: MemoryRow, target: PromoteTarget): MemoryRow =>
+/** Answers the new memory, which says what the person has read: as with a proposal, older apps name no `version`. */
+export const promoteMemory = (
+  ctx: ServerContext,
+  curator: Curator,
+  row: MemoryRow,
+  { version = row.created_at, ...target }: PromoteTarget,
+): MemoryRow =>
   transaction(ctx, () => {
     const place = placeFor(ctx, curator, target);
     const isMove = target.mode === 'move';
@@ -145,6 +153,9 @@ export const promoteMemory = (ctx: ServerContext, curator: Curator, row: MemoryR
     }
     if (row.status !== 'active') throw conflict('Only an active memory can be promoted.');
     if (row.tag === place.tag) throw conflict('That memory is there already.');
+    if (isRevisedSince(row, version)) {
+      throw conflict('This memory was changed after you opened it. Read it again before you promote it.');
+    }
     const author = actorOf(curator);
     const promoted = addMemory(
       ctx,
@@ -155,6 +166,7 @@ export const promoteMemory = (ctx: ServerContext, curator: Curator, row: MemoryR
         title: row.title,
         content: row.content,
         source: 'human',
+        isByAgent: row.is_by_agent === 1,
         author,
         evidence: scopeOf(row.tag) === 'user' ? [] : [`memory:${row.id}`, ...JSON.parse(row.evidence)],
         promotedFrom: { id: row.id, isMove },

@@ -35,6 +35,7 @@ export interface MemoryRow {
   gists: string | null;
   content: string;
   revised_at: number | null;
+  is_by_agent: number;
 }
 
 export interface NewMemory {
@@ -43,6 +44,8 @@ export interface NewMemory {
   status: 'active' | 'proposed';
   kind: MemoryKind;
   source: MemorySource;
+  /** Where the source doesn't tell. */
+  isByAgent?: boolean;
   title: string;
   content: string;
   pinned?: boolean;
@@ -93,6 +96,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     status: memory.status,
     kind: memory.kind,
     source: memory.source,
+    is_by_agent: +(memory.isByAgent ?? memory.source !== 'human'),
     pinned: memory.pinned ? 1 : 0,
     repo_key: memory.repoKey ?? null,
     author_id: author.id ?? null,
@@ -170,7 +174,7 @@ export const LISTED = `concat('{"id":', json_quote(m.id), ',"title":', json_quot
     ${optional('createdByUserId', 'm.author_id')}, ${optional('createdByAgentId', 'm.agent_id')},
     ${optional('createdByName', 'm.author_name')},
     ${optional('supersedesId', 'm.supersedes_id')}, ${optional('supersededById', 'm.superseded_by_id')},
-    ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
+    iif(m.is_by_agent, ',"isByAgent":true', ''), ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
     ',"createdAt":', m.created_at, ',"updatedAt":', m.updated_at, '}')`;
 
 /** The whole memory as it is stored now. */

@@ -153,4 +153,9 @@ export const memoryMigrations = [
   `-- When its words last changed, or whether it is pinned; null while it is as it was written.
    ALTER TABLE memories ADD COLUMN revised_at INTEGER;
    UPDATE memories SET revised_at = updated_at WHERE status = 'proposed' AND updated_at > created_at + 1;`,
+  `-- Whether an agent wrote the text. A person who promotes it puts it in force, but didn't write it.
+   ALTER TABLE memories ADD COLUMN is_by_agent INTEGER NOT NULL DEFAULT 0;
+   UPDATE memories SET is_by_agent = 1 WHERE id IN (
+     WITH RECURSIVE made (id) AS (SELECT id FROM memories WHERE source <> 'human'
+       UNION SELECT m.id FROM memories m JOIN made ON m.promoted_from_id = made.id) SELECT id FROM made);`,
 ];

@@ -179,12 +179,13 @@ describe('the browser', () => {
   });
 
   test('a member’s own memory is only proposed to the workspace', async () => {
-    serveMemories(memory('m', { scope: 'user' }));
+    const own = memory('m', { scope: 'user' });
+    serveMemories(own);
     await open('tab=mine', 'member');
     await press(/^Promote/);
     await press('Move');
     await press('Propose');
-    expect(writes()).toEqual([['POST /memories/m/promote', { scope: 'shared', mode: 'move' }]]);
+    expect(writes()).toEqual([['POST /memories/m/promote', { scope: 'shared', mode: 'move', version: own.updatedAt }]]);
   });
 });
 

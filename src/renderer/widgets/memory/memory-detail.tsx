@@ -68,7 +68,10 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id
         )}
         {memory && (
           <>
-            <Markdown byAgent={memory.source !== 'human'} content={memory.content || memory.preview} />
+            <Markdown
+              byAgent={memory.isByAgent === true || memory.source !== 'human'}
+              content={memory.content || memory.preview}
+            />
             {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && accept} />}
             <Origins memory={memory} onOpen={onOpen} />
           </>

@@ -52,7 +52,8 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
       accept: ({ id, updatedAt: version }: MemoryItem, supersedesId?: string) =>
         run(id, () => memoryAction(orgId, id, 'accept', { version, ...(supersedesId && { supersedesId }) })),
       reject: ({ id }: MemoryItem) => run(id, () => memoryAction(orgId, id, 'reject')),
-      promote: ({ id }: MemoryItem, target: PromoteTarget) => run(id, () => promoteMemory(orgId, id, target)),
+      promote: ({ id, updatedAt: version }: MemoryItem, target: PromoteTarget) =>
+        run(id, () => promoteMemory(orgId, id, { ...target, version })),
       /** Lists carry only a preview of the content. */
       loadWhole: ({ id }: MemoryItem, onLoaded: OnMemory) => run(id, () => getMemory(orgId, id), onLoaded),
     };

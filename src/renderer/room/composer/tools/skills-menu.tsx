@@ -5,7 +5,7 @@ import {
   attachSkillToAgent,
   detachSkillFromAgent,
   fetchSkills,
-  pinSkillToLatest,
+  pinSkillTo,
 } from '../../../api/skills';
 import { Badge } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
@@ -113,7 +113,7 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
                     onToggle={(on) =>
                       change(skill.id, on ? attachSkillToAgent : detachSkillFromAgent, 'Couldn’t update the skill')
                     }
-                    onUpdate={() => change(skill.id, pinSkillToLatest, 'Couldn’t update the pin')}
+                    onUpdate={(revision) => change(skill.id, pinSkillTo(revision), 'Couldn’t update the pin')}
                   />
                 ))}
                 {all.length > skills.length && (
@@ -132,7 +132,7 @@ interface RowProps {
   pin: AttachedSkill | undefined;
   busy: boolean;
   onToggle: (on: boolean) => void;
-  onUpdate: () => void;
+  onUpdate: (revision: number) => void;
 }
 
 function SkillRow({ skill, pin, busy, onToggle, onUpdate }: RowProps) {
@@ -158,7 +158,7 @@ function SkillRow({ skill, pin, busy, onToggle, onUpdate }: RowProps) {
         )}
       </div>
       {hasUpdate && (
-        <Button size="sm" disabled={busy} onClick={onUpdate}>
+        <Button size="sm" disabled={busy} onClick={() => onUpdate(pin.latestRevision)}>
           Update
         </Button>
       )}
