@@ -29,6 +29,8 @@ export interface ToolApprovalRequest {
   route?: CallRoute;
   /** Who drove the agent when they started the run: they count as its driver, also after letting go. */
   driverUserId?: string;
+  /** Whose own or borrowed account the call goes through: only they allow it for good, and only for themselves. */
+  accountUserId?: string;
 }
 
 export interface SourceRef {

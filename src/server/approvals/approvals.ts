@@ -1,9 +1,10 @@
 import type { ToolApprovalRequest } from '../../common/chat';
 import type { CallRoute } from '../../common/integrations';
 import { mayInRoom } from '../../common/room-rights';
+import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { conflict, notFound } from '../core/failure';
+import { conflict, forbidden, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
@@ -38,6 +39,8 @@ export interface OutsideTool {
   /** What its own server calls it. */
   tool: string;
   route: CallRoute;
+  /** Through whose own or borrowed account it goes; absent for the team's. */
+  accountId?: string;
 }
 
 const outsideOf = ({ outside }: ApprovalRow): OutsideTool | null => outside && JSON.parse(outside);
@@ -65,7 +68,7 @@ const requestRecord = (row: ApprovalRow): ToolApprovalRequest => ({
   status: row.status,
   ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
   ...(row.driver_id && { driverUserId: row.driver_id }),
-  ...(row.outside && { route: outsideOf(row)!.route }),
+  ...(row.outside && { route: outsideOf(row)!.route, accountUserId: outsideOf(row)!.accountId }),
 });
 
 export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequest[] =>
@@ -76,9 +79,9 @@ export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequ
     .all(roomId)
     .map(requestRecord);
 
-/** By which a tool is allowed: a yes for an outside one holds for its connection alone. */
-const allowanceOf = (tool: string | Pick<OutsideTool, 'connectionId' | 'tool'>) =>
-  typeof tool === 'string' ? tool : `${tool.connectionId}/${tool.tool}`;
+/** By which a tool is allowed: a yes for an outside one holds for its connection alone, and for one person's use of it. */
+const allowanceOf = (tool: string | Pick<OutsideTool, 'connectionId' | 'tool' | 'accountId'>) =>
+  typeof tool === 'string' ? tool : [tool.connectionId, tool.accountId, tool.tool].filter(Boolean).join('/');
 
 export const isAllowedForSession = (db: Database, roomId: string, tool: Parameters<typeof allowanceOf>[0]) =>
   db
@@ -181,7 +184,7 @@ function showCall(ctx: ServerContext, asker: Asker, { outside, ...call }: ShownC
       ...call,
       status: 'pending',
       driverUserId,
-      ...(outside && { route: outside.route }),
+      ...(outside && { route: outside.route, accountUserId: outside.accountId }),
     };
     const message = addMessage(
       ctx,
@@ -285,6 +288,11 @@ export function decideApproval(
     .get(decision.id, roomId);
   if (!row) throw notFound('That request doesn’t exist any more.');
   requireRoomRole(db, person, roomId, 'decide', row.agent_id, row.driver_id === person.id);
+  const accountId = outsideOf(row)?.accountId;
+  if (decision.alwaysAllow && accountId && accountId !== person.id) {
+    const name = personById(db, accountId)?.name ?? 'its owner';
+    throw forbidden(`This goes through an account of ${name}’s, so only they can allow it for good. Allow it once.`);
+  }
   transaction(ctx, () => {
     if (!settle(ctx, row.id, decision.approved ? 'approved' : 'denied', person.name)) {
       throw conflict(

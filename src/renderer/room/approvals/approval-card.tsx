@@ -60,6 +60,8 @@ function descriptionOf(request: ToolApprovalRequest): string | undefined {
 interface Props {
   request: ToolApprovalRequest;
   canDecide: boolean;
+  /** It goes through somebody else's own account, and only they may allow that for good. */
+  onlyOnce?: boolean;
   /** A decision has just been sent. */
   deciding: boolean;
   agentName?: string;
@@ -67,7 +69,7 @@ interface Props {
 }
 
 /** What an agent asks the room's people to allow. */
-export function ApprovalCard({ request, canDecide, deciding, agentName, onDecide }: Props) {
+export function ApprovalCard({ request, canDecide, onlyOnce, deciding, agentName, onDecide }: Props) {
   const isPending = request.status === 'pending';
   return (
     <ToolApproval
@@ -81,7 +83,7 @@ export function ApprovalCard({ request, canDecide, deciding, agentName, onDecide
       defaultOpen={isPending}
       {...(canDecide && {
         onApprove: () => onDecide(true, false),
-        onAlwaysAllow: () => onDecide(true, true),
+        ...(!onlyOnce && { onAlwaysAllow: () => onDecide(true, true) }),
         onDeny: () => onDecide(false),
       })}
     />

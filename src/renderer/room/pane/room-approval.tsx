@@ -6,7 +6,7 @@ import { drivesAgent } from '../live/room-state';
 
 /** A request as it stands now, and whether this person may decide about it. */
 export function RoomApproval({ request: recorded }: { request: ToolApprovalRequest }) {
-  const { id, agentId, driverUserId } = recorded;
+  const { id, agentId, driverUserId, accountUserId } = recorded;
   const { handleDecideApproval } = useRoomContext('handleDecideApproval');
   // What was decided is known from the transcript first.
   const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
@@ -22,10 +22,12 @@ export function RoomApproval({ request: recorded }: { request: ToolApprovalReque
         drivesAgent: drivesAgent(view, agentId) || (driverUserId !== undefined && driverUserId === view.userId),
       }),
   );
+  const isOthersAccount = useRoomValue(({ userId }) => accountUserId !== undefined && accountUserId !== userId);
   return (
     <ApprovalCard
       request={recorded.status === 'pending' && pending ? pending : recorded}
       canDecide={canDecide}
+      onlyOnce={isOthersAccount}
       deciding={deciding}
       agentName={agentName}
       onDecide={(approved, alwaysAllow) => handleDecideApproval(id, approved, alwaysAllow)}
