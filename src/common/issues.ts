@@ -44,6 +44,8 @@ export interface Issue {
   description: string;
   /** An agent filed it. */
   isByAgent?: boolean;
+  /** Why its agent has nobody's own accounts and private docs. */
+  sharedOnly?: string;
   status: IssueStatus;
   priority: IssuePriority;
   repoUrl: string;

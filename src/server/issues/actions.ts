@@ -14,6 +14,7 @@ import {
 import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
+import { jobById } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
 import { isMachineGone, mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
@@ -21,7 +22,7 @@ import { deleteMemoriesOf } from '../memory/changes';
 import { settleNotices } from '../notices/notify';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
-import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue, updateWriteup } from './issue';
+import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue } from './issue';
 import { removeFilesOf } from './issue-file';
 import { learnFromFinish } from './issue-lessons';
 import { pickupSettings } from './settings';
@@ -50,7 +51,14 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
     groupId: issue.org_id,
     timeLimitMs: ATTEMPT_MS,
   };
-  updateIssue(ctx.db, issue.id, { status: 'queued', run_after: runAfter, job_id: addJob(ctx, wanted) });
+  const job_id = addJob(ctx, wanted);
+  const isMixed = issue.writeup_by !== null && issue.writeup_by !== person.id;
+  updateIssue(ctx.db, issue.id, {
+    status: 'queued',
+    run_after: runAfter,
+    job_id,
+    ...(isMixed && { mixed_job_id: job_id }),
+  });
   // The issue has its new job already, so it doesn't take this end for its own.
   if (issue.job_id) cancelJob(ctx, issue.job_id);
 }
@@ -117,6 +125,18 @@ export function finishIssue(ctx: ServerContext, id: string, message: string): vo
   if (issue && issue.status !== 'done') close(ctx, issue, 'done', message);
 }
 
+/** Later attempts work by it, so whoever saves it answers for all of it. Saved as it was, it is theirs too. */
+function saveWriteup({ db }: ServerContext, person: Person, issue: IssueRow, writeup_md: string): void {
+  const isEdited = writeup_md !== (issue.writeup_md ?? '');
+  // The agent at work is given what others saved, and goes on with what the team shares.
+  const isMixed = isEdited && issue.job_id !== null && jobById(db, issue.job_id)?.person_id !== person.id;
+  updateIssue(db, issue.id, {
+    ...(isEdited && { writeup_md, people_wrote: 'unread' }),
+    ...(writeup_md && { writeup_by: person.id }),
+    ...(isMixed && { mixed_job_id: issue.job_id }),
+  });
+}
+
 export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow, patch: IssuePatch): void {
   const { db } = ctx;
   const { status, writeupMd, backend = issue.backend, modelId } = patch;
@@ -130,8 +150,7 @@ export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow,
     }
   }
   transaction(ctx, () => {
-    const isEdited = writeupMd !== undefined && writeupMd !== (issue.writeup_md ?? '');
-    updateWriteup(db, issue, person.id, isEdited ? { writeup_md: writeupMd, people_wrote: 'unread' } : {});
+    if (writeupMd !== undefined) saveWriteup(ctx, person, issue, writeupMd);
     if (changesAgent) {
       const machineId = patch.machineId === undefined ? issue.machine_id : patch.machineId || null;
       if (machineId !== issue.machine_id) requireJobRights(db, person.id, issue.org_id, machineId);

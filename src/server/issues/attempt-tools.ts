@@ -4,7 +4,7 @@ import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { jobOfRun } from '../jobs/job';
 import { withoutSecrets } from '../jobs/keys';
-import { issueById, updateIssue, updateWriteup } from './issue';
+import { issueById, updateIssue } from './issue';
 
 /** What the agent of an issue has for speaking to people. */
 export function attemptTools(ctx: ServerContext): RoomToolSet {
@@ -34,7 +34,7 @@ export function attemptTools(ctx: ServerContext): RoomToolSet {
             updateIssue(db, issue.id, { people_wrote: 'read' });
             return `Not saved: somebody of the team has changed the writeup since you last knew it. Make yours from theirs, which follows, keep what they wrote, and save it again.\n\n${issue.writeup_md}`;
           }
-          updateWriteup(db, issue, caller.personId, { writeup_md: text, has_saved: 1, people_wrote: '' });
+          updateIssue(db, issue.id, { writeup_md: text, has_saved: 1, people_wrote: '', writeup_by: null });
           return 'The writeup is saved.';
         },
       }),

@@ -43,7 +43,7 @@ export function fileIssue(
       id,
       creator_id: person.id,
       // A ticket is the words of whoever wrote it in Linear.
-      orders_of: isByOthers || content.linear_id ? null : person.id,
+      text_by: isByOthers || content.linear_id ? null : person.id,
       backend,
       model_id: choices.modelId || (backend === settings.backend ? settings.modelId : 'auto'),
       machine_id: machineId,

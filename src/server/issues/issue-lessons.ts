@@ -33,8 +33,8 @@ export function learnFromFinish(ctx: ServerContext, issue: IssueRow, outcome: st
   learnLater(ctx, {
     ...lessonOf(issue),
     personId: issue.creator_id,
-    // Its title is all that is learned, which is a stranger's only for a ticket.
-    orders: issue.linear_id ? 'outside' : 'person',
+    // Its title is all that is learned.
+    orders: issue.linear_id ? 'outside' : issue.text_by === issue.creator_id ? 'person' : 'team',
     outcome,
     changes,
   });

@@ -1,5 +1,6 @@
 import type { FiledIssue, Issue, IssueEvent, IssuePriority, IssueStatus } from '../../common/issues';
 import type { AgentBackendKind } from '../../common/worker';
+import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { updateRow } from '../core/update-row';
@@ -10,7 +11,7 @@ export interface IssueRow {
   id: string;
   org_id: string;
   creator_id: string | null;
-  orders_of: string | null;
+  text_by: string | null;
   title: string;
   status: IssueStatus;
   priority: IssuePriority;
@@ -35,6 +36,8 @@ export interface IssueRow {
   job_id: string | null;
   has_saved: number;
   people_wrote: '' | 'unread' | 'read';
+  writeup_by: string | null;
+  mixed_job_id: string | null;
   question: string | null;
   feedback_in_prompt: string;
   feedback_handled: string;
@@ -58,18 +61,18 @@ export type NewIssue = Pick<
   | 'machine_id'
   | 'pickup_delay_ms'
 > &
-  Partial<Pick<IssueRow, 'orders_of' | 'linear_id' | 'linear_key' | 'linear_url'>>;
+  Partial<Pick<IssueRow, 'text_by' | 'linear_id' | 'linear_key' | 'linear_url'>>;
 
 const MAX_EVENTS = 200;
 
 /** As a draft. */
 export function insertIssue(db: Database, issue: NewIssue): void {
   db.prepare(
-    `INSERT INTO issues (id, org_id, creator_id, orders_of, title, description, status, priority, repo_url, starting_ref, backend,
+    `INSERT INTO issues (id, org_id, creator_id, text_by, title, description, status, priority, repo_url, starting_ref, backend,
        model_id, machine_id, pickup_delay_ms, run_after, created_at, updated_at, linear_id, linear_key, linear_url)
-     VALUES (@id, @org_id, @creator_id, @orders_of, @title, @description, 'draft', @priority, @repo_url, @starting_ref, @backend,
+     VALUES (@id, @org_id, @creator_id, @text_by, @title, @description, 'draft', @priority, @repo_url, @starting_ref, @backend,
        @model_id, @machine_id, @pickup_delay_ms, @now, @now, @now, @linear_id, @linear_key, @linear_url)`,
-  ).run({ orders_of: null, linear_id: null, linear_key: null, linear_url: null, ...issue, now: Date.now() });
+  ).run({ text_by: null, linear_id: null, linear_key: null, linear_url: null, ...issue, now: Date.now() });
 }
 
 /** Pages redraw by this time, so two changes never share one. */
@@ -78,13 +81,6 @@ const touch = (db: Database, id: string) =>
 
 export function updateIssue(db: Database, id: string, changes: Partial<IssueRow>): void {
   if (updateRow(db, 'issues', id, changes)) touch(db, id);
-}
-
-/** A writeup that a person wrote, or a run of theirs. Later attempts work by it, so it may end that all is one person's. */
-export function updateWriteup(db: Database, issue: IssueRow, personId: string, changes: Partial<IssueRow>): void {
-  const { writeup_md: text = issue.writeup_md } = changes;
-  const isMixed = (text || '') !== (issue.writeup_md || '') && personId !== issue.orders_of;
-  updateIssue(db, issue.id, { ...changes, ...(isMixed && { orders_of: null }) });
 }
 
 export const deleteIssueRow = (db: Database, id: string) => db.prepare('DELETE FROM issues WHERE id = ?').run(id);
@@ -136,6 +132,7 @@ const LISTED_FIELDS: { [Field in keyof Issue]-?: undefined extends Issue[Field] 
   title: 'i.title',
   description: "''",
   isByAgent: null,
+  sharedOnly: null,
   status: 'i.status',
   priority: 'i.priority',
   repoUrl: 'i.repo_url',
@@ -172,6 +169,26 @@ const listedJson = Object.entries(LISTED_FIELDS).flatMap(([field, sql]) => (sql 
 export const LISTED = `json_patch('{}', json_object(${listedJson.join(', ')}))
   FROM issues i LEFT JOIN people p ON p.id = i.creator_id LEFT JOIN machines m ON m.id = i.machine_id`;
 
+/** Whether an agent wrote title and description: "By Bolt, for Ana", as `plove_spawn_issue` notes it. */
+export const isFiledByAgent = (db: Database, id: string): boolean =>
+  db
+    .prepare("SELECT 1 FROM issue_events WHERE issue_id = ? AND kind = 'created' AND message LIKE 'By %, for %'")
+    .get(id) !== undefined;
+
+/** Why its agent has nobody's own accounts and private docs, where even its author's start doesn't bring them. */
+function sharedOnlyNote(db: Database, { linear_id, text_by, writeup_by, job_id, mixed_job_id }: IssueRow) {
+  const nameOf = (personId: string) => personById(db, personId)?.name ?? 'somebody';
+  const isOthers = writeup_by !== null && writeup_by !== text_by;
+  const reason = linear_id
+    ? 'its text comes from a Linear ticket'
+    : !text_by
+      ? 'its text holds what others said to an agent'
+      : isOthers
+        ? `${nameOf(writeup_by)} saved the writeup last. Once ${nameOf(text_by)} has read and saved it, attempts that they start use their own accounts again`
+        : job_id && job_id === mixed_job_id && 'others wrote in the writeup that this attempt was given';
+  return reason ? { sharedOnly: `The agent uses only what the workspace shares, since ${reason}.` } : {};
+}
+
 /** The whole issue as it is stored now. */
 export function issueRecord(db: Database, id: string): Issue {
   const row = db
@@ -180,14 +197,11 @@ export function issueRecord(db: Database, id: string): Issue {
     .get(id);
   if (!row) throw notFound('Issue not found');
   const [description, writeupMd, listed] = row;
-  // "By Bolt, for Ana", as `plove_spawn_issue` notes it.
-  const isByAgent = db
-    .prepare("SELECT 1 FROM issue_events WHERE issue_id = ? AND kind = 'created' AND message LIKE 'By %, for %'")
-    .get(id);
   return {
     ...JSON.parse(listed),
     description,
-    ...(isByAgent !== undefined && { isByAgent: true }),
+    ...(isFiledByAgent(db, id) && { isByAgent: true }),
+    ...sharedOnlyNote(db, issueById(db, id)!),
     ...(writeupMd && { writeupMd, writeupFiles: linkedFiles(db, id, writeupMd) }),
     attachments: filesOf(db, id, 'attachments').map(attachmentRecord),
     events: eventsOf(db, id),

@@ -4,7 +4,7 @@ import { readCache } from '../github/read-cache';
 import { readDiscussion } from '../github/read-pull-request';
 import type { Brief } from '../jobs/owner';
 import { attachmentFor } from '../uploads/run-attachment';
-import { type IssueRow, issueById, lastFailure, unfinishedBranches, updateIssue } from './issue';
+import { type IssueRow, isFiledByAgent, issueById, lastFailure, unfinishedBranches, updateIssue } from './issue';
 import { filesOf } from './issue-file';
 import { loadPullRequest } from './pull-request';
 import { withOwnReviews } from './review';
@@ -66,24 +66,34 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
   const issue = issueById(ctx.db, id)!;
   if (issue.people_wrote) updateIssue(ctx.db, id, { people_wrote: 'read' });
   const { title, description, writeup_md: writeup, pr_url: prUrl, attempt } = issue;
+  const source = issue.linear_id
+    ? `the Linear ticket ${issue.linear_key}`
+    : isFiledByAgent(ctx.db, id) && 'an agent, which wrote it for a person of the team';
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
   const feedback = prUrl ? await readFeedback(ctx, issue) : [];
   const failure = lastFailure(ctx.db, id);
   const unfinished = unfinishedBranches(ctx.db, id);
   const task = `# ${title}\n\n${description}`.trim();
+  // An agent takes over what it has read elsewhere, such as comments on the pull request.
+  const agentsWriteup = writeup && issue.writeup_by === null && `The writeup as it stands:\n\n${writeup}`;
+  const news = feedback.length > 0 && `What came on the pull request since:\n\n${feedback.join('\n\n')}`;
+  const sources = [agentsWriteup && 'the last attempt', news && 'the pull request on GitHub'];
+  const left = [agentsWriteup, news].filter(Boolean).join('\n\n');
   const parts = [
     `Settle this issue in ${issue.repo_url}. Your folder is a checkout of it, on the branch ${issue.branch}, made from ${issue.starting_ref}.`,
-    issue.linear_id ? material(`the Linear ticket ${issue.linear_key}`, task) : task,
+    source ? material(source, task) : task,
     attachments.length > 0 &&
       `These files were attached, and lie in your folder:\n${attachments.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
     attempt > 1 &&
       `This is attempt ${attempt}. Go on from what is on the branch${prUrl ? `; its pull request is ${prUrl}` : ''}.`,
     unfinished.length > 0 &&
       `An earlier attempt left unfinished work, which isn’t on your branch: ${unfinished.map((branch) => `origin/${branch}`).join(', ')}. Fetch it, and take over what is of use.`,
-    writeup && `The writeup as it stands. People may have edited it, and answer questions there:\n\n${writeup}`,
+    writeup &&
+      !agentsWriteup &&
+      `The writeup as it stands. People may have edited it, and answer questions there:\n\n${writeup}`,
     failure && `The last attempt failed: ${quote(failure)}`,
-    feedback.length > 0 &&
-      `Deal with what came since.\n${material('the pull request on GitHub', feedback.join('\n\n'))}`,
+    left.length > 0 &&
+      `${news ? 'Deal with what came since' : 'Go on from there'}.\n${material(sources.filter(Boolean).join(' and '), left)}`,
     RULES,
   ];
   return { prompt: parts.filter(Boolean).join('\n\n'), attachments, memoryQuery: task };

@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
-import { addIssueEvent, eventsOf, type IssueRow, issueById, UNFINISHED, updateIssue, updateWriteup } from './issue';
+import { addIssueEvent, eventsOf, type IssueRow, issueById, UNFINISHED, updateIssue } from './issue';
 import { learnFromAttempt } from './issue-lessons';
 import { notifyCreator } from './issue-notices';
 import { composeIssuePrompt } from './prompt';
@@ -109,7 +109,8 @@ function endAttempt(
   const writeup = (isNews && kept ? `${kept}\n\n${words}` : kept) || words;
   const end = (changes: Partial<IssueRow> & Pick<IssueRow, 'status'>, message?: string) => {
     const left = { job_id: null, reply_md: null, question: null, finished_at: Date.now(), writeup_md: writeup || null };
-    updateWriteup(db, issue, job.person_id, { ...left, ...changes });
+    // What people saved last stays theirs, also with the agent's words below it.
+    updateIssue(db, id, { ...left, ...(!issue.people_wrote && { writeup_by: null }), ...changes });
     addIssueEvent(db, id, changes.status, message);
   };
 

@@ -106,4 +106,15 @@ export const issueMigrations = [
    UPDATE issues SET orders_of = creator_id WHERE linear_id IS NULL AND (writeup_md IS NULL OR org_id GLOB 'pers_*');`,
   // 'unread' or 'read' by the agent, while the writeup holds what people have saved since the agent did; else ''.
   "ALTER TABLE issues ADD COLUMN people_wrote TEXT NOT NULL DEFAULT '';",
+  `-- Who wrote title and description; null where others' words are in them.
+   ALTER TABLE issues ADD COLUMN text_by TEXT;
+   UPDATE issues SET text_by = creator_id WHERE linear_id IS NULL AND (orders_of IS NOT NULL OR NOT EXISTS (
+     SELECT 1 FROM issue_events WHERE issue_id = issues.id AND kind = 'created' AND message LIKE 'By %, for %'));
+   -- The person who last saved the writeup; null when an agent wrote it since, and where nobody noted it.
+   ALTER TABLE issues ADD COLUMN writeup_by TEXT;
+   UPDATE issues SET writeup_by = orders_of WHERE people_wrote <> '';
+   -- The attempt whose agent was given a writeup of somebody else than its person.
+   ALTER TABLE issues ADD COLUMN mixed_job_id TEXT;
+   UPDATE issues SET mixed_job_id = job_id WHERE orders_of IS NULL;
+   ALTER TABLE issues DROP COLUMN orders_of;`,
 ];

@@ -90,12 +90,12 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
       input: z.object({ identifiers: z.array(z.string().max(2000)).min(1).max(100), ...place }),
       effect: 'change',
       async call(caller, { identifiers, ...input }) {
-        const { person, batch, autoStart, providers, isByOthers } = spawnerOf(ctx, caller);
+        const { person, batch, autoStart, providers, teamOnly } = spawnerOf(ctx, caller);
         const result = await importTickets(ctx, person, batch, {
           identifiers,
           autoStart,
           providers,
-          teamOnly: isByOthers,
+          teamOnly,
           ...(await wantedBase(ctx, caller, input)),
         });
         return { ...result, errors: result.errors.map(({ error }) => error) };

@@ -4,6 +4,7 @@ import { conflict, forbidden } from '../core/failure';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { automationOf, isRestricted } from '../runs/automation-terms';
+import { othersSpokeTo } from '../runs/conversation';
 import { hasOwnOrders } from '../runs/orders';
 import { roleIn } from '../workspaces/workspace-of';
 import type { Batch } from './batch';
@@ -19,6 +20,7 @@ export function spawnerOf(ctx: ServerContext, { run, personId, orgId, roomId, ag
   requireMember(ctx, orgId, personId);
   const seat = run.origin === 'room' ? seatOf(ctx.db, roomId, agentId) : undefined;
   const name = seat?.label ?? 'an automation';
+  const teamOnly = !hasOwnOrders(ctx.db, run);
   const batch: Batch = { id: run.id, org_id: orgId, room_id: seat?.room_id ?? null, title: `Started by ${name}` };
   // What an automation files that asks first waits for a person too.
   const autoStart = isRestricted(run) ? false : undefined;
@@ -28,6 +30,9 @@ export function spawnerOf(ctx: ServerContext, { run, personId, orgId, roomId, ag
     name,
     autoStart,
     providers: automationOf(run)?.providers,
-    isByOthers: !hasOwnOrders(ctx.db, run),
+    teamOnly,
+    // The agent writes an issue from its conversation, or from the event that started it.
+    isByOthers:
+      teamOnly || automationOf(run)?.hasEvent === true || (seat !== undefined && othersSpokeTo(ctx.db, run, personId)),
   };
 }

@@ -10,15 +10,15 @@ const ORDERS: Record<RunOriginName, (db: Database, run: RunRow) => OrdersBy> = {
   room: () => 'person',
   /** Fixed with its instructions when it begins. Runs from before that was noted had nobody else's. */
   automation: (_, run) => (automationOf(run)?.hasOwnOrders === false ? 'team' : 'person'),
-  /** People may edit its writeup at any time. */
+  /** People may edit its writeup at any time, and what an attempt was given of it counts to its end. */
   issue(db, { room_id, person_id }) {
     const issue = db
-      .prepare<[string], { orders_of: string | null; linear_id: string | null }>(
-        'SELECT orders_of, linear_id FROM issues WHERE id = ?',
+      .prepare<[string], { text_by: string | null; linear_id: string | null; isMixed: number }>(
+        'SELECT text_by, linear_id, ifnull(job_id = mixed_job_id, 0) AS isMixed FROM issues WHERE id = ?',
       )
       .get(room_id);
     if (issue?.linear_id) return 'outside';
-    return issue?.orders_of && issue.orders_of === person_id ? 'person' : 'team';
+    return issue?.text_by && issue.text_by === person_id && !issue.isMixed ? 'person' : 'team';
   },
   /** In a team others direct it too. */
   swarm: (_, { org_id }) => (org_id.startsWith('pers_') ? 'person' : 'team'),

@@ -1,0 +1,36 @@
+import type { Database } from '../core/database';
+import type { RunRow } from './run';
+
+type Seat = Pick<RunRow, 'room_id' | 'agent_id'>;
+
+/** A run of an automation with a conversation of its own, which is no part of the agent's. */
+const IS_APART = "ifnull(details ->> '$.automation.isApart', 0)";
+
+/**
+ * Whether the agent's present conversation holds what others told it, or what an automation did that followed others'
+ * orders. What an unattended run makes of it is then not the person's word alone.
+ */
+export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null): boolean =>
+  db
+    .prepare<[object], unknown>(
+      `SELECT 1 FROM seats WHERE id = @agent_id AND session_by <> @personId
+       UNION ALL SELECT 1 FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
+         AND started_at >= ifnull((SELECT max(started_at) FROM runs
+           WHERE room_id = @room_id AND agent_id = @agent_id AND session_id = '' AND ${IS_APART} = 0), 0)
+         AND (person_id IS NOT @personId OR details ->> '$.automation.hasOwnOrders' = 0) LIMIT 1`,
+    )
+    .get({ room_id: seat.room_id, agent_id: seat.agent_id, personId }) !== undefined;
+
+/** The runs that the agent has had apart since it last ended one of its own conversation, oldest first. */
+export const runsApartSince = (db: Database, run: RunRow): RunRow[] =>
+  db
+    .prepare<[object], RunRow>(
+      `SELECT * FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 1 AND ended_at IS NOT NULL
+         AND started_at > ifnull((SELECT max(started_at) FROM runs WHERE room_id = @room_id AND agent_id = @agent_id
+           AND ${IS_APART} = 0 AND id <> @id), 0) ORDER BY started_at, rowid`,
+    )
+    .all({ room_id: run.room_id, agent_id: run.agent_id, id: run.id });
+
+/** Keeps the tool's conversation with a run that has one of its own. */
+export const keepConversation = (db: Database, runId: string, sessionId: string) =>
+  db.prepare('UPDATE runs SET session_id = ? WHERE id = ?').run(sessionId, runId);
