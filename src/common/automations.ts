@@ -216,11 +216,13 @@ export interface AutomationSnapshot extends Omit<AutomationListItem, 'openDrafts
   /** All of the runs shown, and the open ones of older runs. */
   drafts: RunDraft[];
   canManage: boolean;
-  /** Where runs go to a room's agent. */
-  runsAs?: { roomId: string; roomName: string; agentId?: string; agentLabel: string };
+  /** Where runs go to a room's agent. Those of its skills that others chose may be `unread`. */
+  runsAs?: { roomId: string; roomName: string; agentId?: string; agentLabel: string; unread?: string[] };
   trackingDoc?: { id: string; title: string; updatedAt: number; version: number };
   /** Absent on older servers. */
   skills?: NamedSkill[];
+  /** Why the runs have nobody's own accounts and private docs; absent where they have their person's. */
+  sharedOnly?: string;
 }
 
 export type EventNotificationRule = Pick<AutomationListItem, 'automation' | 'triggers'>;

@@ -160,6 +160,14 @@ export const automationEndpoints = {
   'DELETE /automations/:id': {},
   // To the revision that was on screen.
   'POST /automations/:id/skills/:skillId/update': { body: z.object({ revision: z.number() }), answer: snapshot },
+  // The person answers for all that others decided, as it was on screen, with the newest texts of its skills.
+  'POST /automations/:id/take-over': {
+    body: z.object({
+      updatedAt: z.number(),
+      skills: z.array(z.object({ id: z.string(), revision: z.number() })).max(1000),
+    }),
+    answer: snapshot,
+  },
   'POST /automations/:id/run': { body: nothing, answer: snapshot },
   'POST /automations/:id/triggers': { body: triggerInput, answer: snapshot },
   'PATCH /automations/:id/triggers/:triggerId': { body: triggerPatch, answer: snapshot },

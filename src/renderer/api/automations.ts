@@ -5,6 +5,7 @@ import type {
   TriggerInput,
   TriggerPatch,
 } from '../../common/api/automations';
+import type { AutomationSnapshot } from '../../common/automations';
 import type { ActionDraft } from '../../common/chat';
 import { untilBack } from '../lib/no-answer';
 import { readAsDataUrl } from '../lib/read-file';
@@ -46,6 +47,13 @@ export const updateAutomationSkill = (id: string, skillId: string, revision: num
     params: { id, skillId },
     body: { revision },
     fallback: 'Failed to update skill',
+  });
+
+export const takeOverAutomation = ({ automation: { id, updatedAt }, skills = [] }: AutomationSnapshot) =>
+  call('POST /automations/:id/take-over', {
+    params: { id },
+    body: { updatedAt, skills: skills.map((skill) => ({ id: skill.id, revision: skill.latestRevision })) },
+    fallback: 'Failed to take it over',
   });
 
 export async function uploadAutomationFile(file: File) {

@@ -30,7 +30,10 @@ export interface AutomationRow extends Settings {
   org_id: string;
   owner_id: string;
   actor_id: string;
+  /** Who last had the instructions, the other settings, and what its posts say before them; '' for an agent. */
   prompt_by: string;
+  settings_by: string;
+  actions_by: string;
   is_orphaned: number;
   is_deleted: number;
   enabled: number;
@@ -52,17 +55,18 @@ export const automationsIn = (db: Database, orgId: string) =>
 export const insertAutomation = (
   db: Database,
   row: Settings & Pick<AutomationRow, 'id' | 'org_id' | 'owner_id' | 'enabled'>,
+  writer: string,
 ) =>
   db
     .prepare<[object], AutomationRow>(
-      `INSERT INTO automations (id, org_id, owner_id, actor_id, prompt_by, enabled, notification_only, name, prompt, mode, backend,
+      `INSERT INTO automations (id, org_id, owner_id, actor_id, prompt_by, settings_by, actions_by, enabled, notification_only, name, prompt, mode, backend,
          model_id, machine_id, room_id, agent_id, tool_scopes, max_runs_per_day, approval_ttl_hours, max_run_minutes,
          actions, updated_at)
-       VALUES (@id, @org_id, @owner_id, @owner_id, @owner_id, @enabled, @notification_only, @name, @prompt, @mode, @backend,
+       VALUES (@id, @org_id, @owner_id, @owner_id, @writer, @writer, @writer, @enabled, @notification_only, @name, @prompt, @mode, @backend,
          @model_id, @machine_id, @room_id, @agent_id, @tool_scopes, @max_runs_per_day, @approval_ttl_hours,
          @max_run_minutes, @actions, @now) RETURNING *`,
     )
-    .get({ ...row, now: Date.now() })!;
+    .get({ ...row, writer, now: Date.now() })!;
 
 export const updateAutomation = (db: Database, id: string, changes: Partial<AutomationRow>) =>
   updateRow(db, 'automations', id, changes);

@@ -54,7 +54,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
     groupLimit: () => 1,
     restartsLostRuns: false,
     continuesConversation: () => true,
-    termsOf: (job) => termsFor(automationRunById(db, job.owner_id)!),
+    termsOf: (job) => termsFor(db, automationRunById(db, job.owner_id)!),
 
     async brief(job) {
       const agentRun = runById(db, job.run_id!)!;

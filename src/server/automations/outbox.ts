@@ -96,13 +96,13 @@ function sendInApp(ctx: ServerContext, run: AutomationRunRow, letter: NotifyActi
 
 function postInSpace(ctx: ServerContext, run: AutomationRunRow, { roomId, spaceId, message }: SpacePostAction): void {
   const { db } = ctx;
-  const { actor_id, name } = settingsOfRun(run);
+  const { actor_id, actions_by = actor_id, name } = settingsOfRun(run);
   requireRoomToPostIn(db, { id: actor_id }, run.org_id, roomId);
   const summary = (run.room_id === roomId || isOpenToWorkspace(db, run.room_id)) && run.summary;
   const spaces = spacesOf(db, roomId);
   const space = spaces.find(({ id }) => id === spaceId) ?? spaces.find(({ isDefault }) => isDefault)!;
   // The assistant only carries the words.
-  const rule = { name, author: personById(db, actor_id)?.name ?? 'Somebody' };
+  const rule = { name, author: personById(db, actions_by)?.name ?? 'Somebody' };
   postAsArdix(ctx, roomId, message || summary || asMarkdownText(name), { spaceId: space.id, rule });
 }
 

@@ -7,8 +7,8 @@ import { type DocAccess, docRights } from '../docs/rights';
 import type { AutomationTerms } from '../runs/automation-terms';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentPath } from '../uploads/run-attachment';
+import { pinsOf } from './pinned-skills';
 import { wallText } from './recurrence';
-import { referencesIn } from './references';
 import { type AutomationRunRow, eventOfRun, settingsOfRun } from './run';
 import { settingsOf, triggerById } from './trigger';
 
@@ -81,8 +81,8 @@ export function promptFor(db: Database, run: AutomationRunRow): string {
     .join('\n\n');
 }
 
-export function termsFor(run: AutomationRunRow): AutomationTerms {
-  const { name, mode, tool_scopes, prompt, files, actor_id, prompt_by } = settingsOfRun(run);
+export function termsFor(db: Database, run: AutomationRunRow): AutomationTerms {
+  const { name, mode, tool_scopes, prompt, files, actor_id, prompt_by, has_own_orders, skills } = settingsOfRun(run);
   const isFirst = run.answer === null;
   return {
     id: run.automation_id,
@@ -90,9 +90,12 @@ export function termsFor(run: AutomationRunRow): AutomationTerms {
     runId: run.id,
     mode,
     providers: JSON.parse(tool_scopes),
-    // One that began before the writer was kept has its person's.
-    hasOwnOrders: (prompt_by ?? actor_id) === actor_id,
-    skillIds: referencesIn(prompt).skillIds,
+    hasOwnOrders: has_own_orders ?? (prompt_by ?? actor_id) === actor_id,
+    skills: (skills ?? pinsOf(db, { id: run.automation_id, org_id: run.org_id, prompt })).map(({ id, revision }) => ({
+      id,
+      revision,
+    })),
+    hasEvent: run.event !== null,
     files: isFirst ? files : [],
     memoryQuery: isFirst ? withoutEscapes(prompt) : null,
   };

@@ -5,9 +5,11 @@ import { requireFree, said, startAgent } from '../room-agents/messaging';
 import { personBehind } from '../rooms/person-behind';
 import { requireActive } from '../rooms/room';
 import { seatMachine } from '../rooms/seat-machine';
+import { automationOf } from '../runs/automation-terms';
+import { othersSpokeTo } from '../runs/conversation';
 import { runEngine } from '../runs/engine';
 import { addMessage, lastReply } from '../runs/messages';
-import { liveRunOf, type RunRow } from '../runs/run';
+import { liveRunOf, type RunRow, runById } from '../runs/run';
 import type { Settings } from './automation';
 import { asMarkdownText } from './event-record';
 import { promptFor, termsFor } from './prompt';
@@ -48,11 +50,18 @@ export function startRoomAgent(
   const content = run.answer === null ? `${heading}:\n\n${instructions}` : `${heading} goes on: its call was approved.`;
   const message = addMessage(ctx, said(person, { roomId: seat.room_id, agentId: seat.id, content }));
   const prompt = promptFor(db, run);
+  const terms = termsFor(db, run);
+  // After an approval it goes on where it stopped.
+  const before = run.answer === null || !run.turn_id ? undefined : runById(db, run.turn_id);
+  const isApart = before
+    ? automationOf(before)?.isApart === true
+    : terms.hasOwnOrders && othersSpokeTo(db, { room_id: seat.room_id, agent_id: seat.id }, actor_id);
   // Plan mode refuses the connected tools, also for reading, and ends in a plan that nobody approves.
   startAgent(ctx, person, access, seat, {
     prompt,
     mode: 'agent',
-    details: { messageId: message.id, automation: termsFor(run) },
+    details: { messageId: message.id, automation: { ...terms, isApart } },
+    sessionId: isApart ? (before?.session_id ?? '') : undefined,
     focus: name,
   });
   updateRun(db, run.id, { step: 'agent', backend: seat.backend });

@@ -22,7 +22,15 @@ import { deleteAutomation } from './remove';
 import { managedAutomation, requireSeesRun, visibleAutomation } from './rights';
 import { automationRunById } from './run';
 import { runDetail } from './run-detail';
-import { addTrigger, changeAutomation, changeTrigger, createAutomation, removeTrigger, updateSkill } from './save';
+import {
+  addTrigger,
+  changeAutomation,
+  changeTrigger,
+  createAutomation,
+  removeTrigger,
+  takeOver,
+  updateSkill,
+} from './save';
 import { listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
 import { suggestTemplate } from './suggest-template';
 import { endRun, limitSentence, queueRun, runsLeft } from './transitions';
@@ -90,6 +98,8 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
       change(person, params.id, (automation) =>
         updateSkill(ctx, person, automation, { id: params.skillId, revision: body.revision }),
       ),
+    'POST /automations/:id/take-over': ({ person, params, body }) =>
+      change(person, params.id, (automation) => takeOver(ctx, person, automation, body)),
     'POST /automations/:id/run': ({ person, params }) => {
       const automation = managedAutomation(db, person, params.id);
       if (!automation.enabled) throw conflict('This automation is paused. Resume it to run it.');

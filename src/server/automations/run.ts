@@ -2,6 +2,7 @@ import type { AutomationRunStatus } from '../../common/automations';
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
 import { updateRow } from '../core/update-row';
+import type { PinnedSkill } from '../runs/automation-terms';
 import type { Settings } from './automation';
 import type { Payload } from './event-record';
 
@@ -43,7 +44,11 @@ export interface AutomationRunRow extends RunHead {
 
 export interface RunSettings extends Settings {
   actor_id: string;
+  /** Runs that began before these were kept have neither. */
+  has_own_orders?: boolean;
+  skills?: PinnedSkill[];
   prompt_by?: string;
+  actions_by?: string;
   files: { id: string; name: string }[];
 }
 

@@ -9,7 +9,7 @@ import { nameText } from '../../common/api/name-text';
 import { DEFAULT_AUTOMATION_POLICY, MAX_AUTOMATION_TRIGGERS } from '../../common/automations';
 import { notificationPreview } from '../../common/notification-preview';
 import type { Person, ServerContext } from '../core/app';
-import { badInput, notFound } from '../core/failure';
+import { badInput, conflict, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { notify } from '../notices/notify';
@@ -24,7 +24,8 @@ import {
   type Settings,
   updateAutomation,
 } from './automation';
-import { pinNamedSkills, updatePinnedSkill } from './pinned-skills';
+import { answerFor, othersParts } from './others-parts';
+import { pinNamedSkills, pinsOf, updatePinnedSkill } from './pinned-skills';
 import { requireActions, requireConnection, requireRunner } from './rights';
 import { settingsOfRun } from './run';
 import { cancelRuns, isQueued, requeueRuns } from './transitions';
@@ -100,16 +101,16 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
   requireActions(db, person, orgId, input.actions ?? []);
   const triggers = input.triggers.map((wanted) => checkTrigger(ctx, person, orgId, wanted));
   return transaction(ctx, () => {
-    const automation = insertAutomation(db, {
-      ...settings,
-      id: newId('auto_'),
-      org_id: orgId,
-      owner_id: person.id,
-      enabled: +!agent,
-    });
+    // Nobody has read what an agent wrote.
+    const writer = agent ? '' : person.id;
+    const automation = insertAutomation(
+      db,
+      { ...settings, id: newId('auto_'), org_id: orgId, owner_id: person.id, enabled: +!agent },
+      writer,
+    );
     const { id, name } = automation;
     nameFiles(db, person.id, id, settings.prompt);
-    pinNamedSkills(db, person, automation);
+    pinNamedSkills(db, person, automation, { chosenBy: writer });
     for (const [index, trigger] of triggers.entries()) insertTrigger(db, id, trigger, input.triggers[index]!.enabled);
     armTriggers(ctx, automation);
     addActivity(db, id, 'created', `${agent ? `${agent}, for ${person.name},` : person.name} created the automation.`);
@@ -136,13 +137,14 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
 function actAs(ctx: ServerContext, person: Person, automation: AutomationRow): void {
   requireRunner(ctx.db, person, automation.org_id, automation);
   if (!updateAutomation(ctx.db, automation.id, { actor_id: person.id })) return;
-  const isOwnWork = automationById(ctx.db, automation.id)!.prompt_by === person.id;
-  const limit = isOwnWork ? '' : ' Somebody else wrote the instructions, so they use only what the team shares.';
+  const [others] = othersParts(ctx.db, automationById(ctx.db, automation.id)!);
+  const limit = others ? ` Somebody else ${others.done}, so they use only what the team shares.` : '';
   addActivity(ctx.db, automation.id, 'updated', `Runs now act as ${person.name}.${limit}`);
   requeueRuns(ctx, automation.id);
 }
 
-const WHAT_RUNS_DO = ['prompt', 'mode', 'tool_scopes', 'machine_id', 'room_id', 'agent_id', 'notification_only'];
+const HOW_THEY_RUN = ['mode', 'tool_scopes', 'machine_id', 'room_id', 'agent_id', 'notification_only'];
+const WHAT_POSTS_SAY = ['actions', 'name'];
 
 function changeSettings(ctx: ServerContext, person: Person, before: AutomationRow, patch: ParsedAutomationPatch): void {
   const { db } = ctx;
@@ -152,17 +154,20 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
   if (changed.length === 0) return;
   requireActions(db, person, before.org_id, patch.actions ?? [], JSON.parse(before.actions));
   const hasNewPrompt = changed.includes('prompt');
+  const runsOtherwise = changed.some((key) => HOW_THEY_RUN.includes(key));
   if (hasNewPrompt) nameFiles(db, person.id, id, settings.prompt);
   updateAutomation(db, id, {
     ...settings,
     prompt_version: before.prompt_version + +hasNewPrompt,
-    // They had the whole text before them.
+    // They had the settings before them too, and with new instructions the whole text.
     ...(hasNewPrompt && { prompt_by: person.id }),
+    ...((hasNewPrompt || runsOtherwise) && { settings_by: person.id }),
+    ...(changed.some((key) => WHAT_POSTS_SAY.includes(key)) && { actions_by: person.id }),
     updated_at: Math.max(Date.now(), before.updated_at + 1),
   });
-  if (hasNewPrompt) pinNamedSkills(db, person, { ...before, ...settings }, before.prompt);
+  if (hasNewPrompt) pinNamedSkills(db, person, { ...before, ...settings }, { before: before.prompt });
   addActivity(db, id, 'updated', `${person.name} changed the settings.`);
-  if (changed.some((key) => WHAT_RUNS_DO.includes(key))) actAs(ctx, person, { ...before, ...settings });
+  if (hasNewPrompt || runsOtherwise) actAs(ctx, person, { ...before, ...settings });
   requeueRuns(ctx, id);
 }
 
@@ -180,6 +185,31 @@ export function updateSkill(
   });
 }
 
+/** The person has read all that others decided, as it was on their screen, and answers for it. */
+export function takeOver(
+  ctx: ServerContext,
+  person: Person,
+  automation: AutomationRow,
+  seen: { updatedAt: number; skills: { id: string; revision: number }[] },
+): void {
+  if (automation.updated_at !== seen.updatedAt) {
+    throw conflict('Somebody has changed this automation meanwhile. Read it again before you take it over.');
+  }
+  transaction(ctx, () => {
+    for (const { id } of pinsOf(ctx.db, automation, person.id).filter(({ chosenBy }) => chosenBy !== person.id)) {
+      updatePinnedSkill(
+        ctx.db,
+        person,
+        automation,
+        seen.skills.find((skill) => skill.id === id) ?? { id, revision: 0 },
+      );
+    }
+    answerFor(ctx.db, person, automation);
+    addActivity(ctx.db, automation.id, 'updated', `${person.name} took the automation over.`);
+    actAs(ctx, person, automation);
+  });
+}
+
 function setEnabled(ctx: ServerContext, person: Person, id: string, enabled: boolean): void {
   const { db } = ctx;
   if (!updateAutomation(db, id, { enabled: +enabled })) return;
@@ -187,10 +217,10 @@ function setEnabled(ctx: ServerContext, person: Person, id: string, enabled: boo
   const adopts = enabled && automation.is_orphaned === 1;
   const kind = enabled ? 'resumed' : 'paused';
   addActivity(db, id, kind, `${person.name} ${kind} the automation${adopts ? ', and owns it now' : ''}.`);
-  if (adopts) {
-    actAs(ctx, person, automation);
-    updateAutomation(db, id, { owner_id: person.id, is_orphaned: 0 });
-  }
+  // What an agent made was paused for somebody to read.
+  if (enabled) answerFor(db, person, automation, true);
+  if (adopts || (enabled && automation.prompt_by === '')) actAs(ctx, person, automation);
+  if (adopts) updateAutomation(db, id, { owner_id: person.id, is_orphaned: 0 });
   if (!enabled) cancelRuns(ctx, id, 'The automation was paused.', isQueued);
   armTriggers(ctx, automation);
 }

@@ -202,4 +202,19 @@ export const automationMigrations = [
    CREATE INDEX automations_with_skill ON automation_skills (skill_id, revision);
    INSERT INTO automation_skills SELECT a.id, s.id, s.revision FROM automations a JOIN skills s
      ON instr(replace(a.prompt, '\\', ''), '(id ' || s.id || ')') > 0 WHERE instr(a.prompt, 'Use the skill') > 0;`,
+  `-- Who last chose the settings, the text of a skill, and what its posts say. Where several people have had a hand in an
+   -- automation nobody noted which was whose: its runs have only what the team shares until somebody takes it over.
+   ALTER TABLE automations ADD COLUMN settings_by TEXT NOT NULL DEFAULT '';
+   ALTER TABLE automations ADD COLUMN actions_by TEXT NOT NULL DEFAULT '';
+   ALTER TABLE automation_skills ADD COLUMN chooser_id TEXT NOT NULL DEFAULT '';
+   UPDATE automations SET actions_by = actor_id, settings_by = iif(EXISTS (
+     SELECT 1 FROM automation_activity WHERE automation_id = automations.id AND message LIKE 'Runs now act as %'),
+     'unknown', actor_id);
+   UPDATE automation_skills SET chooser_id = (SELECT settings_by FROM automations WHERE id = automation_id);
+   -- Those that an agent made, and that their person hasn't resumed or written anew.
+   UPDATE automations SET prompt_by = '', settings_by = '' WHERE prompt_version = 1 AND EXISTS (
+     SELECT 1 FROM automation_activity a JOIN people p ON p.id = owner_id WHERE automation_id = automations.id
+       AND kind = 'created' AND message LIKE '%, for ' || p.name || ', created the automation.')
+     AND NOT EXISTS (SELECT 1 FROM automation_activity a JOIN people p ON p.id = owner_id
+       WHERE automation_id = automations.id AND kind = 'resumed' AND message = p.name || ' resumed the automation.');`,
 ];

@@ -16,10 +16,12 @@ import { docAccess } from '../docs/rights';
 import { routeOfConnection } from '../integrations/connection';
 import { drives, roomAccess, roomIdsIn } from '../rooms/room';
 import { seatsOf } from '../rooms/seat';
+import { skillsOfOthers } from '../skills/agent-skills';
 import { activityOf } from './activity';
 import { pendingApprovalOf } from './approval';
 import { type AutomationRow, automationsIn } from './automation';
 import { type DraftHead, draftRecords, draftsOfRuns, unsentDraftsIn } from './drafts';
+import { othersParts, sharedOnlyNote } from './others-parts';
 import { pinnedSkills } from './pinned-skills';
 import { trackingDocOf } from './prompt';
 import { mayManage, seesRun } from './rights';
@@ -138,12 +140,20 @@ export const listAutomations = (db: Database, person: Person, orgId: string) => 
 export const listRules = (db: Database, person: Person, orgId: string): EventNotificationRule[] =>
   itemsIn(db, person, orgId, true).map(({ automation, triggers }) => ({ automation, triggers }));
 
-function runsAs(db: Database, person: Person, { room_id, agent_id }: AutomationRow): AutomationSnapshot['runsAs'] {
+function runsAs(db: Database, person: Person, automation: AutomationRow): AutomationSnapshot['runsAs'] {
+  const { room_id, agent_id, actor_id } = automation;
   if (!room_id) return undefined;
   const room = roomAccess(db, person, room_id)?.room;
   if (!room) return { roomId: room_id, roomName: 'a private session', agentLabel: 'An agent' };
   const agentLabel = seatsOf(db, room_id).find(({ id }) => id === agent_id)?.label ?? 'A removed agent';
-  return { roomId: room_id, roomName: room.name, agentId: agent_id!, agentLabel };
+  const unread = othersParts(db, automation).length > 0 ? [] : skillsOfOthers(db, agent_id!, actor_id);
+  return {
+    roomId: room_id,
+    roomName: room.name,
+    agentId: agent_id!,
+    agentLabel,
+    ...(unread.length > 0 && { unread }),
+  };
 }
 
 function trackingDocFor(db: Database, person: Person, { id, actor_id }: AutomationRow) {
@@ -192,6 +202,7 @@ export function snapshotOf(db: Database, person: Person, automation: AutomationR
     runsAs: runsAs(db, person, automation),
     trackingDoc: trackingDocFor(db, person, automation),
     skills: pinnedSkills(db, person, automation),
+    sharedOnly: sharedOnlyNote(db, automation),
   };
 }
 

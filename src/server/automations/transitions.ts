@@ -18,6 +18,8 @@ import { type AutomationRow, automationById, automationPath, DAY_MS, MINUTE_MS }
 import { draftsOfRuns } from './drafts';
 import { asMarkdownText, type Payload } from './event-record';
 import { runPath, storeLetters } from './letters';
+import { othersParts } from './others-parts';
+import { pinsOf } from './pinned-skills';
 import { seesRun } from './rights';
 import { type AutomationRunRow, automationRunById, liveRunsOf, type RunSettings, updateRun } from './run';
 import { updateTrigger } from './trigger';
@@ -94,7 +96,12 @@ export function completeRule(ctx: ServerContext, automation: AutomationRow, run:
 
 /** From here on the run goes by the settings as they are now. */
 export function fixSettings(db: Database, automation: AutomationRow, run: AutomationRunRow): AutomationRunRow {
-  const settings: RunSettings = { ...automation, files: filesOf(db, automation.id) };
+  const settings: RunSettings = {
+    ...automation,
+    files: filesOf(db, automation.id),
+    skills: pinsOf(db, automation),
+    has_own_orders: othersParts(db, automation).length === 0,
+  };
   updateRun(db, run.id, {
     settings: JSON.stringify(settings),
     backend: automation.backend,

@@ -17,6 +17,7 @@ import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
 import { repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
 import { automationOf, isRestricted } from '../runs/automation-terms';
+import { keepConversation } from '../runs/conversation';
 
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow, runOrigins } from '../runs/run';
@@ -87,7 +88,8 @@ export function serveRoomRuns(ctx: ServerContext): void {
       const { room_id: roomId, agent_id: agentId } = run;
       switch (event.kind) {
         case 'session':
-          if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
+          if (automationOf(run)?.isApart) keepConversation(db, run.id, event.sessionId);
+          else if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
           break;
         case 'forgotten': {
           const content = newConversationNote(seatOf(db, roomId, agentId));

@@ -1,6 +1,6 @@
 import type { RoomAgent } from '../../common/rooms';
 import type { ModelOption } from '../../common/worker';
-import type { ServerContext } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { hostedModels } from '../hosted/backends';
 import { machineLink } from '../machines/link';
@@ -30,6 +30,7 @@ export function setModel(ctx: ServerContext, roomId: string, modelId: string, ag
 
 export function setCursorSession(
   ctx: ServerContext,
+  person: Person,
   roomId: string,
   sessionId: string | null,
   agentId?: string | null,
@@ -38,7 +39,7 @@ export function setCursorSession(
   if (agentId) {
     const seat = seatOf(db, roomId, agentId);
     if (seat.backend !== 'cursor') throw conflict(`${seat.label} doesn’t work with Cursor.`);
-    updateSeat(db, seat.id, { session_id: sessionId });
+    updateSeat(db, seat.id, { session_id: sessionId, session_by: sessionId && person.id });
     broadcastAgents(ctx, roomId);
   }
   updateRoom(db, roomId, { cursor_session_id: sessionId });

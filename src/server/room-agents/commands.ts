@@ -57,7 +57,13 @@ function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
       {
         anytime: false,
         run(call) {
-          updateSeat(db, call.seat.id, { session_id: null, usage: null, focus: null, unheard_runs: null });
+          updateSeat(db, call.seat.id, {
+            session_id: null,
+            session_by: null,
+            usage: null,
+            focus: null,
+            unheard_runs: null,
+          });
           broadcastAgents(ctx, call.room.id);
           note(call, newConversationNote(call.seat));
         },

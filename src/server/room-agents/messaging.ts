@@ -108,7 +108,7 @@ export function startAgent(
   person: Person,
   { room }: RoomAccess,
   seat: SeatRow,
-  work: { prompt: string; mode: RunMode; details: RoomRunDetails; focus: string },
+  work: { prompt: string; mode: RunMode; details: RoomRunDetails; focus: string; sessionId?: string },
 ): void {
   const folder = seatFolder(seat);
   const machine = seatMachine(ctx.db, seat, room);
@@ -125,7 +125,7 @@ export function startAgent(
     modelId: seat.model_id,
     mode: work.mode,
     folder,
-    sessionId: seat.session_id ?? '',
+    sessionId: work.sessionId ?? seat.session_id ?? '',
     prompt: work.prompt,
     details: { ...work.details, ...(wantsMap && { wantsMap }) } satisfies RoomRunDetails,
   });

@@ -9,7 +9,8 @@ import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
 import { type AutomationTerms, automationOf } from '../runs/automation-terms';
-import { messageIn } from '../runs/messages';
+import { runsApartSince } from '../runs/conversation';
+import { lastReply, messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
 import { repliesBefore } from '../spaces/post';
@@ -45,9 +46,10 @@ export async function composePrompt(
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
   const parts = [
     ...asked!.words,
-    !isCommand && skillsNote(ctx.db, seat.id),
+    !isCommand && skillsNote(ctx.db, run),
     ...asked!.context,
     ...unreadBefore(ctx, run, unheard, earlier),
+    !isCommand && !automationOf(run) && doneApart(ctx, run),
     wantsMap && (await mapOf(ctx, seat)),
     await memoryFor(ctx, run, seat, asked!.message, detailsOf(run)),
     !isCommand && ARTIFACTS_NOTE,
@@ -74,6 +76,14 @@ function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], ask
   ];
 }
 
+/** People have read in the chat what an automation made the agent do, of which its own conversation knows nothing. */
+function doneApart({ db }: ServerContext, run: RunRow): string | false {
+  const results = runsApartSince(db, run).flatMap(({ id }) => lastReply(db, id)?.content ?? []);
+  if (results.length === 0) return false;
+  const text = quote(results.join('\n\n'));
+  return `Meanwhile an automation had you work in another conversation. ${othersWords('from your replies there', text)}`;
+}
+
 type Asked = Awaited<ReturnType<typeof askedIn>>;
 
 const joined = (parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n');
@@ -92,7 +102,7 @@ async function askedIn(ctx: ServerContext, run: RunRow) {
       files.length > 0 &&
         `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
       docs.length > 0 &&
-        `The person attached these team docs. Read them with plove_read_doc:\n${docs.map(({ id, name }) => `- ${name} (${id})`).join('\n')}`,
+        `The person attached these team docs. Read them with plove_read_doc: ${docs.map(({ id }) => id).join(', ')}. ${othersWords('from their titles', docs.map(({ id, name }) => `${id}: ${name}`).join('\n'))}`,
     ],
     context: [handedOver(ctx, run.room_id, message), threadBefore(ctx, run.room_id, message)],
   };
@@ -123,8 +133,9 @@ function handedOver({ db }: ServerContext, roomId: string, message: ChatMessage 
   const { handoff } = message?.space ?? {};
   const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
   if (!result) return undefined;
-  const author = authorOf(result, seatsOf(db, roomId));
-  return `You are to go on from the result of ${author}. ${othersWords(`from ${author}`, wordsOf(result))}`;
+  // Names are free text too.
+  const said = `The result of ${authorOf(result, seatsOf(db, roomId))}:\n\n${wordsOf(result)}`;
+  return `You are to go on from what another agent did. ${othersWords('from it', said)}`;
 }
 
 const MAX_REPLIES = 50;

@@ -34,7 +34,7 @@ export function roomAgentRoutes(api: App, ctx: ServerContext): void {
     },
     'PATCH /rooms/:id/cursor-session': ({ person, params, body }) => {
       requireActive(requireRoomRole(db, person, params.id, 'work'));
-      setCursorSession(ctx, params.id, body.cursorSessionId, body.agentId);
+      setCursorSession(ctx, person, params.id, body.cursorSessionId, body.agentId);
       return info(person, params.id);
     },
 

@@ -114,4 +114,6 @@ export const roomMigrations = [
   'ALTER TABLE room_invites ADD COLUMN created_by TEXT;',
   // The runs that ended before their tool had taken anything in, as JSON: their messages go along with the next one.
   'ALTER TABLE seats ADD COLUMN unheard_runs TEXT;',
+  // Who chose the conversation with which the agent goes on, where somebody did that by hand.
+  'ALTER TABLE seats ADD COLUMN session_by TEXT;',
 ];

@@ -1,6 +1,12 @@
 import type { AutomationMode } from '../../common/automations';
 import type { RunOriginName, RunRow } from './run';
 
+/** A skill in the revision that a run reads. */
+export interface PinnedSkill {
+  id: string;
+  revision: number;
+}
+
 /** What holds for a run that an automation started, on a fresh agent or a room's. Fixed when the run begins. */
 export interface AutomationTerms {
   id: string;
@@ -10,10 +16,14 @@ export interface AutomationTerms {
   mode: AutomationMode;
   /** Empty for all. */
   providers: string[];
-  /** Whether its instructions were written by the person as whom it runs. */
+  /** Whether the person as whom it runs answers for all that it works by. */
   hasOwnOrders: boolean;
   /** What its instructions name. */
-  skillIds: string[];
+  skills?: PinnedSkill[];
+  /** It was started by an event, whose words are a stranger's. */
+  hasEvent?: boolean;
+  /** Others have spoken to the session's agent, so it has a conversation of its own for this. */
+  isApart?: boolean;
   files: { id: string; name: string }[];
   /** What the team's memory is searched for; null where the conversation has had it. */
   memoryQuery: string | null;

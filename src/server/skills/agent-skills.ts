@@ -5,8 +5,10 @@ import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { notFound } from '../core/failure';
+import { conflict, notFound } from '../core/failure';
 import { automationOf } from '../runs/automation-terms';
+import { hasOwnOrders } from '../runs/orders';
+import type { RunRow } from '../runs/run';
 import {
   dropOldRevisions,
   filesOf,
@@ -25,15 +27,32 @@ interface PinnedSkill {
   latestName: string;
 }
 
+/** Whether somebody else chose a skill's text. Where nobody noted who did, it is so in a session that others can use. */
+const IS_OTHERS = `CASE a.chooser_id WHEN @person THEN 0 WHEN '' THEN EXISTS (
+  SELECT 1 FROM seats seat JOIN rooms r ON r.id = seat.room_id WHERE seat.id = a.agent_id AND (
+    EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @person)
+    OR (r.visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @person))))
+  ELSE 1 END`;
+
 /** The skills of an agent as they were at their pins, in the order in which they were attached. */
-const pinnedSkills = (db: Database, agentId: string) =>
+const pinnedSkills = (db: Database, agentId: string, personId: string | null) =>
   db
-    .prepare<[string], PinnedSkill>(
-      `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName
+    .prepare<[object], PinnedSkill & { isOthers: number }>(
+      `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName, ${IS_OTHERS} AS isOthers
        FROM agent_skills a JOIN skill_revisions r USING (skill_id, revision) JOIN skills s ON s.id = a.skill_id
-       WHERE a.agent_id = ? ORDER BY a.attached_at, a.rowid`,
+       WHERE a.agent_id = @agentId ORDER BY a.attached_at, a.rowid`,
     )
-    .all(agentId);
+    .all({ agentId, person: personId });
+
+/** An automation's run that has somebody's own accounts goes by no text that another person chose. */
+const skillsOfRun = (db: Database, run: RunRow) =>
+  pinnedSkills(db, run.agent_id, run.person_id).filter(
+    ({ isOthers }) => !isOthers || !automationOf(run) || !hasOwnOrders(db, run),
+  );
+
+/** The agent's skills that such a run leaves out. */
+export const skillsOfOthers = (db: Database, agentId: string, personId: string): string[] =>
+  pinnedSkills(db, agentId, personId).flatMap(({ name, isOthers }) => (isOthers ? name : []));
 
 export const attachedSkills = (db: Database, person: { id: string }, agentId: string): AttachedSkill[] =>
   db
@@ -45,20 +64,27 @@ export const attachedSkills = (db: Database, person: { id: string }, agentId: st
     .map((row) => ({ skill: skillRecord(person, row), pinnedRevision: row.pinned, latestRevision: row.revision }));
 
 /** Lets the agent read the newest revision. Attached a second time, it stays where it is pinned. */
-export const attachSkill = (db: Database, agentId: string, { id, revision }: SkillRow) =>
+export const attachSkill = (db: Database, person: { id: string }, agentId: string, { id, revision }: SkillRow) =>
   db
-    .prepare('INSERT OR IGNORE INTO agent_skills (agent_id, skill_id, revision, attached_at) VALUES (?, ?, ?, ?)')
-    .run(agentId, id, revision, Date.now());
-
-export function pinToLatest(db: Database, agentId: string, skillId: string): void {
-  const { changes } = db
     .prepare(
-      `UPDATE agent_skills SET revision = (SELECT revision FROM skills WHERE id = skill_id)
-       WHERE agent_id = ? AND skill_id = ?`,
+      'INSERT OR IGNORE INTO agent_skills (agent_id, skill_id, revision, attached_at, chooser_id) VALUES (?, ?, ?, ?, ?)',
     )
-    .run(agentId, skillId);
+    .run(agentId, id, revision, Date.now(), person.id);
+
+/** Moves the agent on to the revision that the person was shown. Older apps name none. */
+export function pinToLatest(
+  db: Database,
+  person: { id: string },
+  agentId: string,
+  skill: SkillRow,
+  shown = skill.revision,
+): void {
+  if (shown !== skill.revision) throw conflict('That skill has changed once more. Look at it again, then update.');
+  const { changes } = db
+    .prepare('UPDATE agent_skills SET revision = ?, chooser_id = ? WHERE agent_id = ? AND skill_id = ?')
+    .run(skill.revision, person.id, agentId, skill.id);
   if (changes === 0) throw notFound('That skill isn’t attached to this agent any more.');
-  dropOldRevisions(db, skillId);
+  dropOldRevisions(db, skill.id);
 }
 
 export function detachSkill(db: Database, agentId: string, skillId: string): void {
@@ -67,27 +93,25 @@ export function detachSkill(db: Database, agentId: string, skillId: string): voi
 }
 
 /** What a run is told about the skills of its agent; nothing without any. */
-export function skillsNote(db: Database, agentId: string): string | undefined {
-  const skills = pinnedSkills(db, agentId).map(
-    ({ name, description }) => `- ${name}${description && `: ${description}`}`,
-  );
+export function skillsNote(db: Database, run: RunRow): string | undefined {
+  const skills = skillsOfRun(db, run).map(({ name, description }) => `- ${name}${description && `: ${description}`}`);
   if (skills.length === 0) return undefined;
   return `These skills are attached to you. Read those that fit the work with plove_read_skill before you begin:\n${skills.join('\n')}`;
 }
 
-/** Those that an automation's instructions name, as they were at its pins and as far as its person may read them now. */
+/** Those that an automation's instructions name, as they were when the run began and as far as its person may read them. */
 function namedSkills(db: Database, { run, personId, orgId }: ToolCaller) {
-  const { id: automationId = '', skillIds = [] } = automationOf(run) ?? {};
-  if (skillIds.length === 0) return [];
+  const { skills = [] } = automationOf(run) ?? {};
+  if (skills.length === 0) return [];
   const readable = skillsFor(db, { id: personId }, { id: orgId }).map(({ id }) => id);
   return db
     .prepare<[string], PinnedSkill>(
-      `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName
-       FROM automation_skills a JOIN skill_revisions r USING (skill_id, revision) JOIN skills s ON s.id = a.skill_id
-       WHERE a.automation_id = ?`,
+      `SELECT s.id, r.revision AS pinned, r.name, r.description, s.name AS latestName
+       FROM json_each(?) JOIN skill_revisions r ON (r.skill_id, r.revision) = (value ->> 'id', value ->> 'revision')
+       JOIN skills s ON s.id = r.skill_id`,
     )
-    .all(automationId)
-    .filter(({ id }) => skillIds.includes(id) && readable.includes(id));
+    .all(JSON.stringify(skills))
+    .filter(({ id }) => readable.includes(id));
 }
 
 export function skillTools({ db }: ServerContext): RoomToolSet {
@@ -98,7 +122,7 @@ export function skillTools({ db }: ServerContext): RoomToolSet {
     input: z.object({ skill: z.string(), file: z.string().optional(), offset: pageOffset }),
     effect: 'read',
     call(caller, { skill: wanted, file, offset }) {
-      const attached = [...namedSkills(db, caller), ...pinnedSkills(db, caller.agentId)];
+      const attached = [...namedSkills(db, caller), ...(caller.run ? skillsOfRun(db, caller.run) : [])];
       const name = wanted.trim().toLowerCase();
       // People see a renamed skill under its new name, and may call it so.
       const skill =

@@ -79,12 +79,12 @@ export function skillRoutes(api: App, ctx: ServerContext): void {
     },
     'POST /rooms/:id/agents/:agentId/skills': ({ person, params, body }) => {
       const { seat, skillFor } = directed(person, params);
-      attachSkill(db, seat.id, skillFor(body.skillId));
+      attachSkill(db, person, seat.id, skillFor(body.skillId));
       return { skills: attachedSkills(db, person, seat.id) };
     },
-    'POST /rooms/:id/agents/:agentId/skills/:skillId/pin': ({ person, params }) => {
+    'POST /rooms/:id/agents/:agentId/skills/:skillId/pin': ({ person, params, body }) => {
       const { seat, skillFor } = directed(person, params);
-      pinToLatest(db, seat.id, skillFor(params.skillId).id);
+      pinToLatest(db, person, seat.id, skillFor(params.skillId), body.revision);
       return { skills: attachedSkills(db, person, seat.id) };
     },
     'DELETE /rooms/:id/agents/:agentId/skills/:skillId': ({ person, params }) => {

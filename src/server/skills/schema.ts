@@ -51,4 +51,6 @@ export const skillMigrations = [
      source TEXT NOT NULL,
      files TEXT NOT NULL
    ) STRICT;`,
+  `-- Who had its text before them when they attached it or took a newer one; empty where nobody noted it.
+   ALTER TABLE agent_skills ADD COLUMN chooser_id TEXT NOT NULL DEFAULT '';`,
 ];

@@ -144,7 +144,10 @@ export const dropOldRevisions = (db: Database, skillId: string) =>
     .prepare(
       `DELETE FROM skill_revisions WHERE skill_id = @id AND revision < (SELECT revision FROM skills WHERE id = @id)
          AND revision NOT IN (SELECT revision FROM agent_skills WHERE skill_id = @id
-           UNION ALL SELECT revision FROM automation_skills WHERE skill_id = @id)`,
+           UNION ALL SELECT revision FROM automation_skills WHERE skill_id = @id
+           -- A run goes on with what it began with.
+           UNION ALL SELECT read.value ->> 'revision' FROM automation_runs r INDEXED BY live_automation_runs,
+             json_each(r.settings, '$.skills') read WHERE r.step IS NOT NULL AND read.value ->> 'id' = @id)`,
     )
     .run({ id: skillId });
 

@@ -21,7 +21,7 @@ import { ActivityPanel } from './detail/activity-panel';
 import { ApprovalsPanel } from './detail/approvals-panel';
 import { AutomationHeader } from './detail/automation-header';
 import { DraftsPanel } from './detail/drafts-panel';
-import { LatestResult, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
+import { LatestResult, SharedOnlyNote, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
 import { RunsPanel } from './detail/runs-panel';
 import { AutomationSettingsPanel, settingsPlace } from './detail/settings-panel';
 import { TriggersPanel } from './detail/triggers-panel';
@@ -109,6 +109,7 @@ function Details({ snapshot, controls }: DetailsProps) {
       <div className="mt-4 flex flex-col gap-6">
         {view.tab === 'overview' && (
           <>
+            <SharedOnlyNote {...panel} />
             <SkillUpdates {...panel} />
             {snapshot.trackingDoc && <TrackingDocCard doc={snapshot.trackingDoc} />}
             <LatestResult runs={runs} onOpenRun={view.openRun} />

@@ -1,6 +1,7 @@
-import { BookOpen } from 'lucide-react';
-import type { AutomationRun, AutomationSnapshot } from '../../../../common/automations';
-import { updateAutomationSkill } from '../../../api/automations';
+import { BookOpen, Users } from 'lucide-react';
+import { Fragment } from 'react';
+import type { Automation, AutomationRun, AutomationSnapshot, NamedSkill } from '../../../../common/automations';
+import { takeOverAutomation, updateAutomationSkill } from '../../../api/automations';
 import { DocGlyph } from '../../../content/files/doc-glyph';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
@@ -15,6 +16,12 @@ import { RunOutput } from '../run/run-output';
 import type { PanelProps } from './use-automation';
 
 const orgQuery = (orgId: string | null | undefined) => (orgId ? `?org=${encodeURIComponent(orgId)}` : '');
+
+const SkillLink = ({ skill, orgId }: { skill: Pick<NamedSkill, 'id' | 'name'>; orgId: Automation['orgId'] }) => (
+  <Link href={`/skills/${encodeURIComponent(skill.id)}${orgQuery(orgId)}`} className="font-medium underline">
+    {skill.name}
+  </Link>
+);
 
 /** The doc that the automation keeps up to date across its runs. */
 export function TrackingDocCard({ doc }: { doc: NonNullable<AutomationSnapshot['trackingDoc']> }) {
@@ -61,13 +68,46 @@ export function SkillUpdates({ snapshot: { automation, skills = [], canManage },
         )
       }
     >
-      Runs read{' '}
-      <Link href={`/skills/${encodeURIComponent(id)}${orgQuery(automation.orgId)}`} className="font-medium underline">
-        {name}
-      </Link>{' '}
-      at v{pinnedRevision}. v{latestRevision} is in the repository.
+      Runs read <SkillLink skill={{ id, name }} orgId={automation.orgId} /> at v{pinnedRevision}. v{latestRevision} is
+      in the repository.
     </Banner>
   ));
+}
+
+/** Whoever takes it over lends the runs their own accounts, and has read what others decided. */
+export function SharedOnlyNote({ snapshot, controls }: PanelProps) {
+  const { automation, skills = [], sharedOnly, canManage } = snapshot;
+  if (!sharedOnly) return null;
+  return (
+    <Banner
+      tone="info"
+      icon={Users}
+      action={
+        canManage && (
+          <Button
+            size="sm"
+            busy={controls.isBusy('take-over')}
+            onClick={() => controls.act('take-over', () => takeOverAutomation(snapshot))}
+          >
+            Take over
+          </Button>
+        )
+      }
+    >
+      {sharedOnly}
+      {canManage &&
+        ' Read the instructions and settings below before you take it over: runs then use your own accounts.'}
+      {canManage && skills.length > 0 && ' They will read the newest text of '}
+      {canManage &&
+        skills.map((skill, index) => (
+          <Fragment key={skill.id}>
+            {index > 0 && ', '}
+            <SkillLink skill={skill} orgId={automation.orgId} />
+          </Fragment>
+        ))}
+      {canManage && skills.length > 0 && '.'}
+    </Banner>
+  );
 }
 
 export function LatestResult({ runs, onOpenRun }: { runs: AutomationRun[]; onOpenRun: (runId: string) => void }) {

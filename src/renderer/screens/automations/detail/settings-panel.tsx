@@ -146,6 +146,12 @@ function RunnerCard({ snapshot: { automation, runsAs }, controls, orgId, form, e
             <Button size="sm" busy={controls.isBusy('seat')} onClick={leaveSeat}>
               Use a fresh agent each run
             </Button>
+            {runsAs.unread && (
+              <p className="w-full text-sm text-muted">
+                Runs don’t read {runsAs.unread.join(', ')}, which others attached to the agent. Name a skill in the
+                instructions to have it read.
+              </p>
+            )}
           </div>
         ) : (
           <FreshAgentFields
