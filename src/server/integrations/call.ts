@@ -68,8 +68,15 @@ export function recordCall(
   });
 }
 
+function whyMissing({ db }: ServerContext, caller: OutsideCaller, name: string): string {
+  const isKeptBack = caller.teamOnly && resolveTools(db, { ...caller, teamOnly: false }, name).length > 0;
+  return isKeptBack
+    ? 'There is no such tool for this work: it also follows others’ orders, so it uses only the team’s connections.'
+    : 'There is no such tool, or it isn’t yours to use any more. Look for it with search_tools.';
+}
+
 /** What happens to a write that the connection and the policy's lists allow. */
-function writeRule(ctx: ServerContext, caller: OutsideCaller, { name, connection, tool }: GrantedTool) {
+function writeRule(ctx: ServerContext, caller: OutsideCaller, { name, connection, tool, source }: GrantedTool) {
   const { run, writes } = caller;
   const room = caller.roomId ? roomById(ctx.db, caller.roomId) : undefined;
   if (run?.mode === 'plan') return { refusal: 'Nothing is written to outside services in plan mode.' };
@@ -79,7 +86,12 @@ function writeRule(ctx: ServerContext, caller: OutsideCaller, { name, connection
   if (typeof writes === 'function') return { store: writes, drafts: true };
   const drafts = !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
   const isHeld = drafts || (room !== undefined && mustAsk(room.approval_mode, 'outside'));
-  const outside = { connectionId: connection.id, tool: tool.remote_name, route: routeOf(ctx.db, connection) };
+  const outside = {
+    connectionId: connection.id,
+    tool: tool.remote_name,
+    route: routeOf(ctx.db, connection),
+    ...(source !== 'team' && { accountId: caller.personId }),
+  };
   if (!room || !isHeld || isAllowedForSession(ctx.db, room.id, outside)) return { drafts };
   // A card belongs to a run.
   const ask = async (args: ToolArguments, signal: AbortSignal) =>
@@ -106,7 +118,7 @@ export async function callOutsideTool(
   }
   if (wasHeld && found?.connection.id !== approvedFor)
     refuse('The connection that this was held for can’t be used any more.');
-  if (!found) refuse('There is no such tool, or it isn’t yours to use any more. Look for it with search_tools.');
+  if (!found) refuse(whyMissing(ctx, caller, name));
   if (found.refusal) refuse(found.refusal);
   if (!found.tool.is_write) return carryOut(ctx, caller, found, args, signal);
 

@@ -1,12 +1,12 @@
 import { fullToolName, type IntegrationBundle } from '../../common/integrations';
 import type { Database } from '../core/database';
-import { roomAccess } from '../rooms/room';
 import { roleIn } from '../workspaces/workspace-of';
 import { type ConnectionRow, connectionsFor } from './connection';
 import { hasTools, type ToolRow, toolsOf } from './connection-tool';
 import { leasedConnections } from './lease';
 import { policyOf, whyNotAllowed } from './policy';
 import { offInRoom } from './room-switch';
+import { whoElseReaches } from './who-else-reaches';
 
 /** Who wants to use outside tools, and where. */
 export interface Grantee {
@@ -99,25 +99,6 @@ export function resolveTools(db: Database, who: Grantee, only?: string): Granted
   });
 }
 
-/**
- * The agents that may work for the person on a computer of somebody else's own. A run's token lies there, and whoever
- * owns the computer can use it as the agent does.
- */
-const agentsElsewhere = (db: Database, { orgId, personId }: Grantee) =>
-  db
-    .prepare<unknown[], { agent: string; room: string; roomId: string; owner: string }>(
-      `SELECT s.label AS agent, r.name AS room, r.id AS roomId, p.name AS owner
-       FROM rooms r JOIN seats s ON s.room_id = r.id JOIN machines m ON m.id = s.machine_id JOIN people p ON p.id = m.person_id
-       WHERE r.org_id = ? AND r.status <> 'archived' AND s.status <> 'stopped' AND m.org_id IS NULL
-         AND m.hosted_agent IS NULL AND m.person_id <> ? ORDER BY r.active_at DESC, s.rowid`,
-    )
-    .all(orgId, personId)
-    .filter(({ roomId }) => (roomAccess(db, { id: personId }, roomId)?.role ?? 'viewer') !== 'viewer')
-    .map(
-      ({ agent, room, owner }) =>
-        `${agent} in “${room}” works on ${owner}’s own computer. While it works for you, ${owner} can use all of these and read your private docs there.`,
-    );
-
 const SOURCES = { own: 'your connection', lease: 'a teammate’s connection on lease', team: 'the team connection' };
 
 export function bundleFor(db: Database, who: Grantee): IntegrationBundle {
@@ -128,5 +109,5 @@ export function bundleFor(db: Database, who: Grantee): IntegrationBundle {
     const count = `${its.length} ${its.length === 1 ? 'tool' : 'tools'}`;
     return `${connection.label}: ${count} through ${SOURCES[its[0]!.source]}, ${rights}.`;
   });
-  return { bundle: tools.map(({ name }) => name), preamble: [...preamble, ...agentsElsewhere(db, who)] };
+  return { bundle: tools.map(({ name }) => name), preamble: [...preamble, ...whoElseReaches(db, who)] };
 }

@@ -18,6 +18,7 @@ import { useDraft } from '../../../state/drafts';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { relativeTime } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
+import { TEAM_RIGHTS } from '../model/swarm-meta';
 
 interface Props {
   swarm: Swarm;
@@ -84,6 +85,7 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
           onChange={(maxRunning) => draft.change({ maxRunning })}
         />
       </fieldset>
+      {swarm.orgId && <p className="text-sm text-muted">{TEAM_RIGHTS}</p>}
       <div className="flex justify-between gap-2">
         <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable || draft.isOutdated}>
           {busy ? 'Saving…' : 'Save'}

@@ -1,0 +1,51 @@
+import type { Database } from '../core/database';
+import { type MachineRow, mayOpenTerminal, mayUseMachine } from '../machines/machine';
+import { roomAccess } from '../rooms/room';
+
+interface Somebody {
+  orgId: string;
+  personId: string;
+}
+
+/** The agents of sessions that may work for the person on a computer of somebody else's own. */
+const agentsElsewhere = (db: Database, { orgId, personId }: Somebody) =>
+  db
+    .prepare<unknown[], { agent: string; room: string; roomId: string; owner: string }>(
+      `SELECT s.label AS agent, r.name AS room, r.id AS roomId, p.name AS owner
+       FROM rooms r JOIN seats s ON s.room_id = r.id JOIN machines m ON m.id = s.machine_id JOIN people p ON p.id = m.person_id
+       WHERE r.org_id = ? AND r.status <> 'archived' AND s.status <> 'stopped' AND m.org_id IS NULL
+         AND m.hosted_agent IS NULL AND m.person_id <> ? ORDER BY r.active_at DESC, s.rowid`,
+    )
+    .all(orgId, personId)
+    .filter(({ roomId }) => (roomAccess(db, { id: personId }, roomId)?.role ?? 'viewer') !== 'viewer')
+    .map(
+      ({ agent, room, owner }) =>
+        `${agent} in “${room}” works on ${owner}’s own computer. While it works for you, ${owner} can use all of these and read your private docs there.`,
+    );
+
+/** The team's machines on which others may open a terminal, whichever work of the person's runs there. */
+function sharedMachines(db: Database, { orgId, personId }: Somebody): string[] {
+  const machines = db
+    .prepare<[string], MachineRow>('SELECT * FROM machines WHERE org_id = ? AND hosted_agent IS NULL ORDER BY rowid')
+    .all(orgId)
+    .filter((machine) => mayUseMachine(db, personId, machine));
+  if (machines.length === 0) return [];
+  const others = db
+    .prepare<string[], { id: string; name: string }>(
+      `SELECT p.id, p.name FROM members m JOIN people p ON p.id = m.person_id
+       WHERE m.org_id = ? AND p.id <> ? ORDER BY m.joined_at`,
+    )
+    .all(orgId, personId);
+  return machines.flatMap((machine) => {
+    const able = others.filter(({ id }) => mayOpenTerminal(db, id, machine)).map(({ name }) => name);
+    if (able.length === 0) return [];
+    const who = able.length > 3 ? `${able.length} others` : able.join(' and ');
+    return `On ${machine.name || machine.hostname}, a machine of the team, ${who} can open a terminal. While an agent works for you there, they can use all of these and read your private docs.`;
+  });
+}
+
+/** A run's token lies on its machine, and whoever gets at that can use it as the agent does. */
+export const whoElseReaches = (db: Database, who: Somebody): string[] => [
+  ...agentsElsewhere(db, who),
+  ...sharedMachines(db, who),
+];
