@@ -158,7 +158,5 @@ export function start(options: {
     shell.registerScheme().catch((error: Error) => console.warn(error.message));
   });
   if (link) void signIn.handleAuthDeepLink(link);
-  shell.on('activate', () => {
-    if (shell.windows().length === 0) windows.createAppWindow({ primary: true });
-  });
+  shell.on('activate', windows.focusPrimary);
 }

@@ -101,8 +101,11 @@ function sendToRunning(profile: string, commandLine: string[]): Promise<boolean>
   });
 }
 
-/** Starts the browser, which outlives its windows. `onGone` is called when it ends in any other way than by `end`. */
-export async function startBrowser(options: BrowserOptions, onGone: () => void): Promise<Browser> {
+/** Called when the browser ends in any other way than by `end`: `inOrder` when somebody told it to quit. */
+type OnGone = (inOrder: boolean) => void;
+
+/** Starts the browser, which outlives its windows. */
+export async function startBrowser(options: BrowserOptions, onGone: OnGone): Promise<Browser> {
   prepareProfile(options.profile);
   const args = browserArguments(options);
   const deadline = Date.now() + BUSY_MS;
@@ -118,7 +121,7 @@ export async function startBrowser(options: BrowserOptions, onGone: () => void):
 async function launch(
   { program, profile, firstWindow }: BrowserOptions,
   args: string[],
-  onGone: () => void,
+  onGone: OnGone,
 ): Promise<Browser | null> {
   const opening = firstWindow ? [`--app=${firstWindow}`, '--keep-alive-for-test'] : ['--no-startup-window'];
   // In a process group of its own, else Ctrl+C in a terminal would end the browser before the application.
@@ -143,7 +146,7 @@ async function launch(
   const pipe = openPipe(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {
     // A command that finds no browser to talk to becomes one itself, out of our reach.
     for (const opener of openers) killTree(opener);
-    if (state === 'running') void ended().then(onGone);
+    if (state === 'running') void ended().then(() => onGone(child.exitCode === 0));
     state = 'ended';
   });
 

@@ -41,7 +41,7 @@ const sentenceOf = (error: unknown) => (error instanceof Error ? error.message :
 type AnyHandler = (from: ChromiumWindow, ...args: unknown[]) => unknown;
 
 /** The desktop shell whose windows an installed Chromium, Chrome or Edge draws. */
-export function createShell(options: ShellOptions): DesktopShell {
+export function createShell(options: ShellOptions, platform: NodeJS.Platform = process.platform): DesktopShell {
   const events = emitter<ShellEvents>();
   const windows = new Map<string, ChromiumWindow>();
   const bySession = new Map<string, ChromiumWindow>();
@@ -139,6 +139,8 @@ export function createShell(options: ShellOptions): DesktopShell {
         // A window of the browser's own. Where a page of ours asked for it, the address is still wanted.
         pipe.send('Target.closeTarget', { targetId }).catch(() => {});
         if (targetInfo.openerId) leave(url);
+        // On a Mac the Dock shows the browser, which answers a click there with such a window.
+        else if (platform === 'darwin') events.emit('activate');
       }
     });
     pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
@@ -187,8 +189,10 @@ export function createShell(options: ShellOptions): DesktopShell {
   }
 
   /** The browser ended by itself: another one takes over, with the windows as they were. */
-  function replaceBrowser(): void {
+  function replaceBrowser(inOrder: boolean): void {
     if (ending) return;
+    // On a Mac the browser gets Cmd+Q and "Quit" of the Dock.
+    if (platform === 'darwin' && inOrder) return shell.quit();
     const now = Date.now();
     crashes = [...crashes.filter((at) => now - at < 60_000), now];
     for (const window of windows.values()) window.lose();
