@@ -9,12 +9,20 @@ const DEVELOPER_KEYS = new Set(['+i', '+j', '+c']);
 /** Help, search, a cursor in the text and, with Shift, the list of the browser's tasks. */
 const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F7', '+Escape']);
 
-function isBrowserKey(event: KeyboardEvent, isDev: boolean): boolean {
+/** With Command and Option on a Mac, where Option changes the letter: source text and developer tools. */
+const MAC_OPTION_KEYS = new Set(['KeyU', 'KeyI', 'KeyJ', 'KeyC']);
+
+type Key = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'ctrlKey' | 'metaKey' | 'altKey'>;
+
+export function isBrowserKey(event: Key, { isDev, isMac }: { isDev: boolean; isMac: boolean }): boolean {
   const shift = event.shiftKey ? '+' : '';
   if (BROWSER_FUNCTION_KEYS.has(event.key) || BROWSER_FUNCTION_KEYS.has(shift + event.key)) return true;
   if (event.key === 'F12') return !isDev;
+  if (isMac && event.metaKey && event.altKey) return !isDev && MAC_OPTION_KEYS.has(event.code);
   if (!(event.ctrlKey || event.metaKey) || event.altKey) return false;
   const key = shift + event.key.toLowerCase();
+  // The history there; elsewhere it takes back an undo.
+  if (isMac && event.metaKey && key === 'y') return true;
   return BROWSER_KEYS.has(key) || (!isDev && DEVELOPER_KEYS.has(key));
 }
 
@@ -30,7 +38,7 @@ function leavingLink(event: MouseEvent): string | null {
   return here ? null : link.href;
 }
 
-export function restrainBrowser(isDev: boolean, leave: (url: string) => void): void {
+export function restrainBrowser(options: { isDev: boolean; isMac: boolean }, leave: (url: string) => void): void {
   window.open = (url) => {
     if (url) leave(new URL(url, location.href).href);
     return null;
@@ -55,7 +63,7 @@ export function restrainBrowser(isDev: boolean, leave: (url: string) => void): v
     });
   }
   const holdBrowserKey = (event: KeyboardEvent) => {
-    if (!event.defaultPrevented && isBrowserKey(event, isDev)) event.preventDefault();
+    if (!event.defaultPrevented && isBrowserKey(event, options)) event.preventDefault();
   };
   // The page's own shortcuts listen on the window too and leave alone what was handled: this one goes last each time.
   window.addEventListener(

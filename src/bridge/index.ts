@@ -56,7 +56,9 @@ if (transmit && window === window.top && location.origin === origin) {
   // First, so that an open menu gets the keys before a dialog does.
   if (!launch.isDev) offerEditMenu(platform === 'darwin');
   captureDialogKeys();
-  restrainBrowser(launch.isDev, (url) => connection.send({ type: 'leave', url }));
+  restrainBrowser({ isDev: launch.isDev, isMac: platform === 'darwin' }, (url) =>
+    connection.send({ type: 'leave', url }),
+  );
   watchWindow((state) => connection.send({ type: 'window', ...state }));
   document.addEventListener('DOMContentLoaded', () => {
     document.title ||= title;

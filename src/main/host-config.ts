@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { settingsAsArguments } from './start-settings';
 import { userDataFolder } from './worker/config-dir';
+import { nodeProgram } from './worker/node-program';
 
 export const APP_ID = 'app.nuvra.desktop';
 export const URL_SCHEME = 'nuvra';
@@ -67,6 +68,6 @@ export function readHostConfig(
     appFolder,
     userData: userDataFolder(env),
     updateUrl: origin(env.NUVRA_UPDATE_URL, manifest.updateUrl ?? ''),
-    relaunch: [process.execPath, launcher, ...settingsAsArguments(env)],
+    relaunch: [nodeProgram(), launcher, ...settingsAsArguments(env)],
   };
 }

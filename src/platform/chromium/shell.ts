@@ -192,7 +192,10 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
   function replaceBrowser(inOrder: boolean): void {
     if (ending) return;
     // On a Mac the browser gets Cmd+Q and "Quit" of the Dock.
-    if (platform === 'darwin' && inOrder) return shell.quit();
+    if (platform === 'darwin' && inOrder) {
+      shell.quit();
+      return;
+    }
     const now = Date.now();
     crashes = [...crashes.filter((at) => now - at < 60_000), now];
     for (const window of windows.values()) window.lose();

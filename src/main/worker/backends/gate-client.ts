@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url';
 import { MAX_CALL_BYTES, PATH_KEYS, READING_TOOL } from '../../../common/gated-tools';
 import type { LocalGate } from '../backend';
 import { getConfigDir } from '../config-dir';
+import { nodeProgram } from '../node-program';
 import { posixShellQuote } from '../process';
 import { writePrivateFile } from './private-file';
 
@@ -208,5 +209,5 @@ function writeGateFile(runDir: string, gate: LocalGate): string {
 /** Any failure to start counts as a refusal: the tools take other exit codes than 2 for a yes. */
 function hookCommand(...args: string[]): string {
   const quote = process.platform === 'win32' ? (arg: string) => `"${arg}"` : posixShellQuote;
-  return `${[process.execPath, ...args].map(quote).join(' ')} || exit 2`;
+  return `${[nodeProgram(), ...args].map(quote).join(' ')} || exit 2`;
 }

@@ -70,7 +70,7 @@ main() {
   refuse_with_hint() {
     say "$1"
     if [ "$system" = Darwin ]; then
-      say '  brew install node@22 git'
+      say '  brew install node git'
     elif has apt-get; then
       say '  curl -fsSL https://deb.nodesource.com/setup_22.x | sudo -E bash -'
       say '  sudo apt-get install -y nodejs git'
