@@ -70,8 +70,9 @@ function startServer() {
     ready: ready.promise,
     stop() {
       stopping = true;
-      server.kill('SIGTERM');
-      // An open channel would keep it from ending.
+      // Windows knows no signals and would end it in the middle of its work. It also ends when its channel closes, and an
+      // open one would keep it from ending.
+      if (process.platform !== 'win32' || !server.connected) server.kill('SIGTERM');
       if (server.connected) server.disconnect();
       return ended;
     },

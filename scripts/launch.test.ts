@@ -14,6 +14,7 @@ const HOST = `${LOG}
 export async function runHost({ startServer }) {
   const server = startServer();
   process.on('SIGTERM', async () => {
+    if (process.env.AS_ON_WINDOWS) Object.defineProperty(process, 'platform', { value: 'win32' });
     await server.stop();
     log('app ends');
     process.exit(7);
@@ -59,6 +60,16 @@ test('the app hears where its server answers; one that breaks down is replaced, 
   // A server whose channel stays open would never end.
   expect(await ended).toBe(7);
   expect(log().slice(-2)).toEqual(['server ends', 'app ends']);
+});
+
+test('on Windows, where a signal is force, the server is told by its channel', async () => {
+  const server = `${LOG} process.on('disconnect', () => { log('saves'); process.exit(); }); setInterval(() => {}, 1000);
+    console.log('Nuvra server listening on http://127.0.0.1:1');`;
+  const { launcher, ended } = launch(server, { env: { ...process.env, AS_ON_WINDOWS: '1' } });
+  await vi.waitFor(() => expect(log()).toContain('told http://127.0.0.1:1'));
+  launcher.kill('SIGTERM');
+  expect(await ended).toBe(7);
+  expect(log().slice(-2)).toEqual(['saves', 'app ends']);
 });
 
 test.each([

@@ -48,6 +48,7 @@ export function pickFolder(ask: AskFolders, dialog: FolderDialog, start: FolderV
       shown = view;
       path.value = view.path;
       up.disabled = view.parent === null;
+      add.disabled = use.disabled = view.isFolder === false;
       error.hidden = true;
       nameFolder(false);
       list.replaceChildren(

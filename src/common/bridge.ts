@@ -33,6 +33,8 @@ export interface FolderView {
   path: string;
   parent: string | null;
   folders: string[];
+  /** False for the list of a computer's drives, which can't be chosen itself. */
+  isFolder?: boolean;
 }
 
 /** What the shell has the bridge script do in its page. */

@@ -82,6 +82,16 @@ describe.runIf(process.platform === 'linux')('on a Linux desktop', () => {
   });
 });
 
+test('on Windows neither links nor the login item open a console', async () => {
+  const reg = program('reg');
+  const relaunch = ['C:\\\\node.exe', 'C:\\\\100%\\\\start.mjs'];
+  await registerLinkScheme({ ...application, relaunch }, 'win32');
+  await setLoginItem(true, { ...application, relaunch }, 'win32');
+  const [link, login] = reg.calls().filter((call) => call.includes('node.exe'));
+  expect(link).toContain('"conhost.exe" "--headless" "C:\\\\node.exe" "C:\\\\100%%\\\\start.mjs" "%1"');
+  expect(login).toContain('"conhost.exe" "--headless" "C:\\\\node.exe" "C:\\\\100%\\\\start.mjs"');
+});
+
 test('only web and mail addresses go to other programs, as one argument', async () => {
   const opener = program('open-it');
   vi.stubEnv('NUVRA_OPEN_COMMAND', opener.path);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { desktopEntry, plainCommand, writeIfChanged, xdgFolder } from './desktop-entry';
 import { runCommand } from './run-command';
+import { withoutConsole } from './without-console';
 
 export interface LinkSchemeOptions {
   name: string;
@@ -27,20 +28,21 @@ async function registerOnLinux({ name, appId, scheme, relaunch, userData, icon }
 async function registerOnWindows({ name, scheme, relaunch }: LinkSchemeOptions): Promise<void> {
   const key = `HKCU\\Software\\Classes\\${scheme}`;
   // A bare percent sign would be filled with a piece of the link.
-  const command = [...relaunch.map((part) => part.replaceAll('%', '%%')), '%1'].map((part) => `"${part}"`).join(' ');
+  const program = withoutConsole(relaunch).map((part) => part.replaceAll('%', '%%'));
+  const command = [...program, '%1'].map((part) => `"${part}"`).join(' ');
   await runCommand('reg', ['add', key, '/ve', '/d', `URL:${name}`, '/f']);
   await runCommand('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
   await runCommand('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', command, '/f']);
 }
 
 /** Makes the application the one that opens links of its scheme. Fails with a sentence where it can't. */
-export async function registerLinkScheme(options: LinkSchemeOptions): Promise<void> {
+export async function registerLinkScheme(options: LinkSchemeOptions, platform = process.platform): Promise<void> {
   const { name, scheme } = options;
-  if (process.platform === 'darwin') {
+  if (platform === 'darwin') {
     throw new Error(`macOS hands ${scheme}: links to installed applications only, so they don't open ${name} here.`);
   }
   try {
-    await (process.platform === 'win32' ? registerOnWindows(options) : registerOnLinux(options));
+    await (platform === 'win32' ? registerOnWindows(options) : registerOnLinux(options));
   } catch {
     throw new Error(`${name} could not be made the program that opens ${scheme}: links.`);
   }

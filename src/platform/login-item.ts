@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { desktopEntry, writeIfChanged, xdgFolder } from './desktop-entry';
 import { runCommand } from './run-command';
+import { withoutConsole } from './without-console';
 
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 
@@ -32,14 +33,17 @@ ${args}
 export async function setLoginItem(
   open: boolean,
   { name, appId, relaunch }: { name: string; appId: string; relaunch: string[] },
+  platform = process.platform,
 ): Promise<void> {
-  if (process.platform === 'win32') {
-    const command = relaunch.map((part) => `"${part}"`).join(' ');
+  if (platform === 'win32') {
+    const command = withoutConsole(relaunch)
+      .map((part) => `"${part}"`)
+      .join(' ');
     if (open) await runCommand('reg', ['add', RUN_KEY, '/v', name, '/d', command, '/f']);
     else await runCommand('reg', ['delete', RUN_KEY, '/v', name, '/f']).catch(() => {});
     return;
   }
-  const isMac = process.platform === 'darwin';
+  const isMac = platform === 'darwin';
   const file = isMac
     ? join(homedir(), 'Library/LaunchAgents', `${appId}.plist`)
     : join(xdgFolder('XDG_CONFIG_HOME', '.config'), 'autostart', `${appId}.desktop`);

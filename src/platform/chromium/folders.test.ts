@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createFolder, openFolder } from './folders';
+import { createFolder, folderAround, listDrives, openFolder } from './folders';
 
 let root: string;
 
@@ -29,4 +29,11 @@ test('what can not be opened or created is told in a sentence', async () => {
   for (const name of ['..', '../x', 'a/b', '.'])
     await expect(createFolder(root, name)).rejects.toThrow('name of a folder');
   expect(await createFolder(root, 'new')).toEqual({ path: join(root, 'new'), parent: root, folders: [] });
+});
+
+test('on Windows one gets from one drive to another', async () => {
+  expect(folderAround('C:\\Users', 'win32')).toBe('C:\\');
+  expect(folderAround('C:\\', 'win32')).toBe('Drives');
+  const canOpen = async (drive: string) => ['C:\\', 'E:\\'].includes(drive);
+  expect(await listDrives(canOpen)).toMatchObject({ folders: ['C:\\', 'E:\\'], isFolder: false });
 });

@@ -1,10 +1,27 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, join, posix, resolve, win32 } from 'node:path';
 import type { FolderView } from '../../common/bridge';
+
+/** On Windows the drives lie side by side, with no folder around them. */
+const DRIVES = 'Drives';
+
+/** Null above the topmost. */
+export function folderAround(folder: string, platform = process.platform): string | null {
+  const parent = (platform === 'win32' ? win32 : posix).dirname(folder);
+  if (parent !== folder) return parent;
+  return platform === 'win32' ? DRIVES : null;
+}
+
+export async function listDrives(canOpen = (drive: string) => stat(drive).then(Boolean, () => false)) {
+  const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => `${letter}:\\`);
+  const found = await Promise.all(letters.map(async (drive) => ((await canOpen(drive)) ? [drive] : [])));
+  return { path: DRIVES, parent: null, folders: found.flat(), isFolder: false };
+}
 
 /** The folder at a path that a person typed or chose; it may start from the one shown, or from home with "~". */
 export async function openFolder(from: string, path: string): Promise<FolderView> {
+  if (process.platform === 'win32' && path === DRIVES) return listDrives();
   const wanted = path.trim().replace(/^~(?=$|[\\/])/, homedir());
   const folder = resolve(from, wanted);
   const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
@@ -19,8 +36,7 @@ export async function openFolder(from: string, path: string): Promise<FolderView
   );
   // Made here: it takes so long that every start would wait for it.
   const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-  const parent = dirname(folder);
-  return { path: folder, parent: parent === folder ? null : parent, folders: folders.flat().sort(compare) };
+  return { path: folder, parent: folderAround(folder), folders: folders.flat().sort(compare) };
 }
 
 /** Makes a folder and opens it. */

@@ -182,6 +182,8 @@ function start(ctx: ServerContext, agentId: string, machineId: string): RunningW
     env: { ...hostedEnv(home), NUVRA_GITHUB_API: ctx.config.githubApi },
     execArgv,
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    // `fork` hands it on, though its type doesn't say so.
+    ...{ windowsHide: true },
   });
   const worker: RunningWorker = { child, usedAt: Date.now(), connected: untilConnected(ctx, machineId, child) };
   workers(ctx).set(machineId, worker);
