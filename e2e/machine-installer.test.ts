@@ -43,6 +43,13 @@ const QUICK = {
   npm: 'if [ "$1" = prefix ]; then echo "$HOME/prefix"; fi',
   nuvra: 'printf "[%s]" "$@"; echo',
 };
+/** As after `npm config set prefix`, whose folder is on no PATH yet. */
+const OWN_PREFIX = {
+  nuvra: null,
+  npm: `if [ "$1" = prefix ]; then echo "$HOME/own"; else
+    mkdir -p ~/own/bin && printf '#!/bin/sh\\necho "called: $*"' > ~/own/bin/nuvra && chmod +x ~/own/bin/nuvra
+  fi`,
+};
 const NOT_ROOT = { id: 'if [ "$1" = -u ]; then echo 1000; else echo builder; fi' };
 
 interface Case {
@@ -64,6 +71,7 @@ test.for<Case>([
   { flags: '', programs: { node: 'echo v18.2.0', 'apt-get': '' }, status: 1, says: ['v18.2.0 is too old', 'setup_22.x'] },
   { flags: '--agents=', status: 1, says: ['--token is required.'], never: 'agent CLIs' },
   { flags: '--no-agents', programs: { nuvra: null }, status: 1, says: ["nuvra isn't on PATH after install."] },
+  { flags: '--no-agents --token abc', programs: OWN_PREFIX, status: 0, says: ['/own/bin', 'called: connect', 'Done'] },
   { flags: '--no-agents', programs: { curl: 'exit 7' }, status: 1, says: ["Couldn't download http://"] },
   { flags: '--no-agents', programs: { curl: 'echo other > "$3"' }, status: 1, says: ['its checksum'], never: 'Connecting' },
   { flags: '--no-agents', programs: { ...NOT_ROOT, npm: 'echo /dev/null/usr' }, status: 1, says: ["sudo isn't available"] },

@@ -55,7 +55,8 @@ export interface IntegrationConnections {
 }
 
 export interface RoomIntegrations {
-  mine: Pick<IntegrationConnection, 'provider' | 'label'>[];
+  /** Agents pass over one that never worked, or that the workspace doesn't allow. */
+  mine: (Pick<IntegrationConnection, 'provider' | 'label'> & { isUsed?: boolean })[];
   team: (Pick<IntegrationConnection, 'id' | 'provider' | 'label' | 'teamAccess'> & { enabledInRoom: boolean })[];
   canManage: boolean;
 }

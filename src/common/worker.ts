@@ -42,6 +42,8 @@ export interface RunUsage {
   /** The size of the last model call, where the counts above are sums over all. 0 when it can't be had. */
   contextTokens?: number;
   contextWindowTokens?: number;
+  /** The model that did the work, where the tool was left to choose one. */
+  modelId?: string;
 }
 
 export interface CliCommandCatalog {

@@ -49,7 +49,8 @@ export interface StreamParseContext {
   edits: Map<string, ReadReport>;
 }
 
-export type ContextSize = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens'>;
+/** How full the context was at the end, and the model. */
+export type LastCall = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens' | 'modelId'>;
 
 /** One agent tool: how it is started and how its output lines are read. */
 export interface AgentBackend {
@@ -60,8 +61,8 @@ export interface AgentBackend {
   /** Variables for this run only. */
   buildEnv?(options: BackendBuildOptions): Record<string, string>;
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[];
-  /** For a tool whose output doesn't say how full its context is. Called when it is done, with the run's variables. */
-  readContext?(env: NodeJS.ProcessEnv): Promise<ContextSize>;
+  /** For a tool whose output doesn't tell all of this. Called when it is done, with the run's variables. */
+  readLastCall?(env: NodeJS.ProcessEnv): Promise<LastCall>;
   /** Releases events that the backend held back. */
   flush?(context: StreamParseContext): AgentEvent[];
 }

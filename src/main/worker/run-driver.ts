@@ -115,7 +115,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       if (aborted) throw new Error('The run was stopped before it began');
       child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv });
       endWithThisProcess(child);
-      const events = withContextSize(backend, env, options.onEvent);
+      const events = withLastCall(backend, env, options.onEvent);
       const { edits } = options;
       await follow(child, tool, backend, env, events.emit, edits).finally(() =>
         Promise.all([events.drained(), edits?.settled()]),
@@ -170,17 +170,17 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   return { tool, backend, args, mount, env: { ...env, ...backendEnv, ...mount?.env } };
 }
 
-/** Holds a run's `done`, and what follows it, back until the backend has read the size of the context. */
-function withContextSize(backend: AgentBackend, env: NodeJS.ProcessEnv, onEvent: (event: AgentEvent) => void) {
+/** Holds a run's `done`, and what follows it, back until the backend has read up on the last call. */
+function withLastCall(backend: AgentBackend, env: NodeJS.ProcessEnv, onEvent: (event: AgentEvent) => void) {
   let held: Promise<void> | undefined;
   return {
     emit(event: AgentEvent): void {
-      if (event.kind === 'done' && event.usage && backend.readContext && !held) {
+      if (event.kind === 'done' && event.usage && backend.readLastCall && !held) {
         const { usage } = event;
         held = backend
-          .readContext(env)
+          .readLastCall(env)
           .catch(() => ({ contextTokens: 0 }))
-          .then((size) => onEvent({ ...event, usage: { ...usage, ...size } }));
+          .then((lastCall) => onEvent({ ...event, usage: { ...usage, ...lastCall } }));
       } else if (held) held = held.then(() => onEvent(event));
       else onEvent(event);
     },

@@ -82,19 +82,19 @@ function askForApproval(
     addMessage(ctx, { ...message, role: 'tool' }, { runId: agentRun.id, callId: id });
   }
 
-  const toolName = fullToolName(call.provider, call.tool);
+  const asked = fullToolName(call.provider, call.tool) + through(routeOfConnection(db, call.connectionId));
   if (run.room_id) {
-    const content = `The automation goes on once one of its managers has approved the call of ${toolName}.`;
+    const content = `The automation goes on once one of its managers has approved the call of ${asked}.`;
     addMessage(
       ctx,
       { roomId: run.room_id, agentId: agentRun.agent_id, role: 'system', content },
       { runId: agentRun.id },
     );
   }
-  addActivity(db, run.automation_id, 'approval_requested', `The run asks to use ${toolName}.`, runId);
+  addActivity(db, run.automation_id, 'approval_requested', `The run asks to use ${asked}.`, runId);
   notifyOwners(ctx, run, (name) => ({
     kind: 'approval',
-    title: `${name} asks to use ${toolName}${through(routeOfConnection(db, call.connectionId))}`,
+    title: `${name} asks to use ${asked}`,
     body: inWords(args),
     href: automationPath(run.automation_id, { tab: 'approvals', run: runId }),
     subjectId: id,

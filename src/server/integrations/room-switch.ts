@@ -6,6 +6,8 @@ import { forbidden, notFound } from '../core/failure';
 import type { RoomAccess } from '../rooms/room';
 import { roleIn } from '../workspaces/workspace-of';
 import { broadcast, connectionsFor } from './connection';
+import { hasTools } from './connection-tool';
+import { policyOf, whyNotAllowed } from './policy';
 
 /** A team connection is on in every room until it is switched off there. */
 export const offInRoom = (db: Database, roomId: string) =>
@@ -17,8 +19,15 @@ export function roomIntegrations(db: Database, personId: string, access: RoomAcc
   if (!roleIn(db, room.org_id, personId)) return { mine: [], team: [], canManage: false };
   const connections = connectionsFor(db, room.org_id, personId);
   const off = offInRoom(db, room.id);
+  const policy = policyOf(db, room.org_id);
   return {
-    mine: connections.filter(({ scope }) => scope === 'personal').map(({ provider, label }) => ({ provider, label })),
+    mine: connections
+      .filter(({ scope }) => scope === 'personal')
+      .map((row) => ({
+        provider: row.provider,
+        label: row.label,
+        isUsed: hasTools(db, row.id) && !whyNotAllowed(policy, row),
+      })),
     team: connections
       .filter(({ scope }) => scope === 'org')
       .map(({ id, provider, label, team_access }) => ({

@@ -53,6 +53,9 @@ describe.skipIf(!bin)('from filing to pull request with the real tools', () => {
     );
     expect(github.headOf(repository, 'sneaked')).toBe('');
     expect(model.requests.at(-1)!.results[1]!.text).toContain('the server delivers your work');
+    const { body } = await world.owner.call('GET', `/orgs/${world.orgId}/token-usage`);
+    const models = body.byModel.filter((each: { backend: string }) => each.backend === backend);
+    expect(models).toEqual([expect.objectContaining({ modelId: expect.not.stringMatching(/^auto$/) })]);
     // A machine's own sign-in counts; the other two tools have the scripted model's key in their settings.
     if (backend === 'claude-code') expect(model.requests[0]!.key === KEY).toBe(place === 'hosted');
   });

@@ -134,6 +134,7 @@ const agentEvent = z.discriminatedUnion('kind', [
         costUsd: count.max(1e6).optional(),
         contextTokens: wholeCount.optional(),
         contextWindowTokens: wholeCount.optional(),
+        modelId: z.string().min(1).max(200).optional().catch(undefined),
       })
       .optional()
       .catch(undefined),

@@ -26,7 +26,7 @@ export function recordRunUsage(db: Database, run: RunRow, counted: RunUsage): Ag
   recordUsage(db, {
     orgId: run.org_id,
     personId: run.person_id,
-    modelId: run.model_id,
+    modelId: counted.modelId ?? run.model_id,
     backend: run.backend,
     surface: purposeOf(run),
     inputTokens: usage.inputTokens + usage.cacheReadTokens + usage.cacheWriteTokens,

@@ -475,6 +475,7 @@ function claudeResultUsage(line: JsonRecord, lastCall: ModelCall): RunUsage | un
     ...(costUsd && { costUsd }),
     contextTokens: lastCall.tokens,
     ...(contextWindowTokens && { contextWindowTokens }),
+    ...(lastCall.model && { modelId: lastCall.model }),
   };
 }
 

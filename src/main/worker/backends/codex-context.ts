@@ -1,19 +1,27 @@
 import { open, readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { ContextSize } from '../backend';
-import { asCount, asRecord } from '../events/json';
+import type { LastCall } from '../backend';
+import { asCount, asRecord, asText } from '../events/json';
 
-/** A session file grows to many megabytes; the last count stands within a few lines of its end. */
+/** A session file grows to many megabytes; what is looked for mostly stands within a few lines of its end. */
 const TAIL_BYTES = 256 * 1024;
 
-async function readTail(path: string): Promise<string> {
+/** The last line that has all of these words, as JSON. */
+async function findLastLine(path: string, ...words: string[]): Promise<unknown> {
   const file = await open(path, 'r');
   try {
     const { size } = await file.stat();
-    const length = Math.min(size, TAIL_BYTES);
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
-    return buffer.toString('utf8', 0, bytesRead);
+    for (let wanted = TAIL_BYTES; ; wanted *= 8) {
+      const length = Math.min(size, wanted);
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
+      const lines = buffer.toString('utf8', 0, bytesRead).split('\n');
+      // The first may be cut off.
+      const found = lines.findLast(
+        (line, n) => (n > 0 || length === size) && words.every((word) => line.includes(word)),
+      );
+      if (found || length === size) return found && JSON.parse(found);
+    }
   } finally {
     await file.close();
   }
@@ -27,15 +35,20 @@ export async function findSessionFile(threadId: string, env: NodeJS.ProcessEnv):
   return name && join(sessions, name);
 }
 
-/** The size of a thread's last model call. Codex prints only sums; its session file has each call. */
-export async function readCodexContext(threadId: string, env: NodeJS.ProcessEnv): Promise<ContextSize> {
+/** The size and model of a thread's last call. Codex prints only sums; its session file has each call. */
+export async function readCodexLastCall(threadId: string, env: NodeJS.ProcessEnv): Promise<LastCall> {
   const file = await findSessionFile(threadId, env);
-  const lines = file ? (await readTail(file)).split('\n') : [];
-  const counted = lines.findLast((line) => line.includes('"token_count"') && line.includes('"last_token_usage"'));
-  const info = asRecord(counted && JSON.parse(counted).payload?.info);
+  if (!file) return { contextTokens: 0 };
+  const [counted, turn] = await Promise.all([
+    findLastLine(file, '"token_count"', '"last_token_usage"'),
+    findLastLine(file, '"turn_context"', '"model"'),
+  ]);
+  const info = asRecord(asRecord(asRecord(counted)?.payload)?.info);
   const contextWindowTokens = asCount(info?.model_context_window);
+  const modelId = asText(asRecord(asRecord(turn)?.payload)?.model);
   return {
     contextTokens: asCount(asRecord(info?.last_token_usage)?.total_tokens),
     ...(contextWindowTokens && { contextWindowTokens }),
+    ...(modelId && { modelId }),
   };
 }

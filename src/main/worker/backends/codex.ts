@@ -11,7 +11,7 @@ import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus } from '../events/waiting-status';
 import { CodexChanges } from './codex-changes';
-import { readCodexContext } from './codex-context';
+import { readCodexLastCall } from './codex-context';
 import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
 
@@ -56,8 +56,8 @@ export class CodexBackend implements AgentBackend {
     return Object.fromEntries(mcpHeaders(mcpServers).map(({ variable, value }) => [variable, value]));
   }
 
-  readContext(env: NodeJS.ProcessEnv) {
-    return readCodexContext(this.threadId, env);
+  readLastCall(env: NodeJS.ProcessEnv) {
+    return readCodexLastCall(this.threadId, env);
   }
 
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {

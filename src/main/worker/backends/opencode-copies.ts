@@ -6,8 +6,8 @@ import type { EditReport } from '../edits/told-edit';
 import { writePrivateFile } from './private-file';
 
 /**
- * OpenCode doesn't tell what a file held that it writes anew, so a plugin copies each file before a call. It comes behind
- * the plugin that asks people, who may take their time. Whatever goes wrong here, the call goes on.
+ * OpenCode doesn't tell what a file held that it writes anew, so a plugin copies each file before a call, and notes the
+ * model. It comes behind the plugin that asks people, who may take their time. Whatever goes wrong here, the call goes on.
  */
 const PLUGIN = (folder: string) => String.raw`
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
@@ -36,6 +36,13 @@ export const Copies = async ({ directory } = {}) => ({
       writeFileSync(join(${JSON.stringify(folder)}, 'edit-' + encodeURIComponent(callID)), JSON.stringify(copies), { mode: 0o600 });
     } catch {}
   },
+  'chat.params': async ({ agent, model }) => {
+    try {
+      // Titles and summaries are written by a smaller one.
+      if (/^(title|summary|compaction)$/.test(agent)) return;
+      writeFileSync(join(${JSON.stringify(folder)}, 'model'), model.providerID + '/' + model.id, { mode: 0o600 });
+    } catch {}
+  },
 });
 `;
 
@@ -49,6 +56,9 @@ interface Copies {
 export function opencodeCopyPlugin(runDir: string): string {
   return pathToFileURL(writePrivateFile(runDir, 'copy-plugin.mjs', PLUGIN(runDir))).href;
 }
+
+/** The model that the plugin has seen at work. */
+export const notedModel = (runDir: string): Promise<string> => readFile(join(runDir, 'model'), 'utf8').catch(() => '');
 
 /** What the plugin has copied of a file before a call. */
 export async function copiedFile(runDir: string, callId: string, path: string): Promise<Pick<EditReport, 'copy'>> {

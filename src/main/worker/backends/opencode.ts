@@ -12,7 +12,7 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { SUMMING_UP } from '../events/waiting-status';
 import { GATE_TIMEOUT_SECONDS, opencodeGatePlugin } from './gate-client';
 import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
-import { copiedFile, opencodeCopyPlugin } from './opencode-copies';
+import { copiedFile, notedModel, opencodeCopyPlugin } from './opencode-copies';
 import { opencodeEdits } from './opencode-edits';
 import { USUAL_OPTIONS } from './opencode-sessions';
 
@@ -106,6 +106,11 @@ export class OpencodeBackend implements AgentBackend {
       console.log(`[opencode] nuvra provider skipped url=${Boolean(url)} token=${Boolean(token)}`);
     }
     return built;
+  }
+
+  async readLastCall() {
+    const modelId = await notedModel(this.runDir);
+    return modelId ? { modelId } : {};
   }
 
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {

@@ -102,12 +102,15 @@ main() {
     mkdir -p "$HOME/.local/bin"
     export PATH="$HOME/.local/bin:$HOME/.opencode/bin:$PATH"
     [ -e "$HOME/.bashrc" ] || : >"$HOME/.bashrc"
-    for file in "$HOME/.bashrc" "$HOME/.profile" "$HOME/.zshrc"; do
-      if [ -f "$file" ] && ! grep -qF .local/bin "$file"; then
-        printf '\n%s\n' 'export PATH="$HOME/.local/bin:$HOME/.opencode/bin:$PATH"' >>"$file"
-      fi
-    done
+    add_to_profiles .local/bin 'export PATH="$HOME/.local/bin:$HOME/.opencode/bin:$PATH"'
     say "PATH includes $HOME/.local/bin"
+  }
+
+  # Adds the line to the files that new shells read, except where the text stands already.
+  add_to_profiles() {
+    for file in "$HOME/.bashrc" "$HOME/.profile" "$HOME/.zshrc"; do
+      if [ -f "$file" ] && ! grep -qF "$1" "$file"; then printf '\n%s\n' "$2" >>"$file"; fi
+    done
   }
 
   # Prints a tool's line of the list above, without its id.
@@ -170,6 +173,12 @@ main() {
     # A link to the folder, never the archive: "npm update -g" would ask the registry for an archive's name, under which
     # anybody could publish.
     $elevate npm install -g --install-links=false --no-fund --no-audit "$folder"
+    if ! has nuvra && [ -x "$prefix/bin/nuvra" ]; then
+      # As after following the advice for people without sudo.
+      export PATH="$prefix/bin:$PATH"
+      add_to_profiles "$prefix/bin" "export PATH=\"$prefix/bin:\$PATH\""
+      say "PATH includes $prefix/bin"
+    fi
     has nuvra || fail "nuvra isn't on PATH after install. Add $prefix/bin to PATH and re-run."
   }
 

@@ -24,8 +24,12 @@ const isPatch = ({ toolName, detail }: ToolApprovalRequest): boolean =>
   !isShellTool(toolName) && /^(?:diff --git |--- |@@ )/.test(detail);
 
 function detailsOf(request: ToolApprovalRequest): ToolApprovalParameter[] {
-  const { toolName, detail, path } = request;
+  const { toolName, detail, path, route } = request;
   const rows: ToolApprovalParameter[] = [];
+  if (route) {
+    const value = <span className="block py-1.5 wrap-anywhere text-ink">{`${route.connector}, ${route.account}`}</span>;
+    rows.push({ id: 'route', label: 'Through', value });
+  }
   if (detail) {
     const isShell = isShellTool(toolName);
     rows.push({

@@ -27,7 +27,7 @@ const COLUMNS = {
   Tool: '',
   User: 'w-20 @4xl:w-28',
   Where: 'w-36 @max-3xl:hidden',
-  Via: `w-24 ${WIDE}`,
+  Via: `w-48 ${WIDE}`,
   Charge: `w-22 ${WIDE}`,
   Outcome: 'w-34',
   When: 'w-20',
@@ -97,7 +97,8 @@ function AuditTable({ entries }: { entries: IntegrationAuditEntry[] }) {
 }
 
 const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntry }) {
-  const { tool, write, userName, credentialSource, connectionScope, instantCharge, outcome, error, createdAt } = entry;
+  const { tool, write, userName, instantCharge, outcome, error, createdAt } = entry;
+  const via = routeText(entry);
   return (
     <tr className="h-9 border-t border-line">
       <td>
@@ -107,12 +108,15 @@ const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntr
           </span>
           {write && <Badge tone="warning">write</Badge>}
         </span>
+        {via && <span className="block truncate text-xs text-muted @4xl:hidden">{via}</span>}
       </td>
       <td>{userName || '—'}</td>
       <td className="@max-3xl:hidden">
         <Where entry={entry} />
       </td>
-      <td className={WIDE}>{credentialSource === 'instant_account' ? 'Nuvra wallet' : (connectionScope ?? '—')}</td>
+      <td title={via} className={WIDE}>
+        {via || '—'}
+      </td>
       <td className={`text-muted tabular-nums ${WIDE}`}>{Number(instantCharge) ? `$${instantCharge}` : 'No charge'}</td>
       <td title={error} className={OUTCOME_TONES[outcome]}>
         {outcome.replace('_', ' ')}
@@ -122,8 +126,14 @@ const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntr
   );
 });
 
+/** The connection and whose account was used. Old entries only know its scope. */
+function routeText({ credentialSource, connector, account, connectionScope }: IntegrationAuditEntry) {
+  if (credentialSource === 'instant_account') return 'Nuvra wallet';
+  return connector ? `${connector}, ${account}` : connectionScope;
+}
+
 function Where({ entry }: { entry: IntegrationAuditEntry }) {
-  const { automationId, automationRunId, automationName, roomId, issueId, swarmId } = entry;
+  const { automationId, automationRunId, automationName, roomId, issueId, swarmId, placeName } = entry;
   if (automationId) {
     const run = automationRunId ? `?tab=runs&run=${encodeURIComponent(automationRunId)}` : '';
     return (
@@ -132,6 +142,17 @@ function Where({ entry }: { entry: IntegrationAuditEntry }) {
       </Link>
     );
   }
-  const place = (roomId && `room ${roomId}`) || (issueId && `issue ${issueId}`) || (swarmId && `swarm ${swarmId}`);
-  return <span title={place}>{place || '—'}</span>;
+  const [path, id, kind] =
+    (roomId && ['/room', roomId, 'session']) ||
+    (issueId && ['/issues', issueId, 'issue']) ||
+    (swarmId && ['/swarms', swarmId, 'swarm']) ||
+    [];
+  if (!id) return '—';
+  // Gone by now, or not open to this person.
+  if (!placeName) return <span title={id}>{`Another ${kind}`}</span>;
+  return (
+    <Link href={`${path}/${encodeURIComponent(id)}`} title={placeName} className="text-accent-text hover:underline">
+      {placeName}
+    </Link>
+  );
 }

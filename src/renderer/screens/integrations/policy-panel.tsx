@@ -28,7 +28,11 @@ const LISTS = [
     title: 'Tool allowlist',
     description: 'When set, only these bundled tool names are exposed (one per line, e.g. linear__list_issues).',
   },
-  { field: 'blockedTools', title: 'Blocked tools', description: 'Never exposed to runs.' },
+  {
+    field: 'blockedTools',
+    title: 'Blocked tools',
+    description: 'Never exposed to runs. A custom tool stays blocked while its server is removed and added again.',
+  },
   {
     field: 'customMcpHosts',
     title: 'Custom MCP hosts',
@@ -92,7 +96,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
         </SettingsRow>
         <SettingsRow
           title="External writes"
-          description="Approval posts a room approval card (and voice call if enabled) before any create/update/delete runs. Rooms with approvals on always gate writes."
+          description="Approval holds each create, update or delete until a person in the session allows it. Sessions with approvals on always hold them. Automations go by their own mode; issues and swarms write nothing outside."
         >
           <Segmented
             label="External writes"
@@ -129,7 +133,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
         </SettingsRow>
         <SettingsRow
           title="Custom MCP servers"
-          description="Kill switch for custom MCP. Connecting from Marketplace (Titan, a private MCP, …) turns this on and allowlists that host. Each connection still needs a security review before runs can use it."
+          description="Kill switch for custom MCP. When an admin connects one from Marketplace (Titan, a private MCP, …), this turns on and its host is allowed. Each custom connector still needs a security review before runs can use it. Apps at an address outside their own domain obey this too."
         >
           {toggle('allowCustomMcp', 'Custom MCP servers')}
         </SettingsRow>

@@ -14,6 +14,7 @@ vi.mock('../../api/platform', () => ({
 }));
 vi.mock('../../api/integrations');
 vi.mock('../../state/use-workspace-socket');
+vi.mock('../../api/rooms', () => ({ fetchRooms: async () => [{ id: 'r1', name: 'Incident' }] }));
 
 const api = vi.mocked(calls);
 const APP: IntegrationCatalogItem = {
@@ -38,6 +39,7 @@ beforeEach(() => {
   api.fetchPolicy.mockResolvedValue({ allowLeasing: true } as never);
   api.fetchBundle.mockResolvedValue({ bundle: [], preamble: [] });
   api.createConnection.mockResolvedValue(CONNECTION as never);
+  api.updateConnection.mockResolvedValue(CONNECTION as never);
 });
 afterEach(() => {
   cleanup();
@@ -122,6 +124,22 @@ test('hosted actions are asked for once and cut at 40; a member’s custom row d
   expect(button(/^Custom MCP/).textContent).not.toContain('Connected');
 });
 
+test('a row says what agents may do with it; a wrong address is corrected there, with a key of one’s own', async () => {
+  const tools = [{ name: 'delete_file', write: true }];
+  const team = { ...CONNECTION, scope: 'org', userId: 'other', tokenHint: '…6789', tools, teamAccess: 'read_write' };
+  const org = [{ ...team, health: 'error', mcpUrl: 'https://files.example/wrong', refusal: 'It is off.' } as never];
+  api.fetchConnections.mockResolvedValue({ org, personal: [], teammates: [] });
+  await show({ tab: 'connected' });
+  screen.getByText('No agent can use it: It is off.');
+  await press('Tools');
+  expect(screen.getByText('linear__delete_file').closest('.line-through')).toBeNull();
+  await type('MCP URL', 'https://files.example/mcp');
+  expect(button('Correct address').disabled).toBe(true);
+  await type('Key for this address', 'own');
+  await press('Correct address');
+  expect(api.updateConnection).toHaveBeenCalledWith('o', 'c1', { mcpUrl: 'https://files.example/mcp', token: 'own' });
+});
+
 test('an expiry is shown as the day that was chosen, also in the west', async () => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   const personal = [{ ...CONNECTION, expiresAt: Date.UTC(2030, 0, 2) } as never];
@@ -134,10 +152,12 @@ test('a refused request says why inside its dialog, and keeps what was typed', a
   api.requestLease.mockRejectedValue(new Error('No such room.'));
   await show({ tab: 'access' });
   await press('Request');
-  await type('Room id', 'r1');
+  screen.getByRole('option', { name: 'Only in “Incident”' });
+  await type('Where it holds', 'r1');
   await press('Send request');
   within(screen.getByRole('dialog')).getByText('No such room.');
-  expect(screen.getByLabelText<HTMLInputElement>('Room id').value).toBe('r1');
+  expect(api.requestLease).toHaveBeenCalledWith('o', { connectionId: 'c1', reason: '', roomId: 'r1' });
+  expect(screen.getByLabelText<HTMLSelectElement>('Where it holds').value).toBe('r1');
 });
 
 test('an audit that fails to load doesn’t pass for an empty one', async () => {

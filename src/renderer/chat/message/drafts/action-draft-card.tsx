@@ -36,7 +36,7 @@ export function ActionDraftCard({
   busy,
   error,
 }: Props) {
-  const { kind, provider, title, args, status, fromLabel } = draft;
+  const { kind, provider, title, args, status, fromLabel, route } = draft;
   const isOpen = isActionDraftOpen(status);
   const label = KIND_LABELS.get(kind) ?? provider.charAt(0).toUpperCase() + provider.slice(1);
   // A closed card shows what was decided on, which may be somebody else's version.
@@ -60,6 +60,11 @@ export function ActionDraftCard({
       {kind === 'email' && fromLabel && (
         <FieldRow label="From">
           <span className="text-secondary">{fromLabel}</span>
+        </FieldRow>
+      )}
+      {route && (
+        <FieldRow label="Through">
+          <span className="wrap-anywhere text-secondary">{`${route.connector}, ${route.account}`}</span>
         </FieldRow>
       )}
       {draftFields(draft).map((field) => (

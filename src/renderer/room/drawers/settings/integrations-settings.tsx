@@ -46,7 +46,9 @@ export function RoomIntegrationsSection() {
             title="Your accounts"
             line="Used automatically when you message an agent here. Everyone in the room sees what agents read and do with them."
           >
-            {info.mine.map(({ label }) => label).join(' · ') || (
+            {info.mine
+              .map(({ label, isUsed = true }) => (isUsed ? label : `${label} (can’t be used yet)`))
+              .join(' · ') || (
               <>
                 None connected.{' '}
                 <Link href={screen} className={LINK}>
@@ -77,7 +79,7 @@ export function RoomIntegrationsSection() {
                   <p className="truncate text-base text-ink">{connection.label}</p>
                   <p className="text-sm text-muted">
                     {connection.teamAccess === 'read_write' ? 'Read & write' : 'Read only'}
-                    {info.mine.some(({ provider }) => provider === connection.provider) &&
+                    {info.mine.some(({ provider, isUsed = true }) => isUsed && provider === connection.provider) &&
                       ' · you use your own account'}
                   </p>
                 </div>

@@ -45,14 +45,14 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
       <section>
         <SectionHeader
           title="Requests for your connections"
-          description="Approving grants one teammate write access through your account for a bounded time, optionally in one room."
+          description="Approving lets one teammate’s agents read and write through your account for a bounded time, in all sessions or in one."
         />
         <LeaseList side="incoming" leases={incoming} empty="No requests." onAct={act} />
       </section>
       <section>
         <SectionHeader
           title="Borrow a teammate's connection"
-          description="No shared write keys: request a teammate's personal connection for a run instead."
+          description="Your agents then read and write through that teammate’s account until the time is up."
         />
         {teammates.length === 0 && <EmptyHint icon={Users} title="No teammate connections" />}
         <div className="grid gap-2 @xl:grid-cols-2 @4xl:grid-cols-3">

@@ -35,9 +35,9 @@ function Headline({ side, lease: { provider, ownerName, requesterName } }: { sid
   );
 }
 
-function detailOf({ reason, roomId, ttlMinutes, status, expiresAt, createdAt }: ConnectionLease): string {
+function detailOf({ reason, roomId, roomName, ttlMinutes, status, expiresAt, createdAt }: ConnectionLease): string {
   const left = status === 'approved' && expiresAt && timeAgo(2 * Date.now() - expiresAt).replace(' ago', '');
-  const where = roomId ? `room ${roomId}` : 'any room';
+  const where = !roomId ? 'any session' : roomName ? `only in “${roomName}”` : 'only in one session';
   const parts = [
     reason || 'No reason given',
     where,

@@ -2,10 +2,14 @@ import { useId } from 'react';
 import { providerName } from '../../../../common/integration-catalog';
 import type { IntegrationConnection, IntegrationPolicy } from '../../../../common/integrations';
 import { requestLease } from '../../../api/integrations';
+import { fetchRooms } from '../../../api/rooms';
 import { Button } from '../../../kit/button';
 import { Dialog } from '../../../kit/dialog';
 import { Input } from '../../../kit/input';
+import { LoadError } from '../../../kit/load-error';
+import { Select } from '../../../kit/select';
 import { StatusLine } from '../../../kit/settings/status-line';
+import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
 import { useDraft } from '../../../state/drafts';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
@@ -25,6 +29,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
   const formId = useId();
   const draft = useDraft(`access:${connection.id}`, NO_REQUEST);
   const { reason, roomId } = draft.value;
+  const rooms = useResource(isOpen ? orgId : null, (orgId) => fetchRooms({ orgId, withoutArchived: true }));
   const { run, error } = useAction(isOpen ? connection.id : null, 'Failed');
 
   const send = () =>
@@ -69,12 +74,21 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
           value={reason}
           onChange={(event) => draft.change({ reason: event.target.value })}
         />
-        <Input
-          aria-label="Room id"
-          placeholder="Limit to room id (optional)"
+        <Select
+          aria-label="Where it holds"
           value={roomId}
           onChange={(event) => draft.change({ roomId: event.target.value })}
-        />
+        >
+          <option value="">In any session</option>
+          {rooms.data?.map(({ id, name }) => (
+            <option key={id} value={id}>{`Only in “${name}”`}</option>
+          ))}
+          {/* One that was chosen before, and isn't listed any more or not yet. */}
+          {roomId && !rooms.data?.some(({ id }) => id === roomId) && (
+            <option value={roomId}>Only in one session</option>
+          )}
+        </Select>
+        {rooms.error && <LoadError message={rooms.error} onRetry={rooms.reload} />}
         <StatusLine error={error} />
       </form>
     </Dialog>

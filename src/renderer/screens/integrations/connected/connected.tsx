@@ -12,14 +12,16 @@ const SECTIONS = [
     scope: 'org',
     icon: Users,
     title: 'Team connections',
-    description: "Shared credentials used for every member's read tools. Write tools are hidden from runs.",
+    description:
+      'Shared accounts. Every member’s agents can use them, in each session where nobody has switched them off.',
     empty: 'No team connections',
   },
   {
     scope: 'personal',
     icon: User,
     title: 'Your connections',
-    description: "Only used when you plove. External writes are attributed to you and follow the room's approval mode.",
+    description:
+      'Only for agents that work for you, or for a teammate to whom you lend one. What they write goes out in your name.',
     empty: 'No personal connections',
   },
 ] as const;
@@ -39,7 +41,7 @@ export function Connected({
         <SectionHeader
           icon={Plug}
           title="What your runs get"
-          description="Resolved for you right now: team connections (read) merged with your personal ones and active leases (read + write)."
+          description="What agents that work for you can use right now. Of each app that is your own connection, else one lent to you, else the team’s."
         />
         {bundle?.bundle.length ? (
           <Panel className="flex flex-col gap-1.5 px-4 py-3">
@@ -66,6 +68,7 @@ export function Connected({
                   key={connection.id}
                   {...shared}
                   connection={connection}
+                  isOwnKey={connection.userId === userId}
                   canEdit={canManage || (scope === 'personal' && connection.userId === userId)}
                   canReview={canManage && scope === 'org'}
                 />

@@ -13,6 +13,7 @@ import { failureText } from '../../../lib/resource';
 import { timeAgo } from '../../../lib/time-ago';
 import { ProviderMark, providerMarkForConnection } from '../provider-mark';
 import type { TabProps } from '../tab-props';
+import { AddressForm } from './address-form';
 import { ConnectionToolChips } from './connection-tool-chips';
 import { HealthBadge } from './health-badge';
 
@@ -22,8 +23,8 @@ const ACCESS = [
 ] as const;
 
 const TEAM_DETAIL = {
-  read: ' · agents can read only · turn on per room',
-  read_write: ' · agents can read & write (writes follow team policy) · turn on per room',
+  read: ' · agents can read only',
+  read_write: ' · agents can read & write (writes follow team policy)',
 };
 
 function detailOf({ tokenHint, tools, scope, teamAccess, lastCheckedAt, expiresAt }: IntegrationConnection): string {
@@ -37,14 +38,17 @@ function detailOf({ tokenHint, tools, scope, teamAccess, lastCheckedAt, expiresA
 
 interface Props extends Pick<TabProps, 'orgId' | 'marketplace' | 'onChanged'> {
   connection: IntegrationConnection;
+  /** The person who looks has typed its key. */
+  isOwnKey: boolean;
   canEdit: boolean;
   canReview: boolean;
 }
 
-type RowAction = 'test' | 'access' | 'review' | 'delete' | 'rotate';
+type RowAction = 'test' | 'access' | 'review' | 'delete' | 'rotate' | 'address';
 
-export function ConnectionRow({ orgId, connection, canEdit, canReview, marketplace, onChanged }: Props) {
-  const { id, provider, label, securityReviewed, teamAccess } = connection;
+export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview, marketplace, onChanged }: Props) {
+  const { id, provider, label, securityReviewed, teamAccess, tokenHint, mcpUrl, refusal } = connection;
+  const hasFailed = connection.health === 'error';
   const [showsTools, setShowsTools] = useState(false);
   const [token, setToken] = useState('');
   // Several at once: a test that hangs must not keep anybody from disconnecting.
@@ -80,7 +84,8 @@ export function ConnectionRow({ orgId, connection, canEdit, canReview, marketpla
               {provider === 'custom' && !securityReviewed && <Badge tone="warning">Needs security review</Badge>}
             </div>
             <p className="mt-0.5 text-sm text-muted">{detailOf(connection)}</p>
-            {connection.health === 'error' && <p className="text-sm text-danger-text">{connection.lastError}</p>}
+            {hasFailed && <p className="text-sm text-danger-text">{connection.lastError}</p>}
+            {refusal && <p className="text-sm text-warning-text">{`No agent can use it: ${refusal}`}</p>}
           </div>
           <div className="flex flex-wrap items-center gap-1.5">
             <Button size="sm" variant="ghost" aria-expanded={showsTools} onClick={() => setShowsTools(!showsTools)}>
@@ -130,6 +135,14 @@ export function ConnectionRow({ orgId, connection, canEdit, canReview, marketpla
             )}
           </div>
         </div>
+        {hasFailed && canEdit && mcpUrl && tokenHint !== 'OAuth' && (
+          <AddressForm
+            mcpUrl={mcpUrl}
+            needsKey={!isOwnKey && tokenHint !== 'No key'}
+            busy={running.includes('address')}
+            onSave={(patch) => run('address', () => updateConnection(orgId, id, patch))}
+          />
+        )}
         {showsTools && <ConnectionToolChips {...connection} />}
         {showsTools && canEdit && (
           <form

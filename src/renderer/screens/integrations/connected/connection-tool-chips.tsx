@@ -10,8 +10,9 @@ const MAX_WITHOUT_FILTER = 24;
 export function ConnectionToolChips({
   provider,
   scope,
+  teamAccess,
   tools,
-}: Pick<IntegrationConnection, 'provider' | 'scope' | 'tools'>) {
+}: Pick<IntegrationConnection, 'provider' | 'scope' | 'teamAccess' | 'tools'>) {
   const [filter, setFilter] = useState('');
   if (tools.length === 0) return <p className="text-sm text-muted">No tools reported. Run a test to refresh.</p>;
   const hasFilter = tools.length > MAX_WITHOUT_FILTER;
@@ -39,7 +40,7 @@ export function ConnectionToolChips({
             className={cn(
               'max-w-full font-mono',
               write && 'border-warning-line bg-warning-soft text-warning-text',
-              write && scope === 'org' && 'line-through',
+              write && scope === 'org' && teamAccess === 'read' && 'line-through',
             )}
           >
             <span className="truncate">{fullToolName(provider, name)}</span>

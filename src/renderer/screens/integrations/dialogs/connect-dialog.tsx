@@ -1,6 +1,11 @@
 import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
-import { catalogItem, type IntegrationCatalogItem, usesDefaultHostedMcp } from '../../../../common/integration-catalog';
+import {
+  catalogItem,
+  type IntegrationCatalogItem,
+  isHostOfApp,
+  usesDefaultHostedMcp,
+} from '../../../../common/integration-catalog';
 import type { ConnectionScope } from '../../../../common/integrations';
 import { fetchComposioConnectFields, startComposioIntegrationOAuth } from '../../../api/integrations';
 import { Button } from '../../../kit/button';
@@ -50,7 +55,9 @@ export function ConnectDialog(props: Props) {
     way === 'token' &&
     entry?.credentialKind === 'hosted_oauth' &&
     usesDefaultHostedMcp(item.id, mcpUrl || entry.mcpUrl);
-  const isComplete = fields.length > 0 ? fields.every(({ name }) => credentials[name]?.trim()) : token.trim() !== '';
+  const isElsewhere = way === 'token' && URL.canParse(mcpUrl) && !isHostOfApp(item.id, new URL(mcpUrl).hostname);
+  const isComplete =
+    fields.length > 0 ? fields.every(({ name }) => credentials[name]?.trim()) : isElsewhere || token.trim() !== '';
   const isBusy = connect.pending || connect.isRedirected;
 
   function submit(): Promise<void> {
@@ -64,7 +71,7 @@ export function ConnectDialog(props: Props) {
       authHeader: advanced.authHeader.trim() || undefined,
       expiresAt: advanced.expiry ? Date.parse(`${advanced.expiry}T00:00:00Z`) : null,
     };
-    return connect.create({ ...app, token, ...details }, ' You can fix the token from Connected.');
+    return connect.create({ ...app, token: token || undefined, ...details }, ' You can fix the token from Connected.');
   }
 
   const [idle, busy] = way === 'oauth' ? ['Connect', 'Redirecting…'] : ['Connect & test', 'Testing…'];
@@ -108,6 +115,7 @@ export function ConnectDialog(props: Props) {
         <TextField
           label={item.tokenLabel}
           type="password"
+          hint={isElsewhere ? 'Leave it empty for a server without a sign-in.' : undefined}
           // Where a block lifts, the person is typing the address.
           autoFocus={way === 'fields' || entry?.credentialKind !== 'hosted_oauth'}
           help={{ url: item.tokenHelpUrl, label: `Open ${item.name} to get ${item.tokenLabel}` }}
@@ -115,7 +123,9 @@ export function ConnectDialog(props: Props) {
           onChange={setToken}
         />
       )}
-      {way === 'token' && <Advanced name={item.name} values={advanced} onChange={setAdvanced} />}
+      {way === 'token' && (
+        <Advanced name={item.name} isElsewhere={isElsewhere} values={advanced} onChange={setAdvanced} />
+      )}
     </ConnectFrame>
   );
 }
@@ -124,10 +134,12 @@ type AdvancedValues = Record<'mcpUrl' | 'authHeader' | 'expiry' | 'label', strin
 
 function Advanced({
   name,
+  isElsewhere,
   values,
   onChange,
 }: {
   name: string;
+  isElsewhere: boolean;
   values: AdvancedValues;
   onChange: (values: AdvancedValues) => void;
 }) {
@@ -140,7 +152,7 @@ function Advanced({
     <>
       <p className="flex gap-2 text-sm text-muted">
         <KeyRound size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
-        Encrypted at rest. Agents never see it — they call an Nuvra-hosted MCP proxy that enforces team policy and
+        Encrypted at rest. Agents aren't given it — they call an Nuvra-hosted MCP proxy that enforces team policy and
         audits every call.
       </p>
       <Button
@@ -155,7 +167,15 @@ function Advanced({
       {isOpen && (
         <>
           {/* In a low window the focus also brings the fields into view. */}
-          <TextField label="MCP URL" placeholder="https://…/mcp" autoFocus {...bound('mcpUrl')} />
+          <TextField
+            label="MCP URL"
+            placeholder="https://…/mcp"
+            hint={
+              isElsewhere ? `Not ${name}’s own address: agents use it only while Policy allows its host.` : undefined
+            }
+            autoFocus
+            {...bound('mcpUrl')}
+          />
           <div className="grid grid-cols-2 gap-3">
             <TextField label="Auth header" {...bound('authHeader')} />
             <TextField label="Token expires" type="date" max="9999-12-31" {...bound('expiry')} />

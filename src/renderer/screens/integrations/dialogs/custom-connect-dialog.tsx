@@ -30,7 +30,13 @@ export function CustomConnectDialog(props: ConnectDialogProps) {
   const submit = () =>
     way === 'oauth'
       ? connect.signIn(() => startCustomMcpOAuth(props.orgId, { ...server, returnTo: RETURN_TO }))
-      : connect.create({ ...server, provider: 'custom', scope: 'org', token, authHeader: header.trim() || undefined });
+      : connect.create({
+          ...server,
+          provider: 'custom',
+          scope: 'org',
+          token: token || undefined,
+          authHeader: header.trim() || undefined,
+        });
 
   return (
     <ConnectFrame
@@ -40,7 +46,7 @@ export function CustomConnectDialog(props: ConnectDialogProps) {
       error={connect.error}
       action={isBusy ? busy : idle}
       isBusy={isBusy}
-      isReady={server.mcpUrl !== '' && (way === 'oauth' || token.trim() !== '')}
+      isReady={server.mcpUrl !== ''}
       onSubmit={submit}
       onClose={props.onClose}
     >
@@ -63,7 +69,13 @@ export function CustomConnectDialog(props: ConnectDialogProps) {
         </div>
       ) : (
         <>
-          <TextField label="API key or bearer token" type="password" value={token} onChange={setToken} />
+          <TextField
+            label="API key or bearer token"
+            hint="Leave it empty for a server without a sign-in."
+            type="password"
+            value={token}
+            onChange={setToken}
+          />
           <TextField label="Auth header" value={header} onChange={setHeader} />
         </>
       )}

@@ -115,7 +115,7 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
         <div className="flex items-center gap-2 text-sm text-muted">
           {step === 'settings' ? (
             <>
-              <p className="flex-1">{isTeam ? 'You can change access later.' : 'Only you can run agents on it.'}</p>
+              <p className="flex-1">{isTeam ? 'You can change access later.' : 'Only you can add agents on it.'}</p>
               <Button
                 variant="primary"
                 icon={Server}

@@ -31,7 +31,7 @@ export function ChooseStep({ orgId, orgName, canAddTeam, onApp, onStart }: Props
       <OptionCard
         icon={<MachineAvatar seed="opt-server" os="linux" size={44} />}
         title="Your server or VM"
-        body="A machine only you can use. Connects with a one-time setup token."
+        body="A machine on which only you can add agents. Connects with a one-time setup token."
         onClick={() => onStart('personal')}
       />
       <OptionCard

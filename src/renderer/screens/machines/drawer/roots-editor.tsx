@@ -20,6 +20,11 @@ export function RootsEditor({ roots, onChange }: { roots: string[]; onChange: (r
       {roots.length === 0 && (
         <p className="text-sm text-muted">No limit — agents can work anywhere in the worker's home folder.</p>
       )}
+      {roots.length > 0 && (
+        <p className="text-sm text-muted">
+          Agents start only in these. The commands that they run can still reach whatever the worker's account can.
+        </p>
+      )}
       {roots.map((root) => (
         <div key={root} className="flex h-8 items-center gap-2 rounded-md bg-sunken pr-0.5 pl-2.5">
           <Folder size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />

@@ -27,7 +27,7 @@ export function PlanSignInCard() {
   return (
     <SettingsCard
       title="Cloud agent sign-in"
-      description={`Run cloud ${FIELDS.map((field) => ROWS[field].product).join(' and ')} agents in sessions you own on an API key, or on your own plan. With a plan, you sign in once from the agent's Terminal tab — Nuvra never sees your plan credentials.`}
+      description={`Run cloud ${FIELDS.map((field) => ROWS[field].product).join(' and ')} agents in sessions you own on an API key, or on your own plan. With a plan, you sign in once from the agent's Terminal tab. The sign-in stays with that agent on the workspace's server, where whoever may use its terminal can use it too.`}
     >
       {FIELDS.map((field) => (
         <SignInRow

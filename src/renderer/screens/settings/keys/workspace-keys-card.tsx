@@ -60,11 +60,19 @@ export function WorkspaceKeysCard({ orgId, keys, onChange }: Props) {
       {card(
         shared,
         'Workspace keys',
-        'Shared by everyone in the workspace. Members use them without ever seeing the key.',
+        'Shared by everyone in the workspace. This page never shows a key, but whoever may run an agent with it can have that agent read it.',
       )}
       {shared.length > 0
-        ? card(own, 'Your keys', 'Only used for your own runs.')
-        : card(own, 'API keys', 'Keys for your personal workspace. They never leave it.')}
+        ? card(
+            own,
+            'Your keys',
+            'Used by agents that you add, whoever writes to them, and by background work that you start.',
+          )
+        : card(
+            own,
+            'API keys',
+            'Used by agents that you add, in team sessions too, and by background work that you start.',
+          )}
     </>
   );
 }
