@@ -365,15 +365,24 @@ export interface WorkerRequests {
       shared?: string[];
       /** What has gone into the base already, up to this commit: the rest begins again there, on the branch `next`. */
       merged?: { commit: string; next: string };
+      /** Of a clone that was made for the agent: where it came from, should the agent have changed or removed that. */
+      repoUrl?: string;
     };
     answer: 'worker:git-finalized';
     /** `sha` is the commit that the branch ends with now. Older workers don't tell it, and push to `branch` always. */
-    result: { pushed: boolean; branch: string; sha?: string };
+    result: {
+      pushed: boolean;
+      branch: string;
+      sha?: string;
+      /** What people should know was not pushed along, as a sentence. */
+      leftOut?: string;
+    };
   };
   /** Of a folder that is about to be removed. Only asked of this server's own workers. */
   'worker:push-leftovers': {
     payload: {
       repoPath: string;
+      repoUrl: string;
       /** The branch that the folder was made for. */
       branch: string;
       /** What the new branches are called. */

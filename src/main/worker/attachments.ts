@@ -1,10 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { addExcludeRule, excludeFileOf } from './git-exclude';
+import { ATTACHMENT_DIR, addExcludeRule, excludeFileOf } from './git-exclude';
 import { isWithin, realPath } from './work-roots';
 import { assertFolder } from './workspace/git';
-
-export const ATTACHMENT_DIR = '.plove-uploads';
 
 export interface RunAttachment {
   relPath: string;

@@ -2,6 +2,9 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { execCli } from './process';
 
+/** Where a run's attachments lie in its folder. */
+export const ATTACHMENT_DIR = '.plove-uploads';
+
 /** The file by which a clone ignores something without a change to the project; null outside a repository. */
 export async function excludeFileOf(cwd: string): Promise<string | null> {
   try {

@@ -8,6 +8,8 @@ const WINDOWS = process.platform === 'win32';
 
 /** How long a process may take to end by itself before it is forced. */
 const FORCE_AFTER_MS = 3000;
+/** The same where this program itself is leaving. */
+const LAST_WORDS_MS = 300;
 const DEFAULT_MAX_BUFFER = 1024 * 1024;
 
 export interface CliOptions {
@@ -157,6 +159,8 @@ function watchEndingGroups(): void {
 
 // When the program itself leaves, nobody will be there to force them later.
 process.on('exit', () => {
+  // git removes its locks when it is asked to end, and refuses to work where one was left.
+  if (endingGroups.size > 0) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LAST_WORDS_MS);
   for (const group of endingGroups.keys()) signalGroup(group, 'SIGKILL');
 });
 

@@ -16,6 +16,8 @@ export interface Checkout {
 interface Order extends Omit<WorkerRequests['worker:finalize-git']['payload'], 'repoPath' | 'token'> {
   orgId: string;
   repoUrl: string;
+  /** Whether the folder was made for the agent, as against a person's own clone. */
+  isOwnClone: boolean;
   /** The branch that the work is to go into. */
   base: string;
 }
@@ -29,11 +31,22 @@ export interface Delivered {
   isNew: boolean;
   /** Whether the branch has anything that its base lacks. */
   hasWork: boolean;
+  /** What people should know was not pushed along, as a sentence. */
+  leftOut?: string;
 }
 
 const MAX_NAMED = 5;
 /** GitHub's answers may lag a moment behind a push. */
 const LOOKS_MS = [0, 300, 1000, 3000];
+
+/** Answers whether GitHub came to have what was pushed. */
+export async function untilGithubHas(look: () => Promise<boolean>): Promise<boolean> {
+  for (const ms of LOOKS_MS) {
+    if (ms > 0) await delay(ms);
+    if (await look()) return true;
+  }
+  return false;
+}
 
 /** To be asked before a push, which would also commit the marks of a conflict. */
 export async function readCheckout(ctx: ServerContext, { machine, folder }: Checkout): Promise<WorkspaceGitSnapshot> {
@@ -52,24 +65,27 @@ export async function readCheckout(ctx: ServerContext, { machine, folder }: Chec
 /** Commits everything and pushes it, never with force, then compares GitHub's branch with the folder. */
 export async function pushCheckout(ctx: ServerContext, checkout: Checkout, order: Order): Promise<Delivered> {
   const { machine, folder } = checkout;
-  const { orgId, repoUrl, ...request } = order;
+  const { orgId, repoUrl, isOwnClone, ...request } = order;
   const github = workspaceRepository(ctx, orgId, repoUrl);
   const result = await machineLink(ctx).request(machine.id, 'worker:finalize-git', {
     ...request,
     repoPath: folder,
+    ...(isOwnClone && { repoUrl }),
     ...githubTokenOn(ctx, machine, orgId),
   });
-  const { branch, pushed: isNew } = result;
+  const { branch, pushed: isNew, leftOut } = result;
   // An older worker doesn't say where it is.
   const sha = result.sha ?? (await readCheckout(ctx, checkout)).commits[0]?.sha ?? '';
-  for (const ms of LOOKS_MS) {
-    if (ms > 0) await delay(ms);
-    const head = await github.headOf(branch);
-    if (head === null && !isNew) return { branch, sha, isNew: false, hasWork: false };
+  let head: string | null = null;
+  const isThere = await untilGithubHas(async () => {
+    head = await github.headOf(branch);
+    if (head === null) return !isNew;
     // Somebody else may have pushed more since.
-    if (head !== null && sha && (head.startsWith(sha) || (await github.contains(head, sha)))) {
-      return { branch, sha, isNew, hasWork: !(await github.contains(order.base, head)) };
-    }
+    return sha !== '' && (head.startsWith(sha) || (await github.contains(head, sha)));
+  });
+  if (!isThere) {
+    throw conflict(`The push of ${branch} ended well, but GitHub’s branch doesn’t have the agent’s work.`);
   }
-  throw conflict(`The push of ${branch} ended well, but GitHub’s branch doesn’t have the agent’s work.`);
+  const hasWork = head !== null && !(await github.contains(order.base, head));
+  return { branch, sha, isNew, hasWork, ...(leftOut && { leftOut }) };
 }

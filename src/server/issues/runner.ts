@@ -88,6 +88,9 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
     case 'pushed':
       addIssueEvent(db, id, 'branch_pushed', job.branch!);
       break;
+    case 'left_out':
+      addIssueEvent(db, id, event.kind, event.text);
+      break;
     case 'end':
       endAttempt(ctx, issue, job, event);
   }

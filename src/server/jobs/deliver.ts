@@ -74,7 +74,7 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
   const { db } = ctx;
   const { job, wait } = step;
   const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder! };
-  await wait(readCheckout(ctx, checkout));
+  const { commits } = await wait(readCheckout(ctx, checkout));
   // Noted once, since a try that was cut off may have pushed.
   if (jobById(db, job.id)!.head_before === null) {
     const head = await wait(workspaceRepository(ctx, job.org_id, job.repo_url!).headOf(job.branch!));
@@ -84,15 +84,20 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
     pushCheckout(ctx, checkout, {
       orgId: job.org_id,
       repoUrl: job.repo_url!,
+      isOwnClone: true,
       branch: job.branch!,
       base: job.starting_ref!,
       message: withoutSecrets(ctx, job, message),
     }).catch((error) => explainGitFailure(ctx, job, error)),
   );
   transaction(ctx, () => {
-    if (pushed.hasWork) updatePlace(db, place.id, { has_work: 1 });
     const { has_changes: isKnown, head_before: before } = jobById(db, job.id)!;
-    if (isKnown || !pushed.hasWork || pushed.sha === before) return;
+    if (pushed.leftOut && !isKnown) emitJobEvent(ctx, job, { kind: 'left_out', text: pushed.leftOut });
+    if (pushed.hasWork) updatePlace(db, place.id, { has_work: 1 });
+    // The agent may have pushed by itself, or this server before a restart. What the folder lacked is somebody else's.
+    const wasHere = commits[0] !== undefined && pushed.sha.startsWith(commits[0].sha);
+    const isNews = pushed.isNew || (wasHere && pushed.sha !== before);
+    if (isKnown || !pushed.hasWork || !isNews) return;
     updateJob(db, job.id, { has_changes: 1 });
     emitJobEvent(ctx, job, { kind: 'pushed' });
   });

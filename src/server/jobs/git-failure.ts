@@ -7,7 +7,7 @@ import type { JobRow } from './job';
 
 /** How git says that it didn't get through, as against a refusal. */
 const NO_CONNECTION =
-  /could not resolve host|failed to connect|connection (refused|reset|timed out)|returned error: 5\d\d|hung up unexpectedly/i;
+  /could not resolve host|failed to connect|(connection|operation) (refused|reset|timed out)|returned error: 5\d\d|hung up unexpectedly|early EOF|RPC failed/i;
 
 /** GitHub can't be reached, which may pass. */
 export const isGithubAway = (error: unknown): error is Failure =>

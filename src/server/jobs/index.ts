@@ -26,7 +26,8 @@ export const jobs: Feature = {
     runBooks(ctx).push({ countOn: (machineId) => countPreparingOn(db, machineId) });
 
     const wake = () => wakeJobs(ctx);
-    events.on('listening', () => removeLeavingPlaces(ctx));
+    // What had to stay may go now, however long it was to wait.
+    events.on('listening', () => removeLeavingPlaces(ctx, Number.MAX_SAFE_INTEGER));
     machineLink(ctx).events.on('ready', wake);
     for (const event of ['run-ended', 'machine-changed', 'machine-removed', 'member-gone'] as const) {
       events.on(event, wake);

@@ -1,5 +1,5 @@
 import { type FailureCode, isFailure } from '../../common/failure-codes';
-import { ATTACHMENT_DIR } from '../../main/worker/attachments';
+import { ATTACHMENT_DIR } from '../../main/worker/git-exclude';
 import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
 import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';

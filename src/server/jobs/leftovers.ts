@@ -1,4 +1,5 @@
 import { githubTokenOn } from '../agent-workspace/github-token-on';
+import { untilGithubHas } from '../agent-workspace/push-checkout';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { workspaceRepository } from '../github/repository';
@@ -16,15 +17,17 @@ export async function saveLeftovers(ctx: ServerContext, place: PlaceRow): Promis
   await startHosted(ctx, place.id, machine.id);
   const { branches } = await machineLink(ctx).request(machine.id, 'worker:push-leftovers', {
     repoPath: place.folder,
+    repoUrl: place.repo_url,
     branch: place.branch,
     name: `${place.branch}-unfinished-${place.id.slice(-6)}`,
     message: 'Unfinished work of a Nuvra agent',
     uncommitted: place.is_scratch === 0,
     ...githubTokenOn(ctx, machine, place.org_id),
   });
-  const github = branches.length > 0 && workspaceRepository(ctx, place.org_id, place.repo_url);
-  for (const { branch, sha } of github ? branches : []) {
-    if (github && (await github.headOf(branch)) !== sha) throw conflict(`GitHub doesn’t have ${branch}.`);
+  for (const { branch, sha } of branches) {
+    const github = workspaceRepository(ctx, place.org_id, place.repo_url);
+    const isThere = await untilGithubHas(async () => (await github.headOf(branch)) === sha);
+    if (!isThere) throw conflict(`GitHub doesn’t have ${branch}.`);
   }
   return branches.map(({ branch }) => branch);
 }

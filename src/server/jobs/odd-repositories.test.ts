@@ -19,6 +19,10 @@ interface Attempt {
   error?: RegExp;
   /** What the branch on GitHub has beside the files of the base; none where there is no such branch. */
   has?: Record<string, string>;
+  /** What no commit of the branch may have. */
+  never?: string;
+  /** What the issue says of what was left out. */
+  notes?: RegExp;
   /** What others have done on GitHub before. */
   meanwhile?: (repository: string, branch: string) => void;
   /** What the agent has printed. */
@@ -31,6 +35,14 @@ const rewrite = (repository: string, branch: string, ...commands: string[][]) =>
     for (const command of commands) git(...command);
     git('push', '-q', '--force', 'origin', `HEAD:refs/heads/${branch}`);
   });
+
+/** For the agent's script: `theirs COMMANDS` has somebody else change its branch on GitHub while it works. */
+const THEIRS = `own=$(git branch --show-current)
+theirs() { them=$(mktemp -d); git clone -qb "$own" "$(git config remote.origin.url)" "$them"; (cd "$them"; eval "$1"); rm -rf "$them"; }
+export GIT_COMMITTER_NAME=Agent GIT_COMMITTER_EMAIL=agent@example.com
+`;
+/** What a colleague is making, on a branch of their own. */
+const feature = (repository: string) => world.github.commitFiles(repository, 'feature', { theirs: 'theirs\n' });
 
 /** Has GitHub's repository run a hook. */
 const hook = (repository: string, name: string, text: string) =>
@@ -111,6 +123,90 @@ const ISSUES: Record<string, Attempt[]> = {
     { does: 'git reset -q --hard HEAD^1~1', has: { x: 'x\n' } },
     { does: 'git reset -q --hard origin/main; echo new > new', has: { new: 'new\n' } },
   ],
+  'gives up a pull after a colleague has pushed to its branch': [
+    { does: 'echo x > x', has: { x: 'x\n' } },
+    {
+      does: `${THEIRS}theirs 'echo theirs > x; commit theirs; git push -q'
+echo mine > x; commit mine; git pull -q --rebase; git rebase --abort`,
+      error: /has commits on GitHub that the agent’s checkout lacks/,
+      has: { x: 'theirs\n' },
+    },
+  ],
+  'changes nothing while a colleague does': [
+    { does: 'echo x > x', has: { x: 'x\n' } },
+    {
+      does: `${THEIRS}theirs 'echo theirs > y; commit theirs; git push -q'`,
+      notes: /changed nothing this time/,
+      has: { x: 'x\n', y: 'theirs\n' },
+    },
+  ],
+  'merges what a reviewer is taking out meanwhile': [
+    { does: 'echo x > x; echo secret > password', has: { x: 'x\n', password: 'secret\n' } },
+    {
+      does: `${THEIRS}theirs 'git rm -q password; git commit -q --amend -m Without; git push -qf'
+echo y > y; commit y; git pull -q --no-rebase --no-edit; echo z > z; ls`,
+      prints: 'password\nx\ny\nz\n',
+      has: { x: 'x\n', y: 'y\n', z: 'z\n' },
+      never: 'password',
+    },
+  ],
+  'only looks at what a colleague is making': [
+    { meanwhile: feature, does: 'git fetch -q; git checkout -q feature', error: /changed nothing/ },
+    { does: 'git checkout -q feature; echo x > x', has: { x: 'x\n' } },
+    {
+      does: 'git checkout -q --detach origin/feature; echo more >> theirs',
+      has: { x: 'x\n', theirs: 'theirs\nmore\n' },
+    },
+  ],
+  'pushes by itself, also to a branch of another name': [
+    { does: 'echo x > x; commit x; git push -q origin HEAD', has: { x: 'x\n' } },
+    { does: 'git checkout -q -b feature; echo y > y; commit y; git push -q origin HEAD', has: { x: 'x\n', y: 'y\n' } },
+  ],
+  'removes its repository, and goes on': [
+    { does: 'echo x > x', has: { x: 'x\n' } },
+    { does: 'rm -rf .git; echo y > y', has: { x: 'x\n', y: 'y\n' } },
+    { does: 'rm -rf .git; echo z > z; rm x; false', error: /script failed/ },
+    { does: 'ls', prints: 'a.txt\ny\nz\n', has: { y: 'y\n', z: 'z\n' } },
+  ],
+  'leaves its repository in disorder': [
+    {
+      does: `echo x > x; commit x; echo 1 > a.txt; git stash -q; echo y > y
+git config commit.gpgsign true; git remote set-url origin https://github.com/team/library
+touch -d '2 minutes ago' .git/index.lock`,
+      has: { x: 'x\n', y: 'y\n' },
+      notes: /in a stash wasn’t pushed: “WIP on/,
+    },
+    { does: 'git remote remove origin; echo z > z', has: { x: 'x\n', y: 'y\n', z: 'z\n' } },
+  ],
+  'works in a worktree beside its folder': [
+    {
+      does: 'git worktree add -q -b side ../side; cd ../side; echo x > x',
+      error: /lacks what is in “..\/side” \(a worktree/,
+    },
+    { does: 'cd ../side; commit x; cd -; git merge -q side', has: { x: 'x\n' } },
+  ],
+  'builds a submodule': [
+    {
+      does: 'git submodule -q add https://github.com/team/library part; echo built > part/code.o',
+      has: { '.gitmodules': expect.any(String), part: 'commit' },
+      notes: /“part\/code.o”/,
+    },
+  ],
+  'has a file that git ignores, which a colleague commits': [
+    { does: 'echo .env > .gitignore; echo mine > .env', has: { '.gitignore': '.env\n' } },
+    {
+      meanwhile: (repository, branch) =>
+        world.github.changeBranch(repository, branch, (git, folder) => {
+          writeFileSync(join(folder, '.env'), 'theirs\n');
+          git('add', '-f', '.env');
+          git('commit', '-q', '-m', 'Settings');
+        }),
+      does: 'cat .env',
+      prints: 'mine\n',
+      error: /“.env” would be overwritten/,
+      has: { '.gitignore': '.env\n', '.env': 'theirs\n' },
+    },
+  ],
   'is refused by GitHub': [
     {
       meanwhile: (repository) => hook(repository, 'pre-receive', 'echo Protected >&2; exit 1'),
@@ -137,7 +233,7 @@ test.each(Object.entries(ISSUES))('an agent that %s', async (_, attempts) => {
   if (!github.hasGit('team/library')) github.createRepository('team/library', { code: 'code\n' });
   const repository = world.repository();
   let issue: Issue | undefined;
-  for (const { does, error, has, meanwhile, prints } of attempts) {
+  for (const { does, error, has, meanwhile, prints, never, notes } of attempts) {
     meanwhile?.(repository, issue?.branch ?? '');
     issue = await world.attempt(issue ?? repository, does);
     expect([issue.status, issue.error ?? ''], world.printed()).toEqual(
@@ -146,9 +242,12 @@ test.each(Object.entries(ISSUES))('an agent that %s', async (_, attempts) => {
     if (prints !== undefined) expect(world.printed()).toContain(prints);
     if (has) expect(world.filesOn(repository, issue.branch!)).toEqual({ ...START, ...has });
     else if (!error?.source.includes('script')) expect(github.headOf(repository, issue.branch!)).toBe('');
+    if (never) expect(github.git(repository, 'rev-list', issue.branch!, '--', never)).toBe('');
+    if (notes) expect(issue.events).toContainEqual(expect.objectContaining({ message: expect.stringMatching(notes) }));
     // Nothing else was pushed anywhere.
     expect(world.filesOn(repository, 'main')).toEqual(START);
-    expect(world.branchesOf(repository).length).toBeLessThanOrEqual(2);
+    expect(world.branchesOf(repository).filter((name) => name !== 'feature').length).toBeLessThanOrEqual(2);
+    expect(world.branchesOf('team/library')).toEqual(['main']);
   }
 });
 

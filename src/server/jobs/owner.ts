@@ -48,6 +48,8 @@ export type JobEvent =
   /** The delivery didn't get through and is tried again. */
   | { kind: 'delayed'; text: string }
   | { kind: 'pushed' }
+  /** What people should know was not pushed along. */
+  | { kind: 'left_out'; text: string }
   | JobEnd;
 
 export interface Brief extends Pick<RunPromptPayload, 'attachments'> {
@@ -74,7 +76,7 @@ export interface FinishedRun {
 }
 
 /** It is on branches of its own now, or still on this server because pushing it failed. */
-type Leftovers = { branches: string[] } | { error: string };
+export type Leftovers = { branches: string[] } | { error: string };
 
 /** What a feature that has work done says about it, and hears of it. Machines, git and keys aren't its business. */
 export interface JobOwner {

@@ -20,6 +20,8 @@ export interface PlaceRow {
   session_id: string | null;
   session_backend: string | null;
   is_released: number;
+  removal_tries: number;
+  removal_at: number;
 }
 
 export type PlaceName = Pick<JobRow, 'owner_id' | 'agent_id'>;
@@ -37,7 +39,7 @@ export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>
 
 export const insertPlace = (
   db: Database,
-  place: Omit<PlaceRow, 'folder' | 'session_id' | 'session_backend' | 'is_released'>,
+  place: Omit<PlaceRow, 'folder' | 'session_id' | 'session_backend' | 'is_released' | 'removal_tries' | 'removal_at'>,
 ) =>
   db
     .prepare(
@@ -51,5 +53,6 @@ export const insertPlace = (
 export const deletePlaceRow = (db: Database, id: string): boolean =>
   db.prepare('DELETE FROM job_places WHERE id = ?').run(id).changes > 0;
 
-export const leavingPlaceIds = (db: Database) =>
-  db.prepare<[], string>('SELECT id FROM job_places WHERE agent_id = id').pluck().all();
+/** The places that are to go, as far as that is due. */
+export const leavingPlaceIds = (db: Database, now: number) =>
+  db.prepare<[number], string>('SELECT id FROM job_places WHERE agent_id = id AND removal_at <= ?').pluck().all(now);

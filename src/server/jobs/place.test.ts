@@ -55,6 +55,18 @@ echo half > y; false`;
   );
   expect(added(repository, [second.branch!])).toEqual([{ z: 'z\n' }]);
   await gone();
+  const third = await world.attempt(second, `git checkout -q origin/${branches[0]}`);
+  expect(added(repository, [third.branch!])).toEqual([{ x: 'x\n', y: 'half\n', z: 'z\n' }]);
+});
+
+test('what an agent has pushed by itself is where the next one goes on, on whatever machine', async () => {
+  const repository = world.repository();
+  const first = await world.attempt(repository, 'echo x > x; commit x; git push -q origin HEAD; false', null);
+  const second = await world.attempt(first, 'echo y > y');
+  expect([second.status, second.error]).toEqual(['in_review', undefined]);
+  expect(added(repository, [second.branch!])).toEqual([{ x: 'x\n', y: 'y\n' }]);
+  await gone();
+  expect(world.branchesOf(repository)).toHaveLength(2);
 });
 
 test('while it can’t be pushed the folder stays, also across a restart; a deleted issue’s owner is told where it went', async () => {

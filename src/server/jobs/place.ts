@@ -10,7 +10,7 @@ import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import { branchHasWork, type JobRow, openJobsOf } from './job';
 import { saveLeftovers } from './leftovers';
-import { jobOwners, ownerOf } from './owner';
+import { jobOwners, type Leftovers, ownerOf } from './owner';
 import {
   deletePlaceRow,
   insertPlace,
@@ -56,7 +56,10 @@ function removePlace(ctx: ServerContext, place: PlaceRow): void {
     deletePlaceRow(ctx.db, place.id);
   } else if (place.folder && place.repo_url) {
     updatePlace(ctx.db, place.id, { agent_id: place.id, is_released: 1 });
-    afterCommit(ctx, () => void removal(ctx, place.id));
+    afterCommit(ctx, () => {
+      removals(ctx).waiting.add(place.id);
+      removeNext(ctx);
+    });
   } else {
     dropPlace(ctx, place);
   }
@@ -68,18 +71,32 @@ function dropPlace(ctx: ServerContext, place: PlaceRow): void {
 
 const DAY_MS = 24 * 60 * 60_000;
 
+/** Each takes a worker of its own, and an agent that waits for one doesn't wait in line. */
+const MAX_REMOVALS = 2;
+
 const removals = perServer((ctx) => {
-  const running = new Map<string, Promise<void>>();
   const timer = setInterval(() => removeLeavingPlaces(ctx), jobPatience(ctx).removalMs).unref();
-  ctx.onClose(() => clearInterval(timer));
-  /** How often each that is still there has failed, and when it is tried again. */
-  return { running, failed: new Map<string, { times: number; until: number }>() };
+  const state = { running: new Map<string, Promise<void>>(), waiting: new Set<string>(), isOpen: true };
+  ctx.onClose(() => {
+    clearInterval(timer);
+    // What ends with the server hasn't failed: the next one goes on with it.
+    state.isOpen = false;
+  });
+  return state;
 });
 
 /** Goes on with what a restart or a failure has held up. */
-export function removeLeavingPlaces(ctx: ServerContext): void {
-  for (const id of leavingPlaceIds(ctx.db)) {
-    if (Date.now() >= (removals(ctx).failed.get(id)?.until ?? 0)) removal(ctx, id);
+export function removeLeavingPlaces(ctx: ServerContext, now = Date.now()): void {
+  for (const id of leavingPlaceIds(ctx.db, now)) removals(ctx).waiting.add(id);
+  removeNext(ctx);
+}
+
+function removeNext(ctx: ServerContext): void {
+  const { running, waiting, isOpen } = removals(ctx);
+  for (const id of waiting) {
+    if (running.size >= MAX_REMOVALS || !isOpen) return;
+    waiting.delete(id);
+    void removal(ctx, id);
   }
 }
 
@@ -88,43 +105,59 @@ function removal(ctx: ServerContext, id: string): Promise<void> {
   const { running } = removals(ctx);
   const known = running.get(id);
   if (known) return known;
-  const work = takeDown(ctx, id).finally(() => running.delete(id));
+  const work = takeDown(ctx, id).finally(() => {
+    running.delete(id);
+    removeNext(ctx);
+  });
   running.set(id, work);
   return work;
 }
 
 async function takeDown(ctx: ServerContext, id: string): Promise<void> {
-  const { failed } = removals(ctx);
   const place = placeById(ctx.db, id);
   if (place?.agent_id !== id) return;
   const owner = place.origin ? jobOwners(ctx).get(place.origin) : undefined;
+  const tell = (left: Leftovers) => owner?.onLeftovers?.(place.owner_id, left) || notifyStarter(ctx, place, left);
   try {
     const branches = await saveLeftovers(ctx, place);
     if (!ctx.db.open) return;
     transaction(ctx, () => {
       if (!placeById(ctx.db, id)) return;
-      if (branches.length > 0 && !owner?.onLeftovers?.(place.owner_id, { branches }))
-        notifyStarter(ctx, place, branches);
+      if (branches.length > 0) tell({ branches });
       dropPlace(ctx, place);
     });
   } catch (error) {
-    if (!ctx.db.open || !placeById(ctx.db, id)) return;
+    if (!removals(ctx).isOpen || !placeById(ctx.db, id)) return;
     restHosted(ctx, place.machine_id);
-    const times = failed.get(id)?.times ?? 0;
-    if (times === 0) transaction(ctx, () => owner?.onLeftovers?.(place.owner_id, { error: sentenceFor(error) }));
-    const wait = Math.min(DAY_MS, jobPatience(ctx).removalMs * 2 ** times);
-    failed.set(id, { times: times + 1, until: Date.now() + wait });
+    const tries = place.removal_tries;
+    const wait = Math.min(DAY_MS, jobPatience(ctx).removalMs * 2 ** tries);
+    transaction(ctx, () => {
+      updatePlace(ctx.db, id, { removal_tries: tries + 1, removal_at: Date.now() + wait });
+      const where = `It stays in “agents/${id}” of the server’s data until it can be pushed or somebody deletes it there.`;
+      if (tries === 0) tell({ error: `${sentenceFor(error)} ${where}` });
+    });
   }
 }
 
 /** With what the work belonged to gone, only whoever started it can be told. */
-function notifyStarter(ctx: ServerContext, place: PlaceRow, branches: string[]): void {
+function notifyStarter(ctx: ServerContext, place: PlaceRow, left: Leftovers): void {
   const { person_id: personId } = machineById(ctx.db, place.machine_id)!;
   if (!roleIn(ctx.db, place.org_id, personId)) return;
+  const repository = repositoryOnGithub(place.repo_url!);
+  const [title, body] =
+    'error' in left
+      ? [
+          'Unfinished work couldn’t be pushed',
+          `An agent had not delivered all its work on ${repository}. ${left.error}`,
+        ]
+      : [
+          'Unfinished work was pushed',
+          `What an agent had not delivered is in ${repository} on ${left.branches.join(', ')}.`,
+        ];
   notify(ctx, [personId], {
-    kind: 'run_finished',
-    title: 'Unfinished work was pushed',
-    body: `What an agent had not delivered is in ${repositoryOnGithub(place.repo_url!)} on ${branches.join(', ')}.`,
+    kind: 'error' in left ? 'run_failed' : 'run_finished',
+    title,
+    body,
     roomName: '',
     orgId: place.org_id,
   });

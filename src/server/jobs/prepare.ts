@@ -1,5 +1,6 @@
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import type { ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { workspaceRepository } from '../github/repository';
 import { whyNotHosted } from '../hosted/backends';
@@ -26,8 +27,11 @@ export async function prepareJob(ctx: ServerContext, step: Step): Promise<void> 
   jobKeys(ctx, job);
   const place = await wait(assignPlace(ctx, job));
   const machine = await reachMachine(ctx, step, place);
+  const head = job.repo_url && (await wait(readHead(ctx, job, place)));
+  // Before the run: the agent may push by itself.
+  if (job.head_before === null && typeof head === 'string') updateJob(ctx.db, job.id, { head_before: head });
   const foundChanges = await wait(hasChanges(ctx, place));
-  const folder = foundChanges ? place.folder! : await updateFolder(ctx, step, place, machine);
+  const folder = foundChanges ? place.folder! : await updateFolder(ctx, step, place, machine, !!head);
 
   // Cloning takes long enough for somebody to lose a right.
   requireJobRights(ctx.db, job.person_id, job.org_id, job.machine_id);
@@ -57,10 +61,27 @@ async function hasChanges(ctx: ServerContext, { machine_id, folder }: PlaceRow):
   }
 }
 
-async function updateFolder(ctx: ServerContext, { job, wait }: Step, place: PlaceRow, machine: MachineRow) {
+/**
+ * What the job's branch on GitHub ends with, empty where there is none. That is always asked, since pushes fail, agents
+ * push by themselves and people delete branches. Null where it can't be told, and no work of ours is known there.
+ */
+async function readHead(ctx: ServerContext, job: JobRow, place: PlaceRow): Promise<string | null> {
+  try {
+    return (await workspaceRepository(ctx, job.org_id, job.repo_url!).headOf(job.branch!)) ?? '';
+  } catch (error) {
+    if (place.has_work || !(error instanceof Failure)) throw error;
+    return null;
+  }
+}
+
+async function updateFolder(
+  ctx: ServerContext,
+  { job, wait }: Step,
+  place: PlaceRow,
+  machine: MachineRow,
+  isPushed: boolean,
+) {
   const { repo_url: repoUrl, branch } = job;
-  // GitHub is asked, since a push may have failed, and people delete branches.
-  const isPushed = place.has_work && (await wait(workspaceRepository(ctx, job.org_id, repoUrl!).hasBranch(branch!)));
   const name = repoUrl?.split('/').at(-1)?.replace(/^\.+/, '') || job.origin;
   const ref = isPushed ? branch! : job.starting_ref!;
   const prepared = machineLink(ctx).request(machine.id, 'worker:prepare-repo', {

@@ -65,4 +65,7 @@ export const jobMigrations = [
    ALTER TABLE job_places ADD COLUMN is_scratch INTEGER NOT NULL DEFAULT 0;
    UPDATE job_places SET origin = ifnull((SELECT origin FROM jobs WHERE owner_id = job_places.owner_id LIMIT 1), '');`,
   'ALTER TABLE jobs ADD COLUMN head_before TEXT;',
+  `-- Of a place that is to go: how often that has failed, and when it is tried again.
+   ALTER TABLE job_places ADD COLUMN removal_tries INTEGER NOT NULL DEFAULT 0;
+   ALTER TABLE job_places ADD COLUMN removal_at INTEGER NOT NULL DEFAULT 0;`,
 ];

@@ -277,6 +277,6 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
   }),
   'worker:workspace-git-action': z.object({ ok: z.literal(true), diff: longText.optional() }),
   'worker:prepare-repo': z.object({ path: text.min(1) }),
-  'worker:finalize-git': z.object({ pushed: flag, branch: text, sha: text.optional() }),
+  'worker:finalize-git': z.object({ pushed: flag, branch: text, sha: text.optional(), leftOut: text.optional() }),
   'worker:push-leftovers': z.object({ branches: z.array(z.object({ branch: text, sha: text })) }),
 };

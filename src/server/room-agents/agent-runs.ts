@@ -142,6 +142,8 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
   noteUnheard(db, seat, run, outcome === 'done');
+  const opensPullRequest = seat.runtime === 'cloud' && seat.auto_create_pr && seat.repo_url && seat.branch;
+  if (outcome === 'done' && opensPullRequest && !isRestricted(run)) updateSeat(db, seat.id, { owes_pr: 1 });
   if (usage) updateSeat(db, seat.id, { usage: JSON.stringify(recordRunUsage(db, run, usage)) });
   learnFromRun(ctx, run, {
     request: requestOf(db, run),

@@ -3,7 +3,7 @@ import type { Feature } from '../core/app';
 import { serveRoomRuns, workEnded } from './agent-runs';
 import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
-import { afterWork, integrateAgent, settleIntegrations } from './integrate';
+import { afterWork, integrateAgent, openOwedPullRequests, settleIntegrations } from './integrate';
 import { rememberCommand } from './memory';
 import { serveReverts } from './reverts';
 import { roomAgentRoutes } from './routes';
@@ -17,6 +17,7 @@ export const roomAgents: Feature = {
     serveRoomRuns(ctx);
     roomTools(ctx).push(teamTools(ctx), questionTools(ctx));
     settleIntegrations(ctx);
+    ctx.events.on('listening', () => openOwedPullRequests(ctx));
     serveReverts(ctx);
     workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
     chatCommands(ctx).set('integrate', {

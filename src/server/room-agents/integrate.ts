@@ -4,6 +4,7 @@ import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
+import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
@@ -90,15 +91,48 @@ async function offerOwnWork(
 export async function afterWork(ctx: ServerContext, seat: SeatRow, end: RunEnd): Promise<void> {
   const room = roomById(ctx.db, seat.room_id)!;
   if (seat.kind === 'integrator') return afterMerge(ctx, room, seat, end);
-  const isWanted = seat.runtime === 'cloud' && seat.auto_create_pr && seat.repo_url && seat.branch;
   // Whatever works there by now ends with a delivery of its own.
-  if (!isWanted || end.outcome !== 'done' || atWorkIn(ctx, seat).length > 0) return;
+  if (!seat.owes_pr || atWorkIn(ctx, seat).length > 0) return;
+  if (end.outcome === 'done') return openOwedPullRequest(ctx, room, seat);
+  updateSeat(ctx.db, seat.id, { owes_pr: 0 });
+  const why = `${seat.label} went on working before it was pushed, and didn’t finish that.`;
+  const hint = seat.status === 'stopped' ? '' : ' “Integrate” takes all that is there now.';
+  note(ctx, seat, `Finished work isn’t in a pull request yet: ${why}${hint}`);
+}
+
+async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: SeatRow, isLate = false): Promise<void> {
+  const { db } = ctx;
   try {
     const work = await pushWork(ctx, room, seat, seat.focus || ownWork(room, seat).title);
-    if (work.hasWork && (work.isNew || !seat.pr_url)) await offerOwnWork(ctx, room, seat, work, false);
+    const isNews = work.isNew || isLate || !seat.pr_url;
+    if (work.hasWork && isNews) await offerOwnWork(ctx, room, seatOf(db, room.id, seat.id), work, false);
   } catch (error) {
+    // The next server goes on with it.
+    if (isClosing(ctx).value) return;
     if (!(error instanceof Failure)) throw error;
     note(ctx, seat, `The pull request couldn’t be opened. ${error.message}`);
+  }
+  // Another run may have ended meanwhile; it has a delivery of its own.
+  updateSeat(db, seat.id, { owes_pr: 0 });
+}
+
+const isClosing = perServer((ctx) => {
+  const state = { value: false };
+  ctx.onClose(() => {
+    state.value = true;
+  });
+  return state;
+});
+
+/** Opens the pull requests that a restart has held up. */
+export function openOwedPullRequests(ctx: ServerContext): void {
+  isClosing(ctx);
+  const seats = ctx.db.prepare<[], SeatRow>("SELECT * FROM seats WHERE owes_pr = 1 AND status <> 'stopped'").all();
+  for (const seat of seats) {
+    if (atWorkIn(ctx, seat).length > 0) continue;
+    openOwedPullRequest(ctx, roomById(ctx.db, seat.room_id)!, seat, true).catch((error) =>
+      console.error('[server] pull request', error),
+    );
   }
 }
 

@@ -31,6 +31,20 @@ test('a cloud agent that works on main has its work on a branch of its own, also
   expect(world.filesOn(repository, 'main')).toEqual(START);
 });
 
+test('a restart in the middle of its push doesn’t make a cloud agent forget its pull request', async () => {
+  const repository = world.repository();
+  const session = await world.session();
+  const bolt = await session.add(repository, 'Bolt', { autoCreatePR: true });
+  const pushing = join(world.home.path, 'pushing');
+  const hook = join(world.github.barePath(repository), 'hooks/pre-receive');
+  writeFileSync(hook, `#!/bin/sh\ntouch '${pushing}'; sleep 3\n`, { mode: 0o755 });
+  await session.start(bolt, 'echo x > x');
+  await vi.waitUntil(() => existsSync(pushing));
+  await world.server.restart();
+  await vi.waitFor(() => expect(pullsOf(repository)).toMatchObject([{ base: 'main', state: 'open' }]));
+  expect(world.filesOn(repository, pullsOf(repository)[0]!.head)).toEqual({ ...START, x: 'x\n' });
+});
+
 test('after a squash merge the next pull request has only what came since, and no conflict', async () => {
   const repository = world.repository();
   const session = await world.session();
@@ -109,9 +123,10 @@ test('an old clone’s work is merged across many new commits; what isn’t merg
   const sage = await add('Sage');
   await session.work(bolt, 'echo x > x');
   await session.work(sage, 'echo y > y');
-  world.github.changeBranch(repository, 'main', (git) => {
-    for (let at = 0; at < 60; at++) git('commit', '-q', '--allow-empty', '-m', `Step ${at}`);
-  });
+  // In one process: while the test waits for git, server and machine stand still, and lose each other after 45 seconds.
+  const steps =
+    '!for at in $(seq 60); do git reset -q --soft $(git commit-tree -p HEAD -m "Step $at" HEAD^{tree}); done';
+  world.github.changeBranch(repository, 'main', (git) => git('-c', `alias.steps=${steps}`, 'steps'));
   const merging = 'git merge -q --no-edit "$(echo "$PROMPT" | grep -o "origin/nuvra/[^ ]*" | head -1)"';
   world.play(merging);
   expect(await session.integrate(bolt)).toMatchObject({ status: 'running' });

@@ -9,6 +9,7 @@ import { followBranch } from '../rooms/follow-branch';
 import type { RoomRow } from '../rooms/room';
 import type { SeatRow } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
+import { addMessage } from '../runs/messages';
 
 export interface PushedWork extends Delivered {
   /** The branch that it is to go into. */
@@ -29,16 +30,19 @@ export async function pushWork(ctx: ServerContext, room: RoomRow, seat: SeatRow,
   const [base, defaultBranch] = [await baseOf(ctx, orgId, seat), await github.defaultBranch()];
   const others = seat.kind === 'integrator' || !integrationBranch ? [] : [integrationBranch];
   const shared = [base, defaultBranch, ...others];
-  const first = preparedRepo(ctx.db, checkout.machine.id, checkout.folder)?.branch ?? `nuvra/${seat.id.slice(-8)}`;
-  const own = latestOf(first, branches);
+  const prepared = preparedRepo(ctx.db, checkout.machine.id, checkout.folder);
+  const first = prepared?.branch ?? `nuvra/${seat.id.slice(-8)}`;
+  // The folder's list of branches is cut, and GitHub deletes merged ones.
+  const isTaken = async (name: string) => branches.includes(name) || (await github.hasBranch(name));
+  const own = await latestOf(first, isTaken);
 
   const isShared = !current || current === 'HEAD' || shared.includes(current);
   let merged = await pulls.mergedFrom(isShared ? own : current);
   if (!merged && others[0]) merged = await pulls.mergedFrom(others[0]);
-  const isTaken = async (name: string) => branches.includes(name) || (await github.hasBranch(name));
   const delivered = await pushCheckout(ctx, checkout, {
     orgId,
     repoUrl,
+    isOwnClone: prepared !== null || seat.runtime === 'cloud',
     branch: own,
     base,
     message,
@@ -46,15 +50,17 @@ export async function pushWork(ctx: ServerContext, room: RoomRow, seat: SeatRow,
     ...(merged && { merged: { commit: merged, next: await nextName(first, isTaken) } }),
   });
   followBranch(ctx, seat, delivered.branch);
+  const { leftOut, isNew } = delivered;
+  if (leftOut && isNew) addMessage(ctx, { roomId: room.id, agentId: seat.id, role: 'system', content: leftOut });
   return { ...delivered, base };
 }
 
 const numbered = (first: string, count: number) => (count === 1 ? first : `${first}-${count}`);
 
 /** Each merge has the agent go on with another branch of its own. */
-function latestOf(first: string, names: string[]): string {
+async function latestOf(first: string, isTaken: (name: string) => Promise<boolean>): Promise<string> {
   let count = 1;
-  while (names.includes(numbered(first, count + 1))) count++;
+  while (await isTaken(numbered(first, count + 1))) count++;
   return numbered(first, count);
 }
 

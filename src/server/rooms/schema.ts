@@ -116,4 +116,6 @@ export const roomMigrations = [
   'ALTER TABLE seats ADD COLUMN unheard_runs TEXT;',
   // Who chose the conversation with which the agent goes on, where somebody did that by hand.
   'ALTER TABLE seats ADD COLUMN session_by TEXT;',
+  // Finished work of which the agent is still to open its pull request by itself.
+  'ALTER TABLE seats ADD COLUMN owes_pr INTEGER NOT NULL DEFAULT 0;',
 ];

@@ -1,4 +1,4 @@
-import { ATTACHMENT_DIR } from '../../main/worker/attachments';
+import { ATTACHMENT_DIR } from '../../main/worker/git-exclude';
 import type { ServerContext } from '../core/app';
 import { automationOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';

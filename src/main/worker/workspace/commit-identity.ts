@@ -1,9 +1,14 @@
 import { execCli } from '../process';
-import { gitIfAny } from './git';
+import { gitChecked, gitIfAny } from './git';
+
+/** A passphrase may be asked for on the screen of the machine. */
+const SIGNATURE_MS = 20_000;
 
 export interface CommitIdentity {
   name: string;
   email: string;
+  /** Where git's settings want signed commits and it can't make any. */
+  isUnsigned?: boolean;
 }
 
 /** For work that must be committed although nobody can be named. */
@@ -61,5 +66,19 @@ export async function resolveCommitIdentity(folder: string): Promise<CommitIdent
 
 /** Options for git that make this person the author. */
 export function identityOptions(identity: CommitIdentity | null): string[] {
-  return identity ? ['-c', `user.name=${identity.name}`, '-c', `user.email=${identity.email}`] : [];
+  if (!identity) return [];
+  const signing = identity.isUnsigned ? ['-c', 'commit.gpgsign=false'] : [];
+  return ['-c', `user.name=${identity.name}`, '-c', `user.email=${identity.email}`, ...signing];
+}
+
+/** For commits that nobody looks on at: a signature may need a key that isn't there, or a passphrase. */
+export async function signedIfPossible(folder: string, identity: CommitIdentity): Promise<CommitIdentity> {
+  const setting = await gitIfAny(folder, ['config', '--type=bool', '--get', 'commit.gpgsign']);
+  if (setting.trim() !== 'true') return identity;
+  const tree = (await gitChecked(folder, ['hash-object', '-w', '-t', 'tree', '--stdin'])).trim();
+  const attempt = [...identityOptions(identity), 'commit-tree', '-S', '-m', 'Try the signature', tree];
+  return gitChecked(folder, attempt, { timeout: SIGNATURE_MS }).then(
+    () => identity,
+    () => ({ ...identity, isUnsigned: true }),
+  );
 }

@@ -11,3 +11,6 @@ export const countCommits = async (folder: string, ...range: string[]): Promise<
 /** Whether `name` has every commit of `other`. */
 export const contains = async (folder: string, name: string, other: string): Promise<boolean> =>
   (await countCommits(folder, other, '--not', name)) === 0;
+
+/** All commits that the folder's own repository on GitHub has. Agents may have added other remotes. */
+export const FROM_GITHUB = '--remotes=origin';

@@ -88,7 +88,7 @@ async function readDiff(folder: string, status: Promise<GitStatus>): Promise<str
   return diff;
 }
 
-async function emptyTree(folder: string): Promise<string> {
+export async function emptyTree(folder: string): Promise<string> {
   return (await gitSoFar(folder, ['hash-object', '-t', 'tree', '--stdin'])).trim();
 }
 

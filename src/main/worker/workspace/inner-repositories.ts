@@ -1,42 +1,79 @@
 import { existsSync } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { commitAt, contains, countCommits } from './commits';
+import { join, relative, resolve } from 'node:path';
+import { realPath } from '../work-roots';
+import { commitAt, countCommits, FROM_GITHUB } from './commits';
 import { ALL_NAMES, excluded, gitChecked, gitIfAny, literal, queryGit, TO_ITS_END } from './git';
 import { readNewFiles } from './git-status';
+import { readWorktrees } from './worktrees';
 
 // Of a repository within another one git stores a pointer. What that points to has to be somewhere else.
 
 interface InnerRepository {
   /** Counted from the outer repository's top. */
   path: string;
-  isSubmodule: boolean;
+  kind: 'repository' | 'submodule' | 'worktree';
+  /** Of a submodule that only has new files, such as a build leaves behind: what they are called. */
+  newFiles: string[];
 }
 
 /** The repositories within this one with work that a push of this one would leave behind. */
 export async function findInnerWork(top: string): Promise<InnerRepository[]> {
   const found: InnerRepository[] = [];
   for (const path of (await readNewFiles(top)).repositories.map((name) => name.slice(0, -1))) {
-    if (!(await isSpareWorktree(top, join(top, path)))) found.push({ path, isSubmodule: false });
+    const inner = join(top, path);
+    const isWorktree = (await commonFolder(top)) === (await commonFolder(inner));
+    if (isWorktree && !(await hasWorktreeWork(top, inner))) continue;
+    found.push({ path, kind: isWorktree ? 'worktree' : 'repository', newFiles: [] });
   }
   const submodules = await readSubmodulePaths(top);
   for (const { path, sha } of await readPointers(top)) {
     const inner = join(top, path);
     if (!existsSync(join(inner, '.git'))) continue;
-    const isSubmodule = submodules.has(path);
+    const kind = submodules.has(path) ? 'submodule' : 'repository';
     const isNew = await isNewPointer(top, path);
-    if ((isNew && !isSubmodule) || (await hasOwnWork(inner, isNew ? null : sha))) found.push({ path, isSubmodule });
+    if ((isNew && kind === 'repository') || (await hasOwnWork(inner, isNew ? null : sha))) {
+      found.push({ path, kind, newFiles: [] });
+    } else {
+      const { files } = await readNewFiles(inner);
+      if (files.length > 0) found.push({ path, kind, newFiles: files });
+    }
   }
   return found;
 }
 
-export async function assertNoInnerWork(top: string): Promise<void> {
+const KINDS = {
+  repository: 'a repository of its own',
+  submodule: 'a submodule with work that was never pushed from there',
+  worktree: 'a worktree with work of its own',
+};
+
+/**
+ * Fails with the names of what a push would leave behind. New files in a submodule don't hold it up: the answer names
+ * them, in a sentence. `isOwnClone` says that nobody but the agent has made worktrees.
+ */
+export async function assertNoInnerWork(top: string, isOwnClone: boolean): Promise<string | undefined> {
   const found = await findInnerWork(top);
-  if (found.length === 0) return;
-  const names = found.map(
-    ({ path, isSubmodule }) =>
-      `“${path}” (${isSubmodule ? 'a submodule with work that was never pushed from there' : 'a repository of its own'})`,
-  );
-  throw new Error(`Nothing was pushed: GitHub would only get a pointer to ${names.join(' and ')}.`);
+  const missing = found.filter(({ newFiles }) => newFiles.length === 0);
+  const { here, others } = await readWorktrees(top);
+  for (const worktree of isOwnClone ? others : []) {
+    const path = relative(here, worktree.path);
+    if (!existsSync(worktree.path) || missing.some((inner) => inner.path === path)) continue;
+    if (await hasWorktreeWork(top, worktree.path)) missing.push({ path, kind: 'worktree', newFiles: [] });
+  }
+  if (missing.length > 0) {
+    const names = missing.map(({ path, kind }) => `“${path}” (${KINDS[kind]})`).join(' and ');
+    const isPointer = missing.some(({ kind }) => kind !== 'worktree');
+    throw new Error(
+      isPointer
+        ? `Nothing was pushed: GitHub would only get a pointer to ${names}.`
+        : `Nothing was pushed: the agent’s branch lacks what is in ${names}.`,
+    );
+  }
+  const named = found.map(({ path, newFiles: [first, ...others] }) => {
+    const more = others.length > 0 ? ` and ${others.length} more` : '';
+    return `“${path}/${first}”${more}`;
+  });
+  return named.length > 0 ? `New files in a submodule weren’t pushed: ${named.join(', ')}.` : undefined;
 }
 
 /**
@@ -77,28 +114,35 @@ async function isNewPointer(top: string, path: string): Promise<boolean> {
   if (!(await commitAt(top, 'HEAD'))) return true;
   const [staged, commits] = await Promise.all([
     queryGit(top, ['diff', '--cached', '--name-only', '--ignore-submodules=none', 'HEAD', '--', literal(path)]),
-    queryGit(top, ['rev-list', '-n', '1', 'HEAD', '--not', '--remotes', '--', literal(path)]),
+    queryGit(top, ['rev-list', '-n', '1', 'HEAD', '--not', FROM_GITHUB, '--', literal(path)]),
   ]);
   return (staged + commits).trim() !== '';
 }
 
-/** `known` is a commit that the other side has anyway, though a shallow submodule has no branch to tell that by. */
+/**
+ * Whether a repository has changes or commits that it has nowhere else; new files don't count. `known` is a commit that
+ * the other side has anyway, though a shallow submodule has no branch to tell that by.
+ */
 async function hasOwnWork(inner: string, known: string | null): Promise<boolean> {
-  const changes = await queryGit(inner, ['status', '--porcelain', '--ignore-submodules=dirty'], ALL_NAMES);
-  if (changes.trim()) return true;
+  const status = ['status', '--porcelain', '--ignore-submodules=dirty', '--untracked-files=no'];
+  if ((await queryGit(inner, status, ALL_NAMES)).trim()) return true;
   const pushed = ['--not', '--remotes', '--tags', ...(known && (await commitAt(inner, known)) ? [known] : [])];
   const countOwn = () => countCommits(inner, '--branches', 'HEAD', ...pushed);
-  if (!(await commitAt(inner, 'HEAD')) || (await countOwn()) === 0) return (await findInnerWork(inner)).length > 0;
+  const hasInnerWork = async () => (await findInnerWork(inner)).some(({ newFiles }) => newFiles.length === 0);
+  if (!(await commitAt(inner, 'HEAD')) || (await countOwn()) === 0) return hasInnerWork();
   // It may have been pushed from elsewhere.
   await gitChecked(inner, ['fetch', '-q', '--all'], { timeout: 300_000 }).catch(() => {});
-  return (await countOwn()) > 0 || (await findInnerWork(inner)).length > 0;
+  return (await countOwn()) > 0 || hasInnerWork();
 }
 
-/** A linked worktree whose work the outer one's branch has already. */
-async function isSpareWorktree(top: string, inner: string): Promise<boolean> {
-  const common = async (folder: string) =>
-    resolve(folder, (await queryGit(folder, ['rev-parse', '--git-common-dir'])).replace(/\n$/, ''));
-  if ((await common(top)) !== (await common(inner))) return false;
-  const changes = await queryGit(inner, ['status', '--porcelain'], ALL_NAMES);
-  return !changes.trim() && (await contains(top, 'HEAD', await commitAt(inner, 'HEAD')));
+export const commonFolder = async (folder: string) =>
+  realPath(resolve(folder, (await queryGit(folder, ['rev-parse', '--git-common-dir'])).replace(/\n$/, '')));
+
+/** Whether a linked worktree has anything that neither GitHub nor the branch here has, be it as another commit. */
+async function hasWorktreeWork(top: string, worktree: string): Promise<boolean> {
+  if ((await queryGit(worktree, ['status', '--porcelain'], ALL_NAMES)).trim()) return true;
+  const [here, there] = [await commitAt(top, 'HEAD'), await commitAt(worktree, 'HEAD')];
+  if (!there) return false;
+  const range = here ? ['--cherry-pick', '--right-only', '--no-merges', `${here}...${there}`] : [there];
+  return (await countCommits(top, ...range, '--not', FROM_GITHUB)) > 0;
 }

@@ -1,7 +1,9 @@
 import { currentBranch } from './branches';
 import { type CommitIdentity, identityOptions } from './commit-identity';
-import { commitAt, contains, countCommits } from './commits';
-import { gitChecked, gitIfAny, queryGit, TO_ITS_END, WITH_HOOK } from './git';
+import { commitAt, contains, countCommits, FROM_GITHUB } from './commits';
+import { ALL_NAMES, gitChecked, gitIfAny, queryGit, TO_ITS_END, WITH_HOOK } from './git';
+import { assertIgnoredKept, readIgnored, writtenBy } from './obstacles';
+import { findTakenOut, hasStartedAt, isMadeHere, readMoves, TAKE_OVER } from './reflog';
 
 // An agent's work belongs on its own branch, wherever the agent has left it: on another branch, on none, or behind what
 // others have made of its branch on GitHub. Nothing here forces a push or drops a commit that only this folder has.
@@ -27,7 +29,7 @@ export async function headOnGithub({ folder, signIn }: Checkout, branch: string)
 }
 
 /** Answers the branch's commit on GitHub; empty where there is none. */
-async function fetchBranch(checkout: Checkout, branch: string): Promise<string> {
+export async function fetchBranch(checkout: Checkout, branch: string): Promise<string> {
   const { folder, signIn } = checkout;
   const head = await headOnGithub(checkout, branch);
   if (!head || head === (await commitAt(folder, onGithub(branch)))) return head;
@@ -41,10 +43,21 @@ export async function fetchWholeHistory({ folder, signIn }: Pick<Checkout, 'fold
   await gitChecked(folder, [...signIn, 'fetch', '--unshallow', 'origin'], WHOLE_HISTORY);
 }
 
+/** Refuses where a file that git ignores, and so no commit has, would be overwritten on the way between two commits. */
+async function assertSparesIgnored(folder: string, from: string, to: string): Promise<void> {
+  await assertIgnoredKept(await readIgnored(folder), await writtenBy(folder, ['diff', from, to]));
+}
+
 /** Merges a commit, or leaves everything as it was and throws. */
 async function merge(checkout: Checkout, commit: string, what: string): Promise<void> {
   const { folder, author } = checkout;
-  if (!(await gitIfAny(folder, ['merge-base', 'HEAD', commit]))) await fetchWholeHistory(checkout);
+  const findBase = async () => (await gitIfAny(folder, ['merge-base', 'HEAD', commit])).trim();
+  let base = await findBase();
+  if (!base) {
+    await fetchWholeHistory(checkout);
+    base = await findBase();
+  }
+  await assertSparesIgnored(folder, base || 'HEAD', commit);
   const options = ['--ff', '--commit', '--no-squash', '--no-edit', '-q', '-m', `Merge ${what}`];
   try {
     await gitChecked(folder, [...identityOptions(author), 'merge', ...options, commit], WITH_HOOK);
@@ -56,21 +69,33 @@ async function merge(checkout: Checkout, commit: string, what: string): Promise<
 
 /** Makes the commits after `from` anew on top of another one, or leaves everything as it was and throws. */
 async function replay({ folder, author }: Checkout, from: string, onto: string): Promise<void> {
-  const command = ['rebase', '-q', '--rebase-merges', '--no-autostash', '--onto', onto, from];
+  await assertSparesIgnored(folder, 'HEAD', onto);
+  const command = ['rebase', '-q', '--rebase-merges', '--no-keep-empty', '--no-autostash', '--onto', onto, from];
   try {
-    await gitChecked(folder, [...identityOptions(author), ...command], TO_ITS_END);
+    await gitChecked(folder, [...identityOptions(author), ...command], { ...TO_ITS_END, env: TAKE_OVER });
   } catch (error) {
     await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END).catch(() => {});
     throw error;
   }
 }
 
+/** Has the branch go on from another commit, which has all that the branch had. */
+async function moveTo(folder: string, commit: string): Promise<void> {
+  await assertSparesIgnored(folder, 'HEAD', commit);
+  await gitChecked(folder, ['reset', '-q', '--keep', commit], { ...TO_ITS_END, env: TAKE_OVER });
+}
+
 /**
  * Checks out the branch with everything that the folder holds, committed or not. The branch that it was on stays where
- * it is. `commit` commits what isn't yet, for where both have to be merged.
+ * it is. `commit` commits what isn't yet, for where both have to be merged. `base` is the branch that all work is for.
  */
-export async function bringOnto(checkout: Checkout, branch: string, commit: () => Promise<unknown>): Promise<void> {
-  await moveOnto(checkout, branch, commit);
+export async function bringOnto(
+  checkout: Checkout,
+  branch: string,
+  commit: () => Promise<unknown>,
+  base?: string,
+): Promise<void> {
+  await moveOnto(checkout, branch, commit, base);
   await mergePending(checkout, branch, commit);
 }
 
@@ -88,7 +113,36 @@ async function mergePending(checkout: Checkout, branch: string, commit: () => Pr
   }
 }
 
-async function moveOnto(checkout: Checkout, branch: string, commit: () => Promise<unknown>): Promise<void> {
+/**
+ * Whether any of a commit's history that the known one lacks is the agent's work: made here, also if it was pushed
+ * since, or left by an earlier attempt, on a branch that is called after its own.
+ */
+async function hasOwnCommits(folder: string, branch: string, commit: string, known: string): Promise<boolean> {
+  const others = [`--exclude=origin/${branch}-*`, FROM_GITHUB];
+  if ((await countCommits(folder, commit, '--not', ...others, known)) > 0) return true;
+  const commits = (await queryGit(folder, ['rev-list', commit, '--not', known, '--'], ALL_NAMES)).split('\n');
+  if (commits.length === 1) return false;
+  const moves = await readMoves(folder);
+  return commits.some((sha) => isMadeHere(moves, sha));
+}
+
+/** Puts one commit on top of the branch, or leaves everything as it was and throws. */
+async function pick({ folder, author }: Checkout, commit: string): Promise<void> {
+  await assertSparesIgnored(folder, `${commit}^`, commit);
+  try {
+    await gitChecked(folder, [...identityOptions(author), 'cherry-pick', commit], WITH_HOOK);
+  } catch (error) {
+    await gitChecked(folder, ['cherry-pick', '--abort'], TO_ITS_END).catch(() => {});
+    throw error;
+  }
+}
+
+async function moveOnto(
+  checkout: Checkout,
+  branch: string,
+  commit: () => Promise<unknown>,
+  base?: string,
+): Promise<void> {
   const { folder } = checkout;
   const from = await currentBranch(folder);
   if (from === branch) return;
@@ -99,8 +153,13 @@ async function moveOnto(checkout: Checkout, branch: string, commit: () => Promis
       name ? ['symbolic-ref', 'HEAD', `refs/heads/${name}`] : ['update-ref', '--no-deref', 'HEAD', head],
     );
   const head = await commitAt(folder, 'HEAD');
-  const known = (await commitAt(folder, ref)) || (await commitAt(folder, onGithub(branch)));
-  if (!head || !known || (await contains(folder, head, known))) {
+  const tip = (await commitAt(folder, ref)) || (await commitAt(folder, onGithub(branch)));
+  const start = base ? await commitAt(folder, onGithub(base)) : '';
+  const known = tip || start;
+  const isOwn = !head || !known || (await hasOwnCommits(folder, branch, head, known));
+  // An agent may have looked at what a colleague is making. That isn't its work, and stays where it is.
+  const isOthers = !isOwn && (await countCommits(folder, head, '--not', known, ...(start ? [start] : []))) > 0;
+  if (!head || (!isOthers && (!tip || (await contains(folder, head, tip))))) {
     // Files, index and an unfinished merge stay as they are.
     if (head) await gitChecked(folder, ['update-ref', ref, head]);
     return void (await pointTo(branch, head));
@@ -111,13 +170,16 @@ async function moveOnto(checkout: Checkout, branch: string, commit: () => Promis
   try {
     await commit();
     work = await commitAt(folder, 'HEAD');
-    const hasWork = (await countCommits(folder, work, '--not', '--remotes', known)) > 0;
+    const hasWork = isOwn || work !== head;
     // From the checkout to the end of the merge nothing else holds the commit, and a restart may come between.
     if (hasWork) await gitChecked(folder, ['update-ref', pendingRef(branch, work), work]);
+    await assertSparesIgnored(folder, work, known);
     await gitChecked(folder, ['update-ref', ref, known]);
     await gitChecked(folder, ['checkout', '-q', branch, '--'], TO_ITS_END);
     if (hasWork) {
-      await merge(checkout, work, from ? `the work on ${from}` : 'the work on no branch');
+      const takeAll = () => merge(checkout, work, from ? `the work on ${from}` : 'the work on no branch');
+      // Edits that only fit on others' commits need those.
+      await (isOwn ? takeAll() : pick(checkout, work).catch(takeAll));
       await gitChecked(folder, ['update-ref', '-d', pendingRef(branch, work)]);
     }
   } catch (error) {
@@ -131,36 +193,55 @@ async function moveOnto(checkout: Checkout, branch: string, commit: () => Promis
   }
 }
 
-/** Whether the folder was ever at a commit. */
-const wasHere = async (folder: string, commit: string) =>
-  (await queryGit(folder, ['log', '-g', '--format=%H', 'HEAD', '--'])).split('\n').includes(commit);
+/**
+ * Makes anew on top of the branch on GitHub what the folder has beyond `takenOut`, which somebody has removed there with
+ * a forced push. An agent that has merged both has everything again, so there only the changes since then count.
+ */
+async function leaveOut(checkout: Checkout, branch: string, takenOut: string): Promise<void> {
+  const { folder, author } = checkout;
+  const head = await commitAt(folder, 'HEAD');
+  const hasMerged = await contains(folder, head, onGithub(branch));
+  try {
+    if (hasMerged) {
+      await gitChecked(folder, ['reset', '-q', '--soft', takenOut]);
+      const message = `Go on with ${branch} as it is on GitHub`;
+      const command = ['commit', '-q', '--no-verify', '--allow-empty', '-m', message];
+      await gitChecked(folder, [...identityOptions(author), ...command]);
+    }
+    await replay(checkout, takenOut, onGithub(branch));
+  } catch {
+    if (hasMerged) await gitChecked(folder, ['reset', '-q', '--soft', head]);
+    throw new Error(
+      `Nothing was pushed: somebody has rewritten ${branch} on GitHub, and the agent’s new commits don’t fit on that.`,
+    );
+  }
+}
 
 /**
  * Takes over what became of the branch on GitHub. What somebody has taken out there with a forced push stays out: only
- * commits that were never pushed are made anew on top. Others' commits are merged where `merges` says so and that goes without conflicts. Answers the
- * branch's commit on GitHub; empty where there is none.
+ * what was never pushed is made anew on top. Others' commits are merged where `merges` says so and that goes without
+ * conflicts. Answers the branch's commit on GitHub; empty where there is none.
  */
 export async function followGithub(checkout: Checkout, branch: string, merges: boolean): Promise<string> {
   const { folder } = checkout;
   const head = await fetchBranch(checkout, branch);
   if (!head) return '';
-  // The latest commit here that GitHub's branch has ever ended with.
-  const pushed = (await gitIfAny(folder, ['merge-base', '--fork-point', onGithub(branch), 'HEAD'])).trim();
-  const isRewritten = pushed !== '' && !(await contains(folder, onGithub(branch), pushed));
-  if (!isRewritten && (await contains(folder, 'HEAD', head))) return head;
-  if (!isRewritten && (await wasHere(folder, head))) {
+  const beyond = (await queryGit(folder, ['rev-list', 'HEAD', '--not', head, '--'], ALL_NAMES)).split('\n');
+  const isThere = await contains(folder, 'HEAD', head);
+  if (isThere && beyond.length === 1) return head;
+
+  const moves = await readMoves(folder);
+  const takenOut = findTakenOut(moves, onGithub(branch), new Set(beyond));
+  if (isThere && !takenOut) return head;
+  if (!takenOut && (isMadeHere(moves, head) || hasStartedAt(moves, branch, head))) {
     // The agent has amended, rebased or dropped what it had pushed. Without force that takes a merge that changes nothing.
     const message = `Replace what was pushed of ${branch} before`;
     const command = ['merge', '-q', '-s', 'ours', '-m', message, head];
     await gitChecked(folder, [...identityOptions(checkout.author), ...command], WITH_HOOK);
-  } else if ((await countCommits(folder, 'HEAD', '--not', pushed || onGithub(branch))) === 0) {
-    await gitChecked(folder, ['reset', '-q', '--keep', onGithub(branch)], TO_ITS_END);
-  } else if (isRewritten) {
-    await replay(checkout, pushed, onGithub(branch)).catch(() => {
-      throw new Error(
-        `Nothing was pushed: somebody has rewritten ${branch} on GitHub, and the agent’s new commits don’t fit on that.`,
-      );
-    });
+  } else if ((await countCommits(folder, 'HEAD', '--not', head, ...(takenOut ? [takenOut] : []))) === 0) {
+    await moveTo(folder, onGithub(branch));
+  } else if (takenOut) {
+    await leaveOut(checkout, branch, takenOut);
   } else if (merges) {
     await merge(checkout, onGithub(branch), `what GitHub has of ${branch}`).catch(() => {});
   }
@@ -188,7 +269,7 @@ export async function startAgain(
 
   await bringOnto(checkout, branch, async () => {});
   if ((await countCommits(folder, 'HEAD', '--not', merged, onGithub(base))) === 0) {
-    await gitChecked(folder, ['reset', '-q', '--keep', onGithub(base)], TO_ITS_END);
+    await moveTo(folder, onGithub(base));
   } else if ((await countCommits(folder, '--merges', 'HEAD', '--not', merged)) > 0) {
     await merge(checkout, onGithub(base), `what ${base} has`).catch(() => {});
   } else {

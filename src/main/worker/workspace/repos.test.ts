@@ -170,13 +170,51 @@ describe('finalizeGit', () => {
   });
 });
 
-it.each([
-  ['origin', ['remote.origin.url']],
-  ['.git', []],
-])('a folder that lost its %s is not taken for empty', async (lost, settings) => {
-  const { path } = await prepareRepo(roots, { dir: `lost-${lost}`, repoUrl, branch: 'agent/lost' });
-  for (const name of settings) runGit(path, 'config', '--unset', name);
-  if (settings.length === 0) rmSync(join(path, '.git'), { recursive: true });
-  const request = { repoPath: path, branch: 'agent/lost', name: 'kept', message: 'Kept', uncommitted: true };
-  await expect(saveLeftovers(roots, request)).rejects.toThrow('no longer connected');
+describe('saveLeftovers', () => {
+  const remote = (...args: string[]) => runGit(join(home.path, 'remotes/team/app.git'), ...args);
+  const save = (repoPath: string, name: string) =>
+    saveLeftovers(roots, { repoPath, repoUrl, branch: 'agent', name, message: 'Kept', uncommitted: true });
+
+  it.each([
+    ['address', (path: string) => runGit(path, 'remote', 'remove', 'origin')],
+    ['repository', (path: string) => rmSync(join(path, '.git'), { recursive: true })],
+  ])('pushes the changes of a folder that lost its %s, and undoes nobody’s', async (lost, lose) => {
+    const { path } = await prepareRepo(roots, { dir: `lost-${lost}`, repoUrl, branch: 'agent' });
+    commitFiles(source, 'Newer', { [`${lost}.txt`]: 'theirs' });
+    runGit(source, 'push', '-q', 'https://github.com/team/app.git', 'main');
+    writeFiles(path, { 'edit.txt': 'edit' });
+    lose(path);
+    expect(await save(path, `kept-${lost}`)).toMatchObject({ branches: [{ branch: `kept-${lost}` }] });
+    expect(remote('diff', '--name-status', `main...kept-${lost}`)).toBe('A\tedit.txt');
+  });
+
+  it('pushes what was changed in clones of other repositories, without their history', async () => {
+    const { path } = await prepareRepo(roots, { dir: 'with-library', repoUrl, branch: 'agent' });
+    makeRemote(
+      home.path,
+      'team/library',
+      makeRepo(join(home.path, 'library'), { code: 'one\n', private: 'private\n' }),
+    );
+    const url = 'https://github.com/team/library';
+    runGit(path, 'clone', '-q', url, 'whole');
+    runGit(path, 'clone', '-q', '--depth', '1', url, 'latest');
+    writeFiles(path, { 'whole/code': 'two\n' });
+    commitFiles(join(path, 'latest'), 'Own', { new: 'new\n' });
+    writeFileSync(join(path, '.git/index.lock'), '');
+    const { branches } = await save(path, 'library');
+    expect(branches.map(({ branch }) => remote('log', '--format=%s', '--name-only', branch))).toEqual([
+      'Kept\n\nlatest.patch',
+      'Kept\n\nwhole.patch',
+    ]);
+    const clean = join(home.path, 'clean');
+    runGit(home.path, 'clone', '-q', url, clean);
+    for (const { branch } of branches) {
+      runGit(clean, 'fetch', '-q', 'https://github.com/team/app.git', branch);
+      const [name] = runGit(clean, 'ls-tree', '--name-only', 'FETCH_HEAD').split('\n');
+      runGit(clean, 'restore', '--source', 'FETCH_HEAD', '--', name!);
+      expect(read(clean, name!)).not.toContain('private');
+      runGit(clean, 'apply', name!);
+    }
+    expect([read(clean, 'code'), read(clean, 'new')]).toEqual(['two\n', 'new\n']);
+  });
 });

@@ -10,15 +10,27 @@ import {
   FALLBACK_IDENTITY,
   githubIdentityFromToken,
   resolveCommitIdentity,
+  signedIfPossible,
 } from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { commitAt, contains, countCommits } from './commits';
-import { assertFolder, gitChecked, gitIfAny, gitSoFar, maskCredentials, WITH_HOOK } from './git';
+import { assertFolder, gitChecked, gitSoFar, maskCredentials, WITH_HOOK } from './git';
 import { assertGitRef, assertGitSha, assertRepoUrl } from './git-input';
 import { readGitStatus } from './git-status';
 import { assertNoInnerWork, dropOldPointers, stageEverything } from './inner-repositories';
 import { pushLeftovers } from './leftovers';
-import { bringOnto, type Checkout, fetchWholeHistory, followGithub, headOnGithub, startAgain } from './own-branch';
+import { removeStaleLocks } from './locks';
+import {
+  bringOnto,
+  type Checkout,
+  fetchBranch,
+  fetchWholeHistory,
+  followGithub,
+  headOnGithub,
+  startAgain,
+} from './own-branch';
+import { forgetRemoteToken, reconnect } from './reconnect';
+import { nameStash } from './stash';
 
 const LOCAL = { timeout: 120_000 };
 const REMOTE = { timeout: 300_000 };
@@ -26,6 +38,8 @@ const WHOLE_CLONE = { timeout: 600_000 };
 /** The latest commits are enough to start with; pulling fetches the others. */
 const DEPTH = ['--depth', '50'];
 const DEFAULT_REF = 'main';
+/** The longest that a git command which the agent has left in the background may hold a delivery up. */
+const LOCK_MS = 60_000;
 
 type Prepare = WorkerRequests['worker:prepare-repo'];
 type Finalize = WorkerRequests['worker:finalize-git'];
@@ -57,8 +71,10 @@ async function prepareCheckout(path: string, request: Prepare['payload'] & { rep
   const branch = request.branch?.trim() ? assertGitRef(request.branch) : null;
   await withGithubToken(request.token, async (signIn) => {
     if (existsSync(join(path, '.git'))) await refresh(path, url, ref, signIn);
+    else if (await isFilled(path)) await reconnect({ folder: path, signIn }, url, [branch ?? ref ?? DEFAULT_REF, ref]);
     else await clone(path, url, ref, signIn);
     if (request.history) await fetchWholeHistory({ folder: path, signIn });
+    await removeStaleLocks(path, LOCK_MS);
     const author = await findAuthor(path, request.token);
     if (branch) await startBranch({ folder: path, signIn, author }, branch, ref ?? DEFAULT_REF);
   });
@@ -82,10 +98,11 @@ async function clone(path: string, url: string, ref: string | null, signIn: stri
   if (canSwitch) await gitChecked(path, ['checkout', ref ?? DEFAULT_REF, '--'], LOCAL);
 }
 
+const isFilled = async (folder: string) => existsSync(folder) && (await readdir(folder)).length > 0;
+
 /** Brings the start of a folder that is a repository already up to date. */
 async function refresh(path: string, url: string, ref: string | null, signIn: string[]): Promise<void> {
-  const known = await originUrl(path);
-  await gitChecked(path, ['remote', known ? 'set-url' : 'add', 'origin', url], LOCAL);
+  await reconnect({ folder: path, signIn }, url, []);
   await followAllBranches(path);
   // With a depth, git would forget the older commits of a repository that has them.
   const depth = (await commitAt(path, 'HEAD')) ? [] : DEPTH;
@@ -116,7 +133,8 @@ async function startBranch(checkout: Checkout, branch: string, ref: string): Pro
     const create = ['checkout', '-b', branch];
     if (start) {
       const from = onGithub ? `refs/remotes/origin/${ref}` : start;
-      await gitChecked(folder, [...create, from, '--'], LOCAL).catch(() => gitChecked(folder, create, LOCAL));
+      const spares = ['checkout', '--no-overwrite-ignore', '-b', branch, from, '--'];
+      await gitChecked(folder, spares, LOCAL).catch(() => gitChecked(folder, create, LOCAL));
     } else {
       await gitChecked(folder, create, LOCAL);
     }
@@ -124,9 +142,10 @@ async function startBranch(checkout: Checkout, branch: string, ref: string): Pro
   }
   // What doesn't fit together stays as it is: the agent finds it there, and its delivery says what is wrong.
   try {
-    await bringOnto(checkout, branch, async () => {});
+    await bringOnto(checkout, branch, async () => {}, ref === branch ? undefined : ref);
     if (ref === branch) await followGithub(checkout, branch, true);
-    else if (onGithub) await gitChecked(folder, ['merge', '--ff-only', onGithub], LOCAL).catch(() => {});
+    else if (onGithub)
+      await gitChecked(folder, ['merge', '--ff-only', '--no-overwrite-ignore', onGithub], LOCAL).catch(() => {});
   } catch (error) {
     console.warn(`The work in ${folder} stays where it is: ${(error as Error).message}`);
   }
@@ -141,27 +160,32 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
   const branch = assertGitRef(request.branch);
   return inTurn(folder, token, () =>
     withGithubToken(token, async (signIn) => {
+      if (request.repoUrl) {
+        await reconnect({ folder, signIn }, request.repoUrl, [branch, request.base]);
+        await removeStaleLocks(folder, LOCK_MS);
+      }
       await dropOldPointers(folder);
-      await assertNoInnerWork(folder);
-      return deliver({ folder, signIn, author: await findAuthor(folder, token) }, { ...request, branch });
+      const isOwnClone = request.repoUrl !== undefined;
+      const newFiles = await assertNoInnerWork(folder, isOwnClone);
+      const leftOut = [newFiles, isOwnClone && (await nameStash(folder))].filter(Boolean).join(' ');
+      const checkout = { folder, signIn, author: await findAuthor(folder, token) };
+      return { ...(await deliver(checkout, { ...request, branch })), ...(leftOut && { leftOut }) };
     }),
   );
 }
 
 type Leftovers = WorkerRequests['worker:push-leftovers'];
 
-/** Pushes what only this folder has to branches of its own. Fails where it holds files and nothing says where to. */
+/** Pushes what only this folder has to branches of its own. */
 export async function saveLeftovers(roots: WorkRoots, request: Leftovers['payload']): Promise<Leftovers['result']> {
   const { token } = request;
   const folder = roots.allowed(request.repoPath);
   if (!folder) throw new Error(OUTSIDE_ROOTS);
-  if (!existsSync(folder) || (await readdir(folder)).length === 0) return { branches: [] };
-  if (!existsSync(join(folder, '.git')) || !(await originUrl(folder))) {
-    throw new Error('The folder is no longer connected to its repository');
-  }
+  if (!(await isFilled(folder))) return { branches: [] };
   const [branch, name] = [assertGitRef(request.branch), assertGitRef(request.name)];
   return inTurn(folder, token, () =>
     withGithubToken(token, async (signIn) => {
+      await reconnect({ folder, signIn }, request.repoUrl, [branch]);
       const checkout = { folder, signIn, author: await findAuthor(folder, token) };
       return { branches: await pushLeftovers(checkout, { ...request, branch, name }) };
     }),
@@ -188,7 +212,7 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
   if (next && (await currentBranch(folder)) !== branch && (await isMerged(folder, branch, next.commit))) {
     branch = next.branch;
   }
-  await bringOnto(checkout, branch, commit);
+  await bringOnto(checkout, branch, commit, base);
   await commit();
   if (!(await commitAt(folder, 'HEAD'))) return { pushed: false, branch };
 
@@ -202,8 +226,9 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
     );
   }
   const sha = await commitAt(folder, 'HEAD');
-  const isEmpty = !before && base && (await contains(folder, `refs/remotes/origin/${assertGitRef(base)}`, sha));
-  if (before === sha || isEmpty) return { pushed: false, branch, sha };
+  if (before === sha || (!before && base && (await isIn(checkout, assertGitRef(base), sha)))) {
+    return { pushed: false, branch, sha };
+  }
   const limits = { ...WITH_HOOK, tooLong: 'The push took too long' };
   try {
     await gitChecked(folder, [...signIn, 'push', '-u', 'origin', `HEAD:refs/heads/${branch}`], limits);
@@ -212,6 +237,13 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
     if ((await headOnGithub(checkout, branch).catch(() => '')) !== sha) throw error;
   }
   return { pushed: true, branch, sha };
+}
+
+/** Whether a branch or tag has the commit. One that GitHub doesn't know any more has nothing. */
+async function isIn(checkout: Checkout, base: string, sha: string): Promise<boolean> {
+  const { folder } = checkout;
+  const head = (await fetchBranch(checkout, base)) || (await commitAt(folder, `refs/tags/${base}`));
+  return head !== '' && contains(folder, head, sha);
 }
 
 async function isMerged(folder: string, branch: string, merged: string): Promise<boolean> {
@@ -235,7 +267,7 @@ async function branchFor(checkout: Checkout, { branch, shared }: Finalize['paylo
 async function findAuthor(folder: string, token: string | undefined): Promise<CommitIdentity> {
   const identity = await githubIdentityFromToken(token);
   await saveIdentity(folder, identity);
-  return identity ?? (await resolveCommitIdentity(folder).catch(() => FALLBACK_IDENTITY));
+  return signedIfPossible(folder, identity ?? (await resolveCommitIdentity(folder).catch(() => FALLBACK_IDENTITY)));
 }
 
 /** The last request of each folder that has one under way. */
@@ -274,20 +306,8 @@ async function saveToken(folder: string, token: string | undefined): Promise<voi
   await forgetRemoteToken(folder);
 }
 
-/** Addresses with a token in them were common once; the token has no place in the repository's settings. */
-async function forgetRemoteToken(folder: string): Promise<void> {
-  const url = await originUrl(folder);
-  const plain = url.replace(/x-access-token:[^@]*@/, '');
-  if (plain !== url) await gitChecked(folder, ['remote', 'set-url', 'origin', plain], LOCAL).catch(() => {});
-}
-
 async function saveIdentity(folder: string, identity: CommitIdentity | null): Promise<void> {
   if (!identity) return;
   await gitChecked(folder, ['config', 'user.name', identity.name], LOCAL);
   await gitChecked(folder, ['config', 'user.email', identity.email], LOCAL);
-}
-
-/** The address as it is written down, before git replaces parts of it. */
-async function originUrl(folder: string): Promise<string> {
-  return (await gitIfAny(folder, ['config', '--get', 'remote.origin.url'])).trim();
 }

@@ -4,6 +4,7 @@ import { gitChecked, queryGit, TO_ITS_END } from './git';
 import { mergeInProgress } from './git-progress';
 import { type GitFileChange, readGitStatus, readNewFiles, readPrefix } from './git-status';
 import { assertIgnoredKept, findHiddenEdit, parentsOf, readIgnored, writtenBy } from './obstacles';
+import { readWorktrees } from './worktrees';
 
 const MESSAGE = 'Nuvra git panel';
 
@@ -46,6 +47,13 @@ export async function popStash(folder: string, confirmed: string[]): Promise<voi
   await gitChecked(folder, ['stash', 'pop'], TO_ITS_END);
 }
 
+/** A sentence about work that an agent has put aside, and may have forgotten. */
+export async function nameStash(folder: string): Promise<string | undefined> {
+  if (!(await refExists(folder, 'refs/stash'))) return undefined;
+  const subject = (await queryGit(folder, ['log', '-1', '--format=%s', 'refs/stash', '--'])).trim();
+  return `Work in a stash wasn’t pushed: “${subject}”.`;
+}
+
 /** All worktrees of a repository share its stashes. Says from where the latest one is, unless that is this folder. */
 async function stashedElsewhere(folder: string): Promise<string | null> {
   const { here, others } = await readWorktrees(folder);
@@ -57,19 +65,4 @@ async function stashedElsewhere(folder: string): Promise<string | null> {
   if (noted === null ? branch === (await currentBranch(folder)) : noted === here) return null;
   const place = noted ?? others.find((other) => other.branch === branch)?.path;
   return `on ${branch}${place ? ` in ${place}` : ', maybe in another folder of this repository'}`;
-}
-
-interface Worktree {
-  path: string;
-  branch?: string;
-}
-
-async function readWorktrees(folder: string): Promise<{ here: string; others: Worktree[] }> {
-  const here = (await queryGit(folder, ['rev-parse', '--show-toplevel'])).replace(/\n$/, '');
-  const list = await queryGit(folder, ['worktree', 'list', '--porcelain']);
-  const worktrees = list.split('\n\n').flatMap((entry): Worktree[] => {
-    const path = /^worktree (.+)$/m.exec(entry)?.[1];
-    return path ? [{ path, branch: /^branch refs\/heads\/(.+)$/m.exec(entry)?.[1] }] : [];
-  });
-  return { here, others: worktrees.filter(({ path }) => path !== here) };
 }
