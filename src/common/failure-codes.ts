@@ -19,6 +19,11 @@ const OLD_SENTENCES = {
   slug_refused: /slug/i,
   /** The sentence is a question. The same request is carried out once its "confirmed" has that very sentence. */
   needs_confirmation: null,
+  /**
+   * The first line is a question, the others are its answers. The same request is carried out once its "confirmed" has
+   * the question with one of them behind it.
+   */
+  needs_choice: null,
   /** Commits are on no branch, and the request would lose them. */
   needs_branch: null,
   /** A proposal reads otherwise than when it was opened. */

@@ -92,8 +92,10 @@ export const unstageWorkspaceGit = (roomId: string, agentId: string, paths: stri
   workspaceGitAction(roomId, agentId, 'unstage', { paths });
 export const fetchWorkspaceGitRemote = (roomId: string, agentId: string) =>
   workspaceGitAction(roomId, agentId, 'fetch');
-export const pullWorkspaceGit = (roomId: string, agentId: string) => workspaceGitAction(roomId, agentId, 'pull');
-export const syncWorkspaceGit = (roomId: string, agentId: string) => workspaceGitAction(roomId, agentId, 'sync');
+export const pullWorkspaceGit = (roomId: string, agentId: string, confirmed?: string[]) =>
+  workspaceGitAction(roomId, agentId, 'pull', { confirmed });
+export const syncWorkspaceGit = (roomId: string, agentId: string, confirmed?: string[]) =>
+  workspaceGitAction(roomId, agentId, 'sync', { confirmed });
 export const abortWorkspaceGit = (roomId: string, agentId: string, confirmed?: string[]) =>
   workspaceGitAction(roomId, agentId, 'abort', { confirmed });
 export const continueWorkspaceGit = (roomId: string, agentId: string) =>

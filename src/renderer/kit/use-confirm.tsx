@@ -11,40 +11,49 @@ export interface Question {
   /** The word on the other one; false where there is nothing to decide. */
   cancel?: string | false;
   danger?: boolean;
+  /** The word on a third button, which does something else. */
+  other?: string;
 }
+
+type Choice = 'action' | 'other' | null;
 
 /**
  * Asks the person before something can't be undone: `await ask({...})` is true when they go ahead. The caller draws
- * `dialog`.
+ * `dialog`. `choose` says which button it was, null for none of those that do something.
  */
-export function useConfirm(): { ask: (question: Question) => Promise<boolean>; dialog: ReactNode } {
+export function useConfirm(): {
+  ask: (question: Question) => Promise<boolean>;
+  choose: (question: Question) => Promise<Choice>;
+  dialog: ReactNode;
+} {
   const titleId = useId();
   const [open, setOpen] = useState(false);
   // Kept while its dialog fades out.
   const [question, setQuestion] = useState<Question | null>(null);
-  const answer = useRef<((yes: boolean) => void) | null>(null);
+  const answer = useRef<((choice: Choice) => void) | null>(null);
 
-  const settle = useCallback((yes: boolean) => {
+  const settle = useCallback((choice: Choice) => {
     setOpen(false);
-    answer.current?.(yes);
+    answer.current?.(choice);
     answer.current = null;
   }, []);
-  const ask = useCallback(
+  const choose = useCallback(
     (next: Question) => {
-      settle(false);
+      settle(null);
       setQuestion(next);
       setOpen(true);
-      return new Promise<boolean>((resolve) => {
+      return new Promise<Choice>((resolve) => {
         answer.current = resolve;
       });
     },
     [settle],
   );
+  const ask = useCallback(async (next: Question) => (await choose(next)) === 'action', [choose]);
 
   const dialog = (
     <Modal
       open={open}
-      onClose={() => settle(false)}
+      onClose={() => settle(null)}
       labelledBy={titleId}
       className="inset-x-0 top-[18vh] mx-auto flex max-h-[70vh] w-[min(400px,calc(100vw-32px))] flex-col rounded-xl border"
     >
@@ -54,10 +63,9 @@ export function useConfirm(): { ask: (question: Question) => Promise<boolean>; d
           title={question.title}
           footer={
             <>
-              {question.cancel !== false && (
-                <Button onClick={() => settle(false)}>{question.cancel ?? 'Cancel'}</Button>
-              )}
-              <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => settle(true)}>
+              {question.cancel !== false && <Button onClick={() => settle(null)}>{question.cancel ?? 'Cancel'}</Button>}
+              {question.other && <Button onClick={() => settle('other')}>{question.other}</Button>}
+              <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => settle('action')}>
                 {question.action}
               </Button>
             </>
@@ -68,5 +76,5 @@ export function useConfirm(): { ask: (question: Question) => Promise<boolean>; d
       )}
     </Modal>
   );
-  return { ask, dialog };
+  return { ask, choose, dialog };
 }

@@ -268,8 +268,18 @@ describe('with a remote', () => {
     runGit(other, 'push', '-q', 'origin', 'main:agent', '--force');
     await act(shallow, { action: 'fetch' });
     await expect(act(shallow, { action: 'abort' })).rejects.toThrow('No rebase or merge in progress');
-    await act(shallow, { action: 'pull' });
-    expect(runGit(shallow, 'log', '-2', '--format=%s')).toBe('Mine\nLater');
+    commitFiles(shallow, 'New', { 'new.txt': '' });
+    const before = runGit(shallow, 'rev-parse', 'HEAD');
+    const [question, ...answers] = await act(shallow, { action: 'pull' }).then(
+      () => [],
+      (error: Error) => error.message.split('\n'),
+    );
+    expect(question).toMatch(/removed commits from agent .*: “Mine”\. /);
+    for (const [at, log] of ['New\nLater\nTheirs', 'New\nMine\nLater'].entries()) {
+      runGit(shallow, 'reset', '-q', '--hard', before);
+      await runWorkspaceGitAction({ repoPath: shallow, action: 'pull', confirmed: [`${question} ${answers[at]}`] });
+      expect(runGit(shallow, 'log', '-3', '--format=%s')).toBe(log);
+    }
   });
 
   it('aborts a rebase and a merge', async () => {

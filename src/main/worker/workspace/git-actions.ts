@@ -64,7 +64,7 @@ async function act(
         if (request.history) await fetchWholeHistory({ folder, signIn: [] });
         return await fetchRemote(folder);
       case 'pull':
-        return await pull(folder);
+        return await pull(folder, confirmed);
       case 'stage':
         return await stage(folder, request.paths);
       case 'unstage':
@@ -72,7 +72,7 @@ async function act(
       case 'stash':
         return await (request.op === 'pop' ? popStash(folder, confirmed) : pushStash(folder));
       case 'sync':
-        return await sync(folder, request.branch ?? '');
+        return await sync(folder, request.branch ?? '', confirmed);
       case 'abort':
         return await abort(folder, confirmed);
       case 'continue':

@@ -1,10 +1,12 @@
 import { currentBranch, refExists } from './branches';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
-import { gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
+import { requireChoice } from './confirmation';
+import { ALL_NAMES, gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
 import { assertGitBranchName } from './git-input';
 import { assertNothingInProgress } from './git-progress';
 import { hasUncommittedWork } from './git-status';
 import { assertIgnoredKept, type FindOverwritten, readIgnored, writtenBy } from './obstacles';
+import { findTakenOut, readMoves } from './reflog';
 
 const REMOTE = { timeout: 180_000 };
 /** The whole history comes over once, like a clone. */
@@ -15,7 +17,7 @@ export async function fetchRemote(folder: string): Promise<void> {
 }
 
 /** Brings the branch up to date with its own one on the remote. */
-export async function pull(folder: string): Promise<void> {
+export async function pull(folder: string, confirmed: string[]): Promise<void> {
   await assertCanUpdate(folder);
   const branch = await currentBranch(folder);
   if (!branch) throw new Error('Checkout a branch before pulling');
@@ -24,11 +26,11 @@ export async function pull(folder: string): Promise<void> {
   const upstream = (await queryGit(folder, ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])).trim();
   const target = upstream || `refs/remotes/origin/${branch}`;
   if (!(await refExists(folder, target))) throw new Error(`${target.replace('refs/remotes/', '')} was not found`);
-  await mergeOrRebase(folder, target);
+  await mergeOrRebase(folder, target, confirmed);
 }
 
 /** Brings the branch up to date with the one that the team integrates into. */
-export async function sync(folder: string, wanted: string): Promise<void> {
+export async function sync(folder: string, wanted: string, confirmed: string[]): Promise<void> {
   await assertCanUpdate(folder);
   const branch = assertGitBranchName(wanted);
   const current = await currentBranch(folder);
@@ -44,7 +46,7 @@ export async function sync(folder: string, wanted: string): Promise<void> {
     'origin',
     [target!, ...others].map((ref) => `+${ref}:${tracking(ref)}`),
   );
-  await mergeOrRebase(folder, tracking(target!));
+  await mergeOrRebase(folder, tracking(target!), confirmed);
 }
 
 async function assertCanUpdate(folder: string): Promise<void> {
@@ -60,10 +62,16 @@ async function fetchHistory(folder: string, remote: string, refspecs: string[] =
 }
 
 /** Takes over what is new on another branch: by a rebase where that rewrites nobody's work, else by a merge. */
-async function mergeOrRebase(folder: string, target: string): Promise<void> {
+async function mergeOrRebase(folder: string, target: string, confirmed: string[]): Promise<void> {
   const identity = identityOptions(await resolveCommitIdentity(folder).catch(() => null));
   const findOverwritten = await readIgnored(folder);
   const hasCommits = await refExists(folder, 'HEAD');
+  const takenOut = hasCommits && (await findTakenOutOf(folder, target, confirmed));
+  if (takenOut) {
+    await assertIgnoredKept(findOverwritten, await writtenByRebase(folder, target, takenOut));
+    await gitChecked(folder, [...identity, 'rebase', '--rebase-merges', '--onto', target, takenOut], TO_ITS_END);
+    return;
+  }
   if (hasCommits && (await canRebase(folder, target, findOverwritten))) {
     await gitChecked(folder, [...identity, 'rebase', target], TO_ITS_END);
     return;
@@ -81,10 +89,39 @@ async function canRebase(folder: string, target: string, findOverwritten: FindOv
   const own = await count('HEAD', '--not', target);
   if (own === 0 || (await count('--merges', 'HEAD', '--not', target)) > 0) return false;
   if ((await count('HEAD', '--not', target, '--remotes')) < own) return false;
-  // On its way it writes the files of the other branch as they are, and those of each commit.
+  return !(await findOverwritten(await writtenByRebase(folder, target, target)));
+}
+
+/** On its way a rebase writes the files of the other branch as they are, and those of each commit since `from`. */
+async function writtenByRebase(folder: string, target: string, from: string): Promise<string[]> {
   const written = [
     ['diff', 'HEAD', target],
-    ['log', '--format=', `${target}..HEAD`],
+    ['log', '--format=', `${from}..HEAD`],
   ];
-  return !(await findOverwritten((await Promise.all(written.map((args) => writtenBy(folder, args)))).flat()));
+  return (await Promise.all(written.map((args) => writtenBy(folder, args)))).flat();
+}
+
+const LEAVE_OUT = 'Leave them out';
+const KEEP = 'Keep them';
+const MAX_NAMED = 3;
+
+/**
+ * The last of the commits that somebody has taken out of the branch with a forced push, if they are to go here too.
+ * Nobody but the person knows whether that was meant, or whether work was overwritten by mistake.
+ */
+async function findTakenOutOf(folder: string, target: string, confirmed: string[]): Promise<string> {
+  const read = async (...args: string[]) => (await queryGit(folder, args, ALL_NAMES)).split('\n').filter(Boolean);
+  const beyond = await read('rev-list', 'HEAD', '--not', target, '--');
+  if (beyond.length === 0) return '';
+  const takenOut = findTakenOut(await readMoves(folder), target, new Set(beyond));
+  if (!takenOut) return '';
+  // Those that were only made anew there are no loss.
+  const range = ['--cherry-pick', '--right-only', '--no-merges', `${target}...${takenOut}`];
+  const subjects = await read('log', '--format=%s', ...range, '--');
+  if (subjects.length === 0) return takenOut;
+  const named = subjects.slice(0, MAX_NAMED).map((subject) => `“${subject.slice(0, 100)}”`);
+  const more = subjects.length > MAX_NAMED ? ` and ${subjects.length - MAX_NAMED} more` : '';
+  const branch = target.replace(/^refs\/remotes\/[^/]*\//, '');
+  const question = `Somebody has removed commits from ${branch} on GitHub that are still here: ${named.join(', ')}${more}. If you keep them, your next push brings them back there. Leave the removed commits out here too?`;
+  return requireChoice(question, [LEAVE_OUT, KEEP], confirmed) === LEAVE_OUT ? takenOut : '';
 }

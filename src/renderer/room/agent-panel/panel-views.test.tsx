@@ -117,6 +117,25 @@ test('what the server asks first is sent again with the person’s yes, and neve
   screen.getByText('Working tree clean.');
 });
 
+test('of several answers the chosen one is sent', async () => {
+  vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  const question = 'Somebody took “Draft” out. What should happen to it here?';
+  const pull = vi.mocked(api.pullWorkspaceGit).mockImplementation(async (_room, _agent, confirmed) => {
+    if (confirmed?.length) return snapshot({ changes: [] });
+    throw Object.assign(new Error(`${question}\nLeave out\nKeep`), { code: 'needs_choice' });
+  });
+  for (const [answer, sent] of [
+    ['Cancel', []],
+    ['Keep', [`${question} Keep`]],
+    ['Leave out', [`${question} Leave out`]],
+  ] as const) {
+    await act(async () => click('Pull'));
+    await act(async () => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: answer })));
+    expect(pull.mock.lastCall![2], answer).toEqual(sent);
+  }
+});
+
 test('a viewer reads git but starts nothing, and a file never shows a namesake’s diff', async () => {
   vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
   await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} lockReason="Only reading." />));

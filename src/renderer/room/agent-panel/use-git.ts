@@ -51,7 +51,7 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
   const [kind, setKind] = useState<GitBusyKind | null>(null);
   const [loadFor] = useState(() => createLoadFor());
   const action = useAction(null, 'Git failed');
-  const { ask, dialog } = useConfirm();
+  const { choose, dialog } = useConfirm();
   const shownBranch = useRef<string>(null);
 
   const apply = (next: WorkspaceGit) => {
@@ -104,7 +104,7 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
       const send = () => {
         setKind(next);
         setLoadError('');
-        return sendConfirmed(ask, (confirmed) => request(roomId, agentId, confirmed)).catch((error) => {
+        return sendConfirmed(choose, (confirmed) => request(roomId, agentId, confirmed)).catch((error) => {
           // It may have gone half way, or failed because the panel no longer shows what is there.
           void load();
           throw error;

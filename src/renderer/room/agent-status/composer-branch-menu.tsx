@@ -40,7 +40,7 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
   const [branches, setBranches] = useState([branch]);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
-  const { ask, dialog } = useConfirm();
+  const { choose, dialog } = useConfirm();
 
   const isShown = useRef(false);
   useLayoutEffect(() => {
@@ -65,9 +65,9 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
     setBranches([...new Set(current ? [current, ...others] : others)]);
     if (current) publish(current);
   };
-  const askInstead: typeof ask = (question) => {
+  const askInstead: typeof choose = (question) => {
     setOpen(false);
-    return ask(question);
+    return choose(question);
   };
   /** Goes on when the menu closes meanwhile. */
   const change = async (act: typeof checkoutWorkspaceGit, name: string, failure: string) => {

@@ -1,22 +1,28 @@
 import { isFailure } from '../../../common/failure-codes';
-import type { Question } from '../../kit/use-confirm';
+import type { Question, useConfirm } from '../../kit/use-confirm';
 
-type Ask = (question: Question) => Promise<boolean>;
+type Choose = ReturnType<typeof useConfirm>['choose'];
 
 /**
- * Sends a git request. Where the server asks something first, it goes out again with the person's yes; a no answers
- * undefined, and nothing has happened.
+ * Sends a git request. Where the server asks something first, it goes out again with the person's answer; without one
+ * this answers undefined, and nothing has happened.
  */
-export async function sendConfirmed<T>(ask: Ask, send: (confirmed: string[]) => Promise<T>): Promise<T | undefined> {
+export async function sendConfirmed<T>(
+  choose: Choose,
+  send: (confirmed: string[]) => Promise<T>,
+): Promise<T | undefined> {
   const confirmed: string[] = [];
   for (;;) {
     try {
       return await send(confirmed);
     } catch (failure) {
-      if (!isFailure(failure, 'needs_confirmation')) throw failure;
-      const sentence = (failure as Error).message;
-      if (!(await ask(questionOf(sentence)))) return undefined;
-      confirmed.push(sentence);
+      const isChoice = isFailure(failure, 'needs_choice');
+      if (!isChoice && !isFailure(failure, 'needs_confirmation')) throw failure;
+      const [sentence = '', action = '', other] = (failure as Error).message.split('\n');
+      const question = questionOf(sentence);
+      const choice = await choose(isChoice ? { ...question, action, other } : question);
+      if (!choice) return undefined;
+      confirmed.push(isChoice ? `${sentence} ${choice === 'action' ? action : other}` : sentence);
     }
   }
 }
