@@ -462,6 +462,8 @@ export interface ServerToWorker extends RequestEvents {
     confirms?: boolean;
     resumesTerminals?: boolean;
   }) => void;
+  /** Somebody waits for a tool that is missing here: it may have been installed just now. */
+  'worker:find-tools': (payload: object) => void;
   'worker:run-prompt': (payload: RunPromptPayload) => void;
   'worker:abort': (payload: { roomId: string; agentId?: string }) => void;
   /** Takes back what one call changed. */

@@ -80,6 +80,8 @@ export const machineEndpoints = {
   'GET /machines': { query: inWorkspace, answer: answer<MachinesOverview>() },
   'PATCH /machines/:id': { body: machinePatch, answer: answer<{ machine: Machine }>() },
   'DELETE /machines/:id': {},
+  /** Has machines look again for the agent tools that they lack. The answer is in their records soon. */
+  'POST /machines/find-tools': {},
 
   'POST /machines/tokens': { body: tokenRequest, answer: answer<MachineSetupGrant>() },
   'DELETE /machines/tokens/:id': {},

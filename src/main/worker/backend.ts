@@ -30,6 +30,8 @@ export interface BackendBuildOptions {
   env?: Record<string, string>;
   /** The options that the installed OpenCode has for a run. */
   opencodeOptions?: ReadonlySet<string>;
+  /** What has Codex trust the check of this run. */
+  codexTrust?: string[];
   /** Where the tool asks before an edit or a command. */
   gate?: LocalGate;
   /** A private folder of this run (mode 0700), removed after it: for files that hold secrets or settings. */

@@ -14,6 +14,8 @@ import type {
   RunMode,
   StreamParseContext,
 } from './backend';
+import { codexCheck } from './backends/codex';
+import { codexHookTrust } from './backends/codex-trust';
 import { mountCursorProjectMcp } from './backends/cursor-mcp';
 import { getBackend } from './backends/index';
 import { placeOpencodeProvider } from './backends/opencode-config';
@@ -164,6 +166,8 @@ async function prepare(options: AgentRunOptions, runDir: string) {
     const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
     console.log(`[opencode] mcp ${servers}${runOptions.has('--standalone') ? ' (standalone)' : ''}`);
   }
+  const check = backend.kind === 'codex' && codexCheck(build);
+  if (check) build.codexTrust = ['-c', await codexHookTrust(tool, check, env)];
   const args = backend.buildArgs(build);
   const backendEnv = await placeOpencodeProvider(backend.buildEnv?.(build) ?? {});
   const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;

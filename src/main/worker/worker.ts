@@ -23,7 +23,7 @@ import { redact, redactText } from './redact';
 import { createRequests } from './requests';
 import { removeOrphanedRunFolders } from './run-folders';
 import { createRuns } from './runs';
-import { pendingLoginPath } from './search-path';
+import { pendingLoginPath, readLoginPathAgain } from './search-path';
 import { startAutoUpdate } from './self-update';
 import { MachineTerminalManager } from './terminals/terminals';
 import { MAX_UNSENT_BYTES, unsentBytes } from './unsent-bytes';
@@ -31,6 +31,8 @@ import { WorkRoots } from './work-roots';
 import type { WorkerLogger } from './worker-logger';
 
 const REPORT_EVERY_MS = 60_000;
+/** People open and close what shows a machine's tools. */
+const FIND_TOOLS_EVERY_MS = 5000;
 const RECONNECT_MIN_MS = 2000;
 const RECONNECT_MAX_MS = 30_000;
 /** After a lost connection. People who write to an agent here wait ten seconds for this machine, and no longer. */
@@ -122,6 +124,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   let state: WorkerStatus['state'] = 'connecting';
   let stateMessage: string | undefined;
   let hasLeft = false;
+  let toolsSoughtAt = 0;
 
   const runs = createRuns({
     roots,
@@ -367,6 +370,11 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     revoke({ message, code: payload?.code });
   });
 
+  socket.on('worker:find-tools', () => {
+    if (Date.now() - toolsSoughtAt < FIND_TOOLS_EVERY_MS) return;
+    toolsSoughtAt = Date.now();
+    void readLoginPathAgain().then(reportAgentTools);
+  });
   socket.on('worker:run-prompt', (payload) => void runs.start(payload));
   socket.on('worker:abort', (payload) => runs.abort(payload));
 

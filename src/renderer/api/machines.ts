@@ -14,6 +14,8 @@ export const fetchMachinesOverview = (orgId?: string) =>
 
 export const fetchMachines = async (orgId?: string) => (await fetchMachinesOverview(orgId)).machines;
 
+export const findMachineTools = () => call('POST /machines/find-tools', { failure: 'quiet' });
+
 export const createMachineToken = (body: MachineTokenRequest) =>
   call('POST /machines/tokens', { body, fallback: 'Failed to create a setup token' });
 

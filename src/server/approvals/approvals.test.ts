@@ -349,7 +349,7 @@ test('nobody is asked about a call whose tool gave up while it was looked at', a
   await vi.waitFor(() => expect(member.approvals.map(({ detail }) => detail)).toEqual(['rm a']));
 });
 
-test('a tool that acts without asking is pointed out, once', async () => {
+test('a tool that acts without asking is pointed out, once, and stopped', async () => {
   const run = await start();
   const act = (callId: string, name: string) =>
     machine.say(
@@ -362,4 +362,5 @@ test('a tool that acts without asking is pointed out, once', async () => {
   act('3', 'Edit');
   await vi.waitFor(() => expect(host.chat().filter((line) => line.startsWith('*'))).toHaveLength(1));
   expect(host.chat()[3]).toMatch(/^\* Bolt acts without asking/);
+  await vi.waitFor(() => expect(machine.aborts).toContainEqual({ roomId: run.roomId, agentId: run.agentId }));
 });

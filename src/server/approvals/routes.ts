@@ -73,11 +73,11 @@ export function approvalRoutes(api: App, ctx: ServerContext): void {
     async (request, reply) => {
       const left = untilClosed(reply);
       const run = callingRun(db, request);
+      if (!isServerTool(request.body.tool)) noteQuestion(ctx, run.id);
       // The shell's parser is too heavy for the server's start.
       if (!['room', 'automation'].includes(run.origin)) {
         return (await import('./unattended')).judgeUnattendedCall(request.body);
       }
-      if (!isServerTool(request.body.tool)) noteQuestion(ctx, run.id);
       const decision = decide(run, request.body, request.host, left);
       return reply.type('application/json').send(answerOnceDecided(ctx, decision));
     },

@@ -1,4 +1,4 @@
-import { AGENT_BACKENDS, AGENT_TOOLS, type KeyProvider } from '../../common/agent-tools';
+import { AGENT_BACKENDS, AGENT_TOOLS, type KeyProvider, tooOldText } from '../../common/agent-tools';
 import type { AgentBackendKind, AgentToolInfo, ModelOption } from '../../common/worker';
 import type { AgentBackendOption } from '../../common/workspaces';
 import { detectAgentTools } from '../../main/worker/agent-tools';
@@ -52,12 +52,22 @@ const KEY_NAMES: Record<KeyProvider, string> = {
 
 /** Whether a computer with these tools can run the backend. */
 export const hasBackend = (tools: AgentToolInfo[], wanted: AgentBackendKind): boolean =>
-  tools.some(({ id, installed }) => installed && id === AGENT_TOOLS[wanted].id);
+  tools.some(({ id, installed, tooOld }) => installed && tooOld !== 'to run' && id === AGENT_TOOLS[wanted].id);
+
+/** What to do about a tool that is too old for a run; "" when it isn't. Workers judge by the same record. */
+export function outdatedTool(tools: AgentToolInfo[], wanted: AgentBackendKind, mustAsk: boolean): string {
+  const { id, name } = AGENT_TOOLS[wanted];
+  const tool = tools.find((tool) => tool.id === id);
+  return tool && (mustAsk || tool.tooOld === 'to run') ? tooOldText(name, tool) : '';
+}
 
 /** What keeps this server from running a tool for anybody; null when it can. */
 export async function whyNotHosted(ctx: ServerContext, backend: AgentBackendKind): Promise<string | null> {
   if (!hostsAgents(ctx)) return HOSTS_NONE;
-  if (!hasBackend(await installed(ctx).tools(), backend)) {
+  const tools = await installed(ctx).tools();
+  if (!hasBackend(tools, backend)) {
+    const outdated = outdatedTool(tools, backend, false);
+    if (outdated) return `${outdated} on the workspace’s server.`;
     return `${AGENT_TOOLS[backend].name} isn’t installed on the workspace’s server.`;
   }
   return backend === 'claude-code' && refusesRoot()

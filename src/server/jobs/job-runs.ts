@@ -2,11 +2,12 @@ import { type FailureCode, isFailure } from '../../common/failure-codes';
 import { ATTACHMENT_DIR } from '../../main/worker/git-exclude';
 import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
-import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
+import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
 import { afterCommit } from '../core/transaction';
 import { recallFor } from '../memory/recall';
 import { isRestricted } from '../runs/automation-terms';
+import { runEngine } from '../runs/engine';
 import { addMessage } from '../runs/messages';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
@@ -53,7 +54,8 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
       toolServersFor(ctx, run, token),
     ]);
     const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });
-    if (isRestricted(run)) expectQuestions(ctx, run.id);
+    const isHeld = Boolean(job.repo_url) || isRestricted(run);
+    if (isHeld) expectQuestions(ctx, run.id);
     const notes = [job.repo_url && SCRATCH, job.was_interrupted && INTERRUPTED, job.found_changes && FOUND_CHANGES];
     const additions = [memory, ...notes].filter(Boolean).join('\n\n');
     return {
@@ -61,7 +63,7 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
       attachments: job.repo_url ? [SCRATCH_FILE, ...attachments] : attachments,
       mcpServers,
       env: jobKeys(ctx, job),
-      ...((job.repo_url || isRestricted(run)) && { gate: gateFor(ctx, run, token) }),
+      ...(isHeld && { gate: gateFor(ctx, run, token) }),
     };
   },
 
@@ -77,7 +79,11 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
     } else if (event.kind === 'activity') {
       emitJobEvent(ctx, job, { ...event, task: event.task && withoutSecrets(ctx, job, event.task) });
     } else if (event.kind === 'acted') {
-      if (actedUnasked(ctx, run.id, event.tool)) afterCommit(ctx, () => ctx.events.emit('acted-unasked', run.id));
+      if (!actedUnasked(ctx, run.id, event.tool)) return;
+      afterCommit(ctx, () => {
+        ctx.events.emit('acted-unasked', run.id);
+        runEngine(ctx).fail(run.id, actsUnasked('The agent'));
+      });
     } else if (event.kind === 'end') {
       afterRun(ctx, job, run, event);
     }

@@ -131,6 +131,28 @@ test('a job waits for its machine and its tool, says each reason once, and is lo
   expect(job.steps()).toBe('machine_offline tool_missing started prepared end');
 });
 
+test('work in a repository waits for a tool that can ask, and ends with the first call that wasn’t asked for', async () => {
+  const { machine, home, owner } = world;
+  const spare = await playCheckouts(owner, 'old-tools', join(home.path, 'old-tools'));
+  const tools = (more: object) => ({ agents: [{ id: 'codex', label: 'Codex', installed: true, ...more }] });
+  spare.socket.emit('worker:info', tools({ version: '0.140.0', tooOld: 'to ask', update: 'brew upgrade codex' }));
+  const old = { machineId: 'old-tools', backend: 'codex' as const };
+  const elsewhere = add(old);
+  await world.agentOf(elsewhere, spare);
+  const job = add(old, world.repository());
+  await vi.waitUntil(() => job.steps() === 'tool_missing');
+  const sentence = 'Codex 0.140 is too old to ask for approval. Run `brew upgrade codex`';
+  expect(heard.get(job.jobId)).toMatchObject([{ text: sentence }]);
+  spare.socket.emit('worker:info', tools({ version: '0.177.3' }));
+  // An older worker tells no versions that are too old, and its tool may never ask.
+  machine.aborts.length = 0;
+  const agent = await world.agentOf(job, spare);
+  spare.say(agent.run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'git push' });
+  expect(await job.end()).toMatchObject({ outcome: 'failed', error: expect.stringContaining('acts without asking') });
+  await vi.waitUntil(() => spare.aborts.some(({ roomId }) => roomId === agent.run.roomId));
+  spare.socket.disconnect();
+});
+
 test('rights are asked again at the start, and what runs for somebody who is removed ends', async () => {
   const { owner, member, orgId } = world;
   (await playAgents(owner, 'gone')).socket.disconnect();

@@ -3,7 +3,7 @@ import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
-import { hasBackend } from '../hosted/backends';
+import { hasBackend, outdatedTool } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
 import { machineById, runBooks } from '../machines/machine';
 import { roleIn } from '../workspaces/workspace-of';
@@ -168,7 +168,7 @@ const offline = (ctx: ServerContext, machineId: string): Obstacle => [
 ];
 
 /** What keeps the job from its machine right now. */
-function obstacleOn(ctx: ServerContext, { machine_id, backend }: JobRow, active: JobRow[]): Obstacle | null {
+function obstacleOn(ctx: ServerContext, { machine_id, backend, repo_url }: JobRow, active: JobRow[]): Obstacle | null {
   if (!machine_id) {
     const isFull = active.filter((job) => !job.machine_id).length >= MAX_HOSTED_JOBS;
     return isFull ? ['machine_full', 'Waiting for a free slot on the server.'] : null;
@@ -177,6 +177,8 @@ function obstacleOn(ctx: ServerContext, { machine_id, backend }: JobRow, active:
   const machine = machineById(ctx.db, machine_id)!;
   const name = machineName(ctx, machine_id);
   const tools: AgentToolInfo[] = JSON.parse(machine.agents);
+  const outdated = outdatedTool(tools, backend, Boolean(repo_url));
+  if (outdated) return ['tool_missing', outdated];
   // An empty list is that of a worker which hasn't looked yet.
   if (tools.length > 0 && !hasBackend(tools, backend)) {
     return ['tool_missing', `Waiting for ${AGENT_TOOLS[backend].name} to be installed on ${name}.`];

@@ -1,5 +1,9 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { playMachine, workerReady } from '../testing/machine';
+import { createStandInHome } from '../../../test/stand-in-home';
+import type { AgentToolInfo } from '../../common/worker';
+import { playMachine, startTestMachine, workerReady } from '../testing/machine';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { machineById, mayOpenTerminal, saveMachine } from './machine';
@@ -72,6 +76,28 @@ test('settings reach the connected worker, and removal ends its connection', asy
   expect(await idsFor(owner)).not.toContain('desktop-2');
   // A worker that is told so never tries again; a person's own computer may.
   expect(revoked).not.toHaveBeenCalled();
+});
+
+test('a tool that was installed into a new folder is found when somebody looks at the machine', async () => {
+  const home = createStandInHome();
+  onTestFinished(() => home.remove());
+  const person = await server.person('Installer');
+  const machine = await startTestMachine(server, person);
+  onTestFinished(() => machine.stop());
+  const codex = async () => {
+    const { machines } = (await person.call('GET', '/machines')).body;
+    return machines
+      .find(({ id }: { id: string }) => id === machine.id)
+      .agents.find(({ id }: AgentToolInfo) => id === 'codex');
+  };
+  await vi.waitFor(async () => expect(await codex()).toMatchObject({ installed: false }));
+  mkdirSync(join(home.path, 'fresh'));
+  writeFileSync(join(home.path, 'fresh', 'codex'), '#!/bin/sh\necho codex-cli 0.140.0\n', { mode: 0o755 });
+  writeFileSync(join(home.path, '.profile'), `PATH="$PATH:${home.path}/fresh"\n`);
+  await person.call('POST', '/machines/find-tools');
+  await vi.waitFor(async () =>
+    expect(await codex()).toMatchObject({ installed: true, tooOld: 'to ask', update: 'codex update' }),
+  );
 });
 
 test('who sees and changes a team’s machine', async () => {

@@ -3,6 +3,7 @@ import type { App, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
 import { isManager, requireManager, requireTeam, workspaceOf } from '../workspaces/workspace-of';
+import { machineLink } from './link';
 import { changeMachine, machineRecord, machinesOf, managedMachine, membersAmong, removeMachine } from './machine';
 import { reachNote, setupCommands } from './setup-commands';
 import { connectMachine, createSetupToken, deleteSetupToken, pendingTokens, setupTokenById } from './setup-tokens';
@@ -25,6 +26,13 @@ export function machineRoutes(api: App, ctx: ServerContext): void {
       machine: machineRecord(ctx, person, changeMachine(ctx, managedMachine(db, person, params.id), body)),
     }),
     'DELETE /machines/:id': ({ person, params }) => removeMachine(ctx, managedMachine(db, person, params.id)),
+
+    'POST /machines/find-tools': ({ person }) => {
+      for (const { id, agents } of machinesOf(ctx, person)) {
+        if (agents.some(({ installed, tooOld }) => !installed || tooOld))
+          machineLink(ctx).send(id, 'worker:find-tools', {});
+      }
+    },
 
     'POST /machines/tokens': async ({ person, body }) => {
       const download = await workerDownload(ctx);

@@ -4,7 +4,7 @@ import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
 import { gateFor } from '../approvals/routes';
 import { recordRunGate } from '../approvals/run-approvals';
-import { actedUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
+import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -19,6 +19,7 @@ import { repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '.
 import { automationOf, isRestricted } from '../runs/automation-terms';
 import { keepConversation } from '../runs/conversation';
 
+import { runEngine } from '../runs/engine';
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow, runOrigins } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
@@ -108,10 +109,12 @@ export function serveRoomRuns(ctx: ServerContext): void {
           break;
         case 'acted':
           if (actedUnasked(ctx, run.id, event.tool)) {
-            const { label } = seatOf(db, roomId, agentId);
-            const content = `${label} acts without asking: its tool on that machine has no check that could hold its edits and commands back. Update the tool there, or work with another one.`;
+            const content = actsUnasked(seatOf(db, roomId, agentId).label);
             addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
-            afterCommit(ctx, () => ctx.events.emit('acted-unasked', run.id));
+            afterCommit(ctx, () => {
+              ctx.events.emit('acted-unasked', run.id);
+              runEngine(ctx).fail(run.id, content, true);
+            });
           }
           break;
         case 'edit':

@@ -44,6 +44,17 @@ export const runEngine = perServer((ctx) => {
       return runs.length;
     },
 
+    /** Stops a run for what it did. With `isTold` its room knows the reason already. */
+    fail(runId: string, error: string, isTold = false): void {
+      const run = live.get(runId);
+      if (!run) return;
+      const { machine_id, room_id: roomId, agent_id: agentId } = run.row;
+      transaction(ctx, () => {
+        afterCommit(ctx, () => machineLink(ctx).send(machine_id, 'worker:abort', { roomId, agentId }));
+        endRun(ctx, run, { kind: 'end', outcome: 'failed', error }, isTold ? { kind: 'done', result: '' } : undefined);
+      });
+    },
+
     /** Brings what is being written in a room into the store, for whoever reads it there. */
     flush(roomId: string): void {
       for (const run of live.values()) if (run.row.room_id === roomId) flushRun(ctx, run);

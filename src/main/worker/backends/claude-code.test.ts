@@ -258,6 +258,28 @@ describe('the command line', () => {
   });
 });
 
+it('tells a failure once, which older versions also give as a reply', () => {
+  const content = [{ type: 'text', text: 'API Error: 400 nope' }];
+  const lines = [
+    { type: 'assistant', message: { id: 'm', model: '<synthetic>', content } },
+    { type: 'result', subtype: 'success', is_error: true, result: 'API Error: 400 nope' },
+  ];
+  expect(replay(new ClaudeCodeBackend(), lines)).toEqual([{ kind: 'error', message: 'API Error: 400 nope' }]);
+});
+
+it('gives up at the third refusal of its key in a row', () => {
+  const retry = (error_status: number) => ({
+    type: 'system',
+    subtype: 'api_retry',
+    attempt: 1,
+    max_retries: 10,
+    error_status,
+  });
+  const kinds = (...statuses: number[]) => replay(new ClaudeCodeBackend(), statuses.map(retry)).map(({ kind }) => kind);
+  expect(kinds(401, 401, 529, 401, 401)).toEqual(Array(5).fill('status'));
+  expect(kinds(401, 401, 401, 401)).toEqual(['status', 'status', 'error']);
+});
+
 it('says once that it sums the conversation up', () => {
   const status = (more: object) => ({ type: 'system', subtype: 'status', session_id: 's', ...more });
   const summing = [0, 900, 1800].map((length) => status({ status: 'compacting', compact_output_chars: length }));

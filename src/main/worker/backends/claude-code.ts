@@ -26,6 +26,10 @@ const SIGN_IN_HELP =
   '(Foundry / third-party). Quit Nuvra completely and reopen it, or run `claude auth login` in Terminal while Nuvra ' +
   'is open.';
 
+const MAX_REFUSALS = 3;
+const REFUSED_KEY =
+  'Anthropic refuses the key or login that Claude Code uses. Check the key in Nuvra’s settings, or run `claude auth login` in Terminal';
+
 /** Two slashes begin an absolute path, in which a drive is written as a folder. */
 const denyReadRule = (pattern: string) =>
   `Read(/${pattern.replaceAll('\\', '/').replace(/^([a-z]):/i, (_, drive) => `/${drive.toLowerCase()}`)})`;
@@ -73,6 +77,8 @@ export class ClaudeCodeBackend implements AgentBackend {
   private currentMessageId: string | null = null;
   private anonymousMessages = 0;
   private lastCall: ModelCall = { model: '', tokens: 0 };
+  /** How often in a row the vendor has refused the key or login. */
+  private refusals = 0;
 
   buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
     const args = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
@@ -128,7 +134,7 @@ export class ClaudeCodeBackend implements AgentBackend {
           this.lastCall.model ||= asText(line.model);
           return parseInit(line);
         }
-        return [retryStatus(asCount(line.error_status), asCount(line.attempt), asCount(line.max_retries))];
+        return this.parseRetry(line, context);
       case 'tool_progress':
         return this.parseProgress(line);
       case 'assistant':
@@ -145,6 +151,18 @@ export class ClaudeCodeBackend implements AgentBackend {
       default:
         return [];
     }
+  }
+
+  /** It tries ten times, which takes minutes, though a key doesn't get better. The first refusals may be of a sign-in that it renews. */
+  private parseRetry(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    const httpStatus = asCount(line.error_status);
+    this.refusals = httpStatus === 401 || httpStatus === 403 ? this.refusals + 1 : 0;
+    if (this.refusals > MAX_REFUSALS) return [];
+    if (this.refusals < MAX_REFUSALS) {
+      return [retryStatus(httpStatus, asCount(line.attempt), asCount(line.max_retries))];
+    }
+    context.gotTerminalEvent.value = true;
+    return [{ kind: 'error', message: `${REFUSED_KEY} (${httpStatus}).`, code: 'needs_key' }];
   }
 
   /** The command makes no call of the agent's own, so the size of the context is the summary's. */
@@ -273,8 +291,9 @@ export class ClaudeCodeBackend implements AgentBackend {
       this.startTool(asText(call.id), asText(call.name) || 'tool', asRecord(call.input));
     // What a helper says is meant for the agent that called it, which may be speaking itself meanwhile.
     if (line.parent_tool_use_id) return calls.flatMap(start);
-    // The tool's own error in the shape of a reply: the result repeats it.
-    if (line.is_api_error_message === true) return [];
+    // The tool's own words in the shape of a reply, such as an error: the result repeats them.
+    if (line.is_api_error_message === true || asRecord(line.message)?.model === '<synthetic>') return [];
+    this.refusals = 0;
     this.lastCall = modelCall(asRecord(line.message)) ?? this.lastCall;
 
     const events: AgentEvent[] = [];

@@ -102,6 +102,14 @@ it('tells failures in words', () => {
   ]);
 });
 
+it('says where to sign in when nobody has', () => {
+  const message =
+    'unexpected status 401 Unauthorized: Missing bearer or basic authentication in header, url: https://x/v1/responses';
+  expect(read({ type: 'turn.failed', error: { message } })).toEqual([
+    { kind: 'error', message: expect.stringContaining('Run `codex login`'), code: 'needs_key' },
+  ]);
+});
+
 it('does not take a lost connection to the model for the end of the run', () => {
   const context = newContext();
   const line = { type: 'error', message: 'Reconnecting... 1/5 (stream disconnected before completion)' };

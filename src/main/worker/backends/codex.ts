@@ -12,11 +12,13 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus } from '../events/waiting-status';
 import { CodexChanges } from './codex-changes';
 import { readCodexLastCall } from './codex-context';
-import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
+import { codexGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
 
 /** A prompt that the tool would take for an option or for one of its own commands. */
 const MISREAD_PROMPT = /^(-|(resume|fork|review|help)$)/;
+const SIGN_IN_HELP =
+  'Codex has no usable login in Nuvra’s worker. Run `codex login` in Terminal, then send your message again.';
 /** A lost connection to the model is told like a failure, but the run goes on. */
 const RECONNECTING = /^Reconnecting\.\.\.(?: (\d+)\/(\d+))?/;
 
@@ -28,7 +30,8 @@ export class CodexBackend implements AgentBackend {
   private threadId = '';
   private changes: CodexChanges | undefined;
 
-  buildArgs({ prompt, modelId, sessionId, mode, cwd, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
+  buildArgs(options: BackendBuildOptions): string[] {
+    const { prompt, modelId, sessionId, mode, cwd, mcpServers = {}, codexTrust = [] } = options;
     const args = ['exec', '--json'];
     if (!isBlank(cwd)) args.push('--cd', cwd.trim());
     args.push('--skip-git-repo-check');
@@ -47,13 +50,16 @@ export class CodexBackend implements AgentBackend {
       const table = pairs.map(({ header, variable }) => `${quoted(header)}=${quoted(variable)}`).join(', ');
       if (table) args.push('-c', `${key}.env_http_headers={${table}}`);
     }
-    if (gate) args.push(...gateArgs(gateHookCommand(runDir, gate), gate.coversServers));
+    const check = codexCheck(options);
+    // What is typed into a shell that is already open passes no hook, so there are no such shells.
+    if (check) args.push('-c', check, ...codexTrust, '-c', 'features.unified_exec_tty=false');
     if (sessionId) args.push('resume', sessionId);
     return [...args, ...(MISREAD_PROMPT.test(prompt) ? ['--'] : []), prompt];
   }
 
-  buildEnv({ mcpServers }: BackendBuildOptions): Record<string, string> {
-    return Object.fromEntries(mcpHeaders(mcpServers).map(({ variable, value }) => [variable, value]));
+  buildEnv({ mcpServers, gate, runDir }: BackendBuildOptions): Record<string, string> {
+    const headers = mcpHeaders(mcpServers).map(({ variable, value }) => [variable, value]);
+    return { ...Object.fromEntries(headers), ...(gate && codexGate(runDir, gate).env) };
   }
 
   readLastCall(env: NodeJS.ProcessEnv) {
@@ -102,16 +108,13 @@ type ItemStage = 'item.started' | 'item.updated' | 'item.completed';
 
 const quoted = (text: string) => JSON.stringify(text);
 
-function gateArgs(command: string, coversServers = false): string[] {
-  const hook = `{type="command", command=${quoted(command)}, timeout=${GATE_TIMEOUT_SECONDS}, onFailure="block"}`;
-  return [
-    '-c',
-    `hooks.PreToolUse=[{matcher="^(Bash|apply_patch|Edit|Write|view_image${coversServers ? '|mcp__.*' : ''})$", hooks=[${hook}]}]`,
-    // What is typed into a shell that is already open passes no hook, so there are no such shells.
-    '-c',
-    'features.unified_exec_tty=false',
-    '--dangerously-bypass-hook-trust',
-  ];
+/** The setting that has Codex ask before a call; nothing for a run that needn't. */
+export function codexCheck({ gate, runDir }: BackendBuildOptions): string | undefined {
+  if (!gate) return undefined;
+  const command = quoted(codexGate(runDir, gate).command);
+  const hook = `{type="command", command=${command}, timeout=${GATE_TIMEOUT_SECONDS}, onFailure="block"}`;
+  const tools = `^(Bash|apply_patch|Edit|Write|view_image${gate.coversServers ? '|mcp__.*' : ''})$`;
+  return `hooks.PreToolUse=[{matcher="${tools}", hooks=[${hook}]}]`;
 }
 
 function reconnecting(message: string): AgentEvent[] | undefined {
@@ -134,7 +137,10 @@ function withoutJson(message: string): string {
 
 function failed(told: unknown[], fallback: string, context: StreamParseContext): AgentEvent[] {
   context.gotTerminalEvent.value = true;
-  return [{ kind: 'error', message: withoutJson(firstTelling([...told, context.stderr], fallback)) }];
+  const message = withoutJson(firstTelling([...told, context.stderr], fallback));
+  if (/\b401 Unauthorized: Missing bearer/i.test(message))
+    return [{ kind: 'error', message: SIGN_IN_HELP, code: 'needs_key' }];
+  return [{ kind: 'error', message, ...(/\b401 Unauthorized\b/.test(message) && { code: 'needs_key' }) }];
 }
 
 function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseContext): AgentEvent[] {

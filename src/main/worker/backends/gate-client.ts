@@ -179,9 +179,22 @@ export const Gate = async ({ directory } = {}) => ({
 /** Longer than anybody takes to decide: after it the tools go on without an answer. */
 export const GATE_TIMEOUT_SECONDS = 7 * 24 * 3600;
 
-/** The command that Claude Code and Codex run before each gated call of this run. */
+/** The command that Claude Code runs before each gated call of this run. */
 export function gateHookCommand(runDir: string, gate: LocalGate): string {
   return hookCommand(writePrivateFile(runDir, 'gate-client.mjs', HOOK), writeGateFile(runDir, gate));
+}
+
+/**
+ * Codex trusts a check by its very words, so the command is the same for all runs where a shell can see to it that it has
+ * one. It finds its run by a variable.
+ */
+export function codexGate(runDir: string, gate: LocalGate) {
+  if (process.platform === 'win32') return { command: gateHookCommand(runDir, gate), env: {} };
+  const ask = hookCommand(writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
+  return {
+    command: `[ -n "$${GATE_FILE_VARIABLE}" ] && ${ask}`,
+    env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) },
+  };
 }
 
 /** The address of the plugin that makes OpenCode ask. */

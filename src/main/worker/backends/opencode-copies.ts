@@ -5,9 +5,13 @@ import { MAX_EDIT_BYTES } from '../edits/edit-store';
 import type { EditReport } from '../edits/told-edit';
 import { writePrivateFile } from './private-file';
 
+/** The line that tells which message is OpenCode's own summary of the conversation. */
+export const SUMMARY_LINE = 'nuvra_summary';
+
 /**
  * OpenCode doesn't tell what a file held that it writes anew, so a plugin copies each file before a call, and notes the
  * model. It comes behind the plugin that asks people, who may take their time. Whatever goes wrong here, the call goes on.
+ * It also tells the summaries that OpenCode writes for itself, which look like any other answer.
  */
 const PLUGIN = (folder: string) => String.raw`
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
@@ -42,6 +46,11 @@ export const Copies = async ({ directory } = {}) => ({
       if (/^(title|summary|compaction)$/.test(agent)) return;
       writeFileSync(join(${JSON.stringify(folder)}, 'model'), model.providerID + '/' + model.id, { mode: 0o600 });
     } catch {}
+  },
+  event: async ({ event }) => {
+    const info = event?.type === 'message.updated' ? event.properties?.info : undefined;
+    if (info?.role !== 'assistant' || info.summary !== true) return;
+    console.log(JSON.stringify({ type: ${JSON.stringify(SUMMARY_LINE)}, messageID: info.id }));
   },
 });
 `;

@@ -120,11 +120,24 @@ it('goes on after a conversation that was too long, unless a summary doesn’t h
   const ownPrompt = { type: 'text', part: { id: 'own', synthetic: true, text: 'Continue if you have next steps' } };
   const summary = [part('text', 'sum', 'Summary'), stepFinish('stop'), ownPrompt];
   const kinds = (...lines: object[]) => replay(new OpencodeBackend(), lines).map(({ kind }) => kind);
-  const [told, work] = [['status', 'assistant_delta', 'compacted'], tool('1', { status: 'completed' })];
+  const [told, work] = [['status', 'compacted'], tool('1', { status: 'completed' })];
   expect(kinds(overflow, ...summary, overflow)).toEqual([...told, 'error']);
   expect(kinds(overflow, ...summary, work, overflow, stepFinish('stop'))).toEqual([
     ...told,
     ...['tool_start', 'tool_done', 'status', 'done'],
+  ]);
+});
+
+it('keeps its summary of a long conversation to itself', () => {
+  const said = (messageID: string, text: string) => ({ type: 'text', part: { id: text, messageID, text } });
+  const own = { type: 'nuvra_summary', messageID: 'm2' };
+  const goesOn = { type: 'text', part: { id: 'own', messageID: 'm3', synthetic: true, text: 'Continue' } };
+  const lines = [own, said('m2', 'Summary'), own, stepFinish('stop'), goesOn, said('m4', 'Answer'), stepFinish('stop')];
+  expect(replay(new OpencodeBackend(), lines)).toEqual([
+    expect.objectContaining({ kind: 'status' }),
+    { kind: 'compacted' },
+    { kind: 'assistant_delta', text: 'Answer' },
+    expect.objectContaining({ kind: 'done', result: 'Answer' }),
   ]);
 });
 

@@ -12,12 +12,12 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { SUMMING_UP } from '../events/waiting-status';
 import { GATE_TIMEOUT_SECONDS, opencodeGatePlugin } from './gate-client';
 import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
-import { copiedFile, notedModel, opencodeCopyPlugin } from './opencode-copies';
+import { copiedFile, notedModel, opencodeCopyPlugin, SUMMARY_LINE } from './opencode-copies';
 import { opencodeEdits } from './opencode-edits';
 import { USUAL_OPTIONS } from './opencode-sessions';
 
 const CONFIG_SCHEMA = 'https://opencode.ai/config.json';
-const ACTIVITY = new Set<unknown>(['step_start', 'part_delta', 'text', 'reasoning', 'tool_use']);
+const ACTIVITY = new Set<unknown>(['step_start', 'part_delta', 'text', 'reasoning', 'tool_use', SUMMARY_LINE]);
 
 const TOOL_NAMES = new Map([
   ['bash', 'Bash'],
@@ -65,6 +65,9 @@ export class OpencodeBackend implements AgentBackend {
   private deferredTerminal = false;
   /** The conversation was too long for the model, and nothing has been done since. */
   private hasOverflowed = false;
+  /** What it says from now on is for itself, until it goes on with its own prompt. */
+  private isSummingUp = false;
+  private readonly summaries = new Set<string>();
   private runDir = '';
 
   buildArgs({ prompt, modelId, sessionId, mode, opencodeOptions = USUAL_OPTIONS }: BackendBuildOptions): string[] {
@@ -153,7 +156,14 @@ export class OpencodeBackend implements AgentBackend {
       case 'step_finish':
         if (part) this.finishStep(part, context);
         return [];
+      case SUMMARY_LINE: {
+        const id = asText(line.messageID);
+        if (this.summaries.has(id)) return [];
+        this.summaries.add(id);
+        return [SUMMING_UP];
+      }
       case 'part_delta': {
+        if (this.isOwnSummary(part)) return [];
         const id = asText(line.partID) || asText(part?.id) || `delta-${this.nextSeq()}`;
         const type = line.partType || part?.type;
         const isThought = type === 'reasoning' || type === 'thinking';
@@ -163,7 +173,11 @@ export class OpencodeBackend implements AgentBackend {
       case 'reasoning':
         if (!part) return [];
         // The prompt that OpenCode gives itself after a summary.
-        if (part.synthetic === true) return [{ kind: 'compacted' }];
+        if (part.synthetic === true) {
+          this.isSummingUp = false;
+          return [{ kind: 'compacted' }];
+        }
+        if (this.isOwnSummary(part)) return [];
         return this.addText(
           line.type === 'reasoning',
           asText(part.id) || `part-${this.nextSeq()}`,
@@ -186,12 +200,17 @@ export class OpencodeBackend implements AgentBackend {
     const message = errorMessage(line, context);
     if (asRecord(line.error)?.name === 'ContextOverflowError' && !this.hasOverflowed) {
       this.hasOverflowed = true;
+      this.isSummingUp = true;
       // In case it ends all the same.
       context.stderr ||= message;
       return [SUMMING_UP];
     }
     context.gotTerminalEvent.value = true;
     return [{ kind: 'error', message }];
+  }
+
+  private isOwnSummary(part: JsonRecord | undefined): boolean {
+    return this.isSummingUp || this.summaries.has(asText(part?.messageID));
   }
 
   private nextSeq(): number {
@@ -260,6 +279,7 @@ export class OpencodeBackend implements AgentBackend {
 
   private parseTool(part: JsonRecord, context: StreamParseContext): AgentEvent[] {
     this.hasOverflowed = false;
+    this.isSummingUp = false;
     const rawName = asText(part.tool) || 'tool';
     const callId = asText(part.callID) || asText(part.id) || `opencode-tool-${this.nextSeq()}`;
     const state = asRecord(part.state) ?? {};

@@ -19,7 +19,7 @@ import { AgentFace } from '../../widgets/faces/agent-face';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
 import { machineToolForBackend } from '../../widgets/machines/machines';
-import { useMachines } from '../../widgets/machines/use-machines';
+import { useFreshTools, useMachines } from '../../widgets/machines/use-machines';
 import { AgentFacePicker } from './agent-face-picker';
 import {
   type AgentForm,
@@ -97,6 +97,7 @@ export function AddAgentForm({
   const [choosingFace, setChoosingFace] = useState(false);
   const showError = useCallback((text: string) => setRefusal(text ? { text } : null), []);
 
+  useFreshTools();
   const { machines: allMachines, error: machinesError } = useMachines();
   const machines = machinesForWorkspace(allMachines ?? [], orgId);
   const machine = machines.find(({ id }) => id === form.machineId) ?? null;

@@ -41,12 +41,16 @@ it('tells what is in the way, and lets only usable machines be chosen', () => {
     testMachine('team', { kind: 'team', orgId: 'org_a' }),
     testMachine('studio', { agents: claude }),
     testMachine('laptop'),
+    testMachine('attic', {
+      agents: [{ id: 'codex', label: 'Codex', installed: true, version: '0.140.0', tooOld: 'to ask', update: 'x' }],
+    }),
   ];
   render(<MachinePicker machines={machines} backend="codex" value="laptop" onChange={onChange} orgId="org_a" />);
   expect(screen.getByText("Codex isn't installed here")).toBeTruthy();
   const radios = screen.getAllByRole<HTMLInputElement>('radio');
-  expect(radios.map(({ disabled }) => disabled)).toEqual([true, false, false]);
-  fireEvent.click(radios[2]!);
+  expect(screen.getByText('Codex 0.140 is too old to ask for approval. Run `x`')).toBeTruthy();
+  expect(radios.map(({ disabled }) => disabled)).toEqual([true, false, false, false]);
+  fireEvent.click(radios[3]!);
   expect(onChange.mock.calls).toEqual([['team']]);
   expect(localStorage.getItem('nuvra:last-machine')).toBe('team');
 });

@@ -23,6 +23,7 @@ import {
   machineHasBackend,
   machineOsLabel,
   machineToolForBackend,
+  outdatedTool,
 } from '../../widgets/machines/machines';
 
 interface Props {
@@ -143,9 +144,10 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
   const isLow = ['low', 'critical'].includes(diskStatus(machine));
   const note =
     online &&
-    (machineHasBackend(machine, backend)
-      ? isLow && `Low disk · ${free}`
-      : `${cloudBackendName(backend)} isn't installed here`);
+    (outdatedTool(machine, backend) ||
+      (machineHasBackend(machine, backend)
+        ? isLow && `Low disk · ${free}`
+        : `${cloudBackendName(backend)} isn't installed here`));
   const kind = headless ? 'Server' : client === 'desktop' ? 'Nuvra app' : 'CLI worker';
   const presence = !online ? 'Offline' : activeRuns > 0 ? `${activeRuns} running` : 'Online';
   return (
@@ -162,7 +164,10 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
           <span className="truncate text-ui font-medium text-ink group-has-disabled:text-muted">{machine.name}</span>
           <span className={cn('shrink-0 text-xs', online ? 'text-success-text' : 'text-faint')}>{presence}</span>
         </span>
-        <span className={cn('block truncate text-sm text-muted', note && 'text-warning-text')}>
+        <span
+          title={note || undefined}
+          className={cn('block truncate text-sm text-muted', note && 'text-warning-text')}
+        >
           {note || [machineOsLabel(os), kind, free].filter(Boolean).join(' · ')}
         </span>
       </span>

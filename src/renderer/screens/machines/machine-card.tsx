@@ -1,4 +1,5 @@
 import { type ComponentProps, memo } from 'react';
+import { tooOldText } from '../../../common/agent-tools';
 import type { Machine } from '../../../common/workspaces';
 import { Progress } from '../../kit/progress';
 import { cn } from '../../lib/cn';
@@ -94,11 +95,14 @@ function ToolTiles({ agents }: Pick<Machine, 'agents'>) {
     <div className="flex gap-1">
       {installed
         .map((tool) => ({ ...tool, ...toolFace(tool) }))
-        .map(({ id, name, logo, version }) => (
+        .map(({ id, name, logo, ...tool }) => (
           <span
             key={id}
-            title={version ? `${name} · ${version}` : name}
-            className="flex size-6.5 items-center justify-center rounded-md border border-line bg-page"
+            title={tooOldText(name, tool) || (tool.version ? `${name} · ${tool.version}` : name)}
+            className={cn(
+              'flex size-6.5 items-center justify-center rounded-md border bg-page',
+              tool.tooOld ? 'border-warning' : 'border-line',
+            )}
           >
             <ModelProviderLogo provider={logo} size={14} />
           </span>

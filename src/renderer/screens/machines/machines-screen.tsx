@@ -11,6 +11,7 @@ import { Spinner } from '../../kit/spinner';
 import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { useWorkerStatus } from '../../state/worker-status';
 import { type MachineSort, sortMachines } from '../../widgets/machines/machine-ui';
+import { useFreshTools } from '../../widgets/machines/use-machines';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { AddMachineDialog } from './add/add-machine-dialog';
@@ -64,6 +65,7 @@ interface BodyProps {
 
 function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProps) {
   const { data, error, load, rename, replaceMachine, dropMachine, dropToken } = useMachinesOverview(teamId);
+  useFreshTools();
   const [openId, setOpenId] = useState<string | null>(null);
   const [adding, setAdding] = useState(false);
   // Hundreds of cards are drawn in slices, between which the window stays responsive.

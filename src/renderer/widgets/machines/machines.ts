@@ -1,5 +1,5 @@
 /** What a machine's record tells: its tools, its system, its disk. */
-import { AGENT_TOOLS, type AgentToolId, knownBackend } from '../../../common/agent-tools';
+import { AGENT_TOOLS, type AgentToolId, knownBackend, tooOldText } from '../../../common/agent-tools';
 import type { Machine, MachineVisibility } from '../../../common/workspaces';
 
 const GIB = 1024 ** 3;
@@ -12,7 +12,15 @@ export const machineToolForBackend = (backend: string): AgentToolId => AGENT_TOO
 /** A machine that hasn't told its tools yet is taken to have them all. */
 export function machineHasBackend({ agents }: Pick<Machine, 'agents'>, backend: string): boolean {
   const tool = machineToolForBackend(backend);
-  return agents.length === 0 || agents.some(({ id, installed }) => id === tool && installed);
+  return (
+    agents.length === 0 || agents.some(({ id, installed, tooOld }) => id === tool && installed && tooOld !== 'to run')
+  );
+}
+
+/** What to do about a machine's tool that is too old for the backend, or to ask before it acts; "" when it isn't. */
+export function outdatedTool({ agents }: Pick<Machine, 'agents'>, backend: string): string {
+  const { id, name } = AGENT_TOOLS[knownBackend(backend)];
+  return tooOldText(name, agents.find((tool) => tool.id === id) ?? {});
 }
 
 const OS_LABELS: Record<string, string> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' };

@@ -1,6 +1,6 @@
 import type { Machine } from '../../../common/workspaces';
 import { cloudBackendName } from './agent-backends';
-import { machineHasBackend } from './machines';
+import { machineHasBackend, outdatedTool } from './machines';
 
 /** A run target is a machine's id, or null for the cloud. */
 export function runTargetLabel(
@@ -15,5 +15,6 @@ export function runTargetLabel(
 /** Why a machine can't take a run of the backend, else "". */
 export function unavailable(machine: Machine, backend: string): string {
   if (!machine.online) return 'Offline';
-  return machineHasBackend(machine, backend) ? '' : `${cloudBackendName(backend)} isn't installed`;
+  if (machineHasBackend(machine, backend)) return '';
+  return outdatedTool(machine, backend) || `${cloudBackendName(backend)} isn't installed`;
 }

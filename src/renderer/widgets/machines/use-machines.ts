@@ -1,7 +1,7 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { isPersonalWorkspace, type Machine } from '../../../common/workspaces';
-import { fetchMachines } from '../../api/machines';
-import { usePoll } from '../../lib/on-view';
+import { fetchMachines, findMachineTools } from '../../api/machines';
+import { useOnView, usePoll } from '../../lib/on-view';
 import { createLoadFor, failureText } from '../../lib/resource';
 import { createStore, type Store, useStore } from '../../lib/store';
 import { useAuth } from '../../state/auth';
@@ -80,6 +80,15 @@ function useMachineList(orgId: string | undefined, every: number): MachineList {
 export function useMachines(pollMs = 5000): MachineList {
   const { machines, error } = useMachineList(undefined, pollMs);
   return useMemo(() => ({ machines: machines ?? (error ? [] : null), error }), [machines, error]);
+}
+
+/** Has machines look for the tools that they lack, whenever somebody comes back to the view: maybe from installing one. */
+export function useFreshTools(): void {
+  const onView = useOnView();
+  useEffect(() => {
+    // The list stands as it is where this fails.
+    if (onView) findMachineTools().catch(() => {});
+  }, [onView]);
 }
 
 /** The machines on which a workspace's background work can run; null while it isn't known. */

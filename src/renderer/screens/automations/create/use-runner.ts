@@ -3,7 +3,7 @@ import type { AgentBackendKind } from '../../../../common/worker';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
 import { cloudBackendName, pickReadyBackend } from '../../../widgets/machines/agent-backends';
 import { machineForLackOfCloud } from '../../../widgets/machines/machine-choice';
-import { machineHasBackend } from '../../../widgets/machines/machines';
+import { machineHasBackend, outdatedTool } from '../../../widgets/machines/machines';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 import type { FreshAgent } from '../form/fresh-agent-fields';
@@ -47,7 +47,9 @@ export function useRunner(
     const machine = machines.find(({ id }) => id === fresh.machineId);
     if (!machine) return 'That machine is no longer available.';
     if (machineHasBackend(machine, fresh.backend)) return '';
-    return `${cloudBackendName(fresh.backend)} is not installed on ${machine.name}.`;
+    return (
+      outdatedTool(machine, fresh.backend) || `${cloudBackendName(fresh.backend)} is not installed on ${machine.name}.`
+    );
   };
 
   return {

@@ -3,7 +3,7 @@ import { MAX_ISSUE_ATTACHMENTS } from '../../../../common/issues';
 import type { AgentBackendOption, Machine } from '../../../../common/workspaces';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { cloudBackendName, pickReadyBackend } from '../../../widgets/machines/agent-backends';
-import { machineHasBackend } from '../../../widgets/machines/machines';
+import { machineHasBackend, outdatedTool } from '../../../widgets/machines/machines';
 
 export type PickupMode = 'todo' | 'draft' | 'now';
 
@@ -32,6 +32,9 @@ export function machineProblem(machineId: string, machines: readonly Machine[] |
   const machine = machines.find(({ id }) => id === machineId);
   if (!machine) return "That machine isn't available anymore — pick another place to run";
   if (!machine.online) return `${machine.name} is offline — save as a draft or pick another place to run`;
-  if (!backend || machineHasBackend(machine, backend)) return '';
+  if (!backend) return '';
+  // An issue's commands are checked, so that nothing is pushed past its pull request.
+  const outdated = outdatedTool(machine, backend);
+  if (outdated || machineHasBackend(machine, backend)) return outdated;
   return `${cloudBackendName(backend)} isn't installed on ${machine.name}`;
 }

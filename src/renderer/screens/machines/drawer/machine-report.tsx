@@ -1,5 +1,6 @@
 /** What the drawer tells of a machine without asking the server again. */
 import type { ReactNode } from 'react';
+import { tooOldText } from '../../../../common/agent-tools';
 import type { Machine } from '../../../../common/workspaces';
 import { Progress } from '../../../kit/progress';
 import { cn } from '../../../lib/cn';
@@ -60,7 +61,7 @@ export function AgentTools({ machine: { agents } }: Props) {
   }
   return agents
     .map((tool) => ({ ...tool, ...toolFace(tool) }))
-    .map(({ id, name, logo, installed, version, path }) => (
+    .map(({ id, name, logo, installed, version, path, ...age }) => (
       <div key={id} className="flex items-center gap-3">
         <span className="relative flex size-8 shrink-0 items-center justify-center rounded-md border border-line bg-page">
           <ModelProviderLogo provider={logo} size={16} />
@@ -76,6 +77,9 @@ export function AgentTools({ machine: { agents } }: Props) {
             {name} {!installed && <span className="ml-1 text-sm font-normal text-muted">Not installed</span>}
           </p>
           {installed && version && <p className="truncate text-xs text-muted">{version}</p>}
+          {age.tooOld && (
+            <p className="text-sm wrap-anywhere text-warning-text">{tooOldText(name, { ...age, version })}</p>
+          )}
         </div>
         {path && <Mono text={path} className="max-w-1/2 text-xs text-muted" />}
       </div>
