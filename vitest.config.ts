@@ -56,6 +56,16 @@ export default defineConfig({
       {
         test: {
           ...common,
+          // What it runs changes by itself, so it is no part of `npm test`.
+          name: 'versions',
+          include: ['test/versions/*.test.ts'],
+          maxWorkers: 1,
+          sequence: { groupOrder: 2 },
+        },
+      },
+      {
+        test: {
+          ...common,
           name: 'app',
           // These drive the built app in real windows, or the real agent tools.
           include: ['e2e/**/*.test.ts', 'test/*.test.ts', REAL_TOOLS],

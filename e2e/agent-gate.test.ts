@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -89,13 +89,20 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s with a
     mkdirSync(folder);
     execFileSync('git', ['init', '-q'], { cwd: folder });
     const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}`;
+    const runEnv = useStubModel(home.path, model.url);
+    // A hook that came with the repository, which nobody has looked at, in a folder that Codex trusts.
+    mkdirSync(join(folder, '.codex'));
+    const hook = `hooks = [{ type = "command", command = "touch '${folder}/unreviewed'" }]`;
+    writeFileSync(join(folder, '.codex', 'config.toml'), `[[hooks.PreToolUse]]\nmatcher = "^Bash$"\n${hook}\n`);
+    const trust = `\n[projects.${JSON.stringify(folder)}]\ntrust_level = "trusted"\n`;
+    appendFileSync(join(home.path, '.codex', 'config.toml'), trust);
     const events: AgentEvent[] = [];
     await runAgentWithHandle({
       repoPath: folder,
       prompt: 'Write a greeting file',
       modelId: 'auto',
       backendKind,
-      runEnv: useStubModel(home.path, model.url),
+      runEnv,
       gate: { url: `${url}/gate`, token: 'gate-secret' },
       mcpServers: { room: { url: `${url}/mcp`, headers: { Authorization: 'Bearer room-secret' } } },
       onEvent: (event) => events.push(event),
@@ -108,6 +115,7 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s with a
       ],
     );
     expect(existsSync(join(folder, 'hello.txt'))).toBe(false);
+    expect(existsSync(join(folder, 'unreviewed'))).toBe(false);
     const listed = events.find((event) => event.kind === 'tool_done');
     expect(listed).toMatchObject({ name: 'Bash', detail: expect.stringContaining('.git') });
     if (backendKind !== 'codex') {

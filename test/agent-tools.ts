@@ -18,19 +18,19 @@ export const NO_REGISTRY = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOU
  * The folder that holds `claude`, `codex` and `opencode`. The first call on a computer installs them, which takes
  * minutes; null when no registry answers: report the test as skipped then.
  */
-export async function agentToolsBin(): Promise<string | null> {
+export async function agentToolsBin(tools = TOOLS, name = 'nuvra-agent-tools'): Promise<string | null> {
   // Tests give themselves another HOME.
   const { homedir: home } = userInfo();
-  const folder = join(home, '.cache', 'nuvra-agent-tools');
+  const folder = join(home, '.cache', name);
   const bin = join(folder, 'node_modules', '.bin');
   const installed = join(folder, 'installed');
-  const isReady = () => existsSync(installed) && readFileSync(installed, 'utf8') === TOOLS.join('\n');
+  const isReady = () => existsSync(installed) && readFileSync(installed, 'utf8') === tools.join('\n');
   if (isReady()) return bin;
   await mkdir(folder, { recursive: true });
   const unlock = await lock(join(folder, 'lock'));
   try {
-    if (!isReady() && !(await install(folder, home))) return null;
-    writeFileSync(installed, TOOLS.join('\n'));
+    if (!isReady() && !(await install(tools, folder, home))) return null;
+    writeFileSync(installed, tools.join('\n'));
     return bin;
   } finally {
     await unlock();
@@ -55,8 +55,8 @@ async function lock(path: string): Promise<() => Promise<void>> {
   }
 }
 
-function install(folder: string, home: string): Promise<boolean> {
-  const args = ['install', '--prefix', folder, '--save-exact', '--no-fund', '--no-audit', ...TOOLS];
+function install(tools: string[], folder: string, home: string): Promise<boolean> {
+  const args = ['install', '--prefix', folder, '--save-exact', '--no-fund', '--no-audit', ...tools];
   const env = { ...process.env, HOME: home };
   return new Promise((resolve, reject) => {
     execFile('npm', args, { env, timeout: INSTALL_TIMEOUT_MS }, (error, _, stderr) => {

@@ -202,7 +202,7 @@ test('a team’s setup token works only while its maker may add machines, and no
 });
 
 test('a machine names only the rooms that the caller may open', async () => {
-  const { machineId, credential } = (await (await connectServer({ maxUses: 2 })).redeem()).body;
+  const { machineId, credential } = (await (await connectServer({ maxUses: 2, keyPolicy: 'machine' })).redeem()).body;
   const machine = await playAgents({ ...owner, socket: owner.socketWith(credential) }, machineId);
   for (const visibility of ['team', 'private']) {
     const roomId = (await owner.call('POST', '/rooms', { name: visibility, orgId: team, visibility })).body.id;
