@@ -211,6 +211,13 @@ it('without a key the answers are quotations whose sources open', SCENE, async (
   await page.getByRole('region', { name: 'Daily digest' }).getByRole('link', { name: WAITING }).first().waitFor();
   await askTheSuggestions('Fallback');
 
+  // A session opens at the message, whose words light up.
+  await askScreen();
+  await box().fill('When do the staging deploys run?');
+  await (await answered()).getByRole('link', { name: 'Backend' }).first().click();
+  await posts(DEPLOY_POST).first().waitFor();
+  await vi.waitUntil(() => page.evaluate(() => CSS.highlights.has('lit-words')));
+
   await askScreen();
   await box().fill('How tall do giraffes grow?');
   await button('Why this answer?', await answered()).click();

@@ -85,8 +85,6 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   onEvent?.({ type: 'status', stage: 'searching' });
   const retrieved = await retrieve(asking, asking.question, asking.pinned);
   const quoted = quotedAnswer(retrieved, intent, clock);
-  // Only a model can tell whether hits that are worth no guess answer after all.
-  if (quoted === undefined && !modelProvider(ctx)) retrieved.found = [];
   const { found, tools, privateRoomsExcluded } = retrieved;
   onEvent?.({ type: 'status', stage: 'reading' });
   const sources = sourcesOf(retrieved);
@@ -99,7 +97,7 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   }
   const { outcome, text, by } = found.some(({ score }) => score >= leastScore)
     ? ((await writtenByModel(asking, retrieved, sources)) ??
-      atOnce('fallback', quoted ?? nothingFound(retrieved, intent)))
+      atOnce(quoted === undefined ? 'empty' : 'fallback', quoted ?? nothingFound(retrieved, intent)))
     : atOnce('empty', nothingFound(retrieved, intent));
 
   const { content, citations } = checkCitations(text, sources.length);

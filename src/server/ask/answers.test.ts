@@ -36,7 +36,7 @@ beforeAll(async () => {
 });
 afterAll(() => world.server.close());
 
-const cited = ({ sources, citations }: AskMessage) => citations.map((n) => sources[n - 1]!.href);
+const cited = ({ sources, citations }: AskMessage) => citations.map((n) => sources[n - 1]!.href!.split('?message')[0]);
 const ask = (question: string, threadId?: string) => world.ask(world.member, question, { threadId });
 
 test('without a key the answer quotes, and its receipt has a row for each step', async () => {
@@ -188,6 +188,10 @@ test('a pinned text is the first source and lends its words', async () => {
   expect(answer.sources[0]).toMatchObject({ kind: 'room', href: `/room/${room.id}`, used: false });
   expect(answer.content).toContain('We stay with SQLite.');
 
+  const alone = { ...pinned, kind: 'issue', title: 'Choose a mailer', snippet: 'Postbox or Pigeon?' } as const;
+  const { content, citations } = await world.ask(world.member, 'What is this about?', { pinned: alone });
+  expect([content, citations]).toEqual([expect.stringContaining('> Postbox or Pigeon?'), [1]]);
+
   const { content: snippet } = await room.post('Is the seat pricing too low, @Member?');
   const ofPost = await world.ask(world.owner, 'What do we know about this?', { pinned: { ...pinned, snippet } });
   expect(ofPost.citations.map((n) => ofPost.sources[n - 1]!.id)).toEqual([pricingId]);
@@ -204,7 +208,10 @@ test('the digest counts the last day, else the last week, and lists what waits f
   expect(await digest()).toMatchObject({
     period: 'Last 24 hours',
     summary: '3 agent runs finished. 2 things need you.',
-    highlights: [{ title: 'Tidy up', href: `/room/${room.id}` }, { title: 'Rotate the authentication cookies' }],
+    highlights: [
+      { title: 'Tidy up', href: expect.stringContaining(`/room/${room.id}?message=msg_`) },
+      { title: 'Rotate the authentication cookies' },
+    ],
     needsYou: [{ title: 'Owner asks for a review in Backend: Cookies' }, { href: '/issues/iss_ask' }],
   });
   expect((await digest(world.owner)).needsYou).toMatchObject([{ label: 'Proposal', title: 'Retries' }]);

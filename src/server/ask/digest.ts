@@ -26,7 +26,10 @@ export function digestFor(ctx: ServerContext, asker: Asker): AskDigest {
   return {
     summary: sentences.filter(Boolean).join(' '),
     period,
-    highlights: grouped(recordsIn(db, reach, { span, limit: MAX_ITEMS }), ({ title, href }) => `${href} ${title}`)
+    highlights: grouped(
+      recordsIn(db, reach, { span, limit: MAX_ITEMS }),
+      ({ title, href }) => `${href.split('?message')[0]} ${title}`,
+    )
       .map(([, same]) => same[0]!)
       .slice(0, MAX_ITEMS)
       .map(({ label, title, href }) => ({ label, title, href })),

@@ -58,6 +58,7 @@ function worthBefore(passage: Passage, { text, onlyAsks, isRequest, at }: Passag
 }
 
 const SURE = 0.64;
+const MIN_READ = 0.25;
 
 const withoutBlockMarks = (line: string) => line.replace(/^(?:(?:#{1,6}|[-*+]|\d+[.)]) +|> *)+/, '');
 
@@ -101,6 +102,8 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     }
     const coverage = total > 0 ? held / total : 0;
     const bySentence = sentences.map((sentence) => {
+      // It won't be quoted.
+      if (coverage < MIN_READ) return 0;
       const text = read(sentence);
       const sum = concepts.reduce((rest, concept) => rest + concept.weight * inOne(concept, text), 0);
       return (total > 0 ? sum / total : 0) / (isQuestion(sentence) ? 2 : 1);

@@ -18,6 +18,7 @@ export type Weights = Pick<Question, 'terms' | 'fullWeight'>;
 export interface Passage {
   text: string;
   who?: string | null;
+  messageId?: string;
   /** Absent for an agent's words. */
   personId?: string | null;
   at?: number;

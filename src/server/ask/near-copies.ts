@@ -14,7 +14,15 @@ interface Said {
   numbers: Set<string>;
 }
 
-function saidIn({ title, passages, kind }: Found): Said {
+const known = new WeakMap<Found, Said>();
+
+function saidIn(found: Found): Said {
+  const said = known.get(found) ?? readIn(found);
+  known.set(found, said);
+  return said;
+}
+
+function readIn({ title, passages, kind }: Found): Said {
   const texts = passages.map((passage) => passage.text.replace(LEAD, ''));
   const text = [...(kind === 'room' ? [] : [title]), ...texts].join('\n');
   return {

@@ -158,6 +158,11 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   const told = [...lists, ...answered.map((each) => quoteOf(each, retrieved, clock))];
   if (told.length > 0) return [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
 
+  if (pinned) {
+    const [text = ''] = pinned.passages.map((passage) => clip(passage.text, MAX_SENTENCE));
+    const n = found.indexOf(pinned) + 1;
+    return `I found nothing else about this.\n\n> ${asWords(text.replace(/\s+/g, ' '))}\n>\n> — ${asWords(pinned.title)} [${n}]`;
+  }
   const nearest = quotes.find(
     ({ evidence: { coverage, worth, gives, isOther } }) =>
       !isOther && (coverage >= MIN_GUESS || (gives && worth >= MIN_REPLY)),
@@ -165,6 +170,5 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   if (nearest) {
     return [note, UNSURE, quoteOf(nearest, retrieved, clock)].filter(Boolean).join('\n\n');
   }
-  if (pinned) return `I found nothing else about this. [${found.indexOf(pinned) + 1}]`;
   return undefined;
 }

@@ -63,11 +63,17 @@ function partsOf(word: string, isKnown: (word: string) => boolean): string[] {
   return [];
 }
 
+/** Those that have the lists of all words, which only this connection sees. */
+const withWords = new WeakSet<Database>();
+
 /** The words of the index that a slip of the keys may have been meant for, but for its first letter. */
 function nearWords(db: Database, word: string): string[] {
   if (word.length < MIN_TYPO) return [];
-  db.exec("CREATE VIRTUAL TABLE IF NOT EXISTS temp.said_words USING fts5vocab('main', 'message_index', 'row')");
-  db.exec("CREATE VIRTUAL TABLE IF NOT EXISTS temp.remembered_words USING fts5vocab('main', 'memory_index', 'row')");
+  if (!withWords.has(db)) {
+    db.exec(`CREATE VIRTUAL TABLE temp.said_words USING fts5vocab('main', 'message_index', 'row');
+      CREATE VIRTUAL TABLE temp.remembered_words USING fts5vocab('main', 'memory_index', 'row');`);
+    withWords.add(db);
+  }
   const stem = stemOf(word);
   return ['said_words', 'remembered_words'].flatMap((table) =>
     db
@@ -112,11 +118,17 @@ export function conceptsOf(search: Search, question: string): Asked {
   const { ctx, reach, intent, names } = search;
   const { orgId } = reach;
   const weighers = [memoryIndex, messageIndex, issueIndex].map((index) => weigher(index(ctx.db, orgId)));
-  const isKnown = (word: string) => weighers.some((weigh) => weigh(`"${word}"`).count > 0);
+  const weights = new Map<string, { count: number; weight: number }[]>();
+  function weightsOf(word: string) {
+    const known = weights.get(word) ?? weighers.map((weigh) => weigh(`"${word}"`)).filter(({ count }) => count > 0);
+    weights.set(word, known);
+    return known;
+  }
+  const isKnown = (word: string) => weightsOf(word).length > 0;
   /** What is in many texts tells them less apart. */
   const rarityOf = (word: string) => {
-    const weights = weighers.map((weigh) => weigh(`"${word}"`)).filter(({ count }) => count > 0);
-    return weights.length > 0 ? Math.min(...weights.map(({ weight }) => (weight - 1.5) / 3.2)) : UNKNOWN_WEIGHT;
+    const known = weightsOf(word);
+    return known.length > 0 ? Math.min(...known.map(({ weight }) => (weight - 1.5) / 3.2)) : UNKNOWN_WEIGHT;
   };
   const stems = [...byStem(intent.words).values()];
   // Of a text that is asked about, its rarest words say what it is about.

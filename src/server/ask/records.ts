@@ -89,7 +89,8 @@ const KINDS: Kind[] = [
     // Its prompt may be a mere "Go on".
     titleOf: (db, id) => requestOf(db, runById(db, id)!)?.slice(0, MAX_READ),
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
-    select: `SELECT id, prompt AS title, '/room/' || room_id AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
+    select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
+           WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
         ${stateBy('state', { starting: 'running', aborted: 'cancelled' })} AS state, person_id AS personId,
         'room:' || room_id AS place,
         (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id

@@ -4,6 +4,7 @@ import { wordsOf } from '../search/words';
 import type { Asked } from './asked';
 import { CHANGED, type Evidence, evidenceIn } from './evidence';
 import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Search, type StepResult } from './found';
+import { holds } from './held-words';
 import { withoutCopies } from './near-copies';
 import { conceptsOf } from './read-question';
 import { connectedToolStep } from './steps/connected-tools';
@@ -13,6 +14,7 @@ import { needsYouStep } from './steps/needs-you';
 import { peopleStep } from './steps/people';
 import { recordStep } from './steps/records';
 import { saidStep, sessionStep } from './steps/sessions';
+import { wordsLike } from './thesaurus';
 
 export interface Retrieved {
   /** In the order of their numbers. */
@@ -66,19 +68,25 @@ function folded(found: Found[], max: number): Found[] {
 }
 
 /** How many hits of the wider search are weighed. */
-const MAX_WIDE = 40;
+const MAX_WIDE = 20;
 const MAX_SAID = 3;
 /** Of the sources, how many those may take that hold more of the question than the usual ones. */
 const OTHERS_SHARE = 0.5;
 
-/** The words, what people say for them, and what they may have been before a slip of the keys. */
-function widened(search: Search, asked: Asked): Search {
-  const heavy = asked.concepts.filter(({ isLight }) => !isLight);
-  const words = (heavy.length > 0 ? heavy : asked.concepts).flatMap(({ word, forms, near }) => [
-    word,
-    ...forms.keys(),
-    ...near(),
+/**
+ * A search for what people also say for the words that the best hit lacks, and for what these may have been before a slip
+ * of the keys. Undefined where there is none.
+ */
+function widened(search: Search, { concepts, read }: Asked, best: Found | undefined): Search | undefined {
+  const heavy = concepts.filter(({ isLight }) => !isLight);
+  const held = best && read([best.title, ...best.passages.map(({ text }) => text)].join('\n'));
+  const missing = (heavy.length > 0 ? heavy : concepts).filter((concept) => !held || holds(concept, held) < 1);
+  const words = missing.flatMap(({ word, isName, isKnown, near }) => [
+    ...(heavy.length > 0 ? [] : [word]),
+    ...(isKnown ? [] : near()),
+    ...(isName ? [] : wordsLike(word)),
   ]);
+  if (words.length === 0) return undefined;
   const options = { ...search.reach.options, maxSources: MAX_WIDE };
   const { background: _, ...intent } = search.intent;
   return { ...search, isWide: true, intent: { ...intent, words }, reach: { ...search.reach, options } };
@@ -156,10 +164,10 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   // Where nobody used the question's words, those may be found who said it in others.
   const isUnsure = ![...candidates.values()].some((found) => weigh(found)[0]?.isSure);
   if (isUnsure && asked.concepts.length > 0 && !search.intent.pinned && !search.judgedPostId) {
-    const wide = widened(search, asked);
-    for (const found of [memoryStep(wide), sessionStep(wide), await issueStep(wide)].flatMap(
-      (result) => result.found,
-    )) {
+    const [best] = [...candidates.values()].sort((a, b) => worthOf(b) - worthOf(a));
+    const wide = widened(search, asked, best);
+    const hits = wide ? [memoryStep(wide), sessionStep(wide), await issueStep(wide)] : [];
+    for (const found of hits.flatMap((result) => result.found)) {
       const key = `${found.kind} ${found.id}`;
       if (!candidates.has(key)) candidates.set(key, { ...found, score: weigh(found)[0]?.coverage ?? 0 });
     }
@@ -197,9 +205,20 @@ function snippetOf({ passages, weights }: Found): string {
 
 const MAX_TITLE = 200;
 
-export const sourcesOf = ({ found }: Retrieved): AskSource[] =>
+const MAX_WORDS = 80;
+
+/** A session opens where it was said, and the page lights up the words. */
+function hrefOf({ href, kind }: Found, [best]: Evidence[] = []): string | null {
+  if (kind !== 'room' || !href || !best?.passage.messageId) return href;
+  const sentence = best.sentences[best.held.indexOf(Math.max(...best.held))]!;
+  const words = new URLSearchParams({ message: best.passage.messageId, words: clip(sentence, MAX_WORDS) });
+  return `${href.split('?')[0]}?${words}`;
+}
+
+export const sourcesOf = ({ found, evidence }: Retrieved): AskSource[] =>
   found.map((each, index) => {
-    const { kind, id, title, subtitle, href, at, score } = each;
+    const { kind, id, title, subtitle, at, score } = each;
+    const href = hrefOf(each, evidence.get(each));
     const snippet = snippetOf(each);
     return { n: index + 1, kind, id, title: clip(title, MAX_TITLE), subtitle, snippet, href, at, score, used: false };
   });

@@ -17,7 +17,7 @@ export interface SearchOptions {
 
 export interface SearchHit {
   rowid: number;
-  /** From 0 to 1: how much of the question the text holds. */
+  /** From 0 to 1: how much of the question the text holds. 0 where the threshold is. */
   similarity: number;
 }
 
@@ -56,7 +56,8 @@ export function search(question: Question, options: SearchOptions): SearchHit[] 
   const amongFound = `FROM ${table} WHERE ${table} MATCH ? AND +rowid IN (SELECT value FROM json_each(?))`;
   const rowids = JSON.stringify([...found.keys()]);
   const holders = db.prepare<string[], number>(`SELECT rowid ${amongFound}`).pluck();
-  for (const { phrase, weight } of terms) {
+  // Whoever takes any hit weighs them by other means.
+  for (const { phrase, weight } of threshold > 0 ? terms : []) {
     for (const rowid of holders.all(phrase, rowids)) found.get(rowid)!.held += weight;
   }
   if (rerank && neighbours.length > 0) {

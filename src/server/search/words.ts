@@ -1,4 +1,4 @@
-import { serverTimeZone, wallTimeOf } from '../core/time-zone';
+import { wallTimeOf } from '../core/time-zone';
 
 const STOP_WORDS = new Set(
   `a about above after again against all am an and any are as at be because been before being below between both but by
@@ -41,7 +41,9 @@ export const MONTHS = 'January February March April May June July August Septemb
 );
 
 /** "8 May 2027", as dates stand in the index and in what is written for agents: by the server's clock, or that of a zone. */
-export function dayOf(time: number, zone = serverTimeZone()): string {
-  const date = new Date(wallTimeOf(time, zone));
-  return `${date.getUTCDate()} ${MONTHS[date.getUTCMonth()]} ${date.getUTCFullYear()}`;
+export function dayOf(time: number, zone?: string): string {
+  const date = new Date(time);
+  if (!zone) return `${date.getDate()} ${MONTHS[date.getMonth()]} ${date.getFullYear()}`;
+  const there = new Date(wallTimeOf(time, zone));
+  return `${there.getUTCDate()} ${MONTHS[there.getUTCMonth()]} ${there.getUTCFullYear()}`;
 }

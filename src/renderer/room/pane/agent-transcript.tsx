@@ -1,7 +1,9 @@
-import { useCallback, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { ChatPanel } from '../../chat/chat-panel';
+import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
+import { useLinkedMessage } from '../context/linked-message';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useRoomReceipts } from '../memory/room-receipts';
@@ -44,6 +46,16 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   const revert = (messageId: string, from = agentId ?? '') => room.revertChanges({ messageId, agentId: from });
   const scroller = useRef<RowScrollerHandle>(null);
   useOnSent(agentId, () => scroller.current?.toEnd());
+  const linked = useLinkedMessage();
+  const isHere = room.messages.some((message) => message.id === linked?.id && message.agentId === agentId);
+  useEffect(() => {
+    if (!linked || !isHere) return;
+    const frame = requestAnimationFrame(() => {
+      lightUp(scroller.current?.reveal(linked.id), linked.words);
+      linked.done();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [linked, isHere]);
   return (
     <ChatPanel
       scroller={scroller}

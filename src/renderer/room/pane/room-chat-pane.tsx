@@ -1,8 +1,11 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { isSpaceMessage } from '../../../common/message-kinds';
+import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
 import { dynamic } from '../../kit/dynamic';
 import { useRouter } from '../../navigation/router';
 import { AgentDock } from '../agent-panel/agent-dock';
+import { useWayToMessage } from '../context/linked-message';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { RoomDmView } from '../dms/dm-pane';
 import { useFullscreen } from '../header/full-screen';
@@ -12,6 +15,7 @@ import { RoomMobileContextBar } from '../header/room-mobile-context-bar';
 import { RoomReceiptsProvider } from '../memory/room-receipts';
 import { AgentTabs } from '../side-panel/agent-tabs';
 import { PanelSheet } from '../side-panel/panel-sheet';
+import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
 import { useDmOpen } from '../spaces/team-nav';
 import { AgentChat } from './agent-chat';
@@ -77,10 +81,21 @@ export function RoomChatPane() {
         </div>
         {!isTile && <Dock />}
       </div>
+      {variant === 'page' && <MessageLink />}
       {!isTile && <PanelSheet />}
       {variant === 'page' && <FirstTaskGuide key={`${roomId}:${userId}`} />}
     </RoomSpacesProvider>
   );
+}
+
+function MessageLink() {
+  const { selectSpace } = useRoomNavigation();
+  const { openAgent } = useRoomContext('openAgent');
+  useWayToMessage(({ agentId, spaceId }) => {
+    if (agentId && !isSpaceMessage({ agentId })) openAgent(agentId);
+    else selectSpace(spaceId ?? GENERAL_SPACE_ID);
+  });
+  return null;
 }
 
 const Dock = () => !useDmOpen() && <AgentDock />;

@@ -34,7 +34,8 @@ export interface SpaceContextValue {
   /** Opens the thread under a post; without a key it closes. */
   openThread: (key?: string) => void;
   startHandoff: (entry: AgentEntry, targetAgentId: string) => void;
-  jumpToPost: (key: string) => void;
+  /** Shows a post, and these words of it or all. */
+  jumpToPost: (key: string, words?: string) => void;
 }
 
 const SpaceContext = createContext<SpaceContextValue | null>(null);

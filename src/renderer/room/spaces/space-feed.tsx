@@ -1,6 +1,7 @@
 import { AtSign, Plus } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { Button } from '../../kit/button';
+import { useLinkedMessage } from '../context/linked-message';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AgentAvatar } from './agent-marks';
 import { SpacePostList } from './post-list';
@@ -37,11 +38,18 @@ function useOlderPosts(firstKey: string | undefined) {
 
 /** The posts of the shown space. */
 export function SpaceFeed() {
-  const { myUserId } = useSpace();
+  const { myUserId, jumpToPost } = useSpace();
   const { spaceId, timeline, dividerTs, feed } = useShownSpace();
   const { main, threads } = timeline;
   const rows = useMemo(() => postRows(main, { threads, dividerTs, myUserId }), [main, threads, dividerTs, myUserId]);
   const older = useOlderPosts(main[0]?.key);
+  const linked = useLinkedMessage();
+  const isHere = [main, ...threads.values()].some((posts) => posts.some(({ key }) => key === linked?.id));
+  useEffect(() => {
+    if (!linked || !isHere) return;
+    jumpToPost(linked.id, linked.words);
+    linked.done();
+  }, [linked, isHere, jumpToPost]);
   return (
     <SpacePostList
       ref={feed}

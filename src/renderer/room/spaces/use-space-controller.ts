@@ -1,6 +1,7 @@
 import { createContext, type RefObject, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import type { Space } from '../../../common/room-events';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
+import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { writtenBelow } from '../../state/drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
@@ -202,11 +203,15 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
         change({ handoff: { entry, targetAgentId }, threadKey: undefined, error: '' });
         mentionAgent(targetAgentId);
       },
-      jumpToPost(key) {
+      jumpToPost(key, words) {
         const [threadKey] =
           [...threads.current].find(([, replies]) => replies.some((reply) => reply.key === key)) ?? [];
         if (threadKey) change({ threadKey });
-        requestAnimationFrame(() => flash((threadKey ? thread : feed).current?.reveal(key)));
+        requestAnimationFrame(() => {
+          const post = (threadKey ? thread : feed).current?.reveal(key);
+          if (words) lightUp(post, words);
+          else flash(post);
+        });
       },
     };
   }, [roomId, userId, agents, people, avatarFor, openAgent, change]);

@@ -327,3 +327,14 @@ describe('the settings', () => {
     expect([shows('Save'), shows('Audit'), requests.some(([asked]) => asked.endsWith('/audit'))]).not.toContain(true);
   });
 });
+
+test('the note on the missing key says where that goes, and once closed it stays away', async () => {
+  serve(route('GET', '/settings'), response({}, { modelConfigured: false }));
+  await open();
+  expect(shows(/environment of the workspace server/)).toBe(true);
+  await press("Don't show this again");
+  cleanup();
+  await open();
+  expect(shows(/answer key isn't set/)).toBe(false);
+  localStorage.clear();
+});

@@ -16,7 +16,7 @@ import { timeAgo } from '../../lib/time-ago';
 import { useOpening } from '../../lib/use-opening';
 import { Link } from '../../navigation/router';
 import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
-import { isWebAddress, runKindLabel } from './memory-labels';
+import { isWebAddress, placeLink, runKindLabel } from './memory-labels';
 
 const MAX_RECEIPTS = 12;
 const LINK = 'break-all text-left text-ui text-accent-text hover:underline';
@@ -157,6 +157,14 @@ function Origins({ memory, onOpen }: { memory: MemoryItem; onOpen: Props['onOpen
   const evidence = (reference: string) => {
     const id = /^memory:(.+)/.exec(reference)?.[1];
     if (id) return link('Memory', id);
+    const place = placeLink(reference);
+    if (place) {
+      return (
+        <Link href={place.href} className={LINK}>
+          {place.label}
+        </Link>
+      );
+    }
     if (!isWebAddress(reference)) return <span className="font-mono text-sm break-all text-muted">{reference}</span>;
     return (
       <Link href={reference} className={`${LINK} inline-flex items-center gap-1`}>

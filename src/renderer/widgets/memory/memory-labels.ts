@@ -25,6 +25,20 @@ export const repoLabel = ({ repoUrl, repoKey }: MemoryRepo): string => repoName(
 
 export const runKindLabel = ({ runKind }: MemoryReceipt): string => runKind.charAt(0).toUpperCase() + runKind.slice(1);
 
+const PLACES = new Map([
+  ['room', '/room'],
+  ['issue', '/issues'],
+  ['swarm', '/swarms'],
+]);
+
+/** Where "room:" or the like with an id leads to. */
+export function placeLink(reference: string): { href: string; label: string } | null {
+  const [kind = '', id] = reference.split(':');
+  return id && PLACES.has(kind)
+    ? { href: `${PLACES.get(kind)}/${encodeURIComponent(id)}`, label: `Open ${kind}` }
+    : null;
+}
+
 export const isWebAddress = (reference: string): boolean => /^https?:\/\//i.test(reference);
 
 export const AUTO_MEMORY_OPTIONS = [

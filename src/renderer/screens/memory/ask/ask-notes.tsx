@@ -1,7 +1,11 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../../kit/chat-column';
+import { IconButton } from '../../../kit/icon-button';
 import { cn } from '../../../lib/cn';
+import { readStored, writeStored } from '../../../lib/page-storage';
 import { useStore } from '../../../lib/store';
 import { knowledgeHref } from '../../../navigation/knowledge-href';
 import { Link } from '../../../navigation/router';
@@ -32,9 +36,17 @@ export function ErrorLine({ ask }: { ask: AskStore }) {
   );
 }
 
+/** Whoever has read that the model's key is missing needn't read it again. */
+const CLOSED = 'ardix-key-note-closed';
+
 /** Why there are no answers, or lesser ones. */
 export function SetupNotes({ ask, canManage }: { ask: AskStore; canManage: boolean }) {
   const response = useStore(ask, (state) => state.settings);
+  const [isClosed, setClosed] = useState(() => readStored(CLOSED) !== null);
+  const close = () => {
+    writeStored(CLOSED, '1');
+    setClosed(true);
+  };
   if (!response) return null;
   const { settings, modelConfigured, brainConfigured } = response;
   const key = settings.provider === 'anthropic' ? 'ASK_NUVRA_ANTHROPIC_API_KEY' : 'ASK_NUVRA_OPENAI_API_KEY';
@@ -50,13 +62,17 @@ export function SetupNotes({ ask, canManage }: { ask: AskStore; canManage: boole
           You've reached today's limit of {settings.dailyLimitOverride} questions. It resets at midnight UTC.
         </Banner>
       )}
-      {settings.enabled && !modelConfigured && (
-        <Banner tone="neutral">
+      {settings.enabled && !modelConfigured && !isClosed && (
+        <Banner
+          tone="neutral"
+          action={<IconButton icon={X} size="sm" label="Don't show this again" className="-my-1" onClick={close} />}
+        >
           {canManage ? (
             <>
               Ardix's answer key isn't set on the server. Add{' '}
               <code className="rounded-xs bg-control px-1 font-mono text-xs">{key}</code> to enable written answers.
-              Answers stay extractive until then.
+              Answers stay extractive until then. It goes into the environment of the workspace server, which reads it
+              when it starts.
             </>
           ) : (
             "Ardix isn't configured yet. Answers stay extractive until a workspace admin enables it."

@@ -1,5 +1,5 @@
 import { AUTO_SOURCES, type MemoryItem, type MemorySource } from '../../../../common/memory';
-import { isWebAddress } from '../../../widgets/memory/memory-labels';
+import { isWebAddress, placeLink } from '../../../widgets/memory/memory-labels';
 
 export const SOURCE_LABEL: Partial<Record<MemorySource, string>> = {
   auto_run: 'From a room run',
@@ -24,17 +24,11 @@ export function learnedBuckets(active: MemoryItem[], loadedAt: number): { label:
     .filter(({ memories }) => memories.length > 0);
 }
 
-const PAGES = new Map([
-  ['room', '/room'],
-  ['issue', '/issues'],
-  ['swarm', '/swarms'],
-]);
-
 /** The way to where a memory came from. */
 export function sourceLink({ evidenceRefs = [] }: MemoryItem): { href: string; label: string } | null {
   for (const reference of evidenceRefs) {
-    const [kind = '', id] = reference.split(':');
-    if (id && PAGES.has(kind)) return { href: `${PAGES.get(kind)}/${encodeURIComponent(id)}`, label: `Open ${kind}` };
+    const place = placeLink(reference);
+    if (place) return place;
   }
   const href = evidenceRefs.find(isWebAddress);
   return href ? { href, label: 'Open PR' } : null;

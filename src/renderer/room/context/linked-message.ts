@@ -1,0 +1,51 @@
+import { useCallback, useEffect, useMemo } from 'react';
+import { useSearchParams } from '../../api/tab-nav';
+import { roomHref } from '../../navigation/room-href';
+import { useReadSearch, useRouter } from '../../navigation/router';
+import { useRoomContext, useRoomValue } from './room-context';
+
+/** What "?message=" in the address names, with the words of it that are meant. */
+export interface LinkedMessage {
+  id: string;
+  words: string;
+  /** Call it once the message is shown. */
+  done: () => void;
+}
+
+export function useLinkedMessage(): LinkedMessage | null {
+  const { roomId, variant } = useRoomContext('roomId', 'variant');
+  const search = useSearchParams();
+  const readSearch = useReadSearch();
+  const { replace } = useRouter();
+  const [id, words = ''] = [search.get('message'), search.get('words') ?? undefined];
+  const done = useCallback(() => {
+    const left = readSearch();
+    left.delete('message');
+    left.delete('words');
+    replace(`${roomHref(roomId)}${left.size > 0 ? `?${left}` : ''}`);
+  }, [readSearch, replace, roomId]);
+  return useMemo(() => (id && variant !== 'tile' ? { id, words, done } : null), [id, words, done, variant]);
+}
+
+/** Loads the pages up to the linked message, and turns to where it was written. */
+export function useWayToMessage(turnTo: (place: { agentId?: string; spaceId?: string }) => void): void {
+  const linked = useLinkedMessage();
+  const { messages, connected, loadingOlderHistory, loadOlderHistory } = useRoomContext(
+    'messages',
+    'connected',
+    'loadingOlderHistory',
+    'loadOlderHistory',
+  );
+  const hasMore = useRoomValue(({ hasMoreHistory }) => hasMoreHistory);
+  const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
+  const message = linked && messages.find(({ id }) => id === linked.id);
+  const isMissing = linked !== null && !message;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: again after each page
+  useEffect(() => {
+    if (isMissing && hasMore && connected && !loadingOlderHistory) loadOlderHistory();
+  }, [isMissing, hasMore, connected, loadingOlderHistory, reachedTs, loadOlderHistory]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each link
+  useEffect(() => {
+    if (message) turnTo({ agentId: message.agentId, spaceId: message.space?.spaceId });
+  }, [message?.id]);
+}
