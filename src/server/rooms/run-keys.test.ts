@@ -97,3 +97,16 @@ test.each([
   work();
   expect((await next).env).toMatchObject({ ...hidden, ...withKey });
 });
+
+test('an agent on the server that has no key says where one is added, and not how a computer is signed in', async () => {
+  const orgId = (await owner.call('POST', '/orgs', { name: 'Without keys' })).body.org.id;
+  const machine = await playAgents(owner, 'on-the-server');
+  const roomId = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
+  const { id } = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body;
+  server.ctx.db.prepare('UPDATE machines SET hosted_agent = ? WHERE id = ?').run(id, machine.id);
+  const window = await enter(owner, roomId);
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', id, 'Work', null);
+  machine.say(await prompt, { kind: 'error', message: 'Quit Nuvra and reopen it.', code: 'needs_key' });
+  await vi.waitUntil(() => window.statuses[id]?.startsWith('error: This workspace has no Anthropic key.'));
+});

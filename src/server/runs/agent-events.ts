@@ -1,8 +1,13 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
+import { isFailure } from '../../common/failure-codes';
 import { cut, oneLine } from '../../common/shorten';
 import type { AgentEvent } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
+import { keysOf } from '../keys/backend-keys';
 import { machineLink } from '../machines/link';
+import { machineById } from '../machines/machine';
+import { missingKey } from './key-env';
 import { type LiveRun, liveRunOn } from './live-run';
 import { newMessageId } from './messages';
 import { latestRunOf, type RunEnd, runById, runOrigins } from './run';
@@ -55,7 +60,8 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
     return;
   }
   if (event.kind === 'done' || event.kind === 'error') {
-    endRun(ctx, run, endOf(event), event);
+    const told = withOwnAdvice(ctx, run, event);
+    endRun(ctx, run, endOf(told), told);
     return;
   }
   if (event.kind === 'status' || run.isWaiting) {
@@ -77,6 +83,16 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
     }
     if (event.kind === 'tool_done' && !event.isError) origin?.onEvent(row, { kind: 'acted', tool: event.name });
   });
+}
+
+/** A worker tells a person how to sign in on their own computer, which helps nobody with an agent of the server's. */
+function withOwnAdvice<E extends AgentEvent>(ctx: ServerContext, { row }: LiveRun, event: E): E {
+  if (event.kind !== 'error' || !isFailure(event, 'needs_key')) return event;
+  if (!machineById(ctx.db, row.machine_id)?.hosted_agent) return event;
+  const { backend, person_id, org_id } = row;
+  const hasKey = keysOf(ctx, backend, person_id ?? '', org_id).some(({ key }) => key);
+  const why = hasKey ? `${AGENT_TOOLS[backend].name} isn’t signed in.` : missingKey(backend);
+  return { ...event, message: `${why} To use a plan, sign in from the agent’s Terminal tab.` };
 }
 
 const endOf = (event: Extract<AgentEvent, { kind: 'done' | 'error' }>): RunEnd =>

@@ -48,14 +48,17 @@ interface KeyRequest {
   onlyTeamKeys: boolean;
 }
 
+export function missingKey(backend: AgentBackendKind): string {
+  const vendors = AGENT_TOOLS[backend].keys.map((provider) => PROVIDER_LABELS[provider]).join(' or ');
+  return `This workspace has no ${vendors} key. An admin can add one in Settings → API keys.`;
+}
+
 /** The variables by which a run's tool gets its keys. Refuses with a sentence where only a missing one would serve. */
 export function keyEnv(ctx: ServerContext, { backend, personId, orgId, onlyTeamKeys }: KeyRequest) {
   const keys = keysOf(ctx, backend, personId, orgId);
   const { hasFreeModels } = AGENT_TOOLS[backend];
   if (onlyTeamKeys && !hasFreeModels && !keys.some(({ key }) => key)) {
-    const vendors = keys.map(({ provider }) => PROVIDER_LABELS[provider]).join(' or ');
-    const sentence = `This workspace has no ${vendors} key. An admin can add one in Settings → API keys.`;
-    throw conflict(sentence, 'needs_key');
+    throw conflict(missingKey(backend), 'needs_key');
   }
   const env: Record<string, string> = onlyTeamKeys ? { ...NO_SIGN_IN[backend] } : {};
   for (const { provider, key } of keys) {

@@ -71,7 +71,8 @@ const resourceOf = ({ origin, pathname }: URL) => origin + pathname;
 
 /** Discovers, registers, and answers the address where the person signs in. */
 export async function beginOauth(ctx: ServerContext, url: URL, state: string): Promise<[OauthState, URL]> {
-  const noOauth = 'This server offers no OAuth sign-in that apps can register for. Connect it with an API key instead.';
+  const noOauth =
+    'This server offers no OAuth sign-in that apps can register for. Choose “API key” instead, and leave the key empty if the server asks for none.';
   const start: OauthState = { redirectUrl: ctx.webUrl() + CALLBACK_PATH, reach: 'private' };
   const [oauth, signIn] = await step(ctx, url, start, noOauth, async (sdk, oauth, fetchFn) => {
     // Its refusal names where the metadata are, if not in the usual place.
