@@ -64,7 +64,7 @@ function writeInPlaceOfOld(key: string, text: string): boolean {
 }
 
 /** The settings of a connected tool may ask for one. */
-const SECRET = /passw|secret|token|credential|api_?key/i;
+const SECRET = /passw|secret|token|credential|authorization|(api|access|private|signing)[-_ ]?key/i;
 const withoutSecrets = (name: string, value: unknown) =>
   SECRET.test(name) && typeof value === 'string' ? undefined : value;
 
