@@ -248,6 +248,15 @@ export const NO_TEXT = { text: '' };
 /** Names what this person writes at `place`. */
 export const useDraftKey = (place: string): string => `${useAuth().user?.id ?? ''}:${place}`;
 
+/** Hands on what was written at a place that is gone, unless somebody has begun another text where it goes. */
+export function moveDraft(from: string, to: string): boolean {
+  const entry = entryOf(from);
+  if (!entry || entryOf(to)) return false;
+  setEntry(to, { ...entry, from: {} });
+  setEntry(from, null);
+  return true;
+}
+
 /** Choices and ids hold no blank. */
 const hasWords = (value: unknown, field = ''): boolean =>
   typeof value === 'string'

@@ -2,9 +2,10 @@ import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, use
 import type { Org } from '../../common/workspaces';
 import { createOrg } from '../api/orgs';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
+import { showToast } from '../kit/toast';
 import { failureText } from '../lib/resource';
 import { composeHref } from '../navigation/compose-href';
-import { NO_TEXT, useDraft } from './drafts';
+import { moveDraft, NO_TEXT, useDraft, useDraftKey } from './drafts';
 import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
 import { scopeOf } from './scope-of';
 
@@ -58,14 +59,24 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     writeSelectedWorkspace(next);
   }, []);
 
-  // A team that a new list no longer holds gives way to the personal workspace. Only then: a team that was joined a
-  // moment ago isn't in the former list yet.
+  // A team that a new list no longer holds gives way to the personal workspace, with what was begun there. Only then: a
+  // team that was joined a moment ago isn't in the former list yet.
+  const mine = useDraftKey('');
   const checked = useRef(orgs);
   useEffect(() => {
     if (checked.current === orgs) return;
     checked.current = orgs;
-    if (isLostTeam(scope, orgs)) selectScope('personal');
-  }, [orgs, scope, selectScope]);
+    if (!isLostTeam(scope, orgs)) return;
+    const personalId = orgs.find(({ isPersonal }) => isPersonal)?.id ?? '';
+    const places = { issue: personalId, swarm: personalId, doc: '', automation: 'personal' };
+    const moved = Object.entries(places).filter(([kind, own]) =>
+      moveDraft(`${mine}${kind}:new:${scope}`, `${mine}${kind}:new:${own}`),
+    );
+    if (moved.length > 0) {
+      showToast('You are no longer in that team. What you began there is now in your personal workspace.');
+    }
+    selectScope('personal');
+  }, [orgs, scope, selectScope, mine]);
 
   useEffect(() => {
     if (!creatingOrg) setOrgError('');

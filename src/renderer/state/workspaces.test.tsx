@@ -9,6 +9,7 @@ const api = vi.hoisted(() => ({ fetchOrgs: vi.fn(), createOrg: vi.fn() }));
 vi.mock('../api/orgs', () => api);
 
 const { notifyOrgsChanged, readSelectedWorkspace, writeSelectedWorkspace } = await import('../api/workspace-scope');
+const { changeDraft, getDraft, NO_TEXT } = await import('./drafts');
 const { clearOrgs } = await import('./orgs-store');
 const { useWorkspaceScope } = await import('./use-workspace-scope');
 const { broadcastScope, registerScopeHandler, scopeHandlerFor } = await import('./scope-handlers');
@@ -71,9 +72,12 @@ test('a team that is gone gives way to the personal workspace, one that was just
   await act(async () => after.settle([personal, org('a'), org('new')]));
   expect(result.current.activeOrg?.id).toBe('new');
 
+  const begun = (orgId: string) => `:issue:new:${orgId}`;
+  changeDraft(begun('new'), NO_TEXT, { text: 'Half an issue' });
   api.fetchOrgs.mockResolvedValueOnce([personal, org('a')]);
   await act(async () => notifyOrgsChanged());
   expect(result.current.scope).toBe('personal');
+  expect(getDraft(begun(personal.id), NO_TEXT).text).toBe('Half an issue');
   expect(readSelectedWorkspace()).toBe('personal');
 });
 
