@@ -2,7 +2,8 @@ import { cp, readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defineConfig, type Plugin, transformWithOxc } from 'vite';
+import { build, defineConfig, type Plugin, type Rolldown, transformWithOxc } from 'vite';
+import { DIAGRAM_FRAME, DOC_DIAGRAMS } from './src/common/diagram-frame';
 
 /** The drawing board fetches its fonts from us, never from elsewhere; its 13 MB of Chinese glyphs stay out. */
 const drawingFonts: Plugin = {
@@ -59,7 +60,16 @@ const diagramFrame: Plugin = {
     const styles = Object.keys(bundle).filter((file) => /^assets\/(?:index|main)-.+\.css$/.test(file));
     const links = styles.map((file) => `<link rel="stylesheet" href="/${file}">`).join('');
     const source = `<!doctype html><html lang="en"><head><meta charset="UTF-8"><title>Diagrams</title>${links}<script type="module" src="/${this.getFileName(script)}"></script></head><body></body></html>`;
-    this.emitFile({ type: 'asset', fileName: 'diagram.html', source });
+    this.emitFile({ type: 'asset', fileName: DIAGRAM_FRAME, source });
+    const entry = resolve(import.meta.dirname, 'src/renderer/content/markdown/doc-page-diagrams.ts');
+    const lib = { entry, formats: ['es' as const], fileName: 'doc' };
+    const [built] = (await build({
+      configFile: false,
+      logLevel: 'warn',
+      publicDir: false,
+      build: { write: false, minify: true, lib },
+    })) as Rolldown.RolldownOutput[];
+    this.emitFile({ type: 'asset', fileName: DOC_DIAGRAMS, source: built!.output[0].code });
   },
   async writeBundle({ dir }) {
     for (const part of ['mermaid.esm.min.mjs', 'chunks/mermaid.esm.min']) {

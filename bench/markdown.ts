@@ -51,10 +51,49 @@ async function write(page: Page) {
   return { longest, perFrame };
 }
 
+const TABLE_ROWS = 5000;
+const ROUNDS = 3;
+const routes = () => {
+  const row = (n: number) =>
+    `| ${n} | \`GET /customers/{id}/orders/${n}\` | [handler ${n}](https://example.com/${n}) | ${n % 7 ? 'Short' : 'What it does, and **why** it is there. '.repeat(4)} |\n`;
+  return `All routes:\n\n| # | Route | Handler | Note |\n|--:|---|---|---|\n${Array.from({ length: TABLE_ROWS }, (_, n) => row(n)).join('')}`;
+};
+
+/** A reply that is one long table: it is written, it is there when its room opens, and somebody scrolls through it. */
+async function longTable(page: Page) {
+  await page.evaluate(`window.table = ${JSON.stringify(routes())}; null`);
+  const view = `[...document.querySelectorAll('*')].find((box) =>
+    box.scrollHeight > box.clientHeight + 100 && getComputedStyle(box).overflowY === 'auto')`;
+  const steps = {
+    'is written': `for (let end = 0; end < window.table.length; end += 4000) {
+      window.content.showText(window.table.slice(0, end));
+      const box = ${view};
+      if (box) box.scrollTop = box.scrollHeight;
+      ${painted}
+    }`,
+    'comes at once': `window.content.showText(''); ${painted} window.content.showText(window.table); ${painted}`,
+    'is scrolled through': `const box = ${view}; for (let frame = 0; frame < 300; frame++) { box.scrollTop += 150; ${painted} }`,
+  };
+  const rows = [];
+  for (const [name, script] of Object.entries(steps)) {
+    const rounds: number[] = [];
+    // Other programs can only add to what we cost, so the best round counts.
+    while (rounds.length < ROUNDS && rounds.at(-1) !== 0) rounds.push(await longestTask(page, script));
+    rows.push(task(`longest task while a table of ${TABLE_ROWS} rows ${name}`, Math.min(...rounds)));
+  }
+  return rows;
+}
+
 const dense = (marks: number) => `${'**a** word '.repeat(marks / 2)}\n\n`;
 /** Messages that are written to freeze the window of whoever opens their room. */
 const HOSTILE: Record<string, string> = {
   'a table of 1,000 × 1,000': `${'|a'.repeat(1000)}\n${'|-'.repeat(1000)}\n${'|a\n'.repeat(1000)}`,
+  'a row of a million cells': `| a | b |\n| - | - |\n${'| a '.repeat(1_000_000)}|\n${'| a | b |\n'.repeat(100)}`,
+  'a table of 100,000 columns': `${'|a'.repeat(100_000)}\n${'|-'.repeat(100_000)}\n${'|a\n'.repeat(1000)}`,
+  '20,000 tables of 31 rows': `|a|\n|-|\n${'|a\n'.repeat(31)}\n`.repeat(20_000),
+  '2 MB of rows': `|a|b|\n|-|-|\n${'|a\n'.repeat(660_000)}`,
+  '2 MB of rows full of marks': `|a|b|\n|-|-|\n${`|${'*a _b `c ['.repeat(20)}|\n`.repeat(10_000)}`,
+  'a table in a quote in a list': `- > |a|b|\n  > |-|-|\n${'  > |a|b|\n'.repeat(100_000)}`,
   'tables of 10 × 450': `${'|a'.repeat(10)}\n${'|-'.repeat(10)}\n${`${'|a'.repeat(10)}\n`.repeat(450)}\n`.repeat(40),
   'a footnote in 380 paragraphs': `${'So[^n]\n\n'.repeat(380)}[^n]: ${dense(2000)}`,
   '40 paragraphs of 4,900 marks': dense(4900).repeat(40),
@@ -119,6 +158,7 @@ export async function run() {
       },
       task('longest task meanwhile', longest),
       task('longest task while 300 KB of code come in and get their colours', colouring),
+      ...(await longTable(page)),
       ...(await hostileMessages(await built.open())),
     ];
   } finally {

@@ -1,6 +1,7 @@
 import type { Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BuiltPage, buildPage } from '../test/built-page';
+import { findIn } from '../test/finder';
 
 let built: BuiltPage;
 let page: Page;
@@ -127,6 +128,53 @@ test('an HTML file is shown without its scripts and without our origin', async (
   await frame.getByText('send').click();
   await page.waitForTimeout(200);
   expect(heard).toEqual([]);
+});
+
+test('in a report the links to its own parts scroll, the others open outside, and it stays', async () => {
+  await showFile(
+    'report.html',
+    `<!doctype html><title>Report</title><a href="#later">to the end</a> <a href="other.html">near</a>
+    <a target="_top" href="http://127.0.0.1:9/away">away</a>
+    <p style="height: 3000px">${'A long report. '.repeat(9)}</p><h2 id="later">Later</h2>`,
+  );
+  const frame = page.frameLocator('iframe');
+  const isInView = async () => (await frame.getByText('Later').boundingBox())!.y < 700;
+  const [popup] = await Promise.all([page.waitForEvent('popup'), frame.getByText('away').click()]);
+  await popup.close();
+  await frame.getByText('near').click();
+  expect(await isInView()).toBe(false);
+  await frame.getByText('to the end').click();
+  await expect.poll(isInView).toBe(true);
+  // Nothing but the window, which the shell closes.
+  const others = heard.splice(0).filter((url) => !/^(?:http:\/\/127\.0\.0\.1:9\/|about:|chrome-error:)/.test(url));
+  expect(others).toEqual([]);
+});
+
+test('a table of 2,000 rows is searched and copied whole, and its columns stay as they are', async () => {
+  const rows = Array.from({ length: 2000 }, (_, n) => `| ${n} | \`code ${n}\` | [link](https://a.example/${n}) |`);
+  await showText(`Before\n\n| # | Code | Link |\n|---|---|---|\n${rows.join('\n')}\n\nAfter`);
+  expect(await page.locator('tr').count()).toBeLessThan(200);
+  const widths = () => page.locator('th').evaluateAll((cells) => cells.map((cell) => cell.clientWidth));
+  const before = await widths();
+
+  const find = await findIn(page);
+  expect(await find('code 1500')).toEqual({ active: 1, matches: 1 });
+  await expect.poll(() => page.getByText('code 1500').isVisible()).toBe(true);
+  expect(await find('link')).toEqual({ active: expect.any(Number), matches: 2001 });
+  expect(await widths()).toEqual(before);
+
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.press('ControlOrMeta+c');
+  await page.evaluate("document.body.prepend(document.createElement('textarea'))");
+  await page.locator('textarea').focus();
+  await page.keyboard.press('ControlOrMeta+v');
+  const copied = await page.locator('textarea').inputValue();
+  const lines = copied
+    .trim()
+    .split('\n')
+    .map((line) => line.trim());
+  expect(lines.filter((line) => /^\d+\tcode \d+\tlink$/.test(line))).toHaveLength(2000);
+  expect([lines[0], lines.at(-1)]).toEqual(['Before', 'After']);
 });
 
 test('long code gets its colours, and a copy of it is the file', async () => {

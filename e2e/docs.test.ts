@@ -49,6 +49,11 @@ Rooms open **from the cache** and sync afterwards. Entries expire after an hour.
 \`\`\`ts
 const room = cache.get(id) ?? (await load(id));
 \`\`\`
+
+\`\`\`mermaid
+graph LR
+  Cache --> Server
+\`\`\`
 `;
 
 const call = (tool: string, args: object) => ({ mcp: 'plove_room', tool, args });
@@ -142,6 +147,7 @@ it('a note goes from one agent through a person to another, and on to a reader w
     const tab = await browser.newPage();
     await tab.goto(link);
     await tab.getByText('expire after a fortnight').waitFor();
+    await tab.locator('article svg').getByText('Server').waitFor();
     await expect.poll(() => tab.evaluate('document.images[0].naturalWidth')).toBeGreaterThan(0);
   } finally {
     await browser.close();

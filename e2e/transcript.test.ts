@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
-import { build, type Rolldown } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { ChatMessage } from '../src/common/chat';
 import { type BuiltPage, buildPage } from '../test/built-page';
+import { findIn } from '../test/finder';
 import { recordedMessages, show, TRANSCRIPT_PAGE, VIEW } from '../test/transcript-page';
 
 let built: BuiltPage;
@@ -138,15 +138,7 @@ test('what a person typed and opened is still there after a long way through the
 });
 
 test('find in page finds words far from view, and shows them', async () => {
-  const [finder] = (await build({
-    configFile: false,
-    logLevel: 'warn',
-    build: { write: false, lib: { entry: 'src/bridge/find.ts', formats: ['iife'], name: 'finding' } },
-  })) as Rolldown.RolldownOutput[];
-  await page.evaluate(`${finder!.output[0].code}; window.finder = finding.createFinder()`);
-  const find = (text: string, findNext = false) =>
-    page.evaluate(`window.finder.find('${text}', { forward: true, findNext: ${findNext} })`);
-
+  const find = await findIn(page);
   const needle = (n: number) => message(n, { content: `Message ${n}. A **needle** here.` });
   await show(page, { messages: messages(0, 900).with(41, needle(41)).with(501, needle(501)) });
   expect(await find('needle here')).toEqual({ active: 1, matches: 2 });

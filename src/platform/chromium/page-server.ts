@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, resolve, sep } from 'node:path';
+import { DIAGRAM_FRAME, DIAGRAM_POLICY } from '../../common/diagram-frame';
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -54,11 +55,6 @@ function contentPolicy(serverOrigin: string, webOrigin = ''): string {
     "form-action 'none'",
   ].join('; ');
 }
-
-/** The frame that draws diagrams gets no origin, however it is opened, and loads nothing from elsewhere. */
-const DIAGRAM_FRAME = 'diagram.html';
-const DIAGRAM_POLICY =
-  "sandbox allow-scripts; default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src data:";
 
 /** The file that answers an address: one inside the folder whose name has an extension, else the index page. */
 function pageFile(folder: string, path: string): string {

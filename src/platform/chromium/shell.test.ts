@@ -136,6 +136,26 @@ test('whatever leads out of the application goes to the system and leaves the pa
   expect(shell.windows()).toHaveLength(1);
 });
 
+test('links in a frame without scripts and origin go to the system as well, and the frame stays', async () => {
+  await page.evaluate(`(() => {
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-popups';
+    frame.srcdoc = \`<p>The report</p><a href="https://example.com/framed" target="_blank">web</a>
+      <a href="mailto:framed@example.com" target="_blank">mail</a>\`;
+    document.body.append(frame);
+  })()`);
+  const frame = page.frameLocator('iframe[srcdoc]');
+  for (const [name, address] of [
+    ['web', 'https://example.com/framed'],
+    ['mail', 'mailto:framed@example.com'],
+  ] as const) {
+    await frame.getByText(name).click();
+    await vi.waitFor(() => expect(bench.opened()).toContain(address));
+  }
+  expect(await frame.locator('p').textContent()).toBe('The report');
+  expect(shell.windows()).toHaveLength(1);
+});
+
 test('a link that no program opens says so', async () => {
   const opener = process.env.NUVRA_OPEN_COMMAND;
   process.env.NUVRA_OPEN_COMMAND = join(bench.folder, 'missing');

@@ -30,6 +30,9 @@ const PAGE_ORIGIN = `http://${PAGE_HOST}`;
 const LISTENERS_MS = 8000;
 const PAGES_MS = 1000;
 
+/** So long a window without an address may wait for one. */
+const ADDRESS_MS = 3000;
+
 /** A browser that ends so often within a minute can't be kept alive. */
 const MAX_CRASHES = 5;
 
@@ -117,6 +120,28 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
     window.attach(pipe, sessionId, targetId);
   }
 
+  /** The window of a link in a frame without our origin: it has no address before it may begin to load. */
+  function leaveOnceAddressed(pipe: Pipe, sessionId: string, targetId: string): void {
+    const session = pipe.session(sessionId);
+    const ignore = () => {};
+    const close = () => void pipe.send('Target.closeTarget', { targetId }).catch(ignore);
+    const timer = setTimeout(close, ADDRESS_MS);
+    let isAddressed = false;
+    const onAddress = (url: string) => {
+      if (isAddressed) return;
+      isAddressed = true;
+      clearTimeout(timer);
+      close();
+      leave(url);
+    };
+    // The first tells of mail too, the second also holds the request back.
+    session.on('Page.frameStartedNavigating', ({ url }) => onAddress(url));
+    session.on('Fetch.requestPaused', ({ request }) => onAddress(request.url));
+    session.send('Page.enable').catch(ignore);
+    session.send('Fetch.enable', {}).catch(ignore);
+    session.send('Runtime.runIfWaitingForDebugger').catch(ignore);
+  }
+
   function watchTargets(pipe: Pipe): void {
     pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, url, type } = targetInfo;
@@ -137,7 +162,8 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
           .catch(() => {});
       } else {
         // A window of the browser's own. Where a page of ours asked for it, the address is still wanted.
-        pipe.send('Target.closeTarget', { targetId }).catch(() => {});
+        if (targetInfo.openerId && !url) leaveOnceAddressed(pipe, sessionId, targetId);
+        else pipe.send('Target.closeTarget', { targetId }).catch(() => {});
         if (targetInfo.openerId) leave(url);
         // On a Mac the Dock shows the browser, which answers a click there with such a window.
         else if (platform === 'darwin') events.emit('activate');

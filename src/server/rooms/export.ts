@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { withOwnPaths } from '../../common/artifact-links';
 import type { ChatMessage } from '../../common/chat';
 import { isSpaceMessage } from '../../common/message-kinds';
 import { GENERAL } from '../../common/spaces';
@@ -106,7 +107,7 @@ function asMarkdown(message: ChatMessage, labels: Map<string, string>, place = '
         content,
       ];
     case 'assistant': {
-      const text = content || (questions ?? []).map(({ question }) => question).join('\n');
+      const text = withOwnPaths(content) || (questions ?? []).map(({ question }) => question).join('\n');
       return text ? [`**${agent}**${place} · ${time}`, text] : [];
     }
     case 'tool': {

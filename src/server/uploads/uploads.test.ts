@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createStandInHome } from '../../../test/stand-in-home';
+import { withOwnPaths } from '../../common/artifact-links';
 import type { WorkspaceFile } from '../../common/worker';
 import { line } from '../../main/worker/fixtures/tool-script';
 import { writeFiles } from '../../main/worker/testing/git-fixture';
@@ -117,6 +118,9 @@ test('what an agent publishes stays when its machine is gone', async () => {
       `Here: ![plot](${url}) <img src="${url}"> \`[a](artifacts/plot.png)\` ![gone](./artifacts/gone.png)`,
     ),
   );
+  // Whoever copies the reply gets the agent's own words.
+  const original = text.replace('"./artifacts', '"artifacts');
+  expect(withOwnPaths(window.chat().at(-2)!)).toBe(original);
   expect(window.chat().at(-1)).toContain('(the machine didn’t hand it out): huge.txt.');
   expect(window.messages.at(-2)!.attachments).toMatchObject([
     { name: 'plot.png', mime: 'image/png', size: 3, url },

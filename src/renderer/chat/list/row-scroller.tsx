@@ -11,12 +11,12 @@ import {
 import { UNDRAWN_WORDS } from '../../../common/find-events';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
+import type { KeyedRow } from '../../lib/row-places';
+import { useRowWindow } from '../../lib/row-window';
+import { useUndrawnWords } from '../../lib/use-undrawn-words';
 import { type FollowEnd, followEnd } from './follow-end';
 import { KeepPlace } from './keep-place';
 import { drawnRow, ReadingPlaces, readingPlaceIn, returnTo } from './reading-place';
-import type { KeyedRow } from './row-places';
-import { useRowWindow } from './row-window';
-import { useUndrawnWords } from './use-undrawn-words';
 
 /** So close to the top, in pixels, older rows are asked for. */
 const NEAR_TOP = 64;

@@ -1,4 +1,5 @@
 import { typedText } from '../../../common/markdown-escapes';
+import { plainText } from '../../content/markdown/plain-words';
 import { spawnedBatches, spawnedCardHeight } from '../message/tools/spawned-issues';
 import { captionOf, chatMessageToToolCallEntry, isLive, usedTools } from '../message/tools/tool-call-entry';
 import { STEP_HEIGHT } from '../message/tools/tool-calls-section';
@@ -7,13 +8,6 @@ import { perMessage } from '../timeline/per-message';
 import { type ToolsItem, toolGroupMessages } from '../timeline/timeline';
 import { resolveMessageTodos } from '../timeline/todos';
 import type { TranscriptRow } from './transcript-rows';
-
-/** Markdown without its marks, near enough to what is drawn for words to be found. */
-export const plainText = (markdown: string) =>
-  markdown
-    .replace(/!?\[([^[\]\n]*)\]\([^()\n]*\)/g, '$1')
-    .replace(/^[ \t]*(?:```.*|#{1,6} |> ?|[-*+] )/gm, '')
-    .replace(/\*\*|`/g, '');
 
 const outlineOf = perMessage(({ ui }) => visualOutline(ui));
 

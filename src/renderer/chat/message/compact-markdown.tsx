@@ -2,6 +2,7 @@ import { type ComponentProps, useContext } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { inAppHref, TabNavContext } from '../../api/tab-nav';
+import { htmlPlugin } from '../../content/markdown/html-plugin';
 import { safeUrl } from '../../content/markdown/link-targets';
 import { isTangled } from '../../content/markdown/tangled-markdown';
 import { Link } from '../../navigation/router';
@@ -15,6 +16,7 @@ function NoteLink({ href = '', title, children }: ComponentProps<'a'>) {
 }
 
 const COMPONENTS: Components = { a: NoteLink };
+const PLUGINS = [remarkGfm, htmlPlugin];
 
 function asText(content: unknown): string {
   if (typeof content === 'string') return content;
@@ -36,7 +38,7 @@ export function CompactMarkdown({ content }: { content: unknown }) {
   if (isTangled(text)) return <p className="text-sm break-words whitespace-pre-wrap">{text}</p>;
   return (
     <div className="text-sm break-words [&_li]:ml-4 [&_ol]:list-decimal [&_pre]:overflow-x-auto [&_ul]:list-disc">
-      <ReactMarkdown remarkPlugins={[remarkGfm]} components={COMPONENTS} urlTransform={safeUrl}>
+      <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={safeUrl}>
         {text}
       </ReactMarkdown>
     </div>

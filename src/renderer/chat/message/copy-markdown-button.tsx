@@ -1,4 +1,5 @@
 import { Check, Copy } from 'lucide-react';
+import { withOwnPaths } from '../../../common/artifact-links';
 import { Button } from '../../kit/button';
 import { Tooltip } from '../../kit/tooltip';
 import { useFlash } from '../../lib/use-flash';
@@ -20,10 +21,11 @@ export function CopyMarkdownButton({ content }: { content: string }) {
   const [copied, showCopied] = useFlash(COPIED_MS);
 
   const copy = async () => {
+    const written = withOwnPaths(content);
     try {
-      await navigator.clipboard.writeText(content);
+      await navigator.clipboard.writeText(written);
     } catch {
-      copyThroughField(content);
+      copyThroughField(written);
     }
     showCopied();
   };

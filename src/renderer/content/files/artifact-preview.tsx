@@ -6,9 +6,11 @@ import { useObjectUrl } from '../../lib/use-object-url';
 import { useOfBlob } from '../../lib/use-of-blob';
 import { CodeView } from '../code/code-view';
 import { artifactExtension, highlightLanguageFor } from '../code/highlight-language';
+import { decodeText } from './decode-text';
 import { previewKindForFile, previewSizeLimit } from './file-kind';
+import { HtmlPreview } from './html-preview';
 import { MarkdownPreview } from './markdown-preview';
-import { parseDelimitedText } from './parse-delimited-text';
+import { parseDelimitedText, separatorOf } from './parse-delimited-text';
 import { SpreadsheetView } from './spreadsheet-view';
 import { TableView } from './table-view';
 
@@ -43,7 +45,7 @@ function PdfView({ name, blob, url }: { name: string; blob?: Blob | null; url: s
   return src && <iframe src={src} title={name} className="size-full" />;
 }
 
-const readText = (blob: Blob) => blob.text();
+const readText = async (blob: Blob) => decodeText(await blob.arrayBuffer());
 
 interface Props {
   name: string;
@@ -65,7 +67,7 @@ export function ArtifactPreview({ name, mime, sizeBytes, blob, objectUrl, downlo
   const table = useMemo(
     () =>
       kind === 'csv' && text !== undefined
-        ? parseDelimitedText(text, artifactExtension(name) === 'tsv' ? '\t' : ',')
+        ? parseDelimitedText(text, artifactExtension(name) === 'tsv' ? '\t' : separatorOf(text))
         : null,
     [kind, text, name],
   );
@@ -105,8 +107,7 @@ export function ArtifactPreview({ name, mime, sizeBytes, blob, objectUrl, downlo
   if (table) return <TableView {...table} />;
   if (text === '') return <p className="p-4 text-muted">Empty file.</p>;
   if (text !== undefined) {
-    // An empty sandbox: no scripts, no forms, no pop-ups, and an origin of its own.
-    if (kind === 'html') return <iframe srcDoc={text} sandbox="" title={name} className="size-full bg-white" />;
+    if (kind === 'html') return <HtmlPreview html={text} title={name} />;
     if (kind === 'markdown') return <MarkdownPreview text={text} />;
     return <CodeView text={text} language={highlightLanguageFor(name)} />;
   }

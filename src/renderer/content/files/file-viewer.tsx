@@ -125,6 +125,14 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
   const several = files.length > 1;
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => body.current?.focus(), []);
+  const strip = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the pressed button changes with the file
+  useEffect(() => {
+    const row = strip.current;
+    const button = row?.querySelector<HTMLElement>('[aria-pressed=true]');
+    // Only the row scrolls: `scrollIntoView` would move the page around it as well.
+    if (button) row?.scrollTo?.({ left: button.offsetLeft - (row.clientWidth - button.offsetWidth) / 2 });
+  }, [index]);
   const go = (step: number) => {
     const next = files[(index + step + files.length) % files.length];
     if (several && next) onActiveId?.(next.id);
@@ -195,7 +203,7 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
         )}
       </div>
       {several && (
-        <div className="flex shrink-0 gap-1.5 overflow-x-auto border-t border-line px-3 py-2">
+        <div ref={strip} className="relative flex shrink-0 gap-1.5 overflow-x-auto border-t border-line px-3 py-2">
           {files.map(({ id, name }, i) => (
             <button
               key={id}

@@ -36,11 +36,43 @@ function regularStart(text: string, delimiter: string): string {
     );
 }
 
+/** The likelier one first: commas also stand within numbers and sentences. */
+const SEPARATORS = ['\t', ';', ','];
+/** For a single column, whose cells may hold any of them. */
+const NONE = '\x1f';
+const LOOKED_AT = 100_000;
+const ROWS_LOOKED_AT = 20;
+const QUOTED_CELL = /(?<=^|[,;\t\r\n\uFEFF])"[^"]*(?:""[^"]*)*"/g;
+
+/** What separates the cells of a CSV text: in much of Europe, where numbers have a comma, it is a semicolon. */
+export function separatorOf(text: string): string {
+  const rows = text
+    .slice(0, LOOKED_AT)
+    .replace(QUOTED_CELL, '')
+    .split(/[\r\n]+/)
+    .slice(0, ROWS_LOOKED_AT);
+  let [best, most] = [NONE, 0];
+  for (const separator of SEPARATORS) {
+    // A list of prices has commas in its numbers alone.
+    if (separator === ',' && !rows[0]!.includes(',') && !/\D,|,\D/.test(rows.join('\n'))) continue;
+    const alike = new Map<number, number>();
+    for (const row of rows) {
+      const columns = row.split(separator).length;
+      if (columns > 1) alike.set(columns, (alike.get(columns) ?? 0) + 1);
+    }
+    const rowsAlike = Math.max(0, ...alike.values());
+    if (rowsAlike > most) [best, most] = [separator, rowsAlike];
+  }
+  return best;
+}
+
 /** The first rows of a CSV or TSV text, by the usual rules: a quoted cell may hold delimiters and line breaks. */
 export function parseDelimitedText(text: string, delimiter: string): Table {
   const { data } = Papa.parse<string[]>(regularStart(text, delimiter), { delimiter, newline: '\n' });
   while (data.at(-1)?.every((cell) => cell === '')) data.pop();
   const [headers = [], ...rows] = data.map((cells) => cells.slice(0, TABLE_PREVIEW_MAX_COLS));
+  // The first row is a title and names no columns.
+  if (headers.length === 1) while (rows.some((cells) => cells.length > headers.length)) headers.push('');
   return {
     headers,
     rows: rows.slice(0, TABLE_PREVIEW_MAX_ROWS),

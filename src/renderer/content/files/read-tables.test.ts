@@ -1,7 +1,8 @@
 import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { parseDelimitedText } from './parse-delimited-text';
+import { decodeText } from './decode-text';
+import { parseDelimitedText, separatorOf } from './parse-delimited-text';
 import { readWorkbook } from './read-workbook';
 
 test.each([
@@ -24,6 +25,28 @@ test.each([
   expect(parseDelimitedText(text, delimiter)).toEqual({ headers, rows, truncated: false });
 });
 
+test.each([
+  ['Europe’s', 'Name;Betrag\r\n"Müller; Sohn";1.234,50\r\n', ['Name', 'Betrag'], ['Müller; Sohn', '1.234,50']],
+  ['a semicolon in a quoted name', '"a;b;c",d\n1,2', ['a;b;c', 'd'], ['1', '2']],
+  ['semicolons in sentences', 'name,note\nAnn,"yes; no"\nBob,a; b', ['name', 'note'], ['Ann', 'yes; no']],
+  ['tabs', 'a\tb\n1,5\t2;3', ['a', 'b'], ['1,5', '2;3']],
+  ['one column of prices', 'Betrag\n1,50\n2,50', ['Betrag'], ['1,50']],
+  ['a title above the names', 'Bericht, Januar\nName;Betrag\nA;1,5', ['Bericht, Januar', ''], ['Name', 'Betrag']],
+])('the separator is told from the first rows: %s', (_, text, headers, first) => {
+  const table = parseDelimitedText(text, separatorOf(text));
+  expect([table.headers, table.rows[0]]).toEqual([headers, first]);
+});
+
+test.each([
+  ['UTF-8', Buffer.from('\uFEFFMüller'), 'Müller'],
+  ['Windows', Buffer.from('Müller', 'latin1'), 'Müller'],
+  ['UTF-16', Buffer.from('\uFEFFMüller', 'utf16le'), 'Müller'],
+  ['UTF-16, the other way round', Buffer.from('\uFEFFMüller', 'utf16le').swap16(), 'Müller'],
+  ['UTF-8 with one letter cut in half', Buffer.from('Müller, Jörg, K\u00e4').subarray(0, -1), 'Müller, Jörg, K\uFFFD'],
+])('a text in %s', (_, bytes, text) => {
+  expect(decodeText(new Uint8Array(bytes).buffer)).toBe(text);
+});
+
 test('the first 500 rows below the header are read, and the first 40 columns', () => {
   const csv = (rows: number) => `${'c,'.repeat(50)}\n${'1\n'.repeat(rows)}`;
   expect(parseDelimitedText(csv(500), ',')).toMatchObject({ truncated: false });
@@ -43,6 +66,20 @@ test('a workbook is read as it shows itself, as wide as its widest row', () => {
   const [one, two] = readWorkbook(write(book, { type: 'array', bookType: 'xlsx' }));
   expect(one).toEqual({ name: 'One', headers: ['Report', '', ''], rows: [['a', '', '50%']], truncated: false });
   expect([two!.headers, two!.rows.length, two!.truncated]).toEqual([['0'], 500, true]);
+});
+
+test.each([
+  ['DD.MM.YYYY', '31.01.2026'],
+  ['DD.MM.YYYY HH:MM', '31.01.2026 18:30'],
+  ['YYYY-MM-DDTHH:MM', '2026-01-31T18:30'],
+  ['d\\.m\\.yy', '31.1.26'],
+  ['yyyy-mm-dd', '2026-01-31'],
+])('a date that a script formatted as %s', (format, shown) => {
+  const sheet = utils.aoa_to_sheet([['Day'], [46053 + 18.5 / 24]]);
+  sheet.A2!.z = format;
+  const book = utils.book_new();
+  utils.book_append_sheet(book, sheet, 'One');
+  expect(readWorkbook(write(book, { type: 'array', bookType: 'xlsx' }))[0]!.rows).toEqual([[shown]]);
 });
 
 test('a sheet that is larger or smaller than it says', () => {

@@ -1,5 +1,6 @@
 import { CodeBox } from '../code/code-box';
-import { isDiagram, MermaidDiagram } from './mermaid-diagram';
+import { isDiagram } from './diagram-rules';
+import { MermaidDiagram } from './mermaid-diagram';
 
 /** A block of code in a text, or the diagram that it describes. */
 export function CodeBlock({ text, language = '' }: { text: string; language?: string }) {

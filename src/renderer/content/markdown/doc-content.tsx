@@ -1,16 +1,16 @@
 import { type ComponentType, memo, type ReactNode, useDeferredValue } from 'react';
 import type { Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
-import { Markdown, type MarkdownDialect, type MarkdownProps } from './markdown';
+import { htmlPlugin } from './html-plugin';
+import { Markdown, type MarkdownProps } from './markdown';
 import { DOCUMENT_BUDGET } from './markdown-budget';
+import type { MarkdownDialect } from './markdown-dialect';
 import { markdownElements } from './markdown-elements';
 
 /** Spacing is in em, so the compact size needs little of its own. */
 const BLOCK = 'mt-[1em]';
 const HEADING = 'mt-[1.5em] leading-[1.35] font-semibold text-ink';
-const CELL = 'px-3 py-2';
 
 const ChatLink = markdownElements.a as ComponentType<{ href?: string; children?: ReactNode }>;
 
@@ -50,25 +50,10 @@ const elements: Components = {
   code: ({ children }) => (
     <code className="rounded-xs border border-line bg-control px-1 py-px font-mono text-[0.86em]">{children}</code>
   ),
-  table: ({ children }) => (
-    <ScrollBox className={cn(BLOCK, 'rounded-lg border border-line')}>
-      <table className="w-full text-md in-data-compact:text-ui">{children}</table>
-    </ScrollBox>
-  ),
-  th: ({ children, style }) => (
-    <th className={cn(CELL, 'bg-control/60 text-left align-bottom font-medium')} style={style}>
-      {children}
-    </th>
-  ),
-  td: ({ children, style }) => (
-    <td className={cn(CELL, 'border-t border-line align-top')} style={style}>
-      {children}
-    </td>
-  ),
 };
 
 /** Without the chat's plugin for media tags: HTML in a doc stays text. */
-const DOC: MarkdownDialect = { elements, plugins: [remarkGfm] };
+const DOC: MarkdownDialect = { elements, plugins: [remarkGfm, htmlPlugin] };
 
 /** In characters: the excerpt of a card has its height at once. */
 const DRAWN_AT_ONCE = 1000;
@@ -93,7 +78,7 @@ export const DocContent = memo(function DocContent({ content, compact, byAgent }
         budget={DOCUMENT_BUDGET}
         gradual={text.length > DRAWN_AT_ONCE}
         className={cn(
-          'text-ink [&_pre]:mt-[1.2em] [&_pre]:px-3.5 [&_pre]:py-2.5 [&_pre]:text-ui',
+          'text-ink [--text-gap:1em] [&_pre]:mt-[1.2em] [&_pre]:px-3.5 [&_pre]:py-2.5 [&_pre]:text-ui',
           compact ? 'text-[13.5px] leading-[1.65]' : 'text-[15px] leading-[1.75]',
         )}
       />

@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest';
+import { textOfTable } from './long-tables';
 import { definitionsByLabel, type MarkdownBlocks, splitBlocks, withDefinitions } from './markdown-blocks';
 
 const blocksOf = (text: string) =>
   splitBlocks(text)
     .groups.flatMap((group) => group.blocks)
-    .map((block) => (block.kind === 'code' ? [block.language, block.text] : block.source));
+    .map((block) => {
+      if (block.kind === 'code') return [block.language, block.text];
+      return block.kind === 'table' ? textOfTable(block) : block.source;
+    });
 
 test.each([
   ['paragraphs', 'one\nstill one\n\ntwo', ['one\nstill one', 'two']],
@@ -36,7 +40,7 @@ test('what never ends is cut between its lines, but no table, and no list that c
 });
 
 test('a text that grows by single characters is cut as if it had come at once', () => {
-  const text = `Intro\n- a\n\n1\n\n1. b\n\n${'word\n\n'.repeat(40)}- x\n\n  \`\`\`sh\n  ls\n\n  \`\`\`\n\`\`\`\ncode\n\n\`\`\`\n[a]: /x\n\nend`;
+  const text = `| a | b |\n|---|:-:|\n${'| 1 | 2 |\n'.repeat(40)}-x | y\n- z\n| c |\n|-|\n| d |\n\nIntro\n- a\n\n1\n\n1. b\n\n${'word\n\n'.repeat(40)}- x\n\n  \`\`\`sh\n  ls\n\n  \`\`\`\n\`\`\`\ncode\n\n\`\`\`\n[a]: /x\n\nend`;
   let held: MarkdownBlocks | undefined;
   for (let length = 0; length <= text.length; length++) {
     held = splitBlocks(text.slice(0, length), held);

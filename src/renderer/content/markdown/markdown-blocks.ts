@@ -1,7 +1,10 @@
-/** A piece of a message that is parsed for itself. Fenced code needs no parser. */
+import { cutLongTable, isTableHead, type LongTable } from './long-tables';
+
+/** A piece of a message that is parsed for itself. Fenced code needs no parser, and a long table comes in pieces. */
 export type Block = { start: number } & (
   | { kind: 'text'; source: string }
   | { kind: 'code'; language: string; text: string }
+  | ({ kind: 'table' } & LongTable)
 );
 
 interface Group {
@@ -23,7 +26,7 @@ const GROUP_SIZE = 16;
 const FENCE = /(`{3,})([^`\n]*)$|(~{3,})(.*)$/my;
 /**
  * A longer text is cut between its lines, and a longer list between its items, unless they are all numbered 1 and count
- * on the list to number them. Tables stay whole.
+ * on the list to number them.
  */
 const LONG_TEXT = 4000;
 const NEXT_ITEM = /^(?:[-+*]|(?!1[.)])\d{1,9}[.)])\s/;
@@ -31,6 +34,8 @@ const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
 const NESTED_FENCE = /^(?:[ \t]|(?:[-+*]|\d{1,9}[.)])[ \t])+(`{3,}(?=[^`]*$)|~{3,})/;
 /** Alone on its line, a tag would make plain text of the lines after it. */
 const MEDIA_LINE = /^ {0,3}(?:<img\b[^>]*>|<video\b.*<\/video\s*>)\s*$/i;
+/** What may take the lines after it into itself. */
+const TAKES_LINES = /^\s*[<>]|^(?: {4}|\t)/;
 const DEFINITION = /^ {0,3}(\[\^?[^\]\n]+\]):/;
 
 /** The line that starts at `at`, without its break. */
@@ -62,9 +67,13 @@ function textEnd(content: string, start: number): number {
   let line = lineAt(content, start);
   let at = start + line.length + 1;
   if (MEDIA_LINE.test(line)) return at;
+  // A comment may hold blank lines.
+  const comment = /^ {0,3}<!--/.test(line) ? content.indexOf('-->', start) : -1;
+  if (comment >= 0 && comment - start < LONG_TEXT) return comment + lineAt(content, comment).length + 1;
   let list = LIST_ITEM.test(line);
   let fence = NESTED_FENCE.exec(line)?.[1];
   let blank = false;
+  let isOpen = TAKES_LINES.test(line) || isTableHead(content, start);
   for (; at < content.length; at += line.length + 1) {
     line = lineAt(content, at);
     if (!line.trim()) {
@@ -81,6 +90,8 @@ function textEnd(content: string, start: number): number {
     if (FENCE.test(line) || (blank && !indented && !(list && LIST_ITEM.test(line)))) return at;
     const cuts = list ? NEXT_ITEM.test(line) : !indented && !/[|<>]/.test(line);
     if (cuts && at - start > LONG_TEXT) return at;
+    if (!list && !isOpen && isTableHead(content, at)) return at;
+    isOpen ||= TAKES_LINES.test(line);
     list ||= LIST_ITEM.test(line);
     fence = NESTED_FENCE.exec(line)?.[1];
     blank = false;
@@ -131,10 +142,12 @@ export function withDefinitions(source: string, definitions: Map<string, string>
   return missing.length > 0 ? `${missing.join('\n')}\n\n${source}` : source;
 }
 
-function blockAt(content: string, start: number): { block: Block; end: number } {
+function blockAt(content: string, start: number, held?: Block): { block: Block; end: number } {
   FENCE.lastIndex = start;
   const fence = FENCE.exec(content);
   if (fence) return codeBlock(content, start, fence[1] ?? fence[3]!, fence[2] ?? fence[4]!);
+  const cut = isTableHead(content, start) && cutLongTable(content, start, held?.kind === 'table' ? held : undefined);
+  if (cut) return { block: { kind: 'table', start, ...cut.table }, end: cut.end };
   const end = textEnd(content, start);
   return { block: { kind: 'text', start, source: content.slice(start, end).trimEnd() }, end };
 }
@@ -153,6 +166,9 @@ export function splitBlocks(
   const grown = held && content.slice(0, held.content.length) === held.content;
   const groups = grown ? held.groups.slice(0, -2) : [];
   let at = grown && groups.length > 0 ? held.groups[groups.length]!.start : 0;
+  const cutAnew = new Map(
+    grown ? held.groups.slice(groups.length).flatMap(({ blocks }) => blocks.map((block) => [block.start, block])) : [],
+  );
   let group: Group | undefined;
   while (at < content.length) {
     const line = lineAt(content, at);
@@ -165,7 +181,7 @@ export function splitBlocks(
       group = { start: at, blocks: [], definitions: '' };
       groups.push(group);
     }
-    const { block, end } = blockAt(content, at);
+    const { block, end } = blockAt(content, at, cutAnew.get(at));
     group.blocks.push(block);
     if (block.kind === 'text') group.definitions += definitionsIn(block.source);
     at = end;

@@ -1,6 +1,6 @@
+import { isDiagram } from './diagram-rules';
 import { type Block, type MarkdownBlocks, withDefinitions } from './markdown-blocks';
-import { isDiagram } from './mermaid-diagram';
-import { CHARACTERS_PER_MARK, MAX_BLOCK_WEIGHT, MAX_PARSED_LENGTH, weigh } from './tangled-markdown';
+import { CHARACTERS_PER_MARK, MAX_BLOCK_WEIGHT, MAX_PARSED_LENGTH, MAX_ROWS_WEIGHT, weigh } from './tangled-markdown';
 
 /** What one message may weigh as a whole (see `weigh`): a well-formatted reply of some 130 KB. */
 export const MESSAGE_BUDGET = 20_000;
@@ -10,6 +10,8 @@ export const DOCUMENT_BUDGET = 400_000;
 const MIN_BLOCK_WEIGHT = 3;
 const DIAGRAM_WEIGHT = 500;
 const CODE_LINES_PER_MARK = 4;
+/** The rows of a long table that are in view. The others are drawn when the reader comes near them. */
+const TABLE_WEIGHT = 150;
 /** What a block adds to a render beside its weight. Only the pace counts it: many short paragraphs are no attack. */
 const BLOCK_SETUP = 12;
 
@@ -18,7 +20,7 @@ export const maxBlocksFor = (budget: number) => Math.floor(budget / MIN_BLOCK_WE
 
 interface Priced {
   definitions: Map<string, string>;
-  /** What goes to the parser; null for code, and for a text that is shown plain. */
+  /** What goes to the parser, of a long table its head; null for code, and for a text that is shown plain. */
   source: string | null;
   weight: number;
 }
@@ -30,6 +32,11 @@ function price(block: Block, definitions: Priced['definitions']): Omit<Priced, '
     const drawing = isDiagram(block.text, block.language) ? DIAGRAM_WEIGHT : 0;
     const lines = block.text.split('\n').length;
     return { source: null, weight: drawing + lines / CODE_LINES_PER_MARK + block.text.length / CHARACTERS_PER_MARK };
+  }
+  if (block.kind === 'table') {
+    const weight = weigh(block.head);
+    if (weight <= MAX_ROWS_WEIGHT) return { source: block.head, weight: weight + TABLE_WEIGHT };
+    return { source: null, weight: MAX_PARSED_LENGTH / CHARACTERS_PER_MARK };
   }
   // With its definitions: a footnote is parsed anew in every block that names it.
   const source = block.source.length > MAX_PARSED_LENGTH ? block.source : withDefinitions(block.source, definitions);

@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from 'lucide-react';
-import { createContext, type ReactElement, type ReactNode, useContext } from 'react';
+import { type ComponentProps, createContext, type ReactElement, type ReactNode, useContext } from 'react';
 import type { Components } from 'react-markdown';
 import { isAppPath } from '../../../common/app-path';
 import { desktop } from '../../api/platform';
@@ -131,6 +131,14 @@ const BLOCK = 'mt-2.5';
 const HEADING = 'mt-4 font-semibold text-ink';
 const HOLDS_BLOCKS = '[&>:first-child]:mt-0';
 
+/** The one look of tables, in chats and docs: a size below the text around them, and no lines but those between rows. */
+export const TableFrame = ({ isFixed = false, ...table }: ComponentProps<'table'> & { isFixed?: boolean }) => (
+  <ScrollBox className={cn('mt-(--text-gap,10px) rounded-lg border border-line', isFixed && '@container')}>
+    <table className={cn('w-full text-[calc(1em-1px)] leading-normal', isFixed && 'table-fixed')} {...table} />
+  </ScrollBox>
+);
+const CELL = 'px-[0.85em] py-[0.5em]';
+
 /** How each element of a text looks. */
 export const markdownElements: Components = {
   p: ({ children }) => <p className={BLOCK}>{children}</p>,
@@ -187,18 +195,14 @@ export const markdownElements: Components = {
       {children}
     </code>
   ),
-  table: ({ children }) => (
-    <ScrollBox className={BLOCK}>
-      <table className="w-full border-collapse text-sm">{children}</table>
-    </ScrollBox>
-  ),
+  table: ({ children }) => <TableFrame>{children}</TableFrame>,
   th: ({ children, style }) => (
-    <th className="border border-line bg-control px-2.5 py-1.5 text-left font-medium text-ink" style={style}>
+    <th className={cn(CELL, 'bg-control/60 text-left align-bottom font-medium text-ink')} style={style}>
       {children}
     </th>
   ),
-  td: ({ children, style }) => (
-    <td className="border border-line px-2.5 py-1.5 align-top" style={style}>
+  td: ({ children, style, colSpan }) => (
+    <td className={cn(CELL, 'border-t border-line align-top')} style={style} colSpan={colSpan}>
       {children}
     </td>
   ),

@@ -236,6 +236,28 @@ test('footnotes are numbered through the whole text and listed once', () => {
   expect(container.textContent?.match(/First note/g)).toHaveLength(1);
 });
 
+test.each([
+  ['after a heading', '# Routes\nAll of them:\n', '\n\nThe **end**'],
+  ['with a list right after it', '', '\n- an *item*'],
+  ['that still comes in, in the middle of a row', '', '\n| `last'],
+])('a table of 400 rows with links and code %s has one head, and nothing of it is raw', (_, before, after) => {
+  const row = '| `GET /a` | [page](https://a.example/x) and [note] | **x** \\| y |';
+  const table = `| Route | Links | Note |\n|:--|---|--:|\n${Array.from({ length: 400 }, () => row).join('\n')}`;
+  const { container } = show(`${before}${table}${after}\n\n[note]: https://b.example`);
+  expect(container.querySelectorAll('table, thead tr')).toHaveLength(2);
+  expect(container.querySelectorAll('td:nth-child(2) a').length).toBeGreaterThanOrEqual(800);
+  expect(container.querySelector('tbody td:last-child')!.outerHTML).toMatch(/text-align: right.*<strong.*x.*\| y/);
+  expect(container.textContent).not.toMatch(/\]\(|\*|--/);
+});
+
+test('a cell breaks its lines, comments don’t show, and other HTML is text', () => {
+  const { container } = show(
+    '<!-- a\n\nb -->\n\nOne <!-- c --> two<br>\n\n| a |\n| - |\n| x<br>y<BR/>z <b>w</b> |\n\n`<!-- d -->`',
+  );
+  expect(container.querySelectorAll('td br')).toHaveLength(2);
+  expect(container.textContent!.replace(/\s+/g, ' ')).toBe('One two<br>ax y z <b>w</b><!-- d -->');
+});
+
 test('a table full of bold code before colons is a table', () => {
   const { container } = show(`| a |\n| - |\n${'| **`name`**: words |\n'.repeat(150)}`);
   expect(container.querySelectorAll('td strong')).toHaveLength(150);

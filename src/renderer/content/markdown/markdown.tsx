@@ -1,5 +1,4 @@
 import {
-  createContext,
   memo,
   startTransition,
   useContext,
@@ -10,26 +9,21 @@ import {
   useRef,
   useState,
 } from 'react';
-import ReactMarkdown, { type Options } from 'react-markdown';
-import remarkGfm from 'remark-gfm';
+import ReactMarkdown from 'react-markdown';
 import { withoutEscapes } from '../../../common/markdown-escapes';
 import { cn } from '../../lib/cn';
 import type { FileToOpen } from '../media/auth-media';
 import { LinkedFileContext } from '../media/linked-file-context';
 import { CodeBlock } from './code-block';
 import { safeUrl } from './link-targets';
+import { LongTableView } from './long-table';
+import { textOfTable } from './long-tables';
 import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks, wholeIfFootnoted } from './markdown-blocks';
 import { type DrawPlan, fitsOneBlock, MESSAGE_BUDGET, maxBlocksFor, planDrawing, pricedBlock } from './markdown-budget';
-import { type MarkdownSettings, MarkdownSettingsContext, markdownElements } from './markdown-elements';
-import { mediaPlugin } from './media-plugin';
+import { CHAT, DefinitionsContext, DialectContext, type MarkdownDialect } from './markdown-dialect';
+import { type MarkdownSettings, MarkdownSettingsContext } from './markdown-elements';
 import { PlainText } from './plain-text';
 import { MAX_BLOCK_WEIGHT } from './tangled-markdown';
-
-/** What a kind of text may hold, and how its elements look. */
-export interface MarkdownDialect {
-  plugins: Options['remarkPlugins'];
-  elements: Options['components'];
-}
 
 export interface MarkdownProps {
   content: string;
@@ -106,10 +100,6 @@ function useDrawPlan(
   return plan;
 }
 
-const CHAT: MarkdownDialect = { plugins: [remarkGfm, mediaPlugin], elements: markdownElements };
-const DialectContext = createContext(CHAT);
-const DefinitionsContext = createContext(new Map<string, string>());
-
 /** Parsed again only when its own text changes. */
 const ParsedText = memo(function ParsedText({ source }: { source: string }) {
   const { plugins, elements } = useContext(DialectContext);
@@ -133,6 +123,9 @@ function BlockView({ block }: { block: Block }) {
   const definitions = useContext(DefinitionsContext);
   if (block.kind === 'code') return <CodeBlock text={block.text} language={block.language} />;
   const { source } = pricedBlock(block, definitions);
+  if (block.kind === 'table') {
+    return source === null ? <Unformatted source={textOfTable(block)} /> : <LongTableView table={block} />;
+  }
   return source === null ? <Unformatted source={block.source} /> : <ParsedText source={source} />;
 }
 

@@ -28,10 +28,12 @@ function staysOpen(text: string): boolean {
   return false;
 }
 
-/** What is still longer after cutting is a table of thousands of rows, or a single line. */
+/** What is still longer after cutting is a single line, or a table within a list or a quote. */
 export const MAX_PARSED_LENGTH = 50_000;
 /** What is parsed in one go: about half a second at the very worst. */
 export const MAX_BLOCK_WEIGHT = 6000;
+/** The same for a few rows of a long table, of which the view shows several at once. */
+export const MAX_ROWS_WEIGHT = 1200;
 export const CHARACTERS_PER_MARK = 100;
 /** A mark may send the parser on to the end of its block: in one of this length it counts twice. */
 const DOUBLING_LENGTH = 12_000;

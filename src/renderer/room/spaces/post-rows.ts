@@ -1,6 +1,7 @@
-import { plainText, textHeight } from '../../chat/list/row-text';
+import { textHeight } from '../../chat/list/row-text';
 import { GROUP_WINDOW_MS } from '../../chat/message/slack-row';
 import { visualOutline } from '../../chat/message/visuals/visual-outline';
+import { plainText } from '../../content/markdown/plain-words';
 import { dayKey } from './feed-time';
 import { type SpaceEntry, type SpaceTimeline, senderKey } from './space-entry';
 import { isMine } from './unread';

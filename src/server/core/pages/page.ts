@@ -12,11 +12,13 @@ export interface Page {
   goTo?: string;
   /** CSS of the page's own, after the frame's. */
   style?: string;
+  /** The address of a script of ours. Only a page with one may run it, and show frames of ours. */
+  script?: string;
 }
 
 const icon = `data:image/svg+xml,${encodeURIComponent(mark.replace('currentColor', '#d9472b'))}`;
 
-/** No page runs a script, and none may be framed or post elsewhere; links may open the app. */
+/** No page runs anything but its own script, and none may be framed or post elsewhere; links may open the app. */
 const POLICY = [
   "default-src 'none'",
   "img-src 'self' data:",
@@ -27,7 +29,7 @@ const POLICY = [
   "base-uri 'none'",
 ].join('; ');
 
-export function sendPage(reply: FastifyReply, { title, body, status = 200, goTo, style = '' }: Page) {
+export function sendPage(reply: FastifyReply, { title, body, status = 200, goTo, style = '', script }: Page) {
   const page = html`<!doctype html>
 <html lang="en">
 <head>
@@ -37,6 +39,7 @@ export function sendPage(reply: FastifyReply, { title, body, status = 200, goTo,
 <link rel="icon" href="${icon}">
 ${goTo && html`<meta http-equiv="refresh" content="0;url=${goTo}">`}
 <style>${new Html(frameStyle + style)}</style>
+${script && html`<script type="module" src="${script}"></script>`}
 </head>
 <body>
 <main>
@@ -50,7 +53,7 @@ ${body}
     .status(status)
     .type('text/html; charset=utf-8')
     .headers({
-      'Content-Security-Policy': POLICY,
+      'Content-Security-Policy': script ? `${POLICY}; script-src 'self'; frame-src 'self'` : POLICY,
       'Cache-Control': 'no-store',
       // Addresses of these pages carry codes. Forms still name their origin, which "no-referrer" would hide.
       'Referrer-Policy': 'same-origin',

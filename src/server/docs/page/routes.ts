@@ -8,6 +8,7 @@ import { readStoredFile, sendFile } from '../../uploads/file-store';
 import { uploadIn } from '../../uploads/uploads';
 import { docsNaming } from '../doc';
 import { docAccess, readableDoc } from '../rights';
+import { diagramRoutes, diagramScript } from './diagrams';
 import { docHtml } from './doc-html';
 import style from './reading.css?raw';
 
@@ -17,6 +18,7 @@ const NOT_INDEXED = { 'X-Robots-Tag': 'noindex, nofollow' };
 /** Where a doc's link leads in a browser. An unknown doc and one that isn't shared get the same answers. */
 export function docPageRoutes(site: App, ctx: ServerContext): void {
   const { db } = ctx;
+  diagramRoutes(site);
 
   site.get<{ Params: { id: string } }>('/docs/:id', async (request, reply) => {
     reply.headers(NOT_INDEXED);
@@ -27,15 +29,17 @@ export function docPageRoutes(site: App, ctx: ServerContext): void {
       access = readableDoc(db, person, request.params.id, UNAVAILABLE);
     }
     const { title, summary, author_label, updated_at } = access.doc;
+    const text = await docHtml(ctx)(access.doc);
     return sendPage(reply, {
       title,
       style,
+      script: diagramScript(text.text),
       body: html`<header>
 <h1>${title}</h1>
 ${summary && html`<p class="summary">${summary}</p>`}
 <p class="meta">${author_label && `${author_label} · `}Updated ${new Date(updated_at).toLocaleDateString('en', { dateStyle: 'long' })}</p>
 </header>
-<article>${await docHtml(ctx)(access.doc)}</article>`,
+<article>${text}</article>`,
     });
   });
 

@@ -82,6 +82,12 @@ test.each<[string, object | undefined, string | undefined]>([
   ['{"input":null,"output":{"a":1}}', { input: null }, '{\n  "a": 1\n}'],
   ['{"path":"a"}', { path: 'a' }, undefined],
   ['{"output":"ok"}', undefined, 'ok'],
+  [
+    '$ npm test\n\n\u001b[1;31mred\u001b[0m \u001b]8;;https://a.example\u0007link\u001b]8;;\u0007 [1m \u001b[3',
+    { command: 'npm test' },
+    'red link [1m ',
+  ],
+  ['{"output":"\\u001b[32mok\\u001b[39m"}', undefined, 'ok'],
   ['{"half": "a JSO', undefined, '{"half": "a JSO'],
   ['', undefined, undefined],
 ])('the content %j', (content, inputs, output) => {

@@ -60,7 +60,16 @@ function splitFields(parsed: Record<string, unknown>): ToolCallIo {
   return { inputs: isRecord(input) ? input : { command: input, ...rest }, output };
 }
 
+/** What programs write to a terminal besides words: colours, titles, addresses of links. The last may be cut off. */
+const TERMINAL_CODE =
+  /\u001b(?:\[[0-?]*[ -/]*(?:[@-~]|$)|\][^\u0007\u001b]*(?:\u0007|\u001b\\|$)|[()][0-9A-Z]|[=>78cDEHM]|$)/g;
+
 export function toolCallIo(message: ToolMessage): ToolCallIo {
+  const io = splitContent(message);
+  return io.output?.includes('\u001b') ? { ...io, output: io.output.replace(TERMINAL_CODE, '') } : io;
+}
+
+function splitContent(message: ToolMessage): ToolCallIo {
   const { content, diffPatch } = message;
   if (diffPatch) {
     const path = resolveToolPath(message);

@@ -2,7 +2,9 @@ import { MessageSquare } from 'lucide-react';
 import { memo, useState } from 'react';
 import remarkGfm from 'remark-gfm';
 import type { PullRequestDetail } from '../../../../common/pull-requests';
-import { Markdown, type MarkdownDialect } from '../../../content/markdown/markdown';
+import { htmlPlugin } from '../../../content/markdown/html-plugin';
+import { Markdown } from '../../../content/markdown/markdown';
+import type { MarkdownDialect } from '../../../content/markdown/markdown-dialect';
 import { markdownElements } from '../../../content/markdown/markdown-elements';
 import { Badge } from '../../../kit/badge';
 import { EmptyHint } from '../../../kit/empty-hint';
@@ -16,7 +18,10 @@ const MAX_BODY_LENGTH = 900;
 /** Of a short comment. */
 const ROW_HEIGHT = 92;
 /** A picture in a stranger's comment would tell its host who reads it. */
-const WITHOUT_PICTURES: MarkdownDialect = { plugins: [remarkGfm], elements: { ...markdownElements, img: () => null } };
+const WITHOUT_PICTURES: MarkdownDialect = {
+  plugins: [remarkGfm, htmlPlugin],
+  elements: { ...markdownElements, img: () => null },
+};
 
 const REVIEWS: Record<string, { label: string; tone?: string }> = {
   APPROVED: { label: 'approved these changes', tone: 'text-success-text' },

@@ -1,5 +1,9 @@
 /** Where the rows of a long list are, whether drawn or not. All by index, so that it costs the same for any length. */
 
+/** The elements that stand for the list's parts, in their order: those in a list, or the bodies of a table. */
+export const elementsIn = (list: Element): HTMLCollection =>
+  list instanceof HTMLTableElement ? list.tBodies : list.children;
+
 export interface KeyedRow {
   key: string;
 }

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import { FIND_MATCH_EVENT, FIND_SEARCH_EVENT } from '../../../common/find-events';
-import type { KeyedRow, Part, RowPlaces } from './row-places';
+import { FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../../common/find-events';
+import { elementsIn, type KeyedRow, type Part, type RowPlaces } from './row-places';
 
 /** Keeps the words of neighbouring rows apart, so that no match runs through two of them. */
-const BETWEEN_ROWS = '\u0000';
+export const BETWEEN_ROWS = '\u0000';
 
 /** Lets find in page search the rows that aren't drawn, and draws the one whose match is to be shown. */
 export function useUndrawnWords<Row extends KeyedRow>(
@@ -25,8 +25,9 @@ export function useUndrawnWords<Row extends KeyedRow>(
       if (!element.checkVisibility()) return;
       const { places, parts } = latest.current;
       parts.forEach(({ gap }, index) => {
-        const place = element.children[index];
-        if (!gap || !place) return;
+        const part = gap && elementsIn(element)[index];
+        if (!part) return;
+        const place = part.querySelector(`[${UNDRAWN_WORDS}]`) ?? part;
         const words = places.rows.slice(gap.from, gap.to).flatMap((row) => {
           const text = document.createTextNode(textOf(row));
           keys.set(text, row.key);

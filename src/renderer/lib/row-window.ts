@@ -1,19 +1,23 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { FIND_DRAWN_EVENT } from '../../../common/find-events';
-import { type KeyedRow, type Part, partsOf, placeRows, type RowPlaces, rowsBetween } from './row-places';
+import { FIND_DRAWN_EVENT } from '../../common/find-events';
+import { elementsIn, type KeyedRow, type Part, partsOf, placeRows, type RowPlaces, rowsBetween } from './row-places';
 
-/** How far beyond the view rows are drawn, in pixels, once they are needed within half of it. */
-const MARGIN = 1200;
 /** Rows that are drawn together: each round costs something, however few they are. */
 const DRAWN_AT_ONCE = 2;
 /** What a frame can spare for drawing rows. */
 const BUDGET_MS = 4;
-/** Of more drawn rows than these, the farthest are given up again, a few at a time. */
-const KEPT_ROWS = 100;
 const GIVEN_UP_AT_ONCE = 16;
-/** What is drawn for a view that has no size, since it isn't shown. */
-const LAST_ROWS = 20;
+
+export interface RowWindowLimits {
+  /** How far beyond the view rows are drawn, in pixels, once they are needed within half of it. */
+  margin: number;
+  /** Of more drawn rows than these, the farthest are given up again, a few at a time. */
+  keptRows: number;
+  /** What is drawn for a view that has no size, since it isn't shown. */
+  lastRows: number;
+}
+const OF_A_CONVERSATION: RowWindowLimits = { margin: 1200, keptRows: 100, lastRows: 20 };
 
 /**
  * The browser holds on to what it saw in the view when the reader came there; after a long way that was a gap. A scroll
@@ -25,11 +29,16 @@ function lookForAnchor(view: HTMLElement): void {
   view.scrollTop = scrollTop;
 }
 
+function shownPartOf(view: HTMLElement): { top: number; bottom: number } {
+  const { top, bottom } = view.getBoundingClientRect();
+  return { top: Math.max(top, 0), bottom: Math.min(bottom, innerHeight) };
+}
+
 export interface RowWindow<Row extends KeyedRow> {
   places: RowPlaces<Row>;
   parts: Part<Row>[];
-  /** Draws what the view shows, before it is painted. For layout effects. */
-  drawVisible: () => void;
+  /** Draws what the view shows, and so far around it, before it is painted. For layout effects. */
+  drawVisible: (margin?: number) => void;
   /** Counts what `drawVisible` has drawn: after each, more may have come into view. */
   looks: number;
   /** Draws what is near the view, nearest first, as far as the coming frame allows, and the rest in the next ones. */
@@ -51,6 +60,8 @@ export function useRowWindow<Row extends KeyedRow>(
   list: RefObject<HTMLElement | null>,
   /** A row that is drawn from the start. */
   firstKey?: string,
+  /** Must stay the same object. */
+  limits = OF_A_CONVERSATION,
 ): RowWindow<Row> {
   const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set(firstKey ? [firstKey] : []));
   /** Another object whenever rows were measured. */
@@ -71,15 +82,15 @@ export function useRowWindow<Row extends KeyedRow>(
       let fillsView = false;
       if (!view.current || !list.current) return { rows: [], fillsView };
       const { places, parts } = latest.current;
-      const { top, bottom } = view.current.getBoundingClientRect();
+      const { top, bottom } = shownPartOf(view.current);
       if (top === bottom) {
         const drawn = new Set(parts.map(({ row }) => row));
-        const last = places.rows.slice(-LAST_ROWS).filter((row) => !drawn.has(row));
+        const last = places.rows.slice(-limits.lastRows).filter((row) => !drawn.has(row));
         return { rows: last.map(({ key }) => ({ key, distance: 0 })), fillsView };
       }
       const rows: { key: string; distance: number }[] = [];
       parts.forEach(({ gap }, index) => {
-        const box = gap && list.current!.children[index]?.getBoundingClientRect();
+        const box = gap && elementsIn(list.current!)[index]?.getBoundingClientRect();
         if (!box || box.bottom < top - margin || box.top > bottom + margin) return;
         fillsView ||= box.top <= top && box.bottom >= bottom;
         const near = rowsBetween(places, gap, top - margin - box.top, bottom + margin - box.top);
@@ -91,22 +102,25 @@ export function useRowWindow<Row extends KeyedRow>(
       });
       return { rows: rows.sort((a, b) => a.distance - b.distance), fillsView };
     },
-    [view, list],
+    [view, list, limits],
   );
 
-  const drawVisible = useCallback(() => {
-    const { rows } = undrawn(0);
-    if (rows.length === 0) return;
-    setDrawn((drawn) => new Set([...drawn, ...rows.map(({ key }) => key)]));
-    setLooks((looks) => looks + 1);
-  }, [undrawn]);
+  const drawVisible = useCallback(
+    (margin = 0) => {
+      const { rows } = undrawn(margin);
+      if (rows.length === 0) return;
+      setDrawn((drawn) => new Set([...drawn, ...rows.map(({ key }) => key)]));
+      setLooks((looks) => looks + 1);
+    },
+    [undrawn],
+  );
 
   const draw = useCallback(
     (keys: string[]) => {
       flushSync(() => setDrawn((drawn) => new Set([...drawn, ...keys])));
       latest.current.parts.forEach(({ row }, index) => {
-        if (!row || !keys.includes(row.key)) return;
-        list.current?.children[index]?.dispatchEvent(new Event(FIND_DRAWN_EVENT, { bubbles: true }));
+        if (!row || !keys.includes(row.key) || !list.current) return;
+        elementsIn(list.current)[index]?.dispatchEvent(new Event(FIND_DRAWN_EVENT, { bubbles: true }));
       });
     },
     [list],
@@ -114,14 +128,14 @@ export function useRowWindow<Row extends KeyedRow>(
 
   const giveUpFarRows = useCallback(() => {
     const { parts } = latest.current;
-    if (parts.length <= KEPT_ROWS || !document.getSelection()?.isCollapsed) return;
-    const { top, bottom } = view.current!.getBoundingClientRect();
+    if (parts.length <= limits.keptRows || !document.getSelection()?.isCollapsed) return;
+    const { top, bottom } = shownPartOf(view.current!);
     const far = parts
       .flatMap(({ row }, index) => {
         if (!row || kept.has(row.key)) return [];
-        const box = list.current!.children[index]!.getBoundingClientRect();
+        const box = elementsIn(list.current!)[index]!.getBoundingClientRect();
         const distance = Math.max(top - box.bottom, box.top - bottom);
-        return distance > 2 * MARGIN ? [{ key: row.key, height: box.height, distance }] : [];
+        return distance > 2 * limits.margin ? [{ key: row.key, height: box.height, distance }] : [];
       })
       .sort((a, b) => b.distance - a.distance)
       .slice(0, GIVEN_UP_AT_ONCE);
@@ -129,15 +143,15 @@ export function useRowWindow<Row extends KeyedRow>(
     const gone = new Set(far.map(({ key }) => key));
     setHeights((heights) => new Map([...heights, ...far.map(({ key, height }) => [key, height] as const)]));
     setDrawn((drawn) => new Set([...drawn].filter((key) => !gone.has(key))));
-  }, [view, list, kept]);
+  }, [view, list, kept, limits]);
 
   const frame = useRef(0);
   const drawSoon = useCallback(() => {
     const drawNear = () => {
       frame.current = 0;
       if (!view.current) return;
-      const { rows, fillsView } = undrawn(MARGIN);
-      if (!rows[0] || rows[0].distance > MARGIN / 2) return;
+      const { rows, fillsView } = undrawn(limits.margin);
+      if (!rows[0] || rows[0].distance > limits.margin / 2) return;
       const keys = rows.map(({ key }) => key);
       const start = performance.now();
       let rounds = 0;
@@ -151,7 +165,7 @@ export function useRowWindow<Row extends KeyedRow>(
       if (keys.length > 0) drawSoon();
     };
     frame.current ||= requestAnimationFrame(drawNear);
-  }, [view, undrawn, draw, giveUpFarRows]);
+  }, [view, undrawn, draw, giveUpFarRows, limits]);
   useLayoutEffect(() => () => cancelAnimationFrame(frame.current), []);
 
   const keep = useCallback((key?: string) => void (key && kept.add(key)), [kept]);

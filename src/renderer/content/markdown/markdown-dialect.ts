@@ -1,0 +1,17 @@
+import { createContext } from 'react';
+import type { Options } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { mediaPlugin } from './html-plugin';
+import { markdownElements } from './markdown-elements';
+
+/** What a kind of text may hold, and how its elements look. */
+export interface MarkdownDialect {
+  plugins: Options['remarkPlugins'];
+  elements: Options['components'];
+}
+
+export const CHAT: MarkdownDialect = { plugins: [remarkGfm, mediaPlugin], elements: markdownElements };
+export const DialectContext = createContext(CHAT);
+
+/** What a text defines for all of its blocks, by the label that names it. */
+export const DefinitionsContext = createContext(new Map<string, string>());
