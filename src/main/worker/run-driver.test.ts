@@ -143,6 +143,29 @@ it.each<[AgentRunOptions['backendKind'], string, string]>([
   ]);
 });
 
+it.each([
+  ['1.0.185', [], ''],
+  ['1.17.11', ['--thinking', '--dangerously-skip-permissions'], '--thinking --dangerously-skip-permissions'],
+  ['1.19.5', ['--thinking', '--interactive', '--auto'], '--thinking --auto'],
+])('gives OpenCode %s only options that it knows: others it answers with its help', async (version, own, given) => {
+  const options = ['--format', '--model', '--session', '--agent', ...own];
+  const script = `#!/bin/sh
+    help() { echo 'opencode run [message..]'; printf '  %s  about it\\n' ${options.join(' ')}; }
+    case "$*" in --version) echo ${version}; exit ;; *--help) help; exit ;; esac
+    for word; do
+      case $word in --) break ;; --*) case ' ${options.join(' ')} ' in *" $word "*) ;; *) help >&2; exit 1 ;; esac ;; esac
+    done
+    echo "$*" > given
+    ${line({ type: 'text', part: { id: 'a', text: 'Hello' } })}
+    ${line({ type: 'step_finish', part: { reason: 'stop' } })}`;
+  writeFileSync(join(home.path, 'bin', 'opencode'), script, { mode: 0o755 });
+  const run = start({ backendKind: 'opencode' });
+  expect(await run.outcome).toBe('well');
+  expect(run.events.at(-1)).toMatchObject({ kind: 'done', result: 'Hello' });
+  const words = ['run', '--format', 'json', given, '--', 'Say', 'hello'].filter(Boolean);
+  expect(readFileSync(join(folder, 'given'), 'utf8').trim()).toBe(words.join(' '));
+});
+
 describe('what the tool says and hears', () => {
   it('reads the JSON among its lines, whatever else it prints', async () => {
     const passed = vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -139,6 +139,8 @@ describe('the command line', () => {
     'read-only',
     '-c',
     'tools.update_plan.enabled=true',
+    '-c',
+    'allow_login_shell=false',
   ];
 
   it('ends with the prompt, which is never read as an option or a command', () => {

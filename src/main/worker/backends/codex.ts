@@ -38,6 +38,8 @@ export class CodexBackend implements AgentBackend {
     args.push(...(mode === 'plan' ? ['--sandbox', 'read-only'] : ['--dangerously-bypass-approvals-and-sandbox']));
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
     args.push('-c', 'tools.update_plan.enabled=true');
+    // It runs in a login shell already. One more for each command would put the profile's PATH before the terminal's.
+    args.push('-c', 'allow_login_shell=false');
 
     // Header values travel by environment: every user of the computer can read command lines.
     const headers = mcpHeaders(mcpServers);
