@@ -99,3 +99,11 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   }
   for (const fact of not) expect(content).not.toContain(fact);
 });
+
+test('yesterday is that of the asker, whose app sends its time zone', async () => {
+  const asked = async (timeZone: string) =>
+    (await company.ask(company.people.get('Ann')!, 'What did Eva do yesterday?', { timeZone })).content;
+  expect(await asked('UTC')).toContain('Booking page in Italian');
+  // There the twelfth of May is over already.
+  expect(await asked('Pacific/Kiritimati')).toMatch(/^I found nothing that Eva worked on yesterday/);
+});

@@ -14,7 +14,7 @@ const GIVES: Record<Wanted, RegExp> = {
   presence:
     /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office|until)\b|\b(?:from|in|at|to) \p{Lu}/u,
   time: new RegExp(
-    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) \\d|\\d+ (?:${MONTH})|(?:${MONTH}) \\d|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|every|each|daily|nightly|weekly|monthly|yearly|week(?:s|end)?|months?|quarter|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|year|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
+    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|every|each|daily|nightly|weekly|monthly|yearly|week(?:s|end)?|months?|quarter|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|year|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
     'i',
   ),
   number: new RegExp(
@@ -71,6 +71,7 @@ const sentencesIn = (text: string): string[] =>
 export function evidenceIn(asked: Asked, found: Found): Evidence[] {
   const { concepts, wanted, span, read } = asked;
   const total = concepts.reduce((sum, { weight }) => sum + weight, 0);
+  const heavy = concepts.reduce((sum, { weight, isLight }) => sum + (isLight ? 0 : weight), 0);
   const title = found.kind === 'room' ? undefined : read(`${found.title} ${found.sort ?? ''}`);
   const all = found.passages.map(({ text }) => read(text));
   const evidence: Evidence[] = [];
@@ -92,15 +93,16 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     );
     let held = 0;
     let isMissing = false;
-    // Not everything may be said in other words.
-    let isExact = concepts.every(({ isLight }) => isLight);
+    // How much of what matters is said in the question's own words.
+    let exact = 0;
     for (const [concept, worth] of worthOf) {
       const isOfAnother = concept.of && worth > 0 && worthOf.get(concept.of)! === 0;
       held += concept.weight * (isOfAnother ? 0.3 * worth : worth);
-      if (!concept.isLight && worth >= ANSWERED * 0.85) isExact = true;
+      if (!concept.isLight && worth >= ANSWERED * 0.85) exact += concept.weight;
       if (isOfAnother || (concept.isName && worth < 0.5)) isMissing = true;
     }
     const coverage = total > 0 ? held / total : 0;
+    const isExact = exact >= (wanted === 'reason' ? 0.99 : 0.5) * heavy;
     const bySentence = sentences.map((sentence) => {
       // It won't be quoted.
       if (coverage < MIN_READ) return 0;

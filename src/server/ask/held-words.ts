@@ -30,6 +30,8 @@ export function isTypoOf(typed: string, word: string): boolean {
   );
 }
 
+/** A short word with another letter is mostly another word. */
+export const MIN_TYPO = 5;
 const MIN_SHARED = 5;
 
 const MIN_PREFIX = 4;
@@ -43,12 +45,13 @@ export function holds({ word, forms, isKnown, isName }: Concept, { stems, words 
   if (isName || word.length < MIN_PREFIX) return best;
   for (const stem of stems) {
     if (stem[0] !== word[0] || stem.length < MIN_PREFIX) continue;
-    if (!isKnown && (isTypoOf(word, stem) || stem.startsWith(word))) return 0.9;
+    if (!isKnown && (stem.startsWith(word) || (word.length >= MIN_TYPO && isTypoOf(word, stem)))) return 0.9;
     const shared = Math.min(stem.length, word.length);
     if (shared >= MIN_SHARED && stem.slice(0, shared) === word.slice(0, shared)) best = Math.max(best, 0.85);
   }
-  if (!isKnown && best < 0.9) for (const other of words) if (other[0] === word[0] && isTypoOf(word, other)) return 0.9;
-  return best;
+  const isSlip =
+    !isKnown && word.length >= MIN_TYPO && [...words].some((other) => other[0] === word[0] && isTypoOf(word, other));
+  return isSlip ? 0.9 : best;
 }
 
 /** How much of these words a text holds, from 0 to 1. */

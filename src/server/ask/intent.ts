@@ -85,7 +85,7 @@ const ENOUGH_WORDS = 3;
 const MAX_BACKGROUND = 8;
 
 const PAST =
-  /\b(?:did|has|have|had|happened|(?:was|were|been) (?:done|\p{L}+ed|said|written|built|made|sent|found)|(?<!\bget |\bbe |\bis |\bare )(?!need|feed|speed)\p{L}{2,}ed|said|wrote|told|went|came|made|got|done)\b/iu;
+  /\b(?:did|has|have|had|happened|(?:was|were|been) (?:done|\p{L}+ed|said|written|built|made|sent|found)|(?:what|who|which(?: \p{L}+){1,3}|anything|anyone|anybody)(?: (?:got|just|already))? (?!need|feed|speed)\p{L}{2,}ed|said|wrote|told|went|came|made|got|done)\b/iu;
 const ASKS_WHEN = /\b(?:when|what (?:time|day|date)|which (?:day|date|week|month)|until when|how (?:soon|long))\b/i;
 
 interface Asked {
@@ -107,8 +107,13 @@ const SAID =
 function ownIntent(question: string, { clock = clockIn(), names }: Asked): Intent {
   const [asksNeeds, asksWho] = [question.search(NEEDS) >= 0, WHO.test(question)];
   const time = timeNamedIn(question, clock)?.words;
-  const people = names && namedIn(question, names);
-  const isPast = PAST.test(question) && !ASKS_WHEN.test(question);
+  const asksWhere = /\bwhere\b/i.test(question);
+  const named = names && namedIn(question, names);
+  // Where somebody works is no work of theirs.
+  const people = named && { ...named, isDoer: named.isDoer && !asksWhere };
+  // Of "yesterday's entries" the time belongs to the entries.
+  const isOwned = time !== undefined && /^['’]s\b/.test(question.slice(question.indexOf(time) + time.length));
+  const isPast = PAST.test(question) && !ASKS_WHEN.test(question) && !isOwned;
   const nameless = people?.isDoer && names ? withoutNames(question, names) : question;
   const timeless = time ? nameless.replace(time, ' ') : nameless;
   const otherTime = time ? undefined : unknownTimeIn(question);
@@ -132,7 +137,7 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
     asksSaid ||
     MEMBERS.test(question) ||
     records?.topic.length === 0 ||
-    ((time !== undefined || asksNews) && words.every((word) => ANY_WORK.has(word)));
+    ((time !== undefined || asksNews) && !asksWhere && words.every((word) => ANY_WORK.has(word)));
   return {
     words: isGeneral || unknownTime ? [] : words,
     time,

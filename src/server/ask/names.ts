@@ -28,7 +28,7 @@ export const namesIn = (db: Database, orgId: string, asker: string): Names => ({
 const ALSO_WORDS =
   /^(?:april|art|bill|chance|chase|dawn|drew|eve|faith|frank|grace|grant|guy|hope|joy|june|mark|max|may|merry|pat|ray|rich|rob|rose|sky|sue|summer|will)$/;
 const DEED =
-  '(?:do|does|did|done|doing|work\\w*|finish\\w*|ship\\w*|built|build\\w*|fix\\w*|chang\\w*|ma[kd]e|making|merg\\w*|fil(?:e|ed|es)|open(?:ed)?|clos(?:e|ed)|creat\\w*|start\\w*|report\\w*|complet\\w*|accomplish\\w*|achiev\\w*|say|says|said|saying|writ(?:e|es|ing|ten)|wrote|post\\w*|mention\\w*|suggest\\w*|propos\\w*|decid\\w*|think|thinks|thought|tell|told|answer\\w*|ask(?:ed|s)?|promis\\w*|complain\\w*|get done|got done|get up to|been up to|up to)';
+  '(?:do|does|did|done|doing|work\\w*|wait\\w*|finish\\w*|ship\\w*|built|build\\w*|fix\\w*|chang\\w*|ma[kd]e|making|merg\\w*|fil(?:e|ed|es)|open(?:ed)?|clos(?:e|ed)|creat\\w*|start\\w*|report\\w*|complet\\w*|accomplish\\w*|achiev\\w*|say|says|said|saying|writ(?:e|es|ing|ten)|wrote|post\\w*|mention\\w*|suggest\\w*|propos\\w*|decid\\w*|think|thinks|thought|tell|told|answer\\w*|ask(?:ed|s)?|promis\\w*|complain\\w*|get done|got done|get up to|been up to|up to)';
 const OWNED =
   '(?:open |failed |own |latest |last |current )*(?:issues?|tickets?|tasks?|runs?|work|pull requests?|prs?|swarms?|drafts?)';
 
@@ -49,16 +49,16 @@ export function namedIn(question: string, { asker, people, last = [] }: Names): 
   const pronoun = /\b(?:she|he|they|her|his|their)\b/i.exec(question)?.[0];
   if (named.length === 0 && pronoun && last.length > 0) named.push(...last.map((id) => ({ id, words: pronoun })));
   if (named.length === 0) {
-    const own = /\b(?:my|I|me)\b/.exec(question)?.[0];
+    const own = /\b(?:my|mine|I|me)\b/.exec(question)?.[0];
     if (own) named.push({ id: asker, words: own });
   }
   if (named.length === 0) return undefined;
   // "Can I …" asks for no deed.
-  if (named[0]!.id === asker && /^(?:I|me|my)$/.test(named[0]!.words)) {
+  if (named[0]!.id === asker && /^(?:I|me|my|mine)$/.test(named[0]!.words)) {
     return {
       ids: [asker],
       isDoer: new RegExp(
-        `\\b(?:did|have|had|was|am) I\\b|\\bI(?:['’]ve| have(?! to)| did)\\b|\\bmy ${OWNED}\\b`,
+        `\\b(?:did|have|had|was|am) I\\b|\\bI(?:['’]ve| have(?! to)| did)\\b|\\bof mine\\b|\\bmy ${OWNED}\\b`,
         'i',
       ).test(question),
     };

@@ -100,6 +100,8 @@ function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clo
     [
       passage.who,
       passage.at && dayOf(passage.at, clock.zone),
+      // How an issue stands, as its source says it.
+      kind === 'issue' && found.subtitle.split(' · ')[0]!.toLowerCase(),
       task?.isRequest && `asked “${clip(task.text, MAX_TASK)}”`,
     ]
       .filter(Boolean)
@@ -149,14 +151,18 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
     const { passages, kind } = each.found;
     const next = passages[passages.indexOf(each.evidence.passage) + 1];
     const reply = evidence.get(each.found)?.find(({ passage }) => passage === next);
-    const isOpen = kind === 'issue' || (kind === 'room' && each.evidence.sentences.some(isQuestion));
+    const isOpen =
+      kind === 'issue' ||
+      (kind === 'room' && (each.evidence.passage.isRequest || each.evidence.sentences.some(isQuestion)));
     return isOpen && reply && !chosen.some((other) => other.evidence === reply)
       ? [each, { ...each, evidence: reply }]
       : [each];
   });
   const isFree = intent.asksNeeds && found.every(({ heading }) => heading !== WAITING);
-  const told = [...lists, ...answered.map((each) => quoteOf(each, retrieved, clock))];
-  if (told.length > 0) return [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
+  // Where nothing was done, what was said may still tell.
+  const isTold = note === undefined || lists.some((list) => list.startsWith(note.replace(/\.$/, '')));
+  const told = [...(isTold ? [] : [note]), ...lists, ...answered.map((each) => quoteOf(each, retrieved, clock))];
+  if (lists.length + answered.length > 0) return [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
 
   if (pinned) {
     const [text = ''] = pinned.passages.map((passage) => clip(passage.text, MAX_SENTENCE));

@@ -8,21 +8,21 @@ import { wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import { messageIndex } from './capture/captured';
 import type { Search } from './found';
-import { isTypoOf, readText, stemOf } from './held-words';
+import { isTypoOf, MIN_TYPO, readText, stemOf } from './held-words';
 import { isOfDeciding } from './intent';
 import { issueIndex } from './issue-index';
-import { wordsLike } from './thesaurus';
+import { otherFormsOf, wordsLike } from './thesaurus';
 import { timeNamedIn } from './time-span';
 
 /** They are in many questions and say little of what is asked. */
 const LIGHT_WORDS =
-  `able actually agree already must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
+  `start begin end earliest able actually agree already must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
    bring call called can cannot change come current currently day days deal different do does doing done easy else ever
    everybody everyone exactly far find first full general get getting give given go goes going gone good got great had
    handle happen happened happens hand hard have having help important instead just keep kept kind know known last late
    latest least left let like likely little long look looking lot made main make makes making many matter maybe mean
    means might month months more most much name need needed needs never new next nobody now number often old once one
-   ones only open out over own part people person place plan planned plans point possible put question quite rather
+   ones only open out over own part people person place plan planned plans point possible put question rather
    really right run said same say says second see seen send set shall should show side since someone something sometimes
    soon still stuff supposed sure take taken takes talk team tell thing things think thought time times today together
    told took tomorrow tonight total try turn type under up us use used uses using usually want wanted wants way week weeks
@@ -48,7 +48,6 @@ const MIN_WEIGHT = 0.45;
 /** Of a word that no text holds, which may only be another way to say it. */
 const UNKNOWN_WEIGHT = 0.8;
 
-const MIN_TYPO = 5;
 const MAX_PINNED = 8;
 
 export const NUMBERS = 'zero one two three four five six seven eight nine ten eleven twelve'.split(' ');
@@ -156,7 +155,8 @@ export function conceptsOf(search: Search, question: string): Asked {
   // Of "on-call" and "time off" the parts alone mean other things.
   const compounds = [...question.matchAll(COMPOUND)].flatMap(([whole]) => {
     const parts = whole.toLowerCase().split(/[ -]/);
-    return parts.every((part) => wordsOf(part).length > 0 && !isLightWord(part)) ? [] : [parts];
+    const isLoose = parts.every((part) => wordsOf(part).length > 0 && !isLightWord(part) && part.length > 2);
+    return isLoose ? [] : [parts];
   });
   const unique = [
     ...single.filter((word) => !compounds.some((parts) => parts.includes(word))),
@@ -172,7 +172,7 @@ export function conceptsOf(search: Search, question: string): Asked {
   }
   function makeConcept(word: string): Concept {
     const personId = people.get(word.replace(/['’]?s$/, '')) ?? people.get(word);
-    const forms = new Map([[stemOf(word), 1]]);
+    const forms = new Map([word, ...otherFormsOf(word)].map((form) => [stemOf(form), 1]));
     const number = NUMBERS.indexOf(word);
     if (number >= 0) forms.set(String(number), 1);
     else if (/^\d{1,2}$/.test(word) && NUMBERS[Number(word)]) forms.set(stemOf(NUMBERS[Number(word)]!), 1);

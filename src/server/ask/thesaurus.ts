@@ -1,4 +1,6 @@
 /** Words of working life that people use for one another. What is asked with one of them may be answered with another. */
+import { byStem } from '../search/stems';
+
 const GROUPS = `
 price cost costs charge fee pricing rate expensive cheap euro euros dollar dollars pay paid
 buy purchase order bought supplier source
@@ -42,7 +44,7 @@ goal target objective aim
 deadline due
 hire recruit candidate applicant
 employee staff colleague
-test tested trial try tried experiment
+test tested tester testers trial try tried experiment
 guide manual documentation docs handbook instructions
 picture photo image photos
 colour color
@@ -124,15 +126,88 @@ customers users
 seat licence user
 merge merged land landed
 permission permissions access right rights
-team people
+product products item items article articles goods
+missing lack lacks lacking without
+christmas xmas
+quit resign notice leave
+churn churned lost lose left
+replace substitute stand cover deputy
+work remote home
+colleague colleagues teammate
 `;
 
-const groupsOf = new Map<string, string[][]>();
-for (const line of GROUPS.trim().split('\n')) {
-  const group = line.split(' ');
-  for (const word of group) groupsOf.set(word, [...(groupsOf.get(word) ?? []), group]);
+/** Those whose forms no ending tells. */
+const IRREGULAR = `
+lose lost loss
+buy bought
+send sent
+take took taken
+make made
+write wrote written
+choose chose chosen
+pay paid payed
+sell sold
+leave left
+find found
+keep kept
+build built
+break broke broken
+speak spoke spoken
+begin began begun
+come came
+give gave given
+grow grew grown
+fall fell fallen
+hold held
+meet met
+run ran
+win won
+think thought
+forget forgot forgotten
+steal stole stolen
+drive drove driven
+fly flew flown
+eat ate eaten
+draw drew drawn
+hide hid hidden
+rise rose risen
+bring brought
+teach taught
+lend lent
+spend spent
+mean meant
+hear heard
+freeze froze frozen
+wake woke
+hang hung
+quit quits
+shut closed
+woman women
+man men
+child children
+person people
+mouse mice
+`;
+
+function groupedByStem(text: string): Map<string, string[]> {
+  const groups = new Map<string, string[]>();
+  for (const line of text.trim().split('\n')) {
+    const group = line.split(' ');
+    for (const stem of byStem(group).keys()) groups.set(stem, [...(groups.get(stem) ?? []), ...group]);
+  }
+  return groups;
 }
 
-export const wordsLike = (word: string): string[] => [
-  ...new Set((groupsOf.get(word) ?? []).flat().filter((other) => other !== word)),
-];
+let groups: { alike: Map<string, string[]>; forms: Map<string, string[]> } | undefined;
+
+function others(kind: 'alike' | 'forms', word: string): string[] {
+  // Stemming takes its time, so nobody waits for it who never asks.
+  groups ??= { alike: groupedByStem(GROUPS), forms: groupedByStem(IRREGULAR) };
+  const [stem = word] = byStem([word]).keys();
+  return [...new Set(groups[kind].get(stem))].filter((other) => other !== word);
+}
+
+export const wordsLike = (word: string): string[] => others('alike', word);
+
+/** "Lost" for "lose". */
+export const otherFormsOf = (word: string): string[] => others('forms', word);

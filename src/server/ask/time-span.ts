@@ -95,6 +95,9 @@ function dayOfMonth(calendar: Calendar, day: string, month: number, year?: strin
 function partOf({ from, to }: Days, part: string): Days {
   const third = Math.round((to - from) / DAY_MS / 3) * DAY_MS;
   const half = Math.round((to - from) / DAY_MS / 2) * DAY_MS;
+  const week = ['first', 'second', 'third'].findIndex((name) => part.toLowerCase().startsWith(`${name} week`));
+  if (week >= 0) return { from: from + 7 * week * DAY_MS, to: from + 7 * (week + 1) * DAY_MS };
+  if (/last week/i.test(part)) return { from: to - 7 * DAY_MS, to };
   if (/first half/i.test(part)) return { from, to: from + half };
   if (/second half/i.test(part)) return { from: from + half, to };
   if (/early|begin|start/i.test(part)) return { from, to: from + third };
@@ -138,7 +141,7 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
     ({ unit }, which, name) => unit(name!, /this|current/i.test(which!) ? 0 : /next/i.test(which!) ? 1 : -1),
   ],
   ['(?:the )?weekend', ({ unit, today }) => unit('weekend', [0, 6].includes(new Date(today).getUTCDay()) ? 0 : -1)],
-  ['(?:the )?(week|month|year)', ({ unit }, name) => unit(name!, 0), 'x'],
+  ['(?:the )?(week|month|year)(?! (?:of|from|beginning|starting)\\b)', ({ unit }, name) => unit(name!, 0), 'x'],
   [
     `${COUNT} ${UNIT} ago`,
     (calendar, count, name) => {
@@ -200,9 +203,13 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
     'x',
   ],
   [
-    `(?:the )?(early|mid(?:dle of)?|late|end of|beginning of|start of|first half of|second half of)[ -](?:(${MONTH})(?: (${YEAR}))?|(?:the |(this|last) )?(week|month|year))`,
+    `(?:the )?(early|mid(?:dle of)?|late|end of|beginning of|start of|(?:first|second|third|last) (?:half|week) of)[ -](?:(${MONTH})(?: (${YEAR}))?|(?:the |(this|last) )?(week|month|year))`,
     (calendar, part, month, year, which, name) =>
       partOf(month ? ofMonth(calendar, month, year) : calendar.unit(name!, /last/i.test(which ?? '') ? -1 : 0), part!),
+  ],
+  [
+    `(?:the )?first(?: day)? of ${MONTH_AND_YEAR}`,
+    (calendar, month, year) => dayOfMonth(calendar, '1', indexIn(MONTHS, month!), year),
   ],
   [`(?:(?:this|last) )?(May|March)(?: (${YEAR}))?`, ofMonth, 'x'],
   [`(?:(?:this|last|the month of) )?(?!ma[ry])(${MONTH})(?: (${YEAR}))?`, ofMonth],
