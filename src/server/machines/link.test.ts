@@ -1,10 +1,11 @@
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { io as openSocket } from 'socket.io-client';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentEvent } from '../../common/worker';
+import { makeRepo, runGit } from '../../main/worker/testing/git-fixture';
 import { playMachine, startTestMachine, workerReady } from '../testing/machine';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { type MachineLink, machineLink } from './link';
@@ -181,6 +182,27 @@ ${say({ type: 'result', result: 'After' })}`,
   await reconnected;
   await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ kind: 'done', result: 'After' }));
   await laptop.stop();
+});
+
+test('a commit that takes longer than a connection lasts is answered over the next one', async () => {
+  const repoPath = makeRepo(join(home.path, 'repository'), { 'a.txt': 'one\n' });
+  for (const name of ['user.name', 'user.email']) runGit(repoPath, 'config', name, 'owner@example.com');
+  const [begun, go] = [join(home.path, 'begun'), join(home.path, 'commit')];
+  const hook = join(repoPath, '.git', 'hooks', 'pre-commit');
+  writeFileSync(hook, `#!/bin/sh\ntouch ${begun}\nuntil [ -e ${go} ]; do sleep 0.05; done\n`, { mode: 0o755 });
+  writeFileSync(join(repoPath, 'a.txt'), 'two\n');
+  const laptop = await startTestMachine(server, owner);
+  const commit = { repoPath, action: 'commit', message: 'Two', mode: 'all' } as const;
+  const committed = link.request(laptop.id, 'worker:workspace-git-action', commit);
+  await vi.waitFor(() => expect(existsSync(begun)).toBe(true));
+  await laptop.reconnect();
+  writeFileSync(go, '');
+  expect(await committed).toEqual({ ok: true });
+
+  // A program that has ended answers nothing any more.
+  const lost = expect(link.request(laptop.id, 'worker:workspace-git-action', commit)).rejects.toThrow('went offline');
+  await laptop.stop();
+  await lost;
 });
 
 test('a real worker keeps to its settings as they change, and comes back when it is only forgotten', async () => {

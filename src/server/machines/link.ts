@@ -87,6 +87,17 @@ const PATIENCE: Record<WorkerRequestName, number> = {
   'worker:push-leftovers': 30 * MINUTE,
 };
 
+/** What changes something is waited for through a lost connection; what only reads is soon asked again. */
+const OUTLIVES_CONNECTION = new Set<WorkerRequestName>([
+  'worker:workspace-git-action',
+  'worker:prepare-repo',
+  'worker:finalize-git',
+  'worker:push-leftovers',
+]);
+
+/** How long its machine may stay away. */
+const AWAY_MS = 2 * MINUTE;
+
 const answerHead = z.object({
   requestId: z.string(),
   error: z.string().optional(),
@@ -98,6 +109,7 @@ interface Question {
   name: WorkerRequestName;
   succeed(result: never): void;
   fail(reason: Failure): void;
+  away?: NodeJS.Timeout;
 }
 
 type WorkerSocket = Socket<WorkerToServer, ServerToWorker>;
@@ -142,7 +154,11 @@ export const machineLink = perServer((ctx): MachineLink => {
     }
     // An earlier connection is a dead one that nobody has noticed yet, or a second program with the same id.
     workers(ctx).in(machineRoom(machine.id)).disconnectSockets(true);
-    listen(socket, machine.id);
+    for (const [requestId, question] of questionsOf(machine.id)) {
+      clearTimeout(question.away);
+      if (!ready.unanswered?.includes(requestId)) failAway(question);
+    }
+    listen(socket, machine.id, ready.unanswered !== undefined);
     socket.join(machineRoom(machine.id));
     // Until the settings come, a new worker knows no limits: nothing may be sent before them.
     sendMachineSettings(ctx, machine);
@@ -154,7 +170,12 @@ export const machineLink = perServer((ctx): MachineLink => {
     );
   }
 
-  function listen(socket: WorkerSocket, machineId: string): void {
+  const questionsOf = (machineId: string) => [...questions].filter(([, asked]) => asked.machineId === machineId);
+  const failAway = ({ fail }: Question) =>
+    fail(new MachineAway(409, 'The machine went offline before it answered.', 'machine_offline'));
+
+  /** `remembers`: on its next connection the worker says which requests it still works on. */
+  function listen(socket: WorkerSocket, machineId: string, remembers: boolean): void {
     let isCutOff = false;
     const on = (event: string, handle: (payload: unknown, ack: () => void) => void) =>
       (socket as Socket).on(event, (payload, ack) => {
@@ -196,12 +217,13 @@ export const machineLink = perServer((ctx): MachineLink => {
       on(event, (payload) => settle(machineId, name as WorkerRequestName, payload));
     }
     on('disconnect', (reason) => {
-      for (const { machineId: asked, fail } of [...questions.values()]) {
-        if (asked === machineId)
-          fail(new MachineAway(409, 'The machine went offline before it answered.', 'machine_offline'));
+      const hasQuit = reason === 'client namespace disconnect';
+      for (const [, question] of questionsOf(machineId)) {
+        if (!remembers || hasQuit || !OUTLIVES_CONNECTION.has(question.name)) failAway(question);
+        else question.away = setTimeout(failAway, AWAY_MS, question).unref();
       }
       events.emit('gone', machineId);
-      if (reason === 'client namespace disconnect') events.emit('quit', machineId);
+      if (hasQuit) events.emit('quit', machineId);
       saveReport(ctx.db, machineId, {});
     });
   }
@@ -243,6 +265,7 @@ export const machineLink = perServer((ctx): MachineLink => {
       return new Promise((done, refuse) => {
         const requestId = newId();
         const end = () => {
+          clearTimeout(questions.get(requestId)?.away);
           questions.delete(requestId);
           clearTimeout(timer);
         };
