@@ -171,6 +171,8 @@ export interface WorkerReadyPayload {
   activeRuns: ActiveRun[];
   /** The shells that have outlived the last connection. Those of older workers never do. */
   terminals?: { sessionId: string }[];
+  /** The requests of the last connection that it still works on, or answers now. Older workers don't say. */
+  unanswered?: string[];
   /** Only older servers read these two. */
   activeRoomId: string | null;
   busy: boolean;
@@ -446,7 +448,14 @@ export interface WorkerToServer extends AnswerEvents {
     messageId: string;
     error?: string;
   }) => void;
-  'worker:terminal-output': (payload: { sessionId: string; data: string }) => void;
+  'worker:terminal-output': (payload: {
+    sessionId: string;
+    data: string;
+    /** Characters that the shell has printed until then. Older workers don't count. */
+    upTo?: number;
+    /** Answers "worker:terminal-repeat". */
+    isRepeat?: boolean;
+  }) => void;
   'worker:terminal-status': (payload: MachineTerminalStatus) => void;
 }
 
@@ -492,7 +501,7 @@ export interface ServerToWorker extends RequestEvents {
   'worker:terminal-input': (payload: { sessionId: string; data: string }) => void;
   'worker:terminal-resize': (payload: { sessionId: string; cols: number; rows: number }) => void;
   'worker:terminal-close': (payload: { sessionId: string }) => void;
-  /** Asks for the screen of a running shell again, as far as the worker has kept it. */
-  'worker:terminal-repeat': (payload: { sessionId: string }) => void;
+  /** Asks for what a running shell has printed since that many characters, or for all that the worker has kept. */
+  'worker:terminal-repeat': (payload: { sessionId: string; after?: number }) => void;
   'worker:revoked': (payload: { message?: string; code?: FailureCode }) => void;
 }

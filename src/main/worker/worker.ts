@@ -113,6 +113,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   let isConfirming = false;
   /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
   let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
+  /** The ids of the requests whose answer hasn't gone out yet. */
+  const unanswered = new Set<string>();
   /** Whether this server finds its shells again after a lost connection. */
   let resumesTerminals = false;
   /** Whether this server answers reports: then one without an answer tells that the connection is dead. */
@@ -161,8 +163,9 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const secrets = () => [token, ...runs.secrets(), ...githubTokens()];
 
   const terminals = new MachineTerminalManager(roots, {
-    emitOutput: (sessionId, data) =>
-      socket.connected && socket.emit('worker:terminal-output', { sessionId, data: redactText(data, secrets()) }),
+    emitOutput: (sessionId, data, more) =>
+      socket.connected &&
+      socket.emit('worker:terminal-output', { sessionId, data: redactText(data, secrets()), ...more }),
     emitStatus: (sessionId, state, message, exitCode) =>
       socket.connected && socket.emit('worker:terminal-status', { sessionId, state, message, exitCode }),
     isBacklogged: () => socket.connected && unsentBytes(socket) > MAX_UNSENT_BYTES,
@@ -248,6 +251,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   function emit(item: Outgoing): void {
     const { event, payload } = item;
+    if ('requestId' in payload) unanswered.delete(payload.requestId);
     if (event !== 'worker:agent-event' && event !== 'worker:file-diff') {
       (socket as Socket).emit(event, payload);
       return;
@@ -309,6 +313,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       protocol: WORKER_PROTOCOL,
       activeRuns,
       terminals: terminals.list().map((sessionId) => ({ sessionId })),
+      unanswered: [...unanswered],
       activeRoomId: activeRuns[0]?.roomId ?? null,
       busy: activeRuns.length > 0,
     });
@@ -381,16 +386,17 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const requests = createRequests({ roots, startOfRuns: runs.startOf, log, pickFolder, toolsFound });
   socket.on('worker:revert-files', async (request) => emitOrQueue(await requests.revert(request)));
   for (const name of Object.keys(WORKER_ANSWERS) as WorkerRequestName[]) {
-    (socket as Socket).on(name, async (request: WorkerRequestPayload<WorkerRequestName>) =>
-      emitOrQueue(await requests.answer(name, request)),
-    );
+    (socket as Socket).on(name, async (request: WorkerRequestPayload<WorkerRequestName>) => {
+      unanswered.add(request.requestId);
+      emitOrQueue(await requests.answer(name, request));
+    });
   }
 
   socket.on('worker:terminal-open', ({ sessionId, ...rest }) => void terminals.open(sessionId, rest));
   socket.on('worker:terminal-input', ({ sessionId, data }) => terminals.input(sessionId, data));
   socket.on('worker:terminal-resize', ({ sessionId, cols, rows }) => terminals.resize(sessionId, cols, rows));
   socket.on('worker:terminal-close', ({ sessionId }) => terminals.close(sessionId));
-  socket.on('worker:terminal-repeat', ({ sessionId }) => terminals.repeat(sessionId));
+  socket.on('worker:terminal-repeat', ({ sessionId, after }) => terminals.repeat(sessionId, after));
 
   return { workerId, status, wake, stop: close };
 }

@@ -198,7 +198,7 @@ test('a program in a terminal goes on while its machine has no connection', asyn
   await back;
   await page.untilSeen('typed kept');
   await other.untilSeen('typed kept');
-  expect(page.seen.text).toContain('\nworked on');
+  expect(page.seen.text.split('\nworked on')).toHaveLength(2);
   expect(page.seen.states).toEqual(['connecting', 'open', 'connecting', 'open']);
 });
 

@@ -45,6 +45,10 @@ interface Shell extends ShellPlace {
   isAway: boolean;
   /** An earlier process of this server started it: only its machine still knows its screen. */
   isRestored: boolean;
+  /** Characters that it has printed, as far as they have come; older workers don't count them. */
+  upTo?: number;
+  /** A dead connection may have swallowed output, which comes first. */
+  isCatchingUp: boolean;
   /** What was typed while it wasn't open. */
   early: string;
   /** Missing while it is being made; until then the worker isn't asked. */
@@ -81,9 +85,11 @@ export const shells = perServer((ctx) => {
   const byKey = new Map<string, Shell>();
   const bySession = new Map<string, Shell>();
 
-  link.events.on('terminal-output', (machineId, { sessionId, data }) => {
+  link.events.on('terminal-output', (machineId, { sessionId, data, upTo, isRepeat }) => {
     const shell = bySession.get(sessionId);
-    if (shell?.machineId === machineId) shell.screen?.write(data);
+    if (shell?.machineId !== machineId || (shell.isCatchingUp && !isRepeat)) return;
+    Object.assign(shell, { upTo, isCatchingUp: false });
+    if (data) shell.screen?.write(data);
   });
   link.events.on('terminal-status', (machineId, { sessionId, state, message }) => {
     const shell = bySession.get(sessionId);
@@ -139,8 +145,15 @@ export const shells = perServer((ctx) => {
       return;
     }
     if (shell.viewers.size > 0) resize(shell.key, shell.size);
-    if (shell.isRestored) run(shell, restoreScreen);
-    else onOpen(shell);
+    if (shell.isRestored) {
+      run(shell, restoreScreen);
+      return;
+    }
+    const { sessionId, machineId, upTo } = shell;
+    if (upTo !== undefined) {
+      shell.isCatchingUp = link.send(machineId, 'worker:terminal-repeat', { sessionId, after: upTo });
+    }
+    onOpen(shell);
   }
 
   function startAnew(shell: Shell): void {
@@ -189,6 +202,7 @@ export const shells = perServer((ctx) => {
       isSent: false,
       isAway: false,
       isRestored: false,
+      isCatchingUp: false,
       early: '',
       screen: null,
       viewers: new Map(),

@@ -168,6 +168,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
       .array(z.object({ sessionId: text }))
       .max(100)
       .optional(),
+    unanswered: texts.optional(),
     activeRoomId: text.nullable(),
     busy: flag,
   }),
@@ -195,7 +196,12 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
     messageId: text,
     error: optionalText,
   }),
-  'worker:terminal-output': record<Report<'worker:terminal-output'>>({ sessionId: text, data: longText }),
+  'worker:terminal-output': record<Report<'worker:terminal-output'>>({
+    sessionId: text,
+    data: longText,
+    upTo: wholeCount.optional(),
+    isRepeat: flag.optional(),
+  }),
   'worker:terminal-status': record<Report<'worker:terminal-status'>>({
     sessionId: text,
     state: z.enum(['open', 'closed', 'error']),

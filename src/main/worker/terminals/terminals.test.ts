@@ -17,8 +17,12 @@ const output = new Map<string, string>();
 const statuses: unknown[][] = [];
 let isBacklogged = false;
 let isAway = false;
+let printed = 0;
 const terminals = new MachineTerminalManager(new WorkRoots([root]), {
-  emitOutput: (id, data) => output.set(id, (output.get(id) ?? '') + data),
+  emitOutput(id, data, { upTo }) {
+    output.set(id, (output.get(id) ?? '') + data);
+    printed = upTo;
+  },
   emitStatus: (...status) => statuses.push(status.filter((value) => value !== undefined)),
   isBacklogged: () => isBacklogged,
   isAway: () => isAway,
@@ -55,6 +59,24 @@ describe('MachineTerminalManager', () => {
     expect(output.get('a')).not.toContain('later');
     isBacklogged = false;
     await seen('a').toContain('later');
+  });
+
+  it('says again what a dead connection has swallowed, and no more', async () => {
+    await terminals.open('a');
+    terminals.input('a', 'echo fir""st\r');
+    await seen('a').toContain('first\r\n$ ');
+    const heard = printed;
+    terminals.input('a', 'echo sec""ond\r');
+    await seen('a').toContain('second\r\n$ ');
+    const all = output.get('a')!;
+    const repeated = (after?: number) => {
+      output.clear();
+      terminals.repeat('a', after);
+      return output.get('a');
+    };
+    expect(repeated(heard)).toBe(all.slice(heard));
+    expect(repeated(printed)).toBe('');
+    expect(repeated()).toBe(`\x1bc${all}`);
   });
 
   it('keeps one shell for an id, whichever open came last, and none after a close', async () => {

@@ -14,12 +14,13 @@ const MAX_GATHERED = 64 * 1024;
 const AWAY_MS = 300;
 /** Characters of each shell that wait for a lost connection; the page of more than that begins with a clean screen. */
 const MAX_MISSED = 256 * 1024;
-/** Characters of each shell that are kept for a server that has lost its screen. */
+/** Characters of each shell that are kept for a server that has lost them. */
 const MAX_KEPT = 256 * 1024;
 const RESET = '\x1bc';
 
 export interface TerminalHooks {
-  emitOutput(sessionId: string, data: string): void;
+  /** `upTo` counts the characters that the shell has printed. */
+  emitOutput(sessionId: string, data: string, more: { upTo: number; isRepeat?: true }): void;
   emitStatus(sessionId: string, state: MachineTerminalState, message?: string, exitCode?: number): void;
   /** Whether the connection still has much to send. A flood then waits: all else that the machine says would queue behind it. */
   isBacklogged?(): boolean;
@@ -44,8 +45,9 @@ interface Session {
   /** Output that waits for the next message. */
   gathered: string;
   timer: NodeJS.Timeout | null;
-  /** The end of all that it has printed. */
+  /** The end of all that it has printed, and how much that was. */
   printed: string;
+  upTo: number;
 }
 
 /** The shells that people have open on this machine. */
@@ -109,13 +111,15 @@ export class MachineTerminalManager {
     }
   }
 
-  /** For a server that was restarted, and knows no more of the shell than its id. */
-  repeat(sessionId: string): void {
+  /** For a server that was restarted, or for which a dead connection has swallowed output. */
+  repeat(sessionId: string, after = -1): void {
     const session = this.sessions.get(sessionId);
     if (!session) return;
     session.gathered = '';
-    const whole = session.printed.length > MAX_KEPT ? session.printed.slice(-MAX_KEPT) : session.printed;
-    this.hooks.emitOutput(sessionId, RESET + sanitizeTerminalOutput(whole));
+    const { printed, upTo } = session;
+    const isKept = after >= upTo - printed.length && after <= upTo;
+    const missed = isKept ? printed.slice(printed.length - (upTo - after)) : RESET + printed.slice(-MAX_KEPT);
+    this.hooks.emitOutput(sessionId, sanitizeTerminalOutput(missed), { upTo, isRepeat: true });
   }
 
   close(sessionId: string): void {
@@ -162,13 +166,13 @@ export class MachineTerminalManager {
   }
 
   private follow(sessionId: string, shell: IPty): void {
-    const session: Session = { shell, replies: createReplyFilter(), gathered: '', timer: null, printed: '' };
+    const session: Session = { shell, replies: createReplyFilter(), gathered: '', timer: null, printed: '', upTo: 0 };
     this.sessions.set(sessionId, session);
     const isCurrent = () => this.sessions.get(sessionId) === session;
     const send = () => {
       const data = sanitizeTerminalOutput(session.gathered);
       session.gathered = '';
-      if (data) this.hooks.emitOutput(sessionId, data);
+      if (data) this.hooks.emitOutput(sessionId, data, { upTo: session.upTo });
     };
     const isAway = () => this.hooks.isAway?.() === true;
     const wait = () => {
@@ -191,6 +195,7 @@ export class MachineTerminalManager {
       session.replies.onOutput(data);
       session.gathered += data;
       session.printed += data;
+      session.upTo += data.length;
       if (session.printed.length > 2 * MAX_KEPT) session.printed = session.printed.slice(-MAX_KEPT);
       if (isAway()) {
         if (session.gathered.length > MAX_MISSED) session.gathered = RESET + session.gathered.slice(-MAX_MISSED / 2);
