@@ -433,6 +433,37 @@ test('an update after a push merges, and a conflict in it is resolved in the pan
   expect(contentOf(folder, 'app.ts')).toBe('both\n');
 });
 
+test.each([
+  ['removed', 'Leave them out', { secret: null, 'theirs.txt': '', 'new.txt': 'new\n' }],
+  ['removed', 'Keep them', { secret: 'secret\n', 'theirs.txt': '', 'new.txt': 'new\n' }],
+  ['only made anew', '', { secret: 'secret\n', 'theirs.txt': '', 'new.txt': 'new\n' }],
+])('a pull of commits that somebody has %s on GitHub: %s', async (what, answer, left) => {
+  const { folder, remote } = cloned();
+  commitFiles(folder, 'Secret', { secret: 'secret\n' });
+  runGit(folder, 'push', '-q', 'origin', 'main');
+  const elsewhere = newFolder();
+  runGit(home.path, 'clone', '-q', remote, elsewhere);
+  runGit(elsewhere, 'reset', '-q', '--hard', 'HEAD~1');
+  commitFiles(elsewhere, 'Theirs', { 'theirs.txt': '' });
+  if (!answer) runGit(elsewhere, 'cherry-pick', 'origin/main');
+  runGit(elsewhere, 'push', '-q', '--force', 'origin', 'main');
+  commitFiles(folder, 'New', { 'new.txt': 'new\n' });
+
+  const { act } = await panel(folder);
+  let { body } = await act('pull');
+  if (answer) {
+    expect(body).toMatchObject({
+      code: 'needs_choice',
+      error: expect.stringContaining('from origin/main that are still here: “Secret”.'),
+    });
+    const [question, ...answers] = body.error.split('\n');
+    expect([contentOf(folder, 'theirs.txt'), answers]).toEqual([null, expect.arrayContaining([answer])]);
+    ({ body } = await act('pull', { confirmed: [`${question} ${answer}`] }));
+  }
+  expect(body, what).toMatchObject({ changes: [], behind: 0 });
+  expect(Object.fromEntries(Object.keys(left).map((path) => [path, contentOf(folder, path)]))).toEqual(left);
+});
+
 test('a worker that deletes more than it is asked to isn’t asked', async () => {
   const deletions: object[] = [];
   const old = await playAgents(owner, 'old', {

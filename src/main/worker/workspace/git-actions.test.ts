@@ -274,7 +274,7 @@ describe('with a remote', () => {
       () => [],
       (error: Error) => error.message.split('\n'),
     );
-    expect(question).toMatch(/removed commits from agent .*: “Mine”\. /);
+    expect(question).toMatch(/removed commits from origin\/agent .*: “Mine”\. /);
     for (const [at, log] of ['New\nLater\nTheirs', 'New\nMine\nLater'].entries()) {
       runGit(shallow, 'reset', '-q', '--hard', before);
       await runWorkspaceGitAction({ repoPath: shallow, action: 'pull', confirmed: [`${question} ${answers[at]}`] });

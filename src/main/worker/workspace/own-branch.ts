@@ -231,7 +231,7 @@ export async function followGithub(checkout: Checkout, branch: string, merges: b
   if (isThere && beyond.length === 1) return head;
 
   const moves = await readMoves(folder);
-  const takenOut = findTakenOut(moves, onGithub(branch), new Set(beyond));
+  const { takenOut } = findTakenOut(moves, onGithub(branch), new Set(beyond));
   if (isThere && !takenOut) return head;
   if (!takenOut && (isMadeHere(moves, head) || hasStartedAt(moves, branch, head))) {
     // The agent has amended, rebased or dropped what it had pushed. Without force that takes a merge that changes nothing.

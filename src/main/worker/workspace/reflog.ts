@@ -35,11 +35,16 @@ export const hasStartedAt = (moves: Move[], branch: string, sha: string): boolea
   moves.some((move) => move.sha === sha && move.ref === `refs/heads/${branch}` && STARTED.test(move.why));
 
 /**
- * The last of these commits that somebody else has taken out of a branch on GitHub with a forced push; nothing where the
- * folder itself has pushed that.
+ * The last of these commits that somebody else has taken out of a branch on GitHub with a forced push, and what stood
+ * there then; nothing where the folder itself has pushed that.
  */
-export function findTakenOut(moves: Move[], tracking: string, commits: Set<string>): string {
+export function findTakenOut(
+  moves: Move[],
+  tracking: string,
+  commits: Set<string>,
+): { takenOut?: string; replacedBy?: string } {
   const ends = moves.filter(({ ref }) => ref === tracking);
   const at = ends.findIndex(({ sha }) => commits.has(sha));
-  return at > 0 && ends[at - 1]!.why !== PUSHED ? ends[at]!.sha : '';
+  const next = ends[at - 1];
+  return next && next.why !== PUSHED ? { takenOut: ends[at]!.sha, replacedBy: next.sha } : {};
 }

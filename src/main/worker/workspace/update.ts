@@ -1,5 +1,6 @@
 import { currentBranch, refExists } from './branches';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
+import { contains } from './commits';
 import { requireChoice } from './confirmation';
 import { ALL_NAMES, gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
 import { assertGitBranchName } from './git-input';
@@ -113,15 +114,16 @@ async function findTakenOutOf(folder: string, target: string, confirmed: string[
   const read = async (...args: string[]) => (await queryGit(folder, args, ALL_NAMES)).split('\n').filter(Boolean);
   const beyond = await read('rev-list', 'HEAD', '--not', target, '--');
   if (beyond.length === 0) return '';
-  const takenOut = findTakenOut(await readMoves(folder), target, new Set(beyond));
-  if (!takenOut) return '';
+  const { takenOut, replacedBy } = findTakenOut(await readMoves(folder), target, new Set(beyond));
+  // Somebody who has merged both has kept them.
+  if (!takenOut || (await contains(folder, 'HEAD', replacedBy!))) return '';
   // Those that were only made anew there are no loss.
   const range = ['--cherry-pick', '--right-only', '--no-merges', `${target}...${takenOut}`];
   const subjects = await read('log', '--format=%s', ...range, '--');
   if (subjects.length === 0) return takenOut;
-  const named = subjects.slice(0, MAX_NAMED).map((subject) => `“${subject.slice(0, 100)}”`);
+  const named = subjects.slice(0, MAX_NAMED).map((subject) => `“${subject.slice(0, 60)}”`);
   const more = subjects.length > MAX_NAMED ? ` and ${subjects.length - MAX_NAMED} more` : '';
-  const branch = target.replace(/^refs\/remotes\/[^/]*\//, '');
-  const question = `Somebody has removed commits from ${branch} on GitHub that are still here: ${named.join(', ')}${more}. If you keep them, your next push brings them back there. Leave the removed commits out here too?`;
+  const branch = target.replace('refs/remotes/', '');
+  const question = `Somebody has removed commits from ${branch} that are still here: ${named.join(', ')}${more}. If you keep them, your next push brings them back there. Leave the removed commits out here too?`;
   return requireChoice(question, [LEAVE_OUT, KEEP], confirmed) === LEAVE_OUT ? takenOut : '';
 }
