@@ -62,17 +62,18 @@ const routes = () => {
 /** A reply that is one long table: it is written, it is there when its room opens, and somebody scrolls through it. */
 async function longTable(page: Page) {
   await page.evaluate(`window.table = ${JSON.stringify(routes())}; null`);
-  const view = `[...document.querySelectorAll('*')].find((box) =>
-    box.scrollHeight > box.clientHeight + 100 && getComputedStyle(box).overflowY === 'auto')`;
+  const boxes = "[document.documentElement, document.body, document.getElementById('root')]";
   const steps = {
     'is written': `for (let end = 0; end < window.table.length; end += 4000) {
       window.content.showText(window.table.slice(0, end));
-      const box = ${view};
-      if (box) box.scrollTop = box.scrollHeight;
+      for (const box of ${boxes}) box.scrollTop = 1e9;
       ${painted}
     }`,
     'comes at once': `window.content.showText(''); ${painted} window.content.showText(window.table); ${painted}`,
-    'is scrolled through': `const box = ${view}; for (let frame = 0; frame < 300; frame++) { box.scrollTop += 150; ${painted} }`,
+    'is scrolled through': `for (let frame = 0; frame < 300; frame++) {
+      for (const box of ${boxes}) box.scrollTop = frame * 150;
+      ${painted}
+    }`,
   };
   const rows = [];
   for (const [name, script] of Object.entries(steps)) {

@@ -11,7 +11,7 @@ import { DefinitionsContext, DialectContext } from './markdown-dialect';
 import { TableFrame } from './markdown-elements';
 import { PlainText } from './plain-text';
 import { columnsOf, rowsOf } from './table-columns';
-import { MAX_ROWS_WEIGHT, weigh } from './tangled-markdown';
+import { MAX_PARSED_LENGTH, MAX_ROWS_WEIGHT, weigh } from './tangled-markdown';
 
 /** Of a table's parsed text only this part: its head, or its rows with the notes that they name. */
 interface Node {
@@ -43,7 +43,8 @@ function TablePart({ source, part }: { source: string; part: Options['rehypePlug
 
 const Rows = memo(function Rows({ head, rows, columns }: { head: string; rows: string; columns: number }) {
   const definitions = useContext(DefinitionsContext);
-  const source = withDefinitions(`${head}\n${rows}`, definitions);
+  const isLong = rows.length > MAX_PARSED_LENGTH;
+  const source = isLong ? rows : withDefinitions(`${head}\n${rows}`, definitions);
   if (weigh(source) <= MAX_ROWS_WEIGHT) return <TablePart source={source} part={ROWS} />;
   return (
     <tbody>

@@ -26,7 +26,8 @@ const MAX_ROWS = 5;
 const MAX_CELLS = 100;
 const MAX_LENGTH = 1500;
 
-const DELIMITERS = /^ {0,3}\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*\r?$/;
+const DELIMITERS = /^ {0,3}[|:-][|: \t-]*\r?$/;
+const DELIMITER = /^:?-+:?$/;
 /** What begins another block, and so ends a table. Any other line is a row, with or without a "|". */
 const NO_ROW =
   /^ {0,3}(?:>|#{1,6}(?:\s|$)|[-+*](?:\s|$)|\d{1,9}[.)](?:\s|$)|`{3}|~{3}|<(?:!|[^|]*$)|\[\^[^\]\s]+\]:|(?:-{3,}|\*{3,}|_{3,})\s*$)|^(?: {4}| {0,3}\t)/;
@@ -58,8 +59,9 @@ function columnsAt(content: string, start: number): number {
   if (!delimiters.includes('|') || delimiters.length > 100 * MAX_COLUMNS || !DELIMITERS.test(delimiters)) return 0;
   const names = content.slice(start, end);
   if (NO_ROW.test(names)) return 0;
-  const { length } = cellsOf(delimiters);
-  return cellsOf(names).length === length ? length : 0;
+  const columns = cellsOf(delimiters);
+  const isTable = columns.every((each) => DELIMITER.test(each.trim())) && cellsOf(names).length === columns.length;
+  return isTable ? columns.length : 0;
 }
 
 export const isTableHead = (content: string, start: number): boolean => columnsAt(content, start) > 0;
@@ -98,4 +100,37 @@ export function cutLongTable(
   cut();
   const isLong = rows.reduce((sum, { count }) => sum + count, 0) > SHORT;
   return isLong ? { table: { head: content.slice(start, headEnd), columns, rows }, end: at } : null;
+}
+
+/** The sign of a quote and the blanks of an item's lines. */
+const INDENT = /^[ \t>]*/;
+
+/**
+ * Takes the rows out of long tables that stand in lists and quotes, whose text can't be cut. Answers what is left with
+ * these tables, by the lines on which their heads stand then; null when there are none.
+ */
+export function liftTables(source: string): { source: string; tables: Map<number, LongTable> } | null {
+  const lines = source.split('\n');
+  const left: string[] = [];
+  const tables = new Map<number, LongTable>();
+  for (let at = 0; at < lines.length; at++) {
+    left.push(lines[at]!);
+    const delimiters = lines[at + 1];
+    if (!delimiters?.includes('|') || !DELIMITERS.test(delimiters.replace(INDENT, ''))) continue;
+    const indent = INDENT.exec(delimiters)![0];
+    let end = at + 2;
+    while (lines[end]?.startsWith(indent)) end++;
+    const cut = cutTable(lines.slice(at, end).map((line) => line.slice(indent.length)));
+    if (!cut) continue;
+    tables.set(left.length, cut.table);
+    left.push(delimiters);
+    at += 1 + cut.rows;
+  }
+  return tables.size > 0 ? { source: left.join('\n'), tables } : null;
+}
+
+function cutTable(lines: string[]): { table: LongTable; rows: number } | null {
+  const content = lines.join('\n');
+  const cut = isTableHead(content, 0) ? cutLongTable(content, 0) : null;
+  return cut && { table: cut.table, rows: cut.table.rows.reduce((sum, { count }) => sum + count, 0) };
 }

@@ -68,8 +68,8 @@ function textEnd(content: string, start: number): number {
   let at = start + line.length + 1;
   if (MEDIA_LINE.test(line)) return at;
   // A comment may hold blank lines.
-  const comment = /^ {0,3}<!--/.test(line) ? content.indexOf('-->', start) : -1;
-  if (comment >= 0 && comment - start < LONG_TEXT) return comment + lineAt(content, comment).length + 1;
+  const comment = /^ {0,3}<!--/.test(line) ? content.slice(start, start + LONG_TEXT).indexOf('-->') : -1;
+  if (comment >= 0) return start + comment + lineAt(content, start + comment).length + 1;
   let list = LIST_ITEM.test(line);
   let fence = NESTED_FENCE.exec(line)?.[1];
   let blank = false;

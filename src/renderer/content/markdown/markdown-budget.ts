@@ -1,4 +1,5 @@
 import { isDiagram } from './diagram-rules';
+import { type LongTable, liftTables } from './long-tables';
 import { type Block, type MarkdownBlocks, withDefinitions } from './markdown-blocks';
 import { CHARACTERS_PER_MARK, MAX_BLOCK_WEIGHT, MAX_PARSED_LENGTH, MAX_ROWS_WEIGHT, weigh } from './tangled-markdown';
 
@@ -18,11 +19,13 @@ const BLOCK_SETUP = 12;
 /** More blocks than this never fit the budget, so the text needn't be cut any further. */
 export const maxBlocksFor = (budget: number) => Math.floor(budget / MIN_BLOCK_WEIGHT) + 1;
 
-interface Priced {
+export interface Priced {
   definitions: Map<string, string>;
   /** What goes to the parser, of a long table its head; null for code, and for a text that is shown plain. */
   source: string | null;
   weight: number;
+  /** Long tables within the source, by the lines on which their heads stand. */
+  tables?: Map<number, LongTable>;
 }
 
 const prices = new WeakMap<Block, Priced>();
@@ -42,6 +45,14 @@ function price(block: Block, definitions: Priced['definitions']): Omit<Priced, '
   const source = block.source.length > MAX_PARSED_LENGTH ? block.source : withDefinitions(block.source, definitions);
   const weight = weigh(source);
   if (weight <= MAX_BLOCK_WEIGHT) return { source, weight };
+  const lifted = liftTables(block.source);
+  if (lifted) {
+    const source = withDefinitions(lifted.source, definitions);
+    const weight = weigh(source) + TABLE_WEIGHT * lifted.tables.size;
+    const above = source.split('\n').length - lifted.source.split('\n').length;
+    const tables = new Map(Array.from(lifted.tables, ([line, table]) => [line + above, table]));
+    if (weight <= MAX_BLOCK_WEIGHT) return { source, weight, tables };
+  }
   return { source: null, weight: Math.min(source.length, MAX_PARSED_LENGTH) / CHARACTERS_PER_MARK };
 }
 

@@ -250,6 +250,30 @@ test.each([
   expect(container.textContent).not.toMatch(/\]\(|\*|--/);
 });
 
+test.each([
+  ['an item', '1. All of them:\n\n', '   '],
+  ['a quote in an item', '- > Those:\n  >\n', '  > '],
+])('a long table in %s is one as well', (_, before, indent) => {
+  const rows = Array.from(
+    { length: 400 },
+    (_, n) => `${indent}| \`GET /${n}\` | [note] [x](https://a.example) **b** |\n`,
+  );
+  const { container } = show(
+    `${before}${indent}| Route | Links |\n${indent}|---|---|\n${rows.join('')}\n${indent}*After*\n\n[note]: https://b.example`,
+  );
+  expect(container.querySelectorAll('li table, li thead tr')).toHaveLength(2);
+  expect(container.querySelectorAll('li td a').length).toBeGreaterThanOrEqual(800);
+  expect(container.querySelector('li em')?.textContent).toBe('After');
+  expect(container.textContent).not.toMatch(/\]\(|\*|--/);
+});
+
+test('a long table in an item’s code stays code, with all of its rows', () => {
+  const rows = Array.from({ length: 4000 }, (_, n) => `  | ${n} | b |`).join('\n');
+  const { container } = show(`- So:\n\n  \`\`\`\n  | a | b |\n  |---|---|\n${rows}\n  \`\`\``);
+  expect(container.querySelector('table')).toBe(null);
+  expect(container.textContent).toContain('| 3999 | b |');
+});
+
 test('a cell breaks its lines, comments don’t show, and other HTML is text', () => {
   const { container } = show(
     '<!-- a\n\nb -->\n\nOne <!-- c --> two<br>\n\n| a |\n| - |\n| x<br>y<BR/>z <b>w</b> |\n\n`<!-- d -->`',

@@ -1,5 +1,7 @@
 import {
+  createContext,
   memo,
+  type ReactNode,
   startTransition,
   useContext,
   useEffect,
@@ -19,9 +21,17 @@ import { safeUrl } from './link-targets';
 import { LongTableView } from './long-table';
 import { textOfTable } from './long-tables';
 import { type Block, definitionsByLabel, type MarkdownBlocks, splitBlocks, wholeIfFootnoted } from './markdown-blocks';
-import { type DrawPlan, fitsOneBlock, MESSAGE_BUDGET, maxBlocksFor, planDrawing, pricedBlock } from './markdown-budget';
+import {
+  type DrawPlan,
+  fitsOneBlock,
+  MESSAGE_BUDGET,
+  maxBlocksFor,
+  type Priced,
+  planDrawing,
+  pricedBlock,
+} from './markdown-budget';
 import { CHAT, DefinitionsContext, DialectContext, type MarkdownDialect } from './markdown-dialect';
-import { type MarkdownSettings, MarkdownSettingsContext } from './markdown-elements';
+import { type MarkdownSettings, MarkdownSettingsContext, TableFrame } from './markdown-elements';
 import { PlainText } from './plain-text';
 import { MAX_BLOCK_WEIGHT } from './tangled-markdown';
 
@@ -110,6 +120,48 @@ const ParsedText = memo(function ParsedText({ source }: { source: string }) {
   );
 });
 
+/** A list or a quote with long tables, which the parser gets without their rows. */
+function TextAroundTables({ source, tables, whole }: { source: string; tables: LongTables; whole: string }) {
+  const { plugins, elements } = useContext(DialectContext);
+  const components = useMemo(() => ({ ...elements, table: TableWithin }), [elements]);
+  return (
+    <TablesWithin value={tables}>
+      <ReactMarkdown
+        remarkPlugins={[...(plugins ?? []), [unlessInCode, { tables, whole }]]}
+        components={components}
+        urlTransform={safeUrl}
+      >
+        {source}
+      </ReactMarkdown>
+    </TablesWithin>
+  );
+}
+
+type LongTables = NonNullable<Priced['tables']>;
+interface Node {
+  type: string;
+  value?: string;
+  position?: { start: { line: number } };
+  children?: Node[];
+}
+
+/** What looked like a table may stand in code: then the text is shown as it was written, with all of its rows. */
+const unlessInCode =
+  ({ tables, whole }: { tables: LongTables; whole: string }) =>
+  (tree: Node) => {
+    const linesOf = (node: Node): number[] =>
+      node.type === 'table' ? [node.position!.start.line] : (node.children ?? []).flatMap(linesOf);
+    const found = new Set(linesOf(tree));
+    if (![...tables.keys()].every((line) => found.has(line))) tree.children = [{ type: 'code', value: whole }];
+  };
+
+const TablesWithin = createContext<LongTables>(new Map());
+
+function TableWithin({ node, children }: { node?: { position?: { start: { line: number } } }; children?: ReactNode }) {
+  const table = useContext(TablesWithin).get(node?.position?.start.line ?? 0);
+  return table ? <LongTableView table={table} /> : <TableFrame>{children}</TableFrame>;
+}
+
 const MENTION_LINK = /\[(@(?:\\.|[^[\]\\\n]){1,200})\]\(mention:[^()\s]*\)/g;
 
 /** What costs too much to format. A post with mentions was written in the rich editor: its markup is nobody's words. */
@@ -122,11 +174,13 @@ function Unformatted({ source }: { source: string }) {
 function BlockView({ block }: { block: Block }) {
   const definitions = useContext(DefinitionsContext);
   if (block.kind === 'code') return <CodeBlock text={block.text} language={block.language} />;
-  const { source } = pricedBlock(block, definitions);
+  const { source, tables } = pricedBlock(block, definitions);
   if (block.kind === 'table') {
     return source === null ? <Unformatted source={textOfTable(block)} /> : <LongTableView table={block} />;
   }
-  return source === null ? <Unformatted source={block.source} /> : <ParsedText source={source} />;
+  if (source === null) return <Unformatted source={block.source} />;
+  if (tables) return <TextAroundTables source={source} tables={tables} whole={block.source} />;
+  return <ParsedText source={source} />;
 }
 
 const BlockGroup = memo(function BlockGroup({ blocks, count }: { blocks: Block[]; count: number }) {
