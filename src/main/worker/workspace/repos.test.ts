@@ -137,7 +137,9 @@ describe('finalizeGit', () => {
       'Changes from Nuvra agent agent-owner',
     );
     expect(await finalizeGit(roots, request)).toMatchObject({ pushed: false, branch: 'agent/done' });
-    expect(await finalizeGit(roots, { ...request, branch: 'agent/copy' })).toMatchObject({ pushed: true });
+    // A base that GitHub doesn't know any more.
+    const copy = { ...request, branch: 'agent/copy', base: 'renamed' };
+    expect(await finalizeGit(roots, copy)).toMatchObject({ pushed: true });
     expect(read(path, '.git/config')).not.toMatch(/s3cret/);
   });
 
@@ -186,6 +188,14 @@ describe('saveLeftovers', () => {
     lose(path);
     expect(await save(path, `kept-${lost}`)).toMatchObject({ branches: [{ branch: `kept-${lost}` }] });
     expect(remote('diff', '--name-status', `main...kept-${lost}`)).toBe('A\tedit.txt');
+  });
+
+  it('pushes what a worktree beside the folder holds', async () => {
+    const { path } = await prepareRepo(roots, { dir: 'with-worktree', repoUrl, branch: 'agent' });
+    runGit(path, 'worktree', 'add', '-q', '--detach', '../beside');
+    writeFiles(join(path, '../beside'), { 'side.txt': 'side' });
+    expect((await save(path, 'beside')).branches).toHaveLength(1);
+    expect(remote('diff', '--name-status', 'main...beside')).toBe('A\tside.txt');
   });
 
   it('pushes what was changed in clones of other repositories, without their history', async () => {
