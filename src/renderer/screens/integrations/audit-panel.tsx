@@ -27,7 +27,7 @@ const COLUMNS = {
   Tool: '',
   User: 'w-20 @4xl:w-28',
   Where: 'w-36 @max-3xl:hidden',
-  Via: `w-48 ${WIDE}`,
+  Via: `w-40 ${WIDE}`,
   Charge: `w-22 ${WIDE}`,
   Outcome: 'w-34',
   When: 'w-20',
@@ -98,9 +98,9 @@ function AuditTable({ entries }: { entries: IntegrationAuditEntry[] }) {
 
 const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntry }) {
   const { tool, write, userName, instantCharge, outcome, error, createdAt } = entry;
-  const via = routeText(entry);
+  const via = routeOf(entry);
   return (
-    <tr className="h-9 border-t border-line">
+    <tr className="h-11 border-t border-line">
       <td>
         <span className="flex items-center gap-2">
           <span title={tool} className="truncate font-mono text-ink">
@@ -108,14 +108,15 @@ const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntr
           </span>
           {write && <Badge tone="warning">write</Badge>}
         </span>
-        {via && <span className="block truncate text-xs text-muted @4xl:hidden">{via}</span>}
+        {via.length > 0 && <span className="block truncate text-xs text-muted @4xl:hidden">{via.join(', ')}</span>}
       </td>
       <td>{userName || '—'}</td>
       <td className="@max-3xl:hidden">
         <Where entry={entry} />
       </td>
-      <td title={via} className={WIDE}>
-        {via || '—'}
+      <td title={via.join(', ')} className={WIDE}>
+        {via[0] ?? '—'}
+        {via[1] && <span className="block truncate text-xs text-muted">{via[1]}</span>}
       </td>
       <td className={`text-muted tabular-nums ${WIDE}`}>{Number(instantCharge) ? `$${instantCharge}` : 'No charge'}</td>
       <td title={error} className={OUTCOME_TONES[outcome]}>
@@ -127,9 +128,9 @@ const AuditRow = memo(function AuditRow({ entry }: { entry: IntegrationAuditEntr
 });
 
 /** The connection and whose account was used. Old entries only know its scope. */
-function routeText({ credentialSource, connector, account, connectionScope }: IntegrationAuditEntry) {
-  if (credentialSource === 'instant_account') return 'Nuvra wallet';
-  return connector ? `${connector}, ${account}` : connectionScope;
+function routeOf({ credentialSource, connector, account, connectionScope }: IntegrationAuditEntry): string[] {
+  if (credentialSource === 'instant_account') return ['Nuvra wallet'];
+  return (connector ? [connector, account] : [connectionScope]).filter((text) => text !== undefined);
 }
 
 function Where({ entry }: { entry: IntegrationAuditEntry }) {
