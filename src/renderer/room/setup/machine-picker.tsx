@@ -142,9 +142,10 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
   const tool = machineToolForBackend(backend);
   const free = stats?.disk && `${formatBytes(stats.disk.freeBytes)} free`;
   const isLow = ['low', 'critical'].includes(diskStatus(machine));
+  const outdated = online && outdatedTool(machine, backend);
   const note =
-    online &&
-    (outdatedTool(machine, backend) ||
+    outdated ||
+    (online &&
       (machineHasBackend(machine, backend)
         ? isLow && `Low disk · ${free}`
         : `${cloudBackendName(backend)} isn't installed here`));
@@ -165,13 +166,17 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
           <span className={cn('shrink-0 text-xs', online ? 'text-success-text' : 'text-faint')}>{presence}</span>
         </span>
         <span
-          title={note || undefined}
-          className={cn('block truncate text-sm text-muted', note && 'text-warning-text')}
+          className={cn(
+            'text-sm text-muted',
+            // It ends with the command that helps.
+            outdated ? 'line-clamp-2 leading-tight wrap-anywhere' : 'block truncate',
+            note && 'text-warning-text',
+          )}
         >
           {note || [machineOsLabel(os), kind, free].filter(Boolean).join(' · ')}
         </span>
       </span>
-      <ToolTiles tools={agents.filter(({ installed }) => installed)} needed={tool} />
+      {!outdated && <ToolTiles tools={agents.filter(({ installed }) => installed)} needed={tool} />}
     </>
   );
 }

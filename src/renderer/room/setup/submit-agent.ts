@@ -8,6 +8,7 @@ import { trackAgentAdded } from '../../lib/analytics';
 import { settingsHref } from '../../navigation/settings-href';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
+import { machineHasBackend, outdatedTool } from '../../widgets/machines/machines';
 import { type AgentForm, KEY_MAKERS } from './agent-form';
 import type { KeyStatus } from './key-status';
 
@@ -36,10 +37,12 @@ export function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'ma
   const { backend, runtime, workspace } = form;
   const isLocal = runtime === 'local';
   if (isLocal && !isMachineReady(form, machines)) {
+    const online = machines.filter((machine) => machine.online);
+    const canRun = online.some((machine) => machineHasBackend(machine, backend));
+    const outdated = !canRun && online.map((machine) => outdatedTool(machine, backend)).find(Boolean);
+    const unpicked = online.length > 0 && `Pick an online machine that has ${cloudBackendName(backend)} installed`;
     return refuse(
-      machines.some(({ online }) => online)
-        ? `Pick an online machine that has ${cloudBackendName(backend)} installed`
-        : 'No machine is online — open the Nuvra desktop app or run `nuvra start` on a computer',
+      outdated || unpicked || 'No machine is online — open the Nuvra desktop app or run `nuvra start` on a computer',
       { label: 'Machines', href: '/machines' },
     );
   }
