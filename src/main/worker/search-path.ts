@@ -25,7 +25,7 @@ const TOOL_FOLDERS: Record<AgentBackendKind, string | null> = {
 };
 
 /** Where agent tools install themselves, whether or not PATH knows. */
-export function extraBinDirs(): string[] {
+function extraBinDirs(): string[] {
   const folders = ['.local/bin', ...Object.values(TOOL_FOLDERS).filter((folder) => folder !== null)];
   return [...folders.map((folder) => join(homedir(), folder)), '/usr/local/bin'];
 }
